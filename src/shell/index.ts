@@ -1,0 +1,298 @@
+// What the service asks of a desktop: windows, displays, shortcuts, clipboard, tray and dialogs.
+// Everything else in this folder is one way to keep this interface.
+import type { EventEmitter } from 'node:events';
+
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Size {
+  width: number;
+  height: number;
+}
+/** Whole pixels; fractions are rounded before they are compared, announced or applied. */
+export interface Rect extends Point, Size {}
+
+export interface Display {
+  id: string;
+  bounds: Rect;
+  /** `bounds` less the desktop's own panels. */
+  workArea: Rect;
+  primary: boolean;
+  scaleFactor: number;
+}
+
+export type WindowKind = 'normal' | 'toolbar' | 'notification' | 'panel';
+export type WindowLevel = 'none' | 'floating' | 'pop-up-menu' | 'screen-saver';
+
+export interface WindowSpec {
+  /** Path and query of the page, below the private origin. */
+  path: string;
+  title?: string;
+  bounds?: Rect;
+  minSize?: Size;
+  maxSize?: Size;
+  transparent?: boolean;
+  /** CSS colour painted before the page has one of its own. */
+  background?: string;
+  focusable?: boolean;
+  resizable?: boolean;
+  inTaskbar?: boolean;
+  level?: WindowLevel;
+  allWorkspaces?: boolean;
+  kind?: WindowKind;
+  /** Windows are opened hidden; `true` shows this one as soon as its page is loaded. */
+  show?: boolean;
+}
+
+export type PageGoneReason = 'crashed' | 'killed' | 'oom' | 'clean-exit';
+
+export interface ContextMenuRequest extends Point {
+  selectedText: string;
+  editable: boolean;
+}
+
+export interface ShellWindowEvents {
+  show: [];
+  hide: [];
+  minimize: [];
+  restore: [];
+  maximize: [];
+  unmaximize: [];
+  'enter-full-screen': [];
+  'leave-full-screen': [];
+  move: [];
+  resize: [];
+  focus: [];
+  blur: [];
+  /** A new document begins; none of its scripts has run yet. */
+  'document-start': [];
+  /** The page's first paint. */
+  ready: [];
+  loaded: [];
+  'load-failed': [code: number, text: string, url: string];
+  'page-gone': [reason: PageGoneReason, exitCode: number];
+  /** The user or the window manager wants it closed; it closes unless `refuse` is called at once. */
+  'close-request': [refuse: () => void];
+  closed: [];
+  /** The page wants another address here, or a new window for it. Refused unless `allow` is called at once. */
+  navigate: [url: string, allow: () => void];
+  'new-window': [url: string];
+  'context-menu': [request: ContextMenuRequest];
+  /** One text that the page handed to its port. They arrive in the order of sending. */
+  message: [text: string];
+}
+
+export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
+  readonly id: number;
+  /** The X11 window, for programs that work on windows of others. */
+  readonly nativeId: number;
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly focused: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly fullScreen: boolean;
+  readonly loading: boolean;
+  readonly crashed: boolean;
+  readonly url: string;
+
+  load(path: string): Promise<void>;
+  reload(): Promise<void>;
+  /** Runs one expression in the page and answers its plain value. */
+  evaluate<Value>(expression: string): Promise<Value>;
+  /** Hands a text to the page's port, in order. Texts for a document that has not started yet are dropped. */
+  post(text: string): void;
+
+  /** Shows it and gives it the focus. */
+  show(): Promise<void>;
+  showInactive(): Promise<void>;
+  hide(): Promise<void>;
+  focus(): void;
+  /** Gives the focus back to the program that had it. */
+  blur(): void;
+  /** Puts it above its siblings without giving it the focus. */
+  raise(): void;
+  /** Asks first (`close-request`). */
+  close(): void;
+  destroy(): void;
+  minimize(): void;
+  maximize(): void;
+  unmaximize(): void;
+  restore(): void;
+  setFullScreen(on: boolean): void;
+
+  /** Position and size are known at any moment, so reading them never waits. */
+  getBounds(): Rect;
+  /** The bounds it returns to when it is neither maximised, minimised nor full screen. */
+  getNormalBounds(): Rect;
+  setBounds(bounds: Rect): Promise<void>;
+  setMinimumSize(size: Size): void;
+  setResizable(on: boolean): void;
+  setTitle(title: string): void;
+  setLevel(level: WindowLevel): void;
+  setFocusable(on: boolean): void;
+  setInTaskbar(on: boolean): void;
+  setAllWorkspaces(on: boolean): void;
+  /** Which part takes the pointer: `null` the whole window, `[]` none of it. */
+  setInputRegion(region: Rect[] | null): void;
+  /** Hides it from screen capture. No effect on X11. */
+  setContentProtection(on: boolean): void;
+  /** Follows the pointer until its button is up: a frameless window is moved by its page. */
+  startDrag(): Promise<void>;
+}
+
+export interface Displays extends EventEmitter<{ changed: [] }> {
+  all(): Display[];
+  primary(): Display;
+  nearest(point: Point): Display;
+  matching(bounds: Rect): Display;
+  cursor(): Promise<Point>;
+}
+
+export interface Shortcuts {
+  /** False when another program holds the key, or when the text names no key that can be held (modifiers alone). */
+  register(accelerator: string, down: () => void, up?: () => void): Promise<boolean>;
+  unregister(accelerator: string): void;
+  unregisterAll(): void;
+  isRegistered(accelerator: string): boolean;
+}
+
+export type Selection = 'clipboard' | 'primary';
+
+export interface ClipboardContent {
+  text?: string;
+  html?: string;
+  rtf?: string;
+  /** PNG bytes. */
+  image?: Uint8Array;
+}
+
+export interface Clipboard {
+  /** Media types that the owner offers. */
+  formats(from?: Selection): Promise<string[]>;
+  readText(from?: Selection): Promise<string>;
+  read(from?: Selection): Promise<ClipboardContent>;
+  write(content: ClipboardContent, to?: Selection): Promise<void>;
+  clear(of?: Selection): Promise<void>;
+}
+
+export interface MenuItem {
+  id?: string;
+  label?: string;
+  separator?: boolean;
+  enabled?: boolean;
+  checked?: boolean;
+  accelerator?: string;
+  click?(): void;
+  items?: MenuItem[];
+}
+
+export interface Tray extends EventEmitter<{ click: [] }> {
+  setMenu(items: MenuItem[]): void;
+  setToolTip(text: string): void;
+  /** PNG bytes. */
+  setIcon(icon: Uint8Array): void;
+  close(): void;
+}
+
+export interface MessageBox {
+  kind?: 'info' | 'warning' | 'error' | 'question';
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons?: string[];
+  defaultButton?: number;
+  /** Answered when the box is closed without a choice. */
+  cancelButton?: number;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface OpenDialog {
+  title?: string;
+  folder?: boolean;
+  multiple?: boolean;
+  startAt?: string;
+  filters?: FileFilter[];
+}
+export interface SaveDialog {
+  title?: string;
+  startAt?: string;
+  filters?: FileFilter[];
+}
+
+export interface Dialogs {
+  /** The index of the chosen button. */
+  message(box: MessageBox, parent?: ShellWindow): Promise<number>;
+  /** Null when the user cancelled, or when this desktop has no file dialog. */
+  open(dialog: OpenDialog, parent?: ShellWindow): Promise<string[] | null>;
+  save(dialog: SaveDialog, parent?: ShellWindow): Promise<string | null>;
+}
+
+export interface GraphicsAdapter {
+  vendorId: number;
+  deviceId: number;
+  name: string;
+  active: boolean;
+}
+
+export interface ShellEvents {
+  /** The user started the program again; its arguments. */
+  'second-launch': [argv: string[]];
+  /** The browser ended on its own; every window is gone. */
+  gone: [];
+}
+
+export interface Shell extends EventEmitter<ShellEvents> {
+  readonly windows: readonly ShellWindow[];
+  readonly displays: Displays;
+  readonly shortcuts: Shortcuts;
+  readonly clipboard: Clipboard;
+  readonly dialogs: Dialogs;
+  open(spec: WindowSpec): Promise<ShellWindow>;
+  popUpMenu(items: MenuItem[], window: ShellWindow, at?: Point): void;
+  /** Null where the desktop has no tray. */
+  createTray(icon: Uint8Array, title: string): Promise<Tray | null>;
+  /** An item of the pages' persistent storage, null when it is missing. */
+  storageItem(key: string): Promise<string | null>;
+  graphics(): Promise<GraphicsAdapter[]>;
+  openExternal(url: string): Promise<void>;
+  openPath(path: string): Promise<boolean>;
+  revealPath(path: string): Promise<boolean>;
+  quit(): Promise<void>;
+}
+
+export interface PageRequest {
+  url: URL;
+  method: string;
+  headers: Record<string, string>;
+  /** First and last byte asked for; the last may be open. */
+  range?: [first: number, last?: number];
+  body?: Buffer;
+}
+export interface PageResponse {
+  status: number;
+  headers?: Record<string, string>;
+  body?: Uint8Array | string;
+}
+
+export interface ShellOptions {
+  /** Holds the browser's profile and the lock of the single instance. */
+  userData: string;
+  /** The private origin that all pages come from, `https://app.orvane.localhost`. */
+  origin: string;
+  /** Answers every request of a page below the private origin. */
+  serve(request: PageRequest): PageResponse | Promise<PageResponse>;
+  /** Answers requests to other addresses that the settings allow; null refuses. Navigation never gets here. */
+  forward?(request: PageRequest): Promise<PageResponse | null>;
+  /** Further switches for the browser. Tests feed a sound file as the microphone with them. */
+  browserArguments?: string[];
+  log?: (message: string, details?: unknown) => void;
+}
+
+/** Null: another instance runs and has been handed `argv`. */
+export type CreateShell = (options: ShellOptions, argv: string[]) => Promise<Shell | null>;

@@ -1,0 +1,38 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'service',
+          environment: 'node',
+          include: [
+            'src/{shared,service,shell}/**/*.test.ts',
+            'scripts/**/*.test.ts',
+            'tests/servers/**/*.test.ts',
+          ],
+        },
+      },
+      {
+        oxc: { jsx: { runtime: 'automatic' } },
+        test: {
+          name: 'window',
+          environment: 'happy-dom',
+          include: ['src/window/**/*.test.{ts,tsx}', 'src/locales/**/*.test.ts'],
+          setupFiles: ['tests/setupWindow.ts'],
+        },
+      },
+      {
+        test: {
+          name: 'desktop',
+          environment: 'node',
+          include: ['tests/desktop/**/*.e2e.ts'],
+          fileParallelism: false,
+          testTimeout: 60_000,
+          hookTimeout: 120_000,
+        },
+      },
+    ],
+  },
+});
