@@ -1,0 +1,65 @@
+# What scripts/start and scripts/test share: installing what is missing and building what is stale.
+# shellcheck shell=bash
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+runtime_packages=(
+  chromium ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus fonts-noto-color-emoji
+)
+build_packages=(make gcc g++ cmake python3 libx11-dev libxext-dev libxi-dev libxtst-dev)
+recogniser_packages=(pocketsphinx pocketsphinx-en-us)
+test_packages=(
+  xvfb openbox picom hsetroot x11-utils x11-apps imagemagick mousepad xterm
+  pulseaudio dbus-x11 flite sox gnome-keyring libsecret-tools
+)
+
+say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }
+
+require_node() {
+  local major
+  major=$(node -p 'process.versions.node.split(".")[0]' 2>/dev/null || echo 0)
+  if [ "$major" -lt 20 ]; then
+    say 'Orvane needs Node.js 20 or newer.'
+    exit 1
+  fi
+}
+
+# Installs Debian packages as root; anybody else is told the one command.
+install_packages() {
+  local package missing=()
+  for package in "$@"; do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return
+  if [ "$(id -u)" -ne 0 ]; then
+    say 'Some programs are missing. Install them with:'
+    echo "  sudo apt-get install -y --no-install-recommends ${missing[*]}" >&2
+    exit 1
+  fi
+  say "Installing ${#missing[@]} system packages (about a minute) …"
+  apt-get -q update >/dev/null
+  DEBIAN_FRONTEND=noninteractive apt-get -q install -y --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# True when one of the sources is newer than what was built from them.
+stale() {
+  local built=$1
+  shift
+  [ ! -e "$built" ] || [ -n "$(find "$@" -newer "$built" -print -quit)" ]
+}
+
+install_modules() {
+  stale node_modules/.package-lock.json package.json package-lock.json || return 0
+  say 'Installing the npm packages (the database driver compiles for a minute or two) …'
+  npm ci --no-progress
+  touch node_modules/.package-lock.json
+}
+
+build_application() {
+  if stale dist/.built src package.json vite.config.ts rolldown.config.mjs; then
+    say 'Building the application …'
+    npm run --silent build >/dev/null
+    touch dist/.built
+  fi
+  npm run --silent build:native >/dev/null
+}
