@@ -1,0 +1,57 @@
+import type { ActivationMode, HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
+
+/**
+ * Called when a slot's hotkey is used. The shell tells which hotkey it was; a desktop that reports the release
+ * as well tells the phase. Without a phase it is a plain press.
+ */
+export type HotkeyPress = (hotkey?: string, phase?: 'down' | 'up') => void;
+
+/** The cancel key is only bound while a recording runs, so it never gets into a desktop's own settings. */
+export type DesktopSlot = Exclude<HotkeySlot, 'cancel'>;
+
+export type BindOutcome =
+  | 'bound'
+  /** Somebody else holds the key. */
+  | 'conflict'
+  /** This desktop cannot bind modifiers without another key. */
+  | 'modifier-only'
+  | 'refused'
+  /** The desktop's own service does not answer; the shell may do better. */
+  | 'unavailable';
+
+export interface DesktopConfigStatus {
+  canWrite: boolean;
+  path: string;
+}
+
+/** A Linux desktop that binds hotkeys by its own means. It holds one hotkey a slot. */
+export interface DesktopShortcuts {
+  readonly desktop: 'gnome' | 'hyprland' | 'kde';
+  /** In place of what the slot had. After anything but `bound` the slot may be left with nothing. */
+  bind(slot: DesktopSlot, hotkey: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome>;
+  /** False: the hotkey is still bound. */
+  unbind(slot: DesktopSlot): Promise<boolean>;
+  /** Whether the release of a key can be seen at all. */
+  reportsRelease(): boolean;
+  /** Equal for two hotkeys that are the same keys here. Only a desktop that would bind one key twice has it. */
+  canonicalBinding?(hotkey: string): string | null;
+  /** Where a desktop keeps the hotkeys in a file of the user. */
+  configStatus?(): Promise<DesktopConfigStatus | null>;
+  /** Unbinds everything and leaves the desktop's bus. */
+  stop(): Promise<void>;
+}
+
+export interface DesktopSession {
+  /** Null: hotkeys go through the shell. */
+  shortcuts: DesktopShortcuts | null;
+  /** False where the shell's keys only arrive while an application window has the focus. */
+  shellReachesDesktop: boolean;
+}
+
+/** Looks for a desktop that binds hotkeys itself and makes it ready. */
+export type OpenDesktopShortcuts = () => Promise<DesktopSession>;
+
+export const openDesktopShortcuts: OpenDesktopShortcuts = async () => ({
+  shortcuts: null,
+  shellReachesDesktop: true,
+});

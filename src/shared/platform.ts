@@ -1,0 +1,1 @@
+export type Platform = 'darwin' | 'win32' | 'linux';
