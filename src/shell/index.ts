@@ -101,6 +101,8 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   reload(): Promise<void>;
   /** Runs one expression in the page and answers its plain value. */
   evaluate<Value>(expression: string): Promise<Value>;
+  /** Where the `File` lies that this expression names in the page (`DOM.getFileInfo`). Empty for one the page made itself. */
+  filePath(expression: string): Promise<string>;
   /** Hands a text to the page's port, in order. Texts for a document that has not started yet are dropped. */
   post(text: string): void;
 
@@ -241,6 +243,8 @@ export interface GraphicsAdapter {
 }
 
 export interface ShellEvents {
+  /** A window was made; its first document has not started, so no message of it is missed. */
+  opened: [window: ShellWindow];
   /** The user started the program again; its arguments. */
   'second-launch': [argv: string[]];
   /** The browser ended on its own; every window is gone. */
