@@ -88,6 +88,15 @@ export const EXTRA_SECRET_SLOTS = [
 /** Every key the service holds for the windows, which see only its placeholder. */
 export const SECRET_SLOTS = [...BYOK_API_KEYS, ...EXTRA_SECRET_SLOTS] as const;
 
+/** Every variable of the service's environment that holds a secret, in the settings file's order. */
+export const SECRET_KEYS = [
+  ...BYOK_API_KEYS.map((slot) => slot.env),
+  'CORTI_CLIENT_ID',
+  'CORTI_CLIENT_SECRET',
+  'CUSTOM_TRANSCRIPTION_API_KEY',
+  'CUSTOM_CLEANUP_API_KEY',
+] as const;
+
 export type SecretSlotRow = (typeof SECRET_SLOTS)[number];
 export type SecretSlot = SecretSlotRow['base'];
 export type SecretStoreKey = SecretSlotRow['storeKey'];

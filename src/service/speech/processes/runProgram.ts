@@ -1,0 +1,76 @@
+import type { ChildProcess } from 'node:child_process';
+import { type LaunchOptions, launchChild } from './launchChild.ts';
+import { killProcess } from './stopProcess.ts';
+
+export interface RunOptions extends Pick<LaunchOptions, 'cwd' | 'env'> {
+  /** Kills it by force after this long. */
+  timeoutMs?: number;
+  /** Kills it by force when it fires. */
+  signal?: AbortSignal | undefined;
+  /** Written to its standard input, which is closed otherwise. */
+  input?: string | Uint8Array;
+  /** `false` for a program that leaves a part of itself in the background, which would hold the output open. */
+  readsOutput?: boolean;
+}
+
+export interface ProgramOutcome {
+  /** Null when it was killed or never started. */
+  code: number | null;
+  stdout: string;
+  stderr: string;
+  ended: 'itself' | 'timeout' | 'signal' | 'not-started';
+  /** Why it could not be started. */
+  error: NodeJS.ErrnoException | null;
+}
+
+/** Runs an outside program to its end. Never rejects: the outcome tells how it went. */
+export function runProgram(
+  program: string,
+  args: readonly string[],
+  { timeoutMs, signal, input, readsOutput = true, ...launch }: RunOptions = {},
+): Promise<ProgramOutcome> {
+  return new Promise((resolve) => {
+    const stdout: Buffer[] = [];
+    const stderr: Buffer[] = [];
+    let timer: NodeJS.Timeout | undefined;
+    let child: ChildProcess | undefined;
+    const settle = (
+      ended: ProgramOutcome['ended'],
+      code: number | null = null,
+      error: Error | null = null,
+    ) => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', abort);
+      resolve({ ended, code, error, stdout: textOf(stdout), stderr: textOf(stderr) });
+    };
+    const kill = (ended: 'timeout' | 'signal') => {
+      killProcess(child, 'SIGKILL');
+      child?.stdout?.destroy();
+      child?.stderr?.destroy();
+      settle(ended);
+    };
+    const abort = () => kill('signal');
+
+    if (signal?.aborted) return settle('signal');
+    const output = readsOutput ? 'pipe' : 'ignore';
+    try {
+      child = launchChild(program, args, {
+        ...launch,
+        stdio: [input === undefined ? 'ignore' : 'pipe', output, output],
+      });
+    } catch (failure) {
+      return settle('not-started', null, failure as Error);
+    }
+    child.on('error', (error) => settle('not-started', null, error));
+    child.on('close', (code) => settle('itself', code));
+    child.stdout?.on('data', (piece) => stdout.push(piece));
+    child.stderr?.on('data', (piece) => stderr.push(piece));
+    // A program may end without reading its input.
+    child.stdin?.on('error', () => undefined);
+    child.stdin?.end(input);
+    signal?.addEventListener('abort', abort, { once: true });
+    if (timeoutMs !== undefined) timer = setTimeout(() => kill('timeout'), timeoutMs);
+  });
+}
+
+const textOf = (pieces: Buffer[]): string => Buffer.concat(pieces).toString('utf8');
