@@ -1,0 +1,198 @@
+import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
+import { join } from 'node:path';
+import type { Logger, LogLevel } from '../../../shared/logger.ts';
+import type { Environment } from '../productIdentity.ts';
+import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
+import { LOG_LEVELS, parseLogLevel, resolveLogLevel } from './logLevel.ts';
+import { formatLine, joinValues, type LogLine, tagsOf } from './logText.ts';
+
+type Output = Pick<Console, 'log' | 'warn' | 'error'>;
+
+export interface DebugLoggerOptions {
+  argv?: readonly string[];
+  env?: Environment;
+  /** Null keeps the console silent. */
+  console?: Output | null;
+}
+
+/** Where the debug file goes, and what its first lines say about this system. */
+export interface LogFolder {
+  userData: string;
+  system: Record<string, unknown>;
+  /** Places of the ffmpeg program that comes with the application. */
+  bundledFFmpeg?(): readonly string[];
+}
+
+/** A packaged Windows build may have inherited the standard handles of the shell that started it. */
+export const hasConsole = (platform: string, packaged: boolean, argv: readonly string[]): boolean =>
+  platform !== 'win32' || !packaged || argv.includes('--console-logs');
+
+/** Writes to the console and, from the level debug on, to a file that a user can attach to a report. */
+export class DebugLogger implements Logger {
+  readonly #argv: readonly string[];
+  readonly #env: Environment;
+  readonly #console: Output | null;
+  #level: LogLevel;
+  #folder: LogFolder | null = null;
+  #file: WriteStream | null = null;
+  #filePending: boolean;
+
+  constructor({
+    argv = process.argv.slice(2),
+    env = process.env,
+    console: output = console,
+  }: DebugLoggerOptions = {}) {
+    this.#argv = argv;
+    this.#env = env;
+    this.#console = output;
+    this.#level = resolveLogLevel(argv, env);
+    this.#filePending = this.isEnabled();
+  }
+
+  trace(message: string, meta?: unknown, scope?: string, source?: string): void {
+    this.#write({ level: 'trace', message, meta, scope, source });
+  }
+  debug(message: string, meta?: unknown, scope?: string, source?: string): void {
+    this.#write({ level: 'debug', message, meta, scope, source });
+  }
+  info(message: string, meta?: unknown, scope?: string, source?: string): void {
+    this.#write({ level: 'info', message, meta, scope, source });
+  }
+  warn(message: string, meta?: unknown, scope?: string, source?: string): void {
+    this.#write({ level: 'warn', message, meta, scope, source });
+  }
+  error(...values: unknown[]): void {
+    this.#write({ level: 'error', message: `ERROR: ${joinValues(values)}` });
+  }
+  fatal(...values: unknown[]): void {
+    this.#write({ level: 'fatal', message: `FATAL: ${joinValues(values)}` });
+  }
+  log(...values: unknown[]): void {
+    this.#write({ level: 'debug', message: joinValues(values) });
+  }
+  logReasoning(stage: string, details?: unknown): void {
+    this.debug(stage, details, 'reasoning');
+  }
+
+  logWhisperPipeline(stage: string, details?: unknown): void {
+    this.debug(`Whisper Pipeline - ${stage}`, details, 'whisper');
+  }
+  logSTTPipeline(stage: string, details?: unknown): void {
+    this.debug(`STT Pipeline - ${stage}`, details, 'stt');
+  }
+  logFFmpegDebug(context: string, path?: string, further?: Record<string, unknown>): void {
+    if (!this.isEnabled()) return;
+    this.debug(
+      `FFmpeg Debug - ${context}`,
+      describeFFmpeg(context, path, this.#folder?.bundledFFmpeg?.() ?? [], further),
+      'ffmpeg',
+    );
+  }
+  logAudioData(context: string, audio: unknown): void {
+    if (this.isEnabled()) this.debug('Audio Data Debug', describeAudio(context, audio), 'audio');
+  }
+  logProcessStart(command: string, args: readonly string[], options?: ProcessOptions): void {
+    if (this.isEnabled()) this.debug('Starting process', describeProcess(command, args, options), 'process');
+  }
+  logProcessOutput(name: string, stream: string, data: unknown): void {
+    const text = this.isEnabled() ? String(data).trim() : '';
+    if (text) this.debug(`${name} ${stream}`, text, 'process');
+  }
+
+  /** A line that a window hands over; anything but a record is dropped. */
+  logEntry(entry: unknown): void {
+    if (typeof entry !== 'object' || entry === null) return;
+    const { level, message, meta, scope, source } = entry as Record<string, unknown>;
+    this.#write({
+      level: parseLogLevel(level) ?? 'info',
+      message: String(message ?? ''),
+      meta,
+      scope: scope ? String(scope) : undefined,
+      source: String(source || 'renderer'),
+    });
+  }
+
+  getLevel(): LogLevel {
+    return this.#level;
+  }
+  /** Whether debug lines are written. */
+  isEnabled(): boolean {
+    return LOG_LEVELS[this.#level] <= LOG_LEVELS.debug;
+  }
+  getLogPath(): string | undefined {
+    return this.#file?.path as string | undefined;
+  }
+
+  /** From now on a debug file may be opened. Until then no folder of the user is touched. */
+  useFolder(folder: LogFolder): void {
+    this.#folder = folder;
+    this.ensureFileLogging();
+  }
+
+  ensureFileLogging(): void {
+    if (this.#filePending) this.#openFile();
+  }
+
+  /** Takes up a level that the settings file has brought since the last look. */
+  refreshLogLevel(): void {
+    const level = resolveLogLevel(this.#argv, this.#env);
+    if (level === this.#level) return;
+    this.#level = level;
+    this.#filePending = this.isEnabled() && !this.#file;
+    this.ensureFileLogging();
+  }
+
+  /** Settles when all lines so far have reached the file. */
+  flush(): Promise<void> {
+    const file = this.#file;
+    return new Promise((resolve) => {
+      if (file?.writable) file.write('', () => resolve());
+      else resolve();
+    });
+  }
+
+  #write(line: LogLine): void {
+    if (LOG_LEVELS[line.level] < LOG_LEVELS[this.#level]) return;
+    this.ensureFileLogging();
+    this.#print(line);
+    this.#file?.write(formatLine(line, new Date()));
+  }
+
+  #print(line: LogLine): void {
+    if (!this.#console) return;
+    const text = `${tagsOf(line)} ${line.message}`;
+    const print =
+      LOG_LEVELS[line.level] >= LOG_LEVELS.error
+        ? this.#console.error
+        : line.level === 'warn'
+          ? this.#console.warn
+          : this.#console.log;
+    // The message is data, so that a "%s" in it prints as it is.
+    if (line.meta === undefined) print('%s', text);
+    else print('%s', text, line.meta);
+  }
+
+  #openFile(): void {
+    if (this.#file || !this.#folder) return;
+    this.#filePending = false;
+    const { userData, system } = this.#folder;
+    try {
+      const folder = join(userData, 'logs');
+      mkdirSync(folder, { recursive: true });
+      const path = join(folder, `debug-${new Date().toISOString().replace(/[:.]/g, '-')}.log`);
+      this.#file = createWriteStream(path, { flags: 'a' }).on('error', (error) => this.#giveUpFile(error));
+      this.debug('Debug logging enabled', { logFile: path });
+      this.info('System Info', system);
+    } catch (error) {
+      this.#giveUpFile(error);
+    }
+  }
+
+  /** A full disk or a folder that cannot be written leaves the console. */
+  #giveUpFile(error: unknown): void {
+    this.#file = null;
+    console.error('Failed to initialize debug logging:', error);
+  }
+}
+
+export const debugLogger = new DebugLogger();
