@@ -1,0 +1,82 @@
+import { WINDOW_SIZES } from '../../shared/windows/windowSizes.ts';
+import type { Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
+import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from './linuxSession.ts';
+
+/** The desktop that the windows stand on. */
+export interface Desktop {
+  platform: NodeJS.Platform;
+  session: LinuxSessionInfo;
+}
+
+/** The pill, or one of its companions: the agent pill and the meeting prompt. */
+export type OverlayRole = 'main' | 'notification';
+export type WindowRole = 'pill' | 'control-panel' | 'meeting-notification' | 'agent-dictation-pill';
+
+/** All windows load the one page; its query says which of them it is. */
+export const PAGE_PATHS: Readonly<Record<WindowRole, string>> = {
+  pill: '/',
+  'control-panel': '/?panel=true',
+  'meeting-notification': '/?meeting-notification=true',
+  'agent-dictation-pill': '/?agent-dictation-pill=true',
+};
+
+export const PILL_BASE_SIZE: Size = WINDOW_SIZES.BASE;
+export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
+export const NOTIFICATION_SIZE: Size = { width: 392, height: 92 };
+export const ONBOARDING_WINDOW_SIZES = {
+  COMPACT: { width: 480, height: 624 },
+  EXPANDED: { width: 1000, height: 740 },
+} as const;
+
+export function resolveOverlayWindowType(role: OverlayRole, { platform, session }: Desktop): WindowKind {
+  if (platform === 'darwin') return 'panel';
+  if (platform !== 'linux') return 'normal';
+  // Sway asks an unmanaged window whether it wants the keyboard: a toolbar says yes, a notification no.
+  if (session.isSway && session.xwaylandAvailable) return 'notification';
+  if (session.isKde || (role === 'main' && usesGnomeOverlayPolicy(session))) return 'normal';
+  return 'toolbar';
+}
+
+/** How far above other windows a floating one stands. Only macOS lets the caller choose. */
+export function resolveStackingLevel(
+  { platform, session }: Desktop,
+  requested: WindowLevel = 'floating',
+): WindowLevel {
+  if (platform === 'darwin') return requested;
+  if (platform === 'win32') return 'pop-up-menu';
+  return usesGnomeOverlayPolicy(session) ? 'floating' : 'screen-saver';
+}
+
+function overlay(role: OverlayRole, desktop: Desktop): Omit<WindowSpec, 'path'> {
+  return {
+    transparent: true,
+    focusable: false,
+    resizable: false,
+    inTaskbar: false,
+    level: resolveStackingLevel(desktop),
+    allWorkspaces: desktop.platform !== 'win32',
+    kind: resolveOverlayWindowType(role, desktop),
+  };
+}
+
+export const pillWindowSpec = (desktop: Desktop): WindowSpec => ({
+  ...overlay('main', desktop),
+  path: PAGE_PATHS.pill,
+  title: 'Voice Recorder',
+});
+
+/** The agent pill and the meeting prompt. */
+export const companionWindowSpec = (
+  role: 'agent-dictation-pill' | 'meeting-notification',
+  desktop: Desktop,
+): WindowSpec => ({ ...overlay('notification', desktop), path: PAGE_PATHS[role] });
+
+/** Elsewhere than on macOS a transparent window cannot be maximised or snapped, and may turn black. */
+export const controlPanelSpec = ({ platform }: Desktop): WindowSpec => ({
+  path: PAGE_PATHS['control-panel'],
+  title: 'Control Panel',
+  transparent: platform === 'darwin',
+  background: platform === 'darwin' ? '#00000000' : '#1c1c2e',
+  resizable: true,
+  inTaskbar: true,
+});
