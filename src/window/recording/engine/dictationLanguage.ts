@@ -1,0 +1,92 @@
+import type { RecordingSettings } from '../recordingSettings.ts';
+import { neverCancelled, type WasCancelled } from '../types.ts';
+import type { DictationRequest } from './dictationRequest.ts';
+
+export type ChineseScript = 'simplified' | 'traditional';
+
+/** The text rules that a dictation applies around its speech engine. */
+export interface TextRules {
+  getDictionaryHintWords(settings: Pick<RecordingSettings, 'customDictionary' | 'snippets'>): string[];
+  matchesDictionaryPrompt(text: string, prompt: string | null): boolean;
+  mergeWhisperPrompt(dictionaryPrompt: string | null, target: ChineseScript | null): string | null;
+  resolveChineseScriptTarget(language: string, preference: string, text?: string): ChineseScript | null;
+  applyChineseScript(text: string, target: ChineseScript | null): Promise<string>;
+}
+
+/** Cleans up, translates or answers a transcript; gives it back as it was heard when it can do none of these. */
+export type RefineTranscript = (
+  transcript: string,
+  source: string,
+  wasCancelled: WasCancelled,
+) => Promise<string>;
+
+interface DictationLanguageNeeds {
+  request: Pick<DictationRequest, 'translationRequested' | 'translationApplied'>;
+  getSettings: () => RecordingSettings;
+  rules: TextRules;
+  refine: RefineTranscript;
+}
+
+/** Which language is spoken, which one is delivered, and what the dictionary adds to both. */
+export class DictationLanguage {
+  readonly #needs: DictationLanguageNeeds;
+
+  constructor(needs: DictationLanguageNeeds) {
+    this.#needs = needs;
+  }
+
+  /** The language hint for every speech engine; "auto" leaves the detection to it. */
+  getEffectiveSttLanguage(settings = this.#needs.getSettings()): string {
+    return this.#needs.request.translationRequested
+      ? settings.translationSourceLanguage || 'auto'
+      : settings.preferredLanguage;
+  }
+
+  /** Only a finished translation moves the text into the target language. */
+  getEffectiveOutputLanguage(settings = this.#needs.getSettings()): string {
+    const { translationRequested, translationApplied } = this.#needs.request;
+    return translationRequested && translationApplied
+      ? settings.translationTargetLanguage || 'auto'
+      : this.getEffectiveSttLanguage(settings);
+  }
+
+  getCustomDictionaryPrompt(settings = this.#needs.getSettings()): string | null {
+    return this.#needs.rules.getDictionaryHintWords(settings).join(', ') || null;
+  }
+
+  /** A null `dictionaryPrompt` asks for the script bias alone. */
+  getWhisperPrompt(
+    settings = this.#needs.getSettings(),
+    dictionaryPrompt = this.getCustomDictionaryPrompt(settings),
+  ): string | null {
+    const { rules } = this.#needs;
+    const language = this.getEffectiveSttLanguage(settings);
+    const target = rules.resolveChineseScriptTarget(language, settings.chineseScriptPreference);
+    return rules.mergeWhisperPrompt(dictionaryPrompt, target);
+  }
+
+  finalizeChineseScript(text: string, settings = this.#needs.getSettings()): Promise<string> {
+    const { rules } = this.#needs;
+    const language = this.getEffectiveOutputLanguage(settings);
+    const target = rules.resolveChineseScriptTarget(language, settings.chineseScriptPreference, text);
+    return rules.applyChineseScript(text, target);
+  }
+
+  /** The script bias dilutes a dictionary of one or two terms, so that is tested by itself as well. */
+  isDictionaryEcho(transcript: string): boolean {
+    const { rules } = this.#needs;
+    return (
+      rules.matchesDictionaryPrompt(transcript, this.getCustomDictionaryPrompt()) ||
+      rules.matchesDictionaryPrompt(transcript, this.getWhisperPrompt())
+    );
+  }
+
+  async processTranscription(
+    transcript: string,
+    source: string,
+    wasCancelled: WasCancelled = neverCancelled,
+  ): Promise<string> {
+    const text = await this.#needs.refine(transcript, source, wasCancelled);
+    return wasCancelled() ? text : this.finalizeChineseScript(text);
+  }
+}

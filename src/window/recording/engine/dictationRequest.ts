@@ -1,0 +1,114 @@
+import type { Logger } from '../../../shared/logger.ts';
+import type { RecordingBridge } from '../recordingBridge.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import type { AgentSelectionContext, ResultDirectives, ScreenContext, SelectionCapture } from '../types.ts';
+import { normalizeAgentSelectionContext } from './agentSelectionContext.ts';
+
+/** Protects the delivery from a screenshot that never comes; one normally takes well under a second. */
+const SCREEN_CONTEXT_TIMEOUT_MS = 3000;
+
+interface DictationRequestNeeds {
+  bridge: Pick<RecordingBridge, 'captureScreenContext' | 'captureSelectedText'>;
+  getSettings: () => Pick<RecordingSettings, 'autoPasteEnabled'>;
+  logger: Logger;
+}
+
+/** What kind of dictation was asked for, and what was captured for it when the key was pressed. */
+export class DictationRequest {
+  translationApplied = false;
+  readonly #needs: DictationRequestNeeds;
+  #voiceAgentRequested = false;
+  #translationRequested = false;
+  #assistantSelection: AgentSelectionContext | null = null;
+  #screenContext: Promise<ScreenContext | null> | null = null;
+  #selectionCapture: Promise<SelectionCapture> | null = null;
+  #directives: ResultDirectives = {};
+
+  constructor(needs: DictationRequestNeeds) {
+    this.#needs = needs;
+  }
+
+  get voiceAgentRequested(): boolean {
+    return this.#voiceAgentRequested;
+  }
+
+  get translationRequested(): boolean {
+    return this.#translationRequested;
+  }
+
+  /** Also forgets every capture, so that no recording sees what an earlier one left behind. */
+  setVoiceAgentRequested(requested: boolean): void {
+    this.#voiceAgentRequested = requested;
+    this.forgetCaptures();
+  }
+
+  setTranslationRequested(requested: boolean): void {
+    this.#translationRequested = requested;
+    this.translationApplied = false;
+  }
+
+  /** Text selected in the assistant panel is context for the command, not a target to edit. */
+  setAssistantSelectionContext(context: Partial<AgentSelectionContext> | null): void {
+    this.#assistantSelection = normalizeAgentSelectionContext(context);
+    if (this.#assistantSelection) this.#selectionCapture = null;
+  }
+
+  consumeAssistantSelectionContext(): AgentSelectionContext | null {
+    const context = this.#assistantSelection;
+    this.#assistantSelection = null;
+    return context;
+  }
+
+  beginScreenContextCapture(): void {
+    this.#screenContext = this.#needs.bridge.captureScreenContext().catch(() => null);
+  }
+
+  async consumeScreenContext(): Promise<ScreenContext | null> {
+    const capture = this.#screenContext;
+    this.#screenContext = null;
+    if (!capture) return null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const timeout = new Promise<null>((resolve) => {
+      timer = setTimeout(() => resolve(null), SCREEN_CONTEXT_TIMEOUT_MS);
+    });
+    const context = await Promise.race([capture, timeout]);
+    clearTimeout(timer);
+    if (!context) this.#needs.logger.debug('SCREEN_CONTEXT_UNAVAILABLE', {}, 'reasoning');
+    return context;
+  }
+
+  beginSelectionCapture(): void {
+    this.#selectionCapture = this.#captureSelection();
+    // Whoever consumes it still gets the failure; until then nobody is there to handle it.
+    this.#selectionCapture.catch(() => undefined);
+  }
+
+  consumeSelectionCapture(): Promise<SelectionCapture> {
+    const capture = this.#selectionCapture ?? this.#captureSelection();
+    this.#selectionCapture = null;
+    return capture;
+  }
+
+  /** Keeps what the text step has found out for the one result that follows it. */
+  bank(directives: ResultDirectives): void {
+    Object.assign(this.#directives, directives);
+  }
+
+  takeDirectives(): ResultDirectives {
+    const directives = this.#directives;
+    this.#directives = {};
+    return directives;
+  }
+
+  forgetCaptures(): void {
+    this.#directives = {};
+    this.#assistantSelection = null;
+    this.#screenContext = null;
+    this.#selectionCapture = null;
+  }
+
+  #captureSelection(): Promise<SelectionCapture> {
+    const probeEditable = this.#needs.getSettings().autoPasteEnabled;
+    return this.#needs.bridge.captureSelectedText({ probeEditable });
+  }
+}

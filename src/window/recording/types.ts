@@ -1,0 +1,174 @@
+// The records of one dictation, from the open microphone to the finished text.
+
+/** The state snapshot that decides whether a new dictation may start. */
+export interface AudioManagerState {
+  isRecording: boolean;
+  isProcessing: boolean;
+  isStreaming: boolean;
+  isStreamingStartInProgress: boolean;
+  isFinalizingStreaming: boolean;
+  micCaptureStatus: MicCaptureStatus;
+}
+
+export type MicCaptureStatus = 'inactive' | 'active' | 'reconnecting' | 'unavailable';
+
+/** An absent `isStreaming` reads as false, an absent `micCaptureStatus` as "no change". */
+export interface AudioManagerStateChange {
+  isRecording: boolean;
+  isProcessing: boolean;
+  isStreaming?: boolean;
+  micCaptureStatus?: MicCaptureStatus;
+}
+
+/** What the engine tells its dictation session. An absent callback is simply not called. */
+export interface AudioManagerCallbacks {
+  onStateChange?(change: AudioManagerStateChange): void;
+  onError?(error: RecordingError): void;
+  onNoAudio?(): void;
+  onTranscriptionComplete?(result: DictationTranscriptionResult): void;
+  onPartialTranscript?(text: string): void;
+  onTranslationFallback?(notice: TranslationFallbackNotice): void;
+}
+
+/** A failure, or with the variant "default" a notice, that the user sees. */
+export interface RecordingError {
+  code?: string;
+  title: string;
+  description?: string;
+  /** Translation key of the description; wins over `description`. */
+  messageKey?: string;
+  variant?: 'default' | 'destructive';
+}
+
+/** Owns the processing of one batch recording; compared by identity. */
+export interface ProcessingPipeline {
+  readonly cancellationGeneration: number;
+}
+
+/** Answers true once the processing it belongs to was cancelled or superseded. */
+export type WasCancelled = () => boolean;
+export const neverCancelled: WasCancelled = () => false;
+
+/** A dictation's outcome; an empty `text` means that no speech was recognised. */
+export interface DictationTranscriptionResult extends ResultDirectives {
+  success: true;
+  text: string;
+  /** The transcript as the speech engine returned it. */
+  rawText?: string;
+  /** The path that produced the text. Absent for the empty outcome. */
+  source?: string;
+  timings?: { transcriptionProcessingDurationMs: number; reasoningProcessingDurationMs: number };
+  warning?: string;
+  /** A local engine was given the 16 kHz copy instead of the compressed recording. */
+  decodedRawWav?: boolean;
+  /** ISO 8601 time at which the recording started. */
+  analyticsOccurredAt?: string;
+  clientTranscriptionId?: string;
+}
+
+/** What the text step banks for the one result that follows it. */
+export interface ResultDirectives {
+  assistantConversation?: AssistantConversationDirective;
+  selectionEdit?: SelectionEditDirective;
+  cleanupFailure?: CleanupFailure;
+}
+
+/** The command goes to the assistant panel instead of being pasted. */
+export interface AssistantConversationDirective {
+  transcript: string;
+  screenContext: ScreenContext | null;
+  selectedContext?: AgentSelectionContext;
+  deliverySessionId?: string;
+}
+
+/** The text replaces the selection that was captured when the key was pressed. */
+export interface SelectionEditDirective {
+  sessionId: string;
+}
+
+export interface CleanupFailure {
+  message: string;
+  messageKey?: string;
+  messageParams?: Record<string, unknown>;
+}
+
+/** The dictation was to be translated, and the source text is delivered instead. */
+export interface TranslationFallbackNotice {
+  reason: 'unreachable' | 'failed';
+}
+
+/** A piece of an assistant reply that was selected before a follow-up command. */
+export interface AgentSelectionContext {
+  text: string;
+  sourceMessageId: string;
+}
+
+/** A picture of the display at the press, as Base64 text. */
+export interface ScreenContext {
+  mediaType: string;
+  data: string;
+}
+
+/** Kept with the last recording for its history row. */
+export interface DictationAudioMetadata {
+  durationMs: number;
+  provider: string;
+  model: string | null;
+}
+
+/** What the recorder knows of a finished batch recording when it hands it to transcription. */
+export interface BatchAudioMetadata {
+  durationSeconds?: number | null;
+  /** ISO 8601 time at which the recording started. */
+  analyticsOccurredAt?: string;
+  /** Its segments could not be joined, and only the largest was kept. */
+  salvagedRecording?: boolean;
+  /** The transcript that an online model committed while the user spoke. */
+  streamedText?: string;
+  /** The whole recording as 16 kHz mono 16-bit WAV. */
+  rawWav?: Blob;
+}
+
+export interface CaptureConstraints {
+  audio: MediaTrackConstraints;
+}
+
+/** What the selection of the application being dictated into turned out to be. */
+export interface SelectionCapture {
+  status: 'selected' | 'editable' | 'none' | 'unavailable' | 'target_changed' | 'too_large';
+  sessionId?: string;
+  text?: string;
+  characterCount?: number;
+  maxCharacters?: number;
+  code?: string;
+}
+
+/** A microphone opened ahead of a likely dictation, with what it has heard since. */
+export interface PreparedCapture {
+  stream: MediaStream;
+  constraints: CaptureConstraints;
+  /** Null when the dictation will be streamed, or when no recorder could be started. */
+  recorder: SegmentRecorder | null;
+  pcmTap: PcmTap | null;
+  /** Epoch milliseconds at which the stream came back open. */
+  startedAt: number;
+}
+
+/** Records one microphone into one compressed piece. */
+export interface SegmentRecorder {
+  readonly isRecording: boolean;
+  readonly mimeType: string;
+  /** Whether any sound has been delivered yet. */
+  readonly hasAudio: boolean;
+  /** Settles once the recorder has ended, by itself or not, with all that it recorded. */
+  readonly finished: Promise<Blob>;
+  stop(): void;
+}
+
+/** A 16 kHz copy of the microphone, made beside the recorder. */
+export interface PcmTap {
+  attach(stream: MediaStream): void;
+  /** The whole recording as a WAV, or null when the copy cannot stand in for it. */
+  stop(): Promise<Blob | null>;
+  close(): void;
+}
