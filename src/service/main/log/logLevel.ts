@@ -1,5 +1,7 @@
+import { readBrandEnv } from '../../../shared/brand.ts';
 import type { LogLevel } from '../../../shared/logger.ts';
-import { type Environment, readBrandEnv } from '../productIdentity.ts';
+
+export type Environment = Readonly<Record<string, string | undefined>>;
 
 export const LOG_LEVELS = {
   trace: 10,
