@@ -1,7 +1,5 @@
-import { readBrandEnv } from '../../../shared/brand.ts';
 import type { LogLevel } from '../../../shared/logger.ts';
-
-export type Environment = Readonly<Record<string, string | undefined>>;
+import { type Environment, readBrandEnv } from '../productIdentity.ts';
 
 export const LOG_LEVELS = {
   trace: 10,
