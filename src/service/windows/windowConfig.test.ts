@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { Platform } from '../../shared/platform.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
 import { resolveOverlayWindowType, resolveStackingLevel } from './windowConfig.ts';
 
@@ -34,7 +35,7 @@ it.each([
 
 it('lets only macOS choose how far above others a window stands', () => {
   const session = getLinuxSessionInfo({});
-  const level = (platform: NodeJS.Platform) => resolveStackingLevel({ platform, session }, 'screen-saver');
+  const level = (platform: Platform) => resolveStackingLevel({ platform, session }, 'screen-saver');
   expect([level('darwin'), level('win32')]).toEqual(['screen-saver', 'pop-up-menu']);
   expect(resolveOverlayWindowType('main', { platform: 'darwin', session })).toBe('panel');
 });

@@ -1,10 +1,11 @@
+import type { Platform } from '../../shared/platform.ts';
 import { WINDOW_SIZES } from '../../shared/windows/windowSizes.ts';
 import type { Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
 import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from './linuxSession.ts';
 
 /** The desktop that the windows stand on. */
 export interface Desktop {
-  platform: NodeJS.Platform;
+  platform: Platform;
   session: LinuxSessionInfo;
 }
 
