@@ -1,8 +1,12 @@
 import { channelOf } from '../../shared/bridge/channel.ts';
 import { type BridgeTable, bridgeTable } from '../../shared/bridge/index.ts';
 import type { Handlers, Member, MemberTable, PushPayloads } from '../../shared/bridge/member.ts';
-import { approvalChannel, type PageMessage, parkedFilesGlobal } from '../../shared/bridge/port.ts';
-import type { IpcResult } from '../../shared/ipcResult.ts';
+import {
+  approvalChannel,
+  notAvailable,
+  type PageMessage,
+  parkedFilesGlobal,
+} from '../../shared/bridge/port.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub, Push } from './hub.ts';
@@ -10,13 +14,6 @@ import { listen, post } from './windowPort.ts';
 
 type Handler = (from: ShellWindow, ...values: unknown[]) => unknown;
 type PushName = keyof PushPayloads<BridgeTable>;
-
-/** What a window gets for a member that nothing handles yet. */
-export const notAvailable = {
-  success: false,
-  code: 'NOT_AVAILABLE',
-  error: 'This part of the application is not available yet',
-} as const satisfies IpcResult;
 
 interface Needs {
   logger: Logger;

@@ -9,6 +9,8 @@ export interface Naming {
   readonly prefix?: string;
   /** Field names under which the positional arguments travel as one record. */
   readonly pack?: readonly string[];
+  /** What a listener gets when a push carries no payload. */
+  readonly emptyPayload?: unknown;
 }
 
 type AnyCall = (...args: never[]) => unknown;

@@ -1,0 +1,31 @@
+// What crosses between a page and the service, and the events on `document` that carry it.
+import type { IpcResult } from '../ipcResult.ts';
+
+/** From the page to the shell's port; `detail` is the text. */
+export const toServiceEvent = 'orvane:to-service';
+/** From the shell's port to the page; `detail` is the text. */
+export const toPageEvent = 'orvane:to-page';
+/** The page listens from now on: the port hands over what it kept until then, and then each text as it comes. */
+export const readyEvent = 'orvane:ready';
+
+/** Without an `id` nobody waits for an answer. */
+export interface PageMessage {
+  channel: string;
+  values: unknown[];
+  id?: string;
+}
+
+/** Only the message of an error survives the way to a window. */
+export type ServiceMessage =
+  { id: string; answer?: unknown } | { id: string; failure: string } | { channel: string; values: unknown[] };
+
+/** A page parks a file under a key in this global and asks on this channel for its path. */
+export const parkedFilesGlobal = 'orvaneFiles';
+export const approvalChannel = 'approve-audio-path';
+
+/** The answer to a request that nothing in the service handles. */
+export const notAvailable = {
+  success: false,
+  code: 'NOT_AVAILABLE',
+  error: 'This part of the application is not available yet',
+} as const satisfies IpcResult;

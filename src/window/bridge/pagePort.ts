@@ -1,0 +1,85 @@
+/// <reference lib="es2026.typedarrays" />
+import { cutIntoPieces, PieceJoiner } from '../../shared/bridge/pieces.ts';
+import {
+  type PageMessage,
+  readyEvent,
+  type ServiceMessage,
+  toPageEvent,
+  toServiceEvent,
+} from '../../shared/bridge/port.ts';
+import { createWire } from '../../shared/bridge/wire.ts';
+
+type Listener = (values: unknown[]) => void;
+interface Waiting {
+  resolve(answer: unknown): void;
+  reject(failure: Error): void;
+}
+
+export const pageWire = createWire({
+  encode: (bytes) => bytes.toBase64(),
+  decode: (text) => Uint8Array.fromBase64(text),
+});
+
+/** The only place where a page touches the transport. */
+export class PagePort {
+  /** An answer meant for the document before this one finds no request under its id here. */
+  readonly #documentId = Math.random().toString(36).slice(2);
+  readonly #waiting = new Map<string, Waiting>();
+  readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #joiner = new PieceJoiner();
+  #requests = 0;
+  #longTexts = 0;
+
+  constructor() {
+    document.addEventListener(toPageEvent, (event) => {
+      const text = this.#joiner.add((event as CustomEvent<string>).detail);
+      if (text !== null) this.#receive(pageWire.fromText(text) as ServiceMessage);
+    });
+    document.dispatchEvent(new CustomEvent(readyEvent));
+  }
+
+  request(channel: string, values: unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = `${this.#documentId}.${++this.#requests}`;
+      this.#post({ id, channel, values });
+      this.#waiting.set(id, { resolve, reject });
+    });
+  }
+
+  send(channel: string, values: unknown[]): void {
+    this.#post({ channel, values });
+  }
+
+  /** Answers the end of this one subscription. */
+  listen(channel: string, listener: Listener): () => void {
+    const listeners = this.#listeners.get(channel) ?? new Set();
+    this.#listeners.set(channel, listeners.add(listener));
+    return () => {
+      listeners.delete(listener);
+    };
+  }
+
+  #post(message: PageMessage): void {
+    for (const detail of cutIntoPieces(pageWire.toText(message), ++this.#longTexts)) {
+      document.dispatchEvent(new CustomEvent(toServiceEvent, { detail }));
+    }
+  }
+
+  #receive(message: ServiceMessage): void {
+    if ('channel' in message) {
+      for (const listener of [...(this.#listeners.get(message.channel) ?? [])]) {
+        // A listener that throws must not keep the push from the others.
+        try {
+          listener(message.values);
+        } catch (failure) {
+          reportError(failure);
+        }
+      }
+      return;
+    }
+    const waiting = this.#waiting.get(message.id);
+    this.#waiting.delete(message.id);
+    if ('failure' in message) waiting?.reject(new Error(message.failure));
+    else waiting?.resolve(message.answer);
+  }
+}
