@@ -1,0 +1,3 @@
+export type { PromptKind, SettingsFields, SettingsState } from './settingsState.ts';
+export { getSettings, useSettingsStore } from './settingsStore.ts';
+export { MIC_WARM_HOLD_CHOICES, type Snippet } from './table/dictation.ts';

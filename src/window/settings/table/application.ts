@@ -1,0 +1,58 @@
+import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
+import { choice, flag, isText, list, realNumber, text, wholeNumber } from './setting.ts';
+
+export const DEFAULT_POST_MEETING_ENGINE_ID = 'fluid:parakeet-unified-en-0.6b';
+export const DEFAULT_POST_MEETING_DIARIZER_ID = 'fluid:pyannote-community-1';
+
+export interface CalendarAccount {
+  email: string;
+}
+const isAccount = (item: unknown): item is CalendarAccount =>
+  typeof item === 'object' && item !== null && 'email' in item && isText(item.email);
+
+export const appearance = {
+  uiLanguage: text('en', 'Language of the interface', { accept: normalizeUiLanguage }),
+  theme: choice(['auto', 'light', 'dark'], 'Colour theme'),
+  floatingIconAutoHide: flag(false, 'The pill hides while nothing is dictated'),
+  startMinimized: flag(false, 'The application starts without its main window'),
+  panelStartPosition: choice(
+    ['bottom-right', 'center', 'bottom-left'],
+    'Where the pill stands on the screen',
+  ),
+};
+
+export const notifications = {
+  notificationsEnabled: flag(true, 'Notifications at all'),
+  notifyMeetingDetection: flag(true, 'A notice when a meeting is detected'),
+  notifyCalendarReminders: flag(true, 'Reminders of calendar events'),
+  notifyCalendarCallsOnly: flag(true, 'Reminders and agenda keep to events with a call'),
+};
+
+export const calendars = {
+  gcalAccounts: list(isAccount, 'Connected Google accounts'),
+  gcalPrimaryOnly: flag(true, 'Only the primary Google calendar is read'),
+  mcalAccounts: list(isAccount, 'Connected Microsoft accounts'),
+  mcalPrimaryOnly: flag(true, 'Only the primary Microsoft calendar is read'),
+  appleCalendarConnected: flag(false, 'Apple Calendar may be read'),
+};
+
+export const meetings = {
+  meetingProcessDetection: flag(true, 'Running meeting programs count as a sign of a meeting'),
+  speakerDiarizationEnabled: flag(true, 'The speakers of a meeting are told apart'),
+  speakerAutoApplyThreshold: realNumber(0.75, 'Likeness at which a saved voice names a speaker; 0 is never'),
+  postMeetingEngineId: text(DEFAULT_POST_MEETING_ENGINE_ID, 'Engine of the pass after a meeting'),
+  postMeetingDiarizerId: text(DEFAULT_POST_MEETING_DIARIZER_ID, 'What tells speakers apart in that pass'),
+};
+
+export const notes = {
+  autoGenerateNoteTitle: flag(true, 'Notes get a title of their own'),
+  noteFilesEnabled: flag(false, 'Notes are also kept as Markdown files'),
+  noteFilesPath: text('', 'Folder of those files; empty is the usual one'),
+};
+
+export const user = {
+  onboardingUseCases: list(isText, 'What the user wants the application for'),
+  onboardingUseCaseNote: text('', "The same in the user's own words"),
+  spokenLanguages: list(isText, 'Languages that the user speaks'),
+  typingWordsPerMinute: wholeNumber(40, 'Typing speed, for the time that dictation saves'),
+};

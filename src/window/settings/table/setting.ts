@@ -1,0 +1,110 @@
+/** The text stored under a key, or null. */
+export type ReadEntry = (key: string) => string | null;
+
+/** One row of the settings table. */
+export interface Setting<Value> {
+  /** Undefined when the text means nothing here: the default then holds, for this setting alone. */
+  read(stored: string): Value | undefined;
+  write(value: Value): string;
+  readonly fallback: Value | ((entry: ReadEntry) => Value);
+  readonly meaning: string;
+  /** Makes a value valid before it is kept. */
+  readonly accept?: (value: Value) => Value;
+}
+
+export type ValueOf<Row> = Row extends Setting<infer Value> ? Value : never;
+
+type Fallback<Value> = Setting<Value>['fallback'];
+type Extras<Value> = Partial<Pick<Setting<Value>, 'fallback' | 'accept'>>;
+
+function parseJson(stored: string): unknown {
+  try {
+    return JSON.parse(stored);
+  } catch {
+    return undefined;
+  }
+}
+
+export const text = (
+  fallback: Fallback<string>,
+  meaning: string,
+  extras?: Extras<string>,
+): Setting<string> => ({
+  read: (stored) => stored,
+  write: (value) => value,
+  fallback,
+  meaning,
+  ...extras,
+});
+
+export const flag = (fallback: Fallback<boolean>, meaning: string): Setting<boolean> => ({
+  read: (stored) => (stored === 'true' ? true : stored === 'false' ? false : undefined),
+  write: String,
+  fallback,
+  meaning,
+});
+
+export const wholeNumber = (fallback: number, meaning: string, extras?: Extras<number>): Setting<number> => ({
+  read(stored) {
+    const value = Number.parseInt(stored, 10);
+    return Number.isNaN(value) ? undefined : value;
+  },
+  write: String,
+  fallback,
+  meaning,
+  ...extras,
+});
+
+export const realNumber = (fallback: number, meaning: string, extras?: Extras<number>): Setting<number> => ({
+  read(stored) {
+    const value = stored.trim() === '' ? Number.NaN : Number(stored);
+    return Number.isFinite(value) ? value : undefined;
+  },
+  write: String,
+  fallback,
+  meaning,
+  ...extras,
+});
+
+/** The first option is the default and stands in for any text that is no option. */
+export const choice = <const Option extends string>(
+  options: readonly [Option, ...Option[]],
+  meaning: string,
+  extras?: Extras<Option>,
+): Setting<Option> => ({
+  read: (stored) => options.find((option) => option === stored) ?? options[0],
+  write: (value) => value,
+  fallback: options[0],
+  meaning,
+  ...extras,
+});
+
+export const list = <Item>(
+  isItem: (item: unknown) => item is Item,
+  meaning: string,
+  extras?: Extras<readonly Item[]>,
+): Setting<readonly Item[]> => ({
+  read(stored) {
+    const items = parseJson(stored);
+    return Array.isArray(items) ? items.filter(isItem) : undefined;
+  },
+  write: JSON.stringify,
+  fallback: [],
+  meaning,
+  ...extras,
+});
+
+export type TextMap = Readonly<Record<string, string>>;
+
+export const textMap = (meaning: string): Setting<TextMap> => ({
+  read(stored) {
+    const map = parseJson(stored);
+    if (typeof map !== 'object' || map === null || Array.isArray(map)) return undefined;
+    return Object.fromEntries(Object.entries(map).filter(([, value]) => typeof value === 'string'));
+  },
+  write: JSON.stringify,
+  fallback: {},
+  meaning,
+});
+
+export const isText = (value: unknown): value is string => typeof value === 'string';
