@@ -1,0 +1,59 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const SUFFIX = '.pid';
+
+export interface PidEntry {
+  name: string;
+  pid: number;
+}
+
+/** Leaves a note of each running helper, so that the next start finds what a crash left behind. Never fails. */
+export class SidecarPidFiles {
+  readonly #folder: string;
+
+  constructor(userData: string) {
+    this.#folder = join(userData, 'sidecar-pids');
+  }
+
+  write(name: string, pid: number | undefined): void {
+    if (!Number.isInteger(pid)) return;
+    try {
+      mkdirSync(this.#folder, { recursive: true });
+      writeFileSync(this.#pathOf(name), String(pid));
+    } catch {}
+  }
+
+  clear(name: string): void {
+    try {
+      rmSync(this.#pathOf(name), { force: true });
+    } catch {}
+  }
+
+  readAll(): PidEntry[] {
+    return this.#names()
+      .map((name) => ({ name, pid: this.#read(name) }))
+      .filter(({ pid }) => Number.isInteger(pid) && pid > 0);
+  }
+
+  #pathOf(name: string): string {
+    return join(this.#folder, name + SUFFIX);
+  }
+
+  #names(): string[] {
+    try {
+      const files = readdirSync(this.#folder).filter((file) => file.endsWith(SUFFIX));
+      return files.map((file) => file.slice(0, -SUFFIX.length));
+    } catch {
+      return [];
+    }
+  }
+
+  #read(name: string): number {
+    try {
+      return Number(readFileSync(this.#pathOf(name), 'utf8').trim());
+    } catch {
+      return Number.NaN;
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import type { Logger } from '../../../shared/logger.ts';
+
+export const SHUTDOWN_DEADLINE_MS = 8000;
+
+/** Knows how to stop each long-lived helper, so that quitting stops them all at once. */
+export class SidecarRegistry {
+  readonly #logger: Logger;
+  readonly #deadlineMs: number;
+  readonly #sidecars: Array<{ name: string; stop: () => Promise<unknown> }> = [];
+
+  constructor({ logger, deadlineMs = SHUTDOWN_DEADLINE_MS }: { logger: Logger; deadlineMs?: number }) {
+    this.#logger = logger;
+    this.#deadlineMs = deadlineMs;
+  }
+
+  register(name: string, stop: () => Promise<unknown>): void {
+    this.#sidecars.push({ name, stop });
+  }
+
+  /** Ends when every stop has ended or the deadline has passed. Never fails. */
+  async shutdownAll(): Promise<void> {
+    if (this.#sidecars.length === 0) return;
+    let timer: NodeJS.Timeout | undefined;
+    const deadline = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, this.#deadlineMs);
+    });
+    await Promise.race([Promise.all(this.#sidecars.map((sidecar) => this.#stop(sidecar))), deadline]);
+    clearTimeout(timer);
+  }
+
+  async #stop({ name, stop }: { name: string; stop: () => Promise<unknown> }): Promise<void> {
+    try {
+      await stop();
+    } catch (failure) {
+      const message = failure instanceof Error ? failure.message : String(failure);
+      this.#logger.error('sidecar stop failed', { name, error: message });
+    }
+  }
+}
