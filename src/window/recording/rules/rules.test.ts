@@ -1,0 +1,129 @@
+import { describe, expect, it } from 'vitest';
+import {
+  buildLiveTranscriptionPreview,
+  shouldShowByokStreamingPreview,
+  supportsLiveTranscriptionPreview,
+} from './dictationPreview.ts';
+import { canStartDictation } from './dictationReadiness.ts';
+import {
+  evaluateFinishedRecording,
+  getLargestRecordedSegment,
+  shouldSaveDiscardedRecording,
+  withSalvageWarning,
+} from './finishedRecording.ts';
+import { getRecordingErrorDescription, getRecordingErrorTitle } from './recordingError.ts';
+import {
+  createLocalSpeechGateState,
+  getLocalSpeechGateDecision,
+  recordLocalSpeechWindow,
+} from './speechGate.ts';
+
+const t = (key: string) => `<${key}>`;
+
+describe('recording errors', () => {
+  it.each([
+    ['SELECTION_EDIT_TOO_LARGE', 'x', '<hooks.audioRecording.selectionEditing.notAppliedTitle>'],
+    ['NETWORK_ERROR', 'streaming.errors.cloudUnreachable.title', '<streaming.errors.cloudUnreachable.title>'],
+    ['AUTH_REQUIRED', 'x', '<hooks.audioRecording.errorTitles.sessionExpired>'],
+    ['SOMETHING_ELSE', 'Transcription Error', 'Transcription Error'],
+    [undefined, 'Recording Error', 'Recording Error'],
+  ])('titles %s', (code, title, shown) => {
+    expect(getRecordingErrorTitle({ ...(code && { code }), title }, t)).toBe(shown);
+  });
+
+  it('prefers the translated description, and an empty key counts as none', () => {
+    const error = { title: 'x', description: 'as told' };
+    expect(getRecordingErrorDescription({ ...error, messageKey: 'key' }, t)).toBe('<key>');
+    expect(getRecordingErrorDescription({ ...error, messageKey: '' }, t)).toBe('as told');
+    expect(getRecordingErrorDescription({ title: 'x' }, t)).toBe('');
+  });
+});
+
+it('starts a dictation only when nothing of an earlier one is left', () => {
+  expect(canStartDictation(null)).toBe(false);
+  expect(canStartDictation({})).toBe(true);
+  expect(canStartDictation({ isFinalizingStreaming: true })).toBe(false);
+  expect(canStartDictation({ isStreamingStartInProgress: true })).toBe(false);
+});
+
+it('previews committed and partial text as one line, and only where there is any', () => {
+  expect(buildLiveTranscriptionPreview(' Hello ', 'world ')).toBe('Hello world');
+  expect(buildLiveTranscriptionPreview('', ' word ')).toBe('word');
+  expect(shouldShowByokStreamingPreview(true, 'byok')).toBe(true);
+  expect(shouldShowByokStreamingPreview(true, 'byok', true)).toBe(false);
+  expect(shouldShowByokStreamingPreview(false, 'byok')).toBe(false);
+  expect(supportsLiveTranscriptionPreview('local')).toBe(true);
+  expect(supportsLiveTranscriptionPreview('providers', false)).toBe(false);
+  expect(supportsLiveTranscriptionPreview('self-hosted', true)).toBe(false);
+});
+
+describe('the speech gate', () => {
+  it.each<[string, Array<[rms: number, peak: number]>, boolean, string]>([
+    ['never measured', [], false, 'unavailable'],
+    [
+      'silent throughout',
+      [
+        [0.001, 0.5],
+        [0.001, 0.5],
+      ],
+      true,
+      'silence',
+    ],
+    ['one spoken window at the thresholds', [[0.003, 0.02]], false, 'speech_detected'],
+    ['a steady hum', [[0.005, 0.01]], true, 'insufficient_speech'],
+    ['loud without peaks', [[0.006, 0.01]], false, 'speech_detected'],
+  ])('%s', (_name, windows, skip, reason) => {
+    const state = createLocalSpeechGateState();
+    for (const [rms, peak] of windows) recordLocalSpeechWindow(state, rms, peak);
+    expect(getLocalSpeechGateDecision(state)).toMatchObject({ skip, reason });
+  });
+
+  it('reports its longest run of speech', () => {
+    const state = createLocalSpeechGateState();
+    for (const rms of [0.1, 0, 0.1, 0.1]) recordLocalSpeechWindow(state, rms, 0.5);
+    expect(getLocalSpeechGateDecision(state)).toEqual({
+      skip: false,
+      reason: 'speech_detected',
+      peakRms: 0.1,
+      peakAmplitude: 0.5,
+      windowCount: 4,
+      speechWindowCount: 3,
+      maxConsecutiveSpeechWindows: 2,
+    });
+  });
+});
+
+describe('a finished recording', () => {
+  it.each([
+    [{ blobSize: 10_000, receivedAudioData: false }, 'no-audio-data'],
+    [{ blobSize: 255, receivedAudioData: true }, 'empty-container'],
+    [{ blobSize: 256, receivedAudioData: true }, null],
+  ])('%o is refused for %s', (recording, reason) => {
+    expect(evaluateFinishedRecording(recording)).toEqual({ usable: reason === null, reason });
+  });
+
+  it('is salvaged from its largest piece with audio, the earliest of equals', () => {
+    const [header, first, second] = [100, 400, 400].map((size) => new Blob([new Uint8Array(size)]));
+    expect(getLargestRecordedSegment([header, first, second] as Blob[])).toBe(first);
+    expect(getLargestRecordedSegment([header as Blob])).toBeNull();
+  });
+
+  it('marks salvaged text once, and only when there is text', () => {
+    expect(withSalvageWarning({ success: true }, true)).toEqual({
+      success: true,
+      warning: 'salvaged-recording',
+    });
+    for (const result of [{ success: true, warning: 'truncated' }, { success: false }]) {
+      expect(withSalvageWarning(result, true)).toBe(result);
+    }
+  });
+
+  it('is kept after a cancel only when it lasted a second and every setting allows it', () => {
+    const allowed = { saveDiscardedTranscriptions: true, dataRetentionEnabled: true, audioRetentionDays: 30 };
+    expect(shouldSaveDiscardedRecording(allowed, 1)).toBe(true);
+    expect(shouldSaveDiscardedRecording(allowed, 0.99)).toBe(false);
+    expect(shouldSaveDiscardedRecording(allowed, null)).toBe(false);
+    expect(shouldSaveDiscardedRecording({ ...allowed, audioRetentionDays: 0 }, 5)).toBe(false);
+    expect(shouldSaveDiscardedRecording({ ...allowed, saveDiscardedTranscriptions: false }, 5)).toBe(false);
+  });
+});
