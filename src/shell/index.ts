@@ -257,6 +257,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly shortcuts: Shortcuts;
   readonly clipboard: Clipboard;
   readonly dialogs: Dialogs;
+  /** Answers once the window is made. Its first document has not started, so no event of it is missed; `loaded` follows. */
   open(spec: WindowSpec): Promise<ShellWindow>;
   popUpMenu(items: MenuItem[], window: ShellWindow, at?: Point): void;
   /** Null where the desktop has no tray. */
