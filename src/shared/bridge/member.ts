@@ -39,7 +39,7 @@ export interface LocalMember<Call extends AnyCall> {
 }
 
 export type Member =
-  RequestMember<AnyCall> | SendMember<never[]> | PushMember<never[]> | LocalMember<AnyCall>;
+  RequestMember<AnyCall> | SendMember<unknown[]> | PushMember<unknown[]> | LocalMember<AnyCall>;
 export type MemberTable = Readonly<Record<string, Member>>;
 
 export const request = <Call extends AnyCall>(naming: Naming = {}): RequestMember<Call> => ({
@@ -96,3 +96,11 @@ export type PushPayloads<Table extends MemberTable> = {
     ? Name
     : never]: Table[Name] extends PushMember<infer Payload> ? Payload : never;
 };
+
+/** The part of a family that one area answers, where others answer the rest. */
+export function only<Table extends MemberTable, Name extends keyof Table>(
+  table: Table,
+  ...names: Name[]
+): Pick<Table, Name> {
+  return Object.fromEntries(names.map((name) => [name, table[name]])) as Pick<Table, Name>;
+}

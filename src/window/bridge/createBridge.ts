@@ -8,7 +8,7 @@ function packed(values: unknown[], fields: readonly string[] | undefined): unkno
   return fields ? [Object.fromEntries(fields.map((field, index) => [field, values[index]]))] : values;
 }
 
-function subscribe(port: PagePort, channel: string, member: PushMember<never[]>) {
+function subscribe(port: PagePort, channel: string, member: PushMember<unknown[]>) {
   return (callback: unknown): (() => void) => {
     if (typeof callback !== 'function') return () => undefined;
     return port.listen(channel, ([payload = member.emptyPayload]) => {

@@ -1,0 +1,98 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type { Platform } from '../platform.ts';
+import { request } from './member.ts';
+
+export interface PasteOptions {
+  restoreClipboard?: boolean;
+  allowClipboardFallback?: boolean;
+}
+
+export type SelectionCapture =
+  | { status: 'selected'; sessionId: string; text: string; characterCount: number }
+  /** Nothing is selected, but the focus takes text. */
+  | { status: 'editable'; sessionId: string }
+  | {
+      status: 'none' | 'unavailable' | 'target_changed' | 'too_large';
+      code?: string;
+      characterCount?: number;
+      maxCharacters?: number;
+    };
+
+export type TargetPasteFailure =
+  | 'invalid_replacement'
+  | 'session_expired'
+  | 'target_changed'
+  | 'paste_failed'
+  | 'selection_manager_unavailable';
+export type SelectionReplacementFailure = TargetPasteFailure | 'selection_unavailable' | 'selection_changed';
+
+export interface TargetPasteResult<Failure extends string = TargetPasteFailure> {
+  success: boolean;
+  code?: Failure;
+  error?: string;
+}
+
+export interface PasteToolsResult {
+  platform: Platform;
+  available: boolean;
+  method: string | null;
+  requiresPermission: boolean;
+  isWayland?: boolean;
+  xwaylandAvailable?: boolean;
+  isWlroots?: boolean;
+  /** The helper that pastes into terminals correctly is there. */
+  terminalAware?: boolean;
+  hasNativeBinary?: boolean;
+  hasUinput?: boolean;
+  hasWtype?: boolean;
+  /** Usable outside programs, best first. */
+  tools?: string[];
+  recommendedInstall?: 'xdotool' | 'wtype';
+}
+
+export interface YdotoolStatus {
+  isLinux: boolean;
+  isWayland: boolean;
+  hasYdotool: boolean;
+  hasYdotoold: boolean;
+  hasWtype: boolean;
+  daemonRunning: boolean;
+  hasService: boolean;
+  hasUinput: boolean;
+  hasUdevRule: boolean;
+  hasGroup: boolean;
+  isNixOS: boolean;
+  isKde: boolean;
+  isWlroots: boolean;
+  hasXclip: boolean;
+  hasXsel: boolean;
+}
+
+/** Text on its way into the program that the user was in. */
+export const textInsertionMembers = {
+  /** `pasted` tells whether the text really reached another program. */
+  pasteText:
+    request<
+      (
+        text: string,
+        options?: PasteOptions & { fromStreaming?: boolean },
+      ) => { success: true; pasted: boolean }
+    >(),
+  captureSelectedText: request<(options?: { probeEditable?: boolean }) => SelectionCapture>(),
+  replaceSelectedText:
+    request<
+      (
+        sessionId: string,
+        text: string,
+        options?: PasteOptions,
+      ) => TargetPasteResult<SelectionReplacementFailure>
+    >(),
+  pasteAtCapturedTarget:
+    request<(sessionId: string, text: string, options?: PasteOptions) => TargetPasteResult>(),
+  /** Remembers which program and selection the text will go to, before the pill takes the focus. */
+  captureDictationTarget: request<() => { success: boolean; pid: number | null }>(),
+  readClipboard: request<() => string>(),
+  writeClipboard: request<(text: string) => IpcResult>(),
+  checkPasteTools: request<() => PasteToolsResult>(),
+  getYdotoolStatus: request<() => YdotoolStatus>(),
+};

@@ -1,0 +1,63 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type { HorizontalDirection } from '../windows/pillPosition.ts';
+import type { MainWindowSizeKey } from '../windows/windowSizes.ts';
+import { push, request, send, signal } from './member.ts';
+import type {
+  AgentDictationPillState,
+  DragResult,
+  MainWindowInputRegion,
+  ResizeMaskRequest,
+  ResizeResult,
+} from './windowRecords.ts';
+
+/** The control panel's own frame, whichever window asks. */
+export const controlPanelMembers = {
+  windowMinimize: request<() => void>(),
+  /** Goes back and forth between maximised and restored. */
+  windowMaximize: request<() => void>(),
+  windowClose: request<() => void>(),
+  windowIsMaximized: request<() => boolean>(),
+  snapToMeetingMode: request<() => void>(),
+  restoreFromMeetingMode: request<() => void>(),
+  startControlPanelDrag: request<() => DragResult>(),
+  stopControlPanelDrag: request<() => DragResult>(),
+  onShowSettings: signal(),
+};
+
+/** The dictation pill's window. */
+export const mainWindowMembers = {
+  hideWindow: request<() => void>(),
+  showDictationPanel: request<() => void>(),
+  startWindowDrag: request<() => DragResult>(),
+  stopWindowDrag: request<() => DragResult>(),
+  getMainWindowHorizontalDirection: request<() => HorizontalDirection>(),
+  onMainWindowHorizontalDirectionChanged: push<HorizontalDirection>(),
+  onMainWindowWillResize: push<ResizeMaskRequest>(),
+  /** The service waits for this token before it applies the new bounds, but never long. */
+  ackMainWindowResizeMask: send<[token: number]>({ channel: 'main-window-resize-mask-ready' }),
+  /** Switches between taking the pointer and letting it through. */
+  setMainWindowInteractivity: request<(interactive: boolean) => { success: true }>(),
+  /** A `null` region is the whole window; a `null` answer refuses a window that is not the pill's. */
+  setMainWindowInputRegion: request<(region: MainWindowInputRegion | null) => boolean | null>(),
+  onMainWindowVisibilityChanged: push<boolean>(),
+  resizeMainWindow: request<(sizeKey: MainWindowSizeKey) => ResizeResult>(),
+  resizeAssistantWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
+  resizeDictationErrorWindowToContent: request<(surfaceHeight: number) => ResizeResult>(),
+  setAssistantPanelOpen: request<(open: boolean) => IpcResult>(),
+  setAssistantPanelBusy: request<(busy: boolean) => IpcResult>(),
+  /** For the meeting notification that asks. */
+  setNotificationInteractivity: request<(interactive: boolean) => { success: true }>(),
+};
+
+/** The small pill beside the open assistant panel. */
+export const agentPillMembers = {
+  toggleAgentPanelDictation: request<() => IpcResult>(),
+  cancelAgentPanelDictation: request<() => IpcResult>(),
+  getAgentDictationPillState: request<() => AgentDictationPillState>(),
+  resizeAgentDictationPillToContent: request<(surfaceHeight: number | null) => ResizeResult>(),
+  setAgentDictationPillInteractivity: request<(interactive: boolean) => IpcResult>(),
+  onAgentDictationPillStateChanged: push<AgentDictationPillState>(),
+  onAgentDictationPillAudioLevelChanged: push<number>(),
+  showAgentDictationFinalTranscript: send<[text: string]>(),
+  onAgentDictationPillFinalTranscript: push<string>(),
+};
