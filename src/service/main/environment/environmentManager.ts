@@ -1,0 +1,225 @@
+import { join } from 'node:path';
+import {
+  isSavedKeyPlaceholder,
+  SECRET_SLOTS,
+  type SecretSlotRow,
+} from '../../../shared/config/secretSlots.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { normalizeUiLanguage, type UiLanguage } from '../../../shared/uiLanguage.ts';
+import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
+import { SealedFiles } from '../secrets/sealedFiles.ts';
+import type { SecretCrypto } from '../secrets/secretCrypto.ts';
+import { SecretKeyStore } from '../secrets/secretKeyStore.ts';
+import {
+  EnvironmentFile,
+  formatEnvironment,
+  parseEnvironment,
+  readEnvironmentSync,
+  withoutKeys,
+} from './environmentFile.ts';
+import { isSecretKey, type PersistedKey, SETTING_KEYS, type SettingKey } from './persistedKeys.ts';
+
+type Saved = { success: true };
+const SAVED: Saved = { success: true };
+
+const PANEL_START_POSITIONS: readonly PanelStartPosition[] = ['bottom-right', 'center', 'bottom-left'];
+export type ActivationMode = 'tap' | 'push';
+
+interface EnvironmentManagerNeeds {
+  userData: string;
+  crypto: SecretCrypto;
+  logger: Logger;
+  /** Settings files that fill only what is still unset, the first one first. */
+  fallbackFiles?: readonly string[];
+  env?: Record<string, string | undefined>;
+}
+
+type SecretAccessors = { [Row in SecretSlotRow as Row['get']]: () => string } & {
+  [Row in SecretSlotRow as Row['save']]: (value: string) => Saved;
+};
+
+/**
+ * The service's own settings: what it needs before any window exists, and the provider keys. Settings live in the
+ * process environment, where each part of the service reads them, and in one file. Built once: its files are read
+ * only here, so a value that was just saved is never replaced by an older one.
+ */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the accessors are installed below, from the table that types them
+export class EnvironmentManager {
+  readonly file: EnvironmentFile;
+  readonly #env: Record<string, string | undefined>;
+  readonly #logger: Logger;
+  readonly #sealedFiles: SealedFiles;
+  readonly #secrets: SecretKeyStore;
+
+  constructor({ userData, crypto, logger, fallbackFiles = [], env = process.env }: EnvironmentManagerNeeds) {
+    this.#env = env;
+    this.#logger = logger;
+    this.file = new EnvironmentFile(join(userData, '.env'));
+    for (const [key, value] of readEnvironmentSync(this.file.path)) env[key] = value;
+    for (const [key, value] of fallbackFiles.flatMap((path) => [...readEnvironmentSync(path)]))
+      env[key] ??= value;
+    this.#sealedFiles = new SealedFiles(userData, crypto);
+    this.#secrets = new SecretKeyStore({
+      env,
+      logger,
+      sealedFiles: this.#sealedFiles,
+      rewriteSettings: () => this.saveAllKeysToEnvFile(),
+      removeSettingLines: (keys) => this.#removeLines(keys),
+    });
+  }
+
+  /** Seals the keys of an older settings file and opens the sealed ones. */
+  init(): Promise<void> {
+    return this.#secrets.init();
+  }
+
+  getKey(key: PersistedKey): string {
+    return (isSecretKey(key) ? this.#secrets.get(key) : this.#env[key]) || '';
+  }
+
+  /** A window's placeholder for a key never overwrites that key. */
+  saveKey(key: PersistedKey, value: string | null | undefined): Saved {
+    if (isSavedKeyPlaceholder(value)) return SAVED;
+    if (isSecretKey(key)) this.#secrets.save(key, value ?? '');
+    else if (value) this.#env[key] = value;
+    else delete this.#env[key];
+    return SAVED;
+  }
+
+  /** Writes the present values when its turn comes, so a burst of changes ends with the latest. */
+  async saveAllKeysToEnvFile(): Promise<Saved & { path: string }> {
+    await this.file.edit(async (text) => {
+      const secrets = await this.#secrets.plainLines(parseEnvironment(text ?? ''));
+      return formatEnvironment([...secrets, ...SETTING_KEYS.map((key) => [key, this.#env[key]] as const)]);
+    });
+    return { success: true, path: this.file.path };
+  }
+
+  /** Takes one key's lines away and leaves all others, those typed by hand too. */
+  removeKeyFromEnvFile(key: string): Promise<void> {
+    return this.#removeLines([key]);
+  }
+
+  async clearAllPersistedData(): Promise<Saved> {
+    for (const key of SETTING_KEYS) delete this.#env[key];
+    await Promise.all([this.file.remove(), this.#secrets.clear()]);
+    return SAVED;
+  }
+
+  /** Settles when everything saved so far is on disk. */
+  async idle(): Promise<void> {
+    await Promise.all([this.file.idle(), this.#sealedFiles.idle()]);
+  }
+
+  getDictationKey(): string {
+    return this.getKey('DICTATION_KEY');
+  }
+  saveDictationKey(hotkeys: string): Saved {
+    return this.#saveSetting('DICTATION_KEY', hotkeys);
+  }
+
+  /** Takes over the hotkey of the older voice-agent window. */
+  getVoiceAgentKey(): string {
+    const legacy = this.#env.CHAT_AGENT_KEY;
+    if (legacy && !this.getKey('VOICE_AGENT_KEY')) {
+      delete this.#env.CHAT_AGENT_KEY;
+      this.saveVoiceAgentKey(legacy);
+    }
+    return this.getKey('VOICE_AGENT_KEY');
+  }
+  saveVoiceAgentKey(hotkeys: string): Saved {
+    return this.#saveSetting('VOICE_AGENT_KEY', hotkeys);
+  }
+
+  getTranslationKey(): string {
+    return this.getKey('TRANSLATION_KEY');
+  }
+  saveTranslationKey(hotkeys: string): Saved {
+    return this.#saveSetting('TRANSLATION_KEY', hotkeys);
+  }
+
+  getMeetingKey(): string {
+    return this.getKey('MEETING_KEY');
+  }
+  saveMeetingKey(hotkeys: string): Saved {
+    return this.#saveSetting('MEETING_KEY', hotkeys);
+  }
+
+  getActivationMode(): ActivationMode {
+    return this.getKey('ACTIVATION_MODE') === 'push' ? 'push' : 'tap';
+  }
+  saveActivationMode(mode: string): Saved {
+    return this.#saveSetting('ACTIVATION_MODE', mode === 'push' ? 'push' : 'tap');
+  }
+
+  getFloatingIconAutoHide(): boolean {
+    return this.getKey('FLOATING_ICON_AUTO_HIDE') === 'true';
+  }
+  saveFloatingIconAutoHide(on: boolean): Saved {
+    return this.#saveSetting('FLOATING_ICON_AUTO_HIDE', String(on));
+  }
+
+  getStartMinimized(): boolean {
+    return this.getKey('START_MINIMIZED') === 'true';
+  }
+  saveStartMinimized(on: boolean): Saved {
+    return this.#saveSetting('START_MINIMIZED', String(on));
+  }
+
+  getPanelStartPosition(): PanelStartPosition {
+    const stored = this.getKey('PANEL_START_POSITION');
+    return PANEL_START_POSITIONS.find((position) => position === stored) ?? 'bottom-right';
+  }
+  savePanelStartPosition(position: string): Saved {
+    return this.#saveSetting('PANEL_START_POSITION', position);
+  }
+
+  /** Empty when neither a language nor a fallback is known. */
+  getUiLanguage(fallback = ''): UiLanguage | '' {
+    const language = this.getKey('UI_LANGUAGE') || fallback;
+    return language && normalizeUiLanguage(language);
+  }
+  saveUiLanguage(language: string): Saved & { language: UiLanguage } {
+    const normalized = normalizeUiLanguage(language);
+    return { ...this.#saveSetting('UI_LANGUAGE', normalized), language: normalized };
+  }
+
+  getCortiClientId(): string {
+    return this.getKey('CORTI_CLIENT_ID');
+  }
+  saveCortiClientId(id: string): Saved {
+    return this.saveKey('CORTI_CLIENT_ID', id);
+  }
+
+  #saveSetting(key: SettingKey, value: string): Saved {
+    this.saveKey(key, value);
+    this.saveAllKeysToEnvFile().catch((error) => {
+      this.#logger.error('Failed to write the settings file:', error);
+    });
+    return SAVED;
+  }
+
+  #removeLines(keys: readonly string[]): Promise<void> {
+    return this.file.edit((text) => {
+      const kept = withoutKeys(text ?? '', keys);
+      return kept === (text ?? '') ? null : kept;
+    });
+  }
+}
+
+export interface EnvironmentManager extends SecretAccessors {}
+
+for (const { get, save, env } of SECRET_SLOTS) {
+  Object.defineProperties(EnvironmentManager.prototype, {
+    [get]: {
+      value(this: EnvironmentManager) {
+        return this.getKey(env);
+      },
+    },
+    [save]: {
+      value(this: EnvironmentManager, value: string) {
+        return this.saveKey(env, value);
+      },
+    },
+  });
+}

@@ -1,0 +1,56 @@
+import { SECRET_KEYS } from '../../../shared/config/secretSlots.ts';
+
+/** What the settings file keeps, in the order of its lines. */
+export const SETTING_KEYS = [
+  'LOCAL_TRANSCRIPTION_PROVIDER',
+  'PARAKEET_MODEL',
+  'DICTATION_LANGUAGE',
+  'LOCAL_WHISPER_MODEL',
+  'CLEANUP_PROVIDER',
+  'LOCAL_CLEANUP_MODEL',
+  'DICTATION_AGENT_PROVIDER',
+  'LOCAL_DICTATION_AGENT_MODEL',
+  'LLAMA_GPU_BACKEND',
+  'LLAMA_VULKAN_ENABLED',
+  'DICTATION_KEY',
+  'VOICE_AGENT_KEY',
+  'TRANSLATION_KEY',
+  'MEETING_KEY',
+  'ACTIVATION_MODE',
+  'FLOATING_ICON_AUTO_HIDE',
+  'PANEL_START_POSITION',
+  'START_MINIMIZED',
+  'UI_LANGUAGE',
+  'WHISPER_CUDA_ENABLED',
+  'WHISPER_VULKAN_ENABLED',
+  'WHISPER_VULKAN_DEVICE',
+  'WHISPER_GPU_FAILED',
+  'WHISPER_THREADS',
+  'TRANSCRIPTION_GPU_UUID',
+  'INTELLIGENCE_GPU_UUID',
+] as const;
+
+export type SettingKey = (typeof SETTING_KEYS)[number];
+export type SecretKey = (typeof SECRET_KEYS)[number];
+export type PersistedKey = SecretKey | SettingKey;
+
+const secretKeys = new Set<string>(SECRET_KEYS);
+export const isSecretKey = (key: string): key is SecretKey => secretKeys.has(key);
+
+/** Credentials and settings of providers that are no longer supported. */
+export const RETIRED_ENTERPRISE_SECRET_KEYS = [
+  'BEDROCK_ACCESS_KEY_ID',
+  'BEDROCK_SECRET_ACCESS_KEY',
+  'BEDROCK_SESSION_TOKEN',
+  'AZURE_OPENAI_API_KEY',
+  'VERTEX_API_KEY',
+] as const;
+export const RETIRED_ENTERPRISE_SETTING_KEYS = [
+  'BEDROCK_REGION',
+  'BEDROCK_PROFILE',
+  'AZURE_OPENAI_ENDPOINT',
+  'AZURE_OPENAI_DEPLOYMENT',
+  'AZURE_OPENAI_API_VERSION',
+  'VERTEX_PROJECT',
+  'VERTEX_LOCATION',
+] as const;
