@@ -1,4 +1,5 @@
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
+import { i18n } from '../i18n.ts';
 import { choice, flag, isText, list, realNumber, text, wholeNumber } from './setting.ts';
 
 export const DEFAULT_POST_MEETING_ENGINE_ID = 'fluid:parakeet-unified-en-0.6b';
@@ -11,7 +12,7 @@ const isAccount = (item: unknown): item is CalendarAccount =>
   typeof item === 'object' && item !== null && 'email' in item && isText(item.email);
 
 export const appearance = {
-  uiLanguage: text('en', 'Language of the interface', { accept: normalizeUiLanguage }),
+  uiLanguage: text(() => i18n.language, 'Language of the interface', { accept: normalizeUiLanguage }),
   theme: choice(['auto', 'light', 'dark'], 'Colour theme'),
   floatingIconAutoHide: flag(false, 'The pill hides while nothing is dictated'),
   startMinimized: flag(false, 'The application starts without its main window'),

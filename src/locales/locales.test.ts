@@ -1,0 +1,96 @@
+import { describe, expect, test } from 'vitest';
+import { checkTranslation, textsByPath } from './checkTranslation.ts';
+import { PROMPTS_BY_LOCALE, TRANSLATIONS_BY_LOCALE, type TranslationTree } from './index.ts';
+
+const english = TRANSLATIONS_BY_LOCALE.en as TranslationTree;
+const sources = import.meta.glob<string>(['../**/*.{ts,tsx}', '!../**/*.test.{ts,tsx}'], {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+});
+
+describe.each(Object.entries(TRANSLATIONS_BY_LOCALE))('the texts of %s', (language, translation) => {
+  test('are whole', () => {
+    expect(checkTranslation(english, translation, language)).toEqual([]);
+  });
+
+  test('stand in alphabetical order at every level, so that two people rarely add to the same line', () => {
+    const misplaced = (tree: TranslationTree, path: string): string[] =>
+      Object.entries(tree).flatMap(([name, text], index, all) => [
+        ...(index > 0 && name < (all[index - 1]?.[0] ?? '') ? [`${path}${name}`] : []),
+        ...(typeof text === 'string' ? [] : misplaced(text, `${path}${name}.`)),
+      ]);
+    expect(misplaced(translation, '')).toEqual([]);
+  });
+});
+
+test('every text that the code names exists in English', () => {
+  const known = textsByPath(english);
+  const inCall = /\bt\(\s*'(\w+(?:\.\w+)+)'/g;
+  const inTable = new RegExp(`'((?:${Object.keys(english).join('|')})(?:\\.\\w+){2,})'`, 'g');
+  const missing = Object.entries(sources).flatMap(([file, source]) =>
+    [...source.matchAll(inCall), ...source.matchAll(inTable)]
+      .map(([, path = '']) => path)
+      .filter((path) => !known.has(path) && !known.has(`${path}_other`))
+      .map((path) => `${file}: ${path}`),
+  );
+  expect(missing).toEqual([]);
+});
+
+test.each(Object.entries(PROMPTS_BY_LOCALE))(
+  'the prompts of %s keep what the code fills in',
+  (_language, prompts) => {
+    const placeholders = Object.entries(prompts).map(([name, text]) => [
+      name,
+      text.match(/\{\{\w+\}\}/g)?.[0],
+    ]);
+    expect(Object.fromEntries(placeholders)).toEqual({
+      cleanupPrompt: '{{agentName}}',
+      dictionarySuffix: undefined,
+      fullPrompt: '{{agentName}}',
+      screenContextSuffix: undefined,
+      translatePrompt: '{{targetLanguage}}',
+    });
+  },
+);
+
+describe('a translation is measured by the English texts', () => {
+  const original = {
+    greeting: 'Hello {{name}}',
+    help: 'See the <link>guide</link>',
+    notes_one: '{{count}} note in {{folder}}',
+    notes_other: '{{count}} notes in {{folder}}',
+    total: '{{count}} in all',
+  };
+
+  test('accepts the plural forms of its own language, also where English has one text for all', () => {
+    const russian = {
+      greeting: 'Привет, {{name}}',
+      help: 'См. <link>справку</link>',
+      notes_few: '{{count}} заметки в {{folder}}',
+      notes_many: '{{count}} заметок в {{folder}}',
+      notes_one: 'Одна заметка в {{folder}}',
+      notes_other: '{{count}} заметки в {{folder}}',
+      total: 'Всего {{count}}',
+      total_one: 'Всего одна',
+    };
+    expect(checkTranslation(original, russian, 'ru')).toEqual([]);
+  });
+
+  test('names every fault', () => {
+    const german = {
+      greeting: 'Hallo {{nmae}}',
+      help: 'Siehe Anleitung',
+      notes_one: '{{count}} Notiz',
+      total: '{{count}} insgesamt',
+      extra: 'Mehr',
+    };
+    expect(checkTranslation(original, german, 'de')).toEqual([
+      'notes_other is missing',
+      'greeting must hold exactly: {{name}}',
+      'help must hold exactly: </link> <link>',
+      'notes_one must hold exactly: {{folder}}',
+      'extra has no English text',
+    ]);
+  });
+});

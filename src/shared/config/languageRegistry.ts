@@ -1,0 +1,19 @@
+import registry from './languageRegistry.json';
+
+/** A language that people dictate in or translate into, in the order the pickers show. */
+export interface LanguageRegistryEntry {
+  /** "auto", a language, or language and region. */
+  readonly code: string;
+  readonly label: string;
+  readonly flag: string;
+  readonly whisper: boolean;
+  readonly parakeet: boolean;
+  readonly assemblyai: boolean;
+  /** What language models are told about it. */
+  readonly instruction?: string;
+}
+
+export const SPOKEN_LANGUAGES: readonly LanguageRegistryEntry[] = registry.languages;
+
+/** Told about a language that has no instruction of its own; `{{code}}` stands for the language. */
+export const GENERIC_LANGUAGE_INSTRUCTION = registry._genericTemplate;
