@@ -1,0 +1,268 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { DragResult, PillAnchor, ResizeResult } from '../../../shared/bridge/windowRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { HorizontalDirection, PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
+import { type MainWindowSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
+import type { Display, Displays, Rect, ShellWindow, Size } from '../../../shell/index.ts';
+import type { Push } from '../../main/hub.ts';
+import type { DragManager } from '../dragManager.ts';
+import type { InputState } from '../inputState.ts';
+import {
+  fitAssistantContentWindowToWorkArea,
+  fitAssistantWindowToWorkArea,
+  fitDictationErrorContentWindowToWorkArea,
+  fitDictationErrorWindowToWorkArea,
+} from '../surfaceFits.ts';
+import {
+  clampToWorkArea,
+  getMainWindowPosition,
+  resolveHorizontalWindowDirection,
+} from '../windowPosition.ts';
+import { MainWindowPlacementCoordinator, type PlacementResult } from './placementCoordinator.ts';
+import { ResizeMask } from './resizeMask.ts';
+
+/** What the pill's page asks for: a named size, or one that fits a surface it has measured. */
+type SizeRequest = MainWindowSizeKey | { transcriptHeight: number } | { errorCardHeight: number };
+
+/** The window of the program that is being dictated into. */
+export interface DictationTarget {
+  readonly lastTargetPid: number | null;
+  getTargetWindowBounds(processId: number): Promise<Rect | null>;
+}
+
+export interface PillPlacementNeeds {
+  /** The pill's window while it lives. */
+  pill(): ShellWindow | null;
+  displays: Displays;
+  dragManager: DragManager;
+  target: DictationTarget;
+  input: InputState;
+  push: Push;
+  logger: Logger;
+}
+
+/** Scaled displays round bounds, so a pixel or two is no move of the user's. */
+const MOVE_TOLERANCE_PX = 2;
+
+const hasMoved = (from: Rect, to: Rect) =>
+  Math.abs(from.x - to.x) > MOVE_TOLERANCE_PX || Math.abs(from.y - to.y) > MOVE_TOLERANCE_PX;
+
+const isSameRect = (a: Rect, b: Rect) =>
+  a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+
+const hasSize = (bounds: Rect, size: Size) => bounds.width === size.width && bounds.height === size.height;
+
+const placed = (bounds: Rect, display: Display): Rect => ({ ...bounds, ...clampToWorkArea(bounds, display) });
+
+const unavailable: ResizeResult = { success: false, message: 'Window not available' };
+
+function sizeFor(request: SizeRequest, { workArea }: Display): Size {
+  if (typeof request !== 'string') {
+    return 'transcriptHeight' in request
+      ? fitAssistantContentWindowToWorkArea(request.transcriptHeight, workArea)
+      : fitDictationErrorContentWindowToWorkArea(request.errorCardHeight, workArea);
+  }
+  // A page can send any text
+  const size = WINDOW_SIZES[request] ?? WINDOW_SIZES.BASE;
+  if (request === 'ASSISTANT') return fitAssistantWindowToWorkArea(size, workArea);
+  if (request.startsWith('DICTATION_ERROR')) return fitDictationErrorWindowToWorkArea(size.height, workArea);
+  return size;
+}
+
+/** The window grows up and away from the bottom point where the pill stands. */
+function grow({ x, y, width, height }: Rect, size: Size, anchor: PillAnchor): Rect {
+  const widening = size.width - width;
+  const left = { 'bottom-left': 0, center: Math.round(widening / 2), 'bottom-right': widening }[anchor];
+  return { x: x - left, y: y + height - size.height, ...size };
+}
+
+/** Where the pill's window stands, and how large it is, through a dictation and between them. */
+export class PillPlacement {
+  readonly #needs: PillPlacementNeeds;
+  readonly #coordinator = new MainWindowPlacementCoordinator();
+  /** Two changes of the same bounds must never interleave. */
+  readonly #changes = new SerialQueue();
+  readonly #mask: ResizeMask;
+  #startPosition: PanelStartPosition = 'bottom-right';
+  /**
+   * The bounds from before it grew. Shrinking around the grown bounds instead would inherit whatever the edge of the
+   * display did on the way up, and walk the pill a little further each time.
+   */
+  #restingBounds: Rect | null = null;
+  #lastBounds: Rect | null = null;
+  /** Held while the window is grown, even when its centre crosses the middle of the display. */
+  #heldSide: HorizontalDirection | null = null;
+  #dragStart: Rect | null = null;
+
+  constructor(needs: PillPlacementNeeds) {
+    this.#needs = needs;
+    this.#mask = new ResizeMask(needs.push);
+  }
+
+  startBounds(display: Display, size: Size = WINDOW_SIZES.BASE): Rect {
+    return getMainWindowPosition(display, size, this.#startPosition);
+  }
+
+  resizeMainWindow(sizeKey: MainWindowSizeKey): Promise<ResizeResult> {
+    return this.#changes.run(() => this.#resize(sizeKey));
+  }
+
+  /** Sizing to content belongs to the live transcript: an open assistant panel scrolls its middle instead. */
+  resizeAssistantWindowToContent(transcriptHeight: number): Promise<ResizeResult> {
+    const { assistantPanelOpen } = this.#needs.input.now;
+    return this.#changes.run(() => this.#resize(assistantPanelOpen ? 'ASSISTANT' : { transcriptHeight }));
+  }
+
+  /** Over an open assistant panel an error card is an overlay, and the window keeps its size. */
+  async resizeDictationErrorWindowToContent(errorCardHeight: number): Promise<ResizeResult> {
+    const window = this.#needs.pill();
+    if (window && this.#needs.input.now.assistantPanelOpen) {
+      return { success: true, bounds: window.getBounds(), changed: false };
+    }
+    return this.#changes.run(() => this.#resize({ errorCardHeight }));
+  }
+
+  acknowledgeResizeMask(token: number): void {
+    this.#mask.acknowledge(token);
+  }
+
+  async #resize(request: SizeRequest): Promise<ResizeResult> {
+    const window = this.#needs.pill();
+    if (!window) return unavailable;
+    const current = window.getBounds();
+    const display = this.#displayOf(current);
+    if (this.#lastBounds && hasMoved(this.#lastBounds, current)) this.#forgetGrowth();
+
+    const toRest = request === 'BASE';
+    if (!toRest) {
+      if (hasSize(current, WINDOW_SIZES.BASE)) this.#restingBounds ??= current;
+      this.#heldSide ??= resolveHorizontalWindowDirection(current, display, this.#startPosition);
+    }
+    const anchor = this.#anchor();
+    const wanted = (toRest && this.#restingBounds) || grow(current, sizeFor(request, display), anchor);
+    const bounds = placed(wanted, display);
+    const changed = !isSameRect(bounds, current);
+    if (changed) {
+      await this.#mask.prepare(window, bounds, anchor);
+      if (this.#needs.pill() !== window) return unavailable;
+      await window.setBounds(bounds);
+    }
+    this.#lastBounds = bounds;
+    if (toRest) {
+      this.#forgetGrowth();
+      this.notifyHorizontalDirection();
+    }
+    return { success: true, bounds, changed };
+  }
+
+  /** Moves a resting pill to its new place at once; it also ends the user's own placement by hand. */
+  setPanelStartPosition(position: PanelStartPosition): Promise<void> {
+    this.#startPosition = position;
+    this.#coordinator.resetManualPosition();
+    return this.#changes.run(async () => {
+      const window = this.#needs.pill();
+      if (!window) return;
+      const current = window.getBounds();
+      this.#forgetGrowth();
+      await this.#jump(window, this.startBounds(this.#displayOf(current), current));
+      this.notifyHorizontalDirection();
+    });
+  }
+
+  /** To the display that shows the program being dictated into, or else to the one under the pointer. */
+  repositionToActiveDisplay(targetPid?: Promise<number | null>): Promise<PlacementResult> {
+    return this.#coordinator.request(
+      () => this.#activeDisplay(targetPid),
+      (display, isCurrent) => this.#changes.run(() => this.#moveTo(display, isCurrent)),
+    );
+  }
+
+  cancelPendingPlacement(): void {
+    this.#coordinator.cancelPending();
+  }
+
+  async #activeDisplay(targetPid?: Promise<number | null>): Promise<Display> {
+    const { displays, target } = this.#needs;
+    const processId = targetPid ? await targetPid.catch(() => null) : target.lastTargetPid;
+    const bounds = processId === null ? null : await target.getTargetWindowBounds(processId);
+    return bounds ? displays.matching(bounds) : displays.nearest(await displays.cursor());
+  }
+
+  async #moveTo(display: Display, isCurrent: () => boolean): Promise<PlacementResult> {
+    const window = this.#needs.pill();
+    if (!window || !isCurrent() || this.#needs.dragManager.isDragActive()) {
+      return { applied: false, reason: 'superseded' };
+    }
+    const current = window.getBounds();
+    if (this.#displayOf(current).id === display.id) {
+      // A rearranged monitor can leave the pill just past the edge, where nobody sees it
+      const bounds = placed(current, display);
+      if (isSameRect(bounds, current)) return { applied: false, reason: 'same-display' };
+      this.#restingBounds = null;
+      await this.#jump(window, bounds);
+      return { applied: true, bounds };
+    }
+    const bounds = this.startBounds(display, current);
+    const move = { from: current, to: bounds, displayId: display.id };
+    this.#needs.logger.debug('Moving the pill to the active display', move, 'window');
+    this.#forgetGrowth();
+    await this.#jump(window, bounds);
+    this.notifyHorizontalDirection();
+    return { applied: true, bounds };
+  }
+
+  /** A move that is no anchored resize: a mask still waiting for other bounds would hold the page askew. */
+  async #jump(window: ShellWindow, bounds: Rect): Promise<void> {
+    this.#mask.drop(window);
+    this.#lastBounds = bounds;
+    await window.setBounds(bounds);
+  }
+
+  /** Every click on the pill starts and ends a drag; only a real move hands its place to the user. */
+  startWindowDrag(): DragResult {
+    this.cancelPendingPlacement();
+    const window = this.#needs.pill();
+    this.#dragStart = window?.getBounds() ?? null;
+    return this.#needs.dragManager.startWindowDrag(window);
+  }
+
+  stopWindowDrag(): DragResult {
+    const result = this.#needs.dragManager.stopWindowDrag();
+    const bounds = this.#needs.pill()?.getBounds();
+    if (bounds && (!this.#dragStart || hasMoved(this.#dragStart, bounds))) {
+      this.#coordinator.markManuallyPositioned();
+      this.#restingBounds = null;
+      this.#lastBounds = bounds;
+    }
+    this.#dragStart = null;
+    this.#heldSide = null;
+    this.notifyHorizontalDirection();
+    return result;
+  }
+
+  getMainWindowHorizontalDirection(): HorizontalDirection {
+    const bounds = this.#needs.pill()?.getBounds();
+    if (!bounds) return this.#startPosition === 'bottom-left' ? 'left' : 'right';
+    return resolveHorizontalWindowDirection(bounds, this.#displayOf(bounds), this.#startPosition);
+  }
+
+  notifyHorizontalDirection(): void {
+    const direction = this.getMainWindowHorizontalDirection();
+    this.#needs.push.to(this.#needs.pill(), 'onMainWindowHorizontalDirectionChanged', direction);
+  }
+
+  #anchor(): PillAnchor {
+    if (this.#startPosition === 'center') return 'center';
+    return `bottom-${this.#heldSide ?? this.getMainWindowHorizontalDirection()}`;
+  }
+
+  #forgetGrowth(): void {
+    this.#restingBounds = null;
+    this.#heldSide = null;
+  }
+
+  /** The pill stands at its window's bottom edge, so the display under that edge is its own. */
+  #displayOf({ x, y, width, height }: Rect): Display {
+    return this.#needs.displays.nearest({ x: x + width / 2, y: y + height });
+  }
+}
