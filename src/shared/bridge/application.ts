@@ -1,0 +1,75 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type { Platform } from '../platform.ts';
+import type { UiLanguage } from '../uiLanguage.ts';
+import type {
+  AcknowledgementsResult,
+  AppVersionResult,
+  CleanupResult,
+  CliInstallResult,
+  CliInstallStatus,
+  DebugLoggingResult,
+  DebugState,
+  LogEntry,
+  TelemetryConsentPatch,
+  TelemetryState,
+  UpdateRestartResult,
+  UpdateState,
+} from './applicationRecords.ts';
+import { local, push, request, send } from './member.ts';
+
+export const applicationMembers = {
+  getPlatform: local<() => Platform>(),
+  /** Erases all local data. */
+  cleanupApp: request<() => CleanupResult>(),
+  relaunchApp: request<() => void>(),
+  getAppVersion: request<() => AppVersionResult>(),
+  openExternal: request<(url: string) => IpcResult>(),
+};
+
+export const acknowledgementMembers = {
+  getAcknowledgements: request<() => AcknowledgementsResult>({ channel: 'acknowledgements-get' }),
+  openChromiumLicenses: request<() => IpcResult>({ channel: 'acknowledgements-open-chromium' }),
+};
+
+/** The command-line tool on the user's path. */
+export const cliInstallerMembers = {
+  cliInstallStatus: request<() => CliInstallStatus>(),
+  cliInstall: request<() => CliInstallResult>(),
+  cliUninstall: request<() => CliInstallResult>(),
+  cliCopyMcpConfig: request<() => { success: boolean; config: string }>(),
+};
+
+export const telemetryMembers = {
+  telemetryGetState: request<() => TelemetryState>(),
+  telemetrySetConsent: request<(patch: TelemetryConsentPatch) => TelemetryState>(),
+  telemetryResetInstallId: request<() => TelemetryState>(),
+  telemetryTrack: send<[event: string, properties: Record<string, string | boolean>]>({
+    pack: ['event', 'properties'],
+  }),
+  onTelemetryStateChanged: push<TelemetryState>(),
+};
+
+export const updateMembers = {
+  updatesGetState: request<() => UpdateState>(),
+  updatesCheck: request<() => UpdateState>(),
+  updatesDownload: request<() => UpdateState>(),
+  updatesSetAutoInstall: request<(enabled: boolean) => UpdateState>(),
+  updatesRestart: request<() => UpdateRestartResult>(),
+  onUpdatesStateChanged: push<UpdateState>(),
+};
+
+export const uiLanguageMembers = {
+  getUiLanguage: request<() => UiLanguage>(),
+  /** Stores the language without switching the service's own texts. */
+  saveUiLanguage: request<(language: string) => { success: boolean; language: UiLanguage }>(),
+  /** Stores it and switches them. */
+  setUiLanguage: request<(language: string) => { success: boolean; language: UiLanguage }>(),
+};
+
+export const logMembers = {
+  getLogLevel: request<() => string>(),
+  log: request<(entry: LogEntry) => { success: true }>({ channel: 'app-log' }),
+  getDebugState: request<() => DebugState>(),
+  setDebugLogging: request<(enabled: boolean) => DebugLoggingResult>(),
+  openLogsFolder: request<() => IpcResult>(),
+};

@@ -1,0 +1,118 @@
+import type { IpcResult } from '../ipcResult.ts';
+
+export type UpdateStatus =
+  'idle' | 'unsupported' | 'checking' | 'up-to-date' | 'available' | 'downloading' | 'ready' | 'error';
+
+export interface UpdateState {
+  status: UpdateStatus;
+  supported: boolean;
+  unsupportedReason: 'development' | 'package-manager' | 'no-feed' | null;
+  currentVersion: string | null;
+  /** Found or downloaded. */
+  version: string | null;
+  percent: number | null;
+  errorDuring: 'check' | 'download' | null;
+  autoInstall: boolean;
+  /** The restart waits until nothing records or dictates. */
+  restartPending: boolean;
+  lastCheckedAt: number | null;
+}
+
+export interface UpdateRestartResult {
+  result: 'installed' | 'deferred' | 'pending' | 'not-ready';
+  state: UpdateState;
+}
+
+/** Carries no identifier and no configuration. */
+export interface TelemetryState {
+  crashReportsAvailable: boolean;
+  usageStatisticsAvailable: boolean;
+  crashReports: boolean;
+  usageStatistics: boolean;
+  privacyUrl: string;
+}
+
+export interface TelemetryConsentPatch {
+  crashReports?: boolean;
+  usageStatistics?: boolean;
+}
+
+/** The entry that makes the command-line tool a server for assistant applications. */
+export interface McpConfig {
+  mcpServers: { orvane: { command: string; args: string[]; env?: Record<string, string> } };
+}
+
+export interface CliInstallStatus {
+  platform: string;
+  supported: boolean;
+  installed: boolean;
+  /** The command is ours but belongs to another build. */
+  stale: boolean;
+  /** Another program's file sits where the command goes. */
+  conflict: boolean;
+  target: string;
+  dir: string;
+  launcher: string;
+  onPath: boolean;
+  /** The line that puts `dir` on the path, and the start-up file it goes in. */
+  pathHint: { line: string; file: string } | null;
+  mcpConfig: McpConfig;
+}
+
+export interface CliInstallResult {
+  success: boolean;
+  status: CliInstallStatus | null;
+  code?: 'unsupported' | 'conflict' | 'path_unreadable' | 'path_write_failed' | 'failed';
+  error?: string;
+}
+
+export interface AppVersionResult {
+  version: string;
+}
+
+export interface AcknowledgedComponent {
+  name: string;
+  version: string | null;
+  license: string;
+  url: string | null;
+  /** Key into the licence texts. */
+  textId: string | null;
+  noticeTextIds?: string[];
+  sourceUrl?: string;
+  usedFor?: string;
+}
+
+export interface AcknowledgementsResult {
+  available: boolean;
+  license?: string;
+  models?: { rows: Array<{ model: string; authors: string; license: string }>; text: string };
+  bundled?: AcknowledgedComponent[];
+  packages?: AcknowledgedComponent[];
+  texts?: Record<string, string>;
+  chromiumLicenseAvailable?: boolean;
+}
+
+export interface CleanupResult {
+  success: boolean;
+  message: string;
+  errors?: string[];
+}
+
+export interface LogEntry {
+  level: string;
+  message: string;
+  meta?: unknown;
+  scope?: string;
+  source?: string;
+}
+
+export interface DebugState {
+  enabled: boolean;
+  logPath: string | null;
+  logLevel: string;
+}
+
+export interface DebugLoggingResult extends IpcResult {
+  enabled?: boolean;
+  logPath?: string | null;
+}

@@ -1,0 +1,142 @@
+import type { InferenceMode } from '../config/inferenceScopes.ts';
+import type { IpcResult } from '../ipcResult.ts';
+import { push, request, send } from './member.ts';
+import type { SelfHostedType } from './speechSettings.ts';
+import type { Flag } from './values.ts';
+
+export type TranscriptionStatus =
+  | 'completed'
+  | 'failed'
+  | 'pending'
+  /** Cancelled by the user; its audio is kept so that it can be recovered. */
+  | 'discarded';
+
+export type TranscriptionErrorCode =
+  | 'TIMEOUT'
+  | 'NETWORK'
+  | 'SERVER_ERROR'
+  | 'OFFLINE'
+  | 'AUTH_EXPIRED'
+  | 'AUTH_REQUIRED'
+  | 'PROVIDER_RATE_LIMITED'
+  | 'API_KEY_MISSING'
+  | 'INVALID_KEY'
+  | 'MODEL_NOT_AVAILABLE'
+  | 'CUSTOM_ENDPOINT_INVALID';
+
+/** One dictation of the history. */
+export interface TranscriptionItem {
+  id: number;
+  /** After clean-up, translation or the assistant. Empty for failed and discarded rows. */
+  text: string;
+  /** As it was heard. */
+  raw_text: string | null;
+  /** When it was spoken; lists are ordered by it. Milliseconds and "Z" mark an exact captured instant. */
+  timestamp: string;
+  created_at: string;
+  has_audio: Flag;
+  audio_duration_ms: number | null;
+  provider: string | null;
+  model: string | null;
+  status: TranscriptionStatus;
+  error_message: string | null;
+  error_code: TranscriptionErrorCode | null;
+  route_kind?: string | null;
+  /** The same on every device. */
+  client_transcription_id: string;
+  deleted_at: string | null;
+}
+
+export interface SaveTranscriptionOptions {
+  status?: TranscriptionStatus;
+  errorMessage?: string | null;
+  errorCode?: TranscriptionErrorCode | null;
+  clientTranscriptionId?: string;
+  /** The time that the usage counter counts it at. */
+  analyticsOccurredAt?: string;
+}
+
+/** How long things are kept, in days; 0 keeps them for ever. */
+export interface RetentionSettings {
+  audioRetentionDays: number;
+  transcriptRetentionDays: number;
+  dataRetentionEnabled: boolean;
+}
+
+export interface RetrySettings {
+  useLocalWhisper: boolean;
+  localTranscriptionProvider: string;
+  cloudTranscriptionMode: string;
+  cloudTranscriptionProvider: string;
+  cloudTranscriptionModel: string;
+  cloudTranscriptionBaseUrl?: string;
+  cortiEnvironment?: string;
+  cortiTenant?: string;
+  parakeetModel: string;
+  cohereModel: string;
+  whisperModel: string;
+  preferredLanguage?: string;
+  transcriptionMode?: InferenceMode;
+  remoteTranscriptionType?: SelfHostedType;
+  remoteTranscriptionUrl?: string;
+  remoteTranscriptionModel?: string;
+}
+
+export interface RetryResult extends IpcResult {
+  transcription?: TranscriptionItem;
+}
+
+export const historyMembers = {
+  saveTranscription: request<
+    (
+      text: string,
+      rawText?: string | null,
+      options?: SaveTranscriptionOptions,
+    ) => { id: number; success: boolean; transcription?: TranscriptionItem }
+  >({ prefix: 'db' }),
+  getTranscriptions: request<
+    (limit?: number, options?: { includeDiscarded?: boolean }) => TranscriptionItem[]
+  >({
+    prefix: 'db',
+  }),
+  clearTranscriptions: request<() => { cleared: number; success: boolean }>({ prefix: 'db' }),
+  deleteTranscription: request<(id: number) => IpcResult>({ prefix: 'db' }),
+  updateTranscriptionText: request<(id: number, text: string, rawText: string) => RetryResult>(),
+  getTranscriptionById: request<(id: number) => TranscriptionItem | null>(),
+  onTranscriptionAdded: push<TranscriptionItem>(),
+  onTranscriptionUpdated: push<TranscriptionItem>(),
+  onTranscriptionDeleted: push<{ id: number }>(),
+  onTranscriptionsCleared: push<{ cleared: number }>(),
+  syncRetentionSettings: send<[settings: RetentionSettings]>({ channel: 'retention-settings-changed' }),
+};
+
+export interface AudioSegment {
+  buffer: Uint8Array;
+  mimeType: string;
+}
+
+/** The recordings behind the history. */
+export const dictationAudioMembers = {
+  saveTranscriptionAudio:
+    request<
+      (
+        id: number,
+        audioBuffer: Uint8Array,
+        metadata?: { durationMs?: number; provider?: string; model?: string },
+      ) => IpcResult & { path?: string }
+    >(),
+  mergeAudioSegments:
+    request<
+      (
+        segments: AudioSegment[],
+      ) => { success: true; buffer: Uint8Array; mimeType: 'audio/webm' } | { success: false; error: string }
+    >(),
+  getAudioPath: request<(id: number) => string | null>(),
+  showAudioInFolder: request<(id: number) => IpcResult>(),
+  getAudioBuffer: request<(id: number) => Uint8Array | null>(),
+  deleteTranscriptionAudio: request<(id: number) => IpcResult>(),
+  getAudioStorageUsage: request<() => { fileCount: number; totalBytes: number }>(),
+  deleteAllAudio: request<() => { deleted: number }>(),
+  /** Transcribes a kept recording again and rewrites its row. */
+  retryTranscription: request<(id: number, settings?: RetrySettings) => RetryResult>(),
+};

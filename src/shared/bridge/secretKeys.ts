@@ -1,0 +1,34 @@
+import { SECRET_SLOTS, type SecretSlot, type SecretSlotRow, saveChannelOf } from '../config/secretSlots.ts';
+import { type RequestMember, request } from './member.ts';
+
+type SaveKey = RequestMember<(key: string) => { success: true }>;
+
+/** An empty key removes the stored one; the placeholder of a saved key changes nothing. */
+const saveKeyMembers = Object.fromEntries(
+  SECRET_SLOTS.map((slot): [string, SaveKey] => [slot.save, request({ channel: saveChannelOf(slot) })]),
+) as Readonly<Record<SecretSlotRow['save'], SaveKey>>;
+
+/** Keys go from the windows to the service and never back. */
+export const secretKeyMembers = {
+  ...saveKeyMembers,
+  /** The exception: this provider's requests are sealed in the window, so they cannot pass the service's proxy. */
+  getTinfoilKey: request<() => string>(),
+  getSecretKeyStatus: request<() => Record<SecretSlot, boolean>>(),
+  copySecretKey:
+    request<
+      (
+        fromSlot: SecretSlot,
+        toSlot: SecretSlot,
+      ) =>
+        | { success: true; saved: boolean }
+        | { success: false; error: string; code: 'INVALID_SLOT' | 'COPY_NOT_ALLOWED' }
+    >(),
+};
+
+export const environmentMembers = {
+  /** No secret, so it can be read. */
+  getCortiClientId: request<() => string>(),
+  saveCortiClientId: request<(key: string) => { success: true }>(),
+  /** Writes the settings file now and answers its path. */
+  saveAllKeysToEnv: request<() => { success: true; path: string }>(),
+};
