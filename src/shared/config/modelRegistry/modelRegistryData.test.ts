@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { modelRegistryData } from './modelRegistryData.ts';
+
+const {
+  parakeetModels,
+  diarizationModels,
+  whisperModels,
+  transcriptionProviders,
+  cloudProviders,
+  localProviders,
+} = modelRegistryData;
+
+test('speech models are published under an address that follows their digest', () => {
+  const models = Object.values({ ...parakeetModels, ...diarizationModels, ...whisperModels });
+  for (const model of models) {
+    const file = 'fileName' in model ? model.fileName : `${model.extractDir}.tar.bz2`;
+    expect(model.sha256).toMatch(/^[0-9a-f]{64}$/);
+    expect(model.downloadUrl.endsWith(`/models/${model.sha256.slice(0, 12)}/${file}`)).toBe(true);
+  }
+});
+
+test('ids and description keys are unique where lookups rely on it', () => {
+  const lists = [transcriptionProviders, cloudProviders, localProviders];
+  for (const providers of lists) {
+    const models = providers.flatMap((provider) => provider.models);
+    for (const provider of providers) {
+      expect(new Set(provider.models.map(({ id }) => id)).size).toBe(provider.models.length);
+    }
+    expect(new Set(models.map(({ descriptionKey }) => descriptionKey)).size).toBe(models.length);
+  }
+});
+
+test.each([
+  ['cloud', 'groq/compound', 'models.descriptions.cloud.groq_compound'],
+  ['cloud', 'gemini-3.5-flash', 'models.descriptions.cloud.gemini_gemini_3_5_flash'],
+  ['transcription', 'corti-transcribe', 'models.descriptions.transcription.corti_transcribe'],
+  ['transcription', 'nova-3', 'models.descriptions.transcription.deepgram_nova_3'],
+  ['local', 'mistral-nemo-12b-instruct-q4_k_m', 'models.descriptions.local.mistral_nemo_12b_instruct_q4_k_m'],
+] as const)('the %s model %s is described under %s', (section, id, key) => {
+  const sections = { transcription: transcriptionProviders, cloud: cloudProviders, local: localProviders };
+  const models = sections[section].flatMap<{ id: string; descriptionKey: string }>(({ models }) => models);
+  expect(models.find((model) => model.id === id)?.descriptionKey).toBe(key);
+});

@@ -1,0 +1,127 @@
+import {
+  descriptionKeyOf,
+  type TranscriptionModelEntry,
+  type TranscriptionProviderEntry,
+} from './modelEntries.ts';
+
+const model =
+  (provider: string) =>
+  (
+    id: string,
+    name: string,
+    description: string,
+    more: Partial<TranscriptionModelEntry> = {},
+  ): TranscriptionModelEntry => ({
+    id,
+    name,
+    description,
+    descriptionKey: descriptionKeyOf('transcription', id, provider),
+    ...more,
+  });
+const streaming = { streaming: true } as const;
+
+const openai = model('openai');
+const groq = model('groq');
+const assemblyai = model('assemblyai');
+const ownKey = (id: string) => ({ descriptionKey: descriptionKeyOf('transcription', id) });
+
+/** Cloud services that turn speech into text, in the order the pickers show them. */
+export const transcriptionProviders: readonly TranscriptionProviderEntry[] = [
+  {
+    id: 'openai',
+    name: 'OpenAI',
+    baseUrl: 'https://api.openai.com/v1',
+    models: [
+      openai('gpt-transcribe', 'GPT Transcribe', 'Most accurate, for finished recordings'),
+      openai('gpt-4o-mini-transcribe', 'GPT-4o Mini Transcribe', 'Fast and affordable', streaming),
+      openai('gpt-4o-transcribe', 'GPT-4o Transcribe', 'Accurate in many languages', streaming),
+      openai('whisper-1', 'Whisper', 'The original model'),
+    ],
+  },
+  {
+    id: 'groq',
+    name: 'Groq',
+    baseUrl: 'https://api.groq.com/openai/v1',
+    models: [
+      groq('whisper-large-v3', 'Whisper Large v3', 'Best accuracy'),
+      groq('whisper-large-v3-turbo', 'Whisper Large v3 Turbo', 'Fastest, nearly as accurate'),
+    ],
+  },
+  {
+    id: 'xai',
+    name: 'xAI',
+    baseUrl: 'https://api.x.ai/v1',
+    models: [model('xai')('grok-stt', 'Grok STT', 'Fast transcription in many languages')],
+  },
+  {
+    id: 'mistral',
+    name: 'Mistral',
+    baseUrl: 'https://api.mistral.ai/v1',
+    models: [model('mistral')('voxtral-mini-latest', 'Voxtral Mini', 'Multilingual transcription')],
+  },
+  {
+    id: 'gemini',
+    name: 'Gemini',
+    baseUrl: 'https://generativelanguage.googleapis.com/v1beta',
+    batchModel: 'gemini-3.5-transcribe',
+    models: [
+      model('gemini')('gemini-3.5-transcribe', 'Gemini 3.5 Transcribe', 'Accurate in many languages', {
+        ...ownKey('gemini-3.5-transcribe'),
+      }),
+      model('gemini')('gemini-3.5-transcribe-live', 'Gemini 3.5 Transcribe Live', 'Text while you speak', {
+        ...ownKey('gemini-3.5-transcribe-live'),
+        ...streaming,
+      }),
+    ],
+  },
+  {
+    id: 'corti',
+    name: 'Corti',
+    baseUrl: 'https://api.us.corti.app/v2',
+    models: [
+      model('corti')('corti-transcribe', 'Corti Transcribe', 'Made for medical speech', {
+        ...ownKey('corti-transcribe'),
+        ...streaming,
+      }),
+    ],
+  },
+  {
+    id: 'tinfoil',
+    name: 'Tinfoil',
+    baseUrl: 'https://inference.tinfoil.sh/v1',
+    // One choice for the user, two models behind it: the listed one streams, this one takes recordings.
+    batchModel: 'voxtral-small-24b',
+    models: [
+      model('tinfoil')('voxtral-mini-4b-realtime', 'Voxtral', 'Verifiably private transcription', {
+        ...ownKey('tinfoil_voxtral'),
+        ...streaming,
+      }),
+    ],
+  },
+  {
+    id: 'deepgram',
+    name: 'Deepgram',
+    baseUrl: 'https://api.deepgram.com/v1',
+    models: [model('deepgram')('nova-3', 'Nova-3', 'Fast, text while you speak', streaming)],
+  },
+  {
+    id: 'assemblyai',
+    name: 'AssemblyAI',
+    baseUrl: 'https://api.assemblyai.com/v2',
+    models: [
+      assemblyai('universal-3-5-pro', 'Universal-3.5 Pro', 'Highest accuracy', streaming),
+      assemblyai(
+        'universal-streaming-english',
+        'Universal Streaming (English)',
+        'Quickest, English only',
+        streaming,
+      ),
+      assemblyai(
+        'universal-streaming-multilingual',
+        'Universal Streaming (Multilingual)',
+        'Quick, in several languages',
+        streaming,
+      ),
+    ],
+  },
+];
