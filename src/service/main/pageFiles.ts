@@ -1,0 +1,49 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join, normalize, sep } from 'node:path';
+import type { PageRequest, PageResponse } from '../../shell/index.ts';
+
+const MEDIA_TYPES: Readonly<Record<string, string>> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.mp3': 'audio/mpeg',
+  '.onnx': 'application/octet-stream',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+const NOT_FOUND: PageResponse = { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
+
+/** Null for an address that leaves the folder. */
+function fileBelow(folder: string, pathname: string): string | null {
+  const path = normalize(join(folder, decodeURIComponent(pathname)));
+  return path.startsWith(folder + sep) ? path : null;
+}
+
+/** Serves the built page and its assets. Every window loads the one page; its query says which role it plays. */
+export function pageFiles(folder: string): (request: PageRequest) => Promise<PageResponse> {
+  return async ({ url: { pathname }, method }) => {
+    if (method !== 'GET') return { status: 405 };
+    try {
+      const path = fileBelow(folder, pathname === '/' ? '/index.html' : pathname);
+      if (!path) return NOT_FOUND;
+      const headers = {
+        'content-type': MEDIA_TYPES[extname(path)] ?? 'application/octet-stream',
+        // The names of built assets change with their content.
+        'cache-control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-store',
+      };
+      return { status: 200, headers, body: await readFile(path) };
+    } catch {
+      return NOT_FOUND;
+    }
+  };
+}
