@@ -33,8 +33,6 @@ export interface DesktopShortcuts {
   unbind(slot: DesktopSlot): Promise<boolean>;
   /** Whether the release of a key can be seen at all. */
   reportsRelease(): boolean;
-  /** Equal for two hotkeys that are the same keys here. Only a desktop that would bind one key twice has it. */
-  canonicalBinding?(hotkey: string): string | null;
   /** Where a desktop keeps the hotkeys in a file of the user. */
   configStatus?(): Promise<DesktopConfigStatus | null>;
   /** Unbinds everything and leaves the desktop's bus. */

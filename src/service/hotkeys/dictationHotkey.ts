@@ -1,0 +1,199 @@
+import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { parseHotkeyList, serializeHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import type { Push } from '../main/hub.ts';
+import { FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './defaultHotkey.ts';
+import type { BindOutcome, DesktopShortcuts, HotkeyPress } from './desktopShortcuts.ts';
+import type { Refusal, Translate } from './registration.ts';
+import type { SlotBinder } from './slotBinder.ts';
+
+/** The settings that are known before any window exists. */
+export interface HotkeySettings {
+  /** Empty when none is stored. */
+  getDictationKey(): string;
+  saveDictationKey(hotkeys: string): unknown;
+  saveActivationMode(mode: ActivationMode): unknown;
+}
+
+export interface DictationHotkeyNeeds {
+  platform: Platform;
+  settings: HotkeySettings;
+  /** A setting of the windows; null when it is missing. */
+  readWindowSetting(key: string): Promise<string | null>;
+  push: Push;
+  translate: Translate;
+  logger: Logger;
+  environment?: Readonly<Record<string, string | undefined>>;
+}
+
+export interface HotkeyUpdate {
+  success: boolean;
+  /** Ready to show. */
+  message: string;
+  reason?: string;
+  suggestions?: string[];
+}
+
+const DESKTOP_MEANS: Record<DesktopShortcuts['desktop'], string> = {
+  gnome: 'GNOME native shortcut',
+  hyprland: 'Hyprland native shortcut',
+  kde: 'KDE D-Bus shortcut',
+};
+const UPDATE_REFUSALS: Record<Exclude<BindOutcome, 'bound'>, string> = {
+  conflict: 'alreadyRegistered',
+  'modifier-only': 'osReserved',
+  refused: 'updateFailedCheckFormat',
+  unavailable: 'registrationFailed',
+};
+
+/** Finds, binds, keeps and announces the hotkey that the whole application turns on. */
+export class DictationHotkey {
+  /** Hears what became of the hotkey. */
+  pill: ShellWindow | null = null;
+  readonly #needs: DictationHotkeyNeeds;
+  readonly #binder: SlotBinder;
+
+  constructor(needs: DictationHotkeyNeeds, binder: SlotBinder) {
+    this.#needs = needs;
+    this.#binder = binder;
+  }
+
+  get defaultHotkey(): string {
+    return getEffectiveDefaultHotkey(this.#needs.platform, this.#needs.environment);
+  }
+
+  /** The user's choice through the shell, else the default, else whatever key is free. */
+  async restoreThroughShell(press: HotkeyPress): Promise<void> {
+    const saved = this.#needs.settings.getDictationKey().trim() || (await this.#adoptWindowSetting());
+    if (saved && (await this.#bindSaved(saved, press))) return;
+    const wanted = this.defaultHotkey;
+    const result = await this.#binder.bind('dictation', wanted, press);
+    if (result.success) {
+      if (wanted === 'GLOBE') this.#keepUnlessStored(wanted);
+      this.#announce(wanted);
+      return;
+    }
+    const bindFallback = async (hotkey: string) =>
+      (await this.#binder.bind('dictation', hotkey, press)).success;
+    if (!(await this.#bindFallback(wanted, bindFallback))) this.reportFailure(wanted, result);
+  }
+
+  /** The desktop binds one hotkey only. False: it cannot be relied on. */
+  async restoreOnDesktop(press: HotkeyPress): Promise<boolean> {
+    const wanted = await this.wantedOnDesktop();
+    const bind = (hotkey: string) => this.#binder.bindOnDesktop('dictation', hotkey, press);
+    const outcome = await bind(wanted);
+    if (outcome === 'bound') {
+      this.#announce(wanted);
+      return true;
+    }
+    if (outcome === 'unavailable') return false;
+    if (await this.#bindFallback(wanted, async (hotkey) => (await bind(hotkey)) === 'bound')) return true;
+    if (outcome === 'refused') return false;
+    // The desktop does its work, only the keys are taken: the user has to choose another one
+    this.#binder.slots.set('dictation', { hotkeys: [{ hotkey: wanted, accelerator: null }], press: null });
+    this.reportFailure(wanted);
+    return true;
+  }
+
+  async wantedOnDesktop(): Promise<string> {
+    const saved = (await this.#readWindowSetting()) || this.#needs.settings.getDictationKey();
+    return parseHotkeyList(saved)[0] ?? 'Control+Super';
+  }
+
+  /** Binds what the user has chosen and keeps it. A refusal changes nothing. */
+  async update(input: string, press: HotkeyPress): Promise<HotkeyUpdate> {
+    const hotkeys = parseHotkeyList(input);
+    const [primary] = hotkeys;
+    if (primary === undefined) return { success: false, message: this.#text('registrationFailed', '') };
+    const conflict = this.#binder.findConflict('dictation', hotkeys);
+    if (conflict) return { success: false, message: conflict.error, reason: 'slot_conflict' };
+
+    const list = serializeHotkeyList(hotkeys);
+    const { desktop } = this.#binder;
+    if (desktop) {
+      const outcome = await this.#binder.bindOnDesktop('dictation', primary, press);
+      if (outcome !== 'bound') {
+        return { success: false, message: this.#text(UPDATE_REFUSALS[outcome], primary) };
+      }
+      this.#keep(list, primary);
+      return {
+        success: true,
+        message: `Hotkey updated to: ${primary} (via ${DESKTOP_MEANS[desktop.desktop]})`,
+      };
+    }
+    const result = await this.#binder.bind('dictation', hotkeys, press, { atomic: true });
+    if (!result.success) {
+      return { success: false, message: result.error, suggestions: result.suggestions ?? [] };
+    }
+    this.#keep(list, list);
+    return { success: true, message: `Hotkey updated to: ${list}` };
+  }
+
+  reportFailure(hotkey: string, refusal?: Partial<Refusal>): void {
+    this.#needs.push.to(this.pill, 'onHotkeyRegistrationFailed', {
+      hotkey,
+      error: refusal?.error ?? this.#text('registrationFailed', hotkey),
+      suggestions: refusal?.suggestions ?? [...FALLBACK_HOTKEYS],
+    });
+  }
+
+  async #bindSaved(saved: string, press: HotkeyPress): Promise<boolean> {
+    const result = await this.#binder.bind('dictation', saved, press);
+    if (!result.success) {
+      this.reportFailure(saved, result);
+      return false;
+    }
+    this.#announce(result.hotkeys.join(','));
+    for (const { hotkey, error } of result.failures ?? []) this.reportFailure(hotkey, { error });
+    return true;
+  }
+
+  /** The windows keep the user's own choice, so that the next start tries it again. */
+  async #bindFallback(original: string, bind: (hotkey: string) => Promise<boolean>): Promise<boolean> {
+    for (const fallback of FALLBACK_HOTKEYS) {
+      if (!(await bind(fallback))) continue;
+      this.#keepUnlessStored(fallback);
+      this.#announce(fallback);
+      this.#needs.push.to(this.pill, 'onHotkeyFallbackUsed', { original, fallback });
+      return true;
+    }
+    return false;
+  }
+
+  async #adoptWindowSetting(): Promise<string> {
+    const hotkeys = await this.#readWindowSetting();
+    if (hotkeys) this.#keepUnlessStored(hotkeys);
+    return hotkeys;
+  }
+
+  async #readWindowSetting(): Promise<string> {
+    try {
+      return (await this.#needs.readWindowSetting('dictationKey'))?.trim() ?? '';
+    } catch (error) {
+      this.#needs.logger.warn('The saved hotkey could not be read', { error }, 'hotkey');
+      return '';
+    }
+  }
+
+  #keepUnlessStored(hotkeys: string): void {
+    const { settings } = this.#needs;
+    if (!settings.getDictationKey().trim()) settings.saveDictationKey(hotkeys);
+  }
+
+  #keep(chosen: string, active: string): void {
+    this.#announce(active);
+    this.#needs.settings.saveDictationKey(chosen);
+    this.#needs.push.to(this.pill, 'onSettingUpdated', { key: 'dictationKey', value: chosen });
+  }
+
+  #announce(active: string): void {
+    this.#needs.push.toAll('onDictationKeyActive', active);
+  }
+
+  #text(key: string, hotkey: string): string {
+    return this.#needs.translate(`hotkey.errors.${key}`, { hotkey });
+  }
+}

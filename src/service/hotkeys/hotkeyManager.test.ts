@@ -1,0 +1,318 @@
+import { describe, expect, test, vi } from 'vitest';
+import type { Platform } from '../../shared/platform.ts';
+import { aHotkeyManager, aPill, FakeDesktopShortcuts } from './fakes.ts';
+
+const nothing = () => undefined;
+const inUse = (hotkey: string) => `Could not register "${hotkey}". It may be in use by another application.`;
+
+describe('a slot', () => {
+  test('tells which of its hotkeys was pressed', async () => {
+    const { hotkeys, shortcuts } = aHotkeyManager();
+    const press = vi.fn();
+    expect(await hotkeys.registerSlot('meeting', 'F7, Control+,', press)).toEqual({
+      success: true,
+      hotkey: 'F7',
+      hotkeys: ['F7', 'Control+,'],
+    });
+    shortcuts.press('Control+,');
+    expect(press.mock.calls).toEqual([['Control+,']]);
+  });
+
+  test.each([
+    ['Esc', 'cancel', 'Escape'],
+    ['Alt+Control+K', 'meeting', 'ctrl+RightAlt+k'],
+    ['F8', 'dictation', 'f8'],
+  ] as const)('is refused %s while %s holds %s', async (hotkey, holder, held) => {
+    const { hotkeys, shortcuts } = aHotkeyManager();
+    await hotkeys.registerSlot(holder, held, nothing);
+    const before = [...shortcuts.held.keys()];
+    expect(await hotkeys.registerSlot('voiceAgent', `F9,${hotkey}`, nothing)).toEqual({
+      success: false,
+      error: `This hotkey is already used for ${holder}.`,
+      reason: 'slot_conflict',
+      conflictSlot: holder,
+    });
+    expect([...shortcuts.held.keys()]).toEqual(before);
+  });
+
+  test('never loses its hotkeys to a list that is refused', async () => {
+    const { hotkeys, shortcuts } = aHotkeyManager();
+    const press = vi.fn();
+    await hotkeys.registerSlot('meeting', 'F7,F8', press);
+    shortcuts.taken.add('F9');
+    const answer = await hotkeys.registerSlot('meeting', 'F6,F8,F9', nothing, { atomic: true });
+    expect(answer).toEqual({
+      success: false,
+      error: `${inUse('F9')} Try: F8, F10, Pause`,
+      reason: 'registration_failed',
+      suggestions: ['F8', 'F10', 'Pause'],
+    });
+    expect([...shortcuts.held.keys()]).toEqual(['F7', 'F8']);
+    shortcuts.press('F8');
+    expect(press.mock.calls).toEqual([['F8']]);
+    expect(hotkeys.getSlotHotkeys('meeting')).toEqual(['F7', 'F8']);
+  });
+
+  test('takes what it can get of a list that may be incomplete', async () => {
+    const { hotkeys, shortcuts } = aHotkeyManager({ platform: 'win32' });
+    expect(await hotkeys.registerSlot('meeting', 'GLOBE,F8', nothing)).toEqual({
+      success: true,
+      hotkey: 'F8',
+      hotkeys: ['F8'],
+      failures: [{ hotkey: 'GLOBE', error: 'The Globe key is only available on macOS.' }],
+    });
+    expect([...shortcuts.held.keys()]).toEqual(['F8']);
+  });
+
+  test('keeps a key that is only written in another way', async () => {
+    const { hotkeys, shortcuts } = aHotkeyManager();
+    await hotkeys.registerSlot('meeting', 'Escape', nothing);
+    await hotkeys.registerSlot('meeting', 'Esc', nothing);
+    expect([...shortcuts.held.keys()]).toEqual(['Escape']);
+    await hotkeys.unregisterSlot('meeting');
+    expect([...shortcuts.held.keys()]).toEqual([]);
+  });
+
+  test.each<[Platform, string, string | undefined]>([
+    ['darwin', 'GLOBE', undefined],
+    ['darwin', 'MouseButton4', undefined],
+    ['linux', 'MouseButton4', 'Mouse button hotkeys are currently supported on macOS only.'],
+    ['darwin', 'Fn+K', 'The Globe/Fn key can only be used by itself.'],
+    ['linux', 'RightControl', undefined],
+    ['win32', 'Control+Super', undefined],
+    ['linux', ' , ', inUse(' , ')],
+  ])('on %s answers to %s without the shell, or says why not: %s', async (platform, hotkey, error) => {
+    const { hotkeys, shortcuts } = aHotkeyManager({ platform });
+    // The place of the default, which dictation holds until it is bound
+    await hotkeys.unregisterSlot('dictation');
+    const answer = await hotkeys.registerSlot('meeting', hotkey, nothing);
+    expect(answer.success ? undefined : answer.error).toBe(error);
+    expect(shortcuts.held.size).toBe(0);
+  });
+});
+
+describe('the dictation hotkey at the start', () => {
+  test.each([
+    { saved: 'F7', taken: [], bound: ['F7'], stored: 'F7', told: [['all', 'onDictationKeyActive', 'F7']] },
+    {
+      saved: 'F7,F10',
+      taken: ['F10'],
+      bound: ['F7'],
+      stored: 'F7,F10',
+      told: [
+        ['all', 'onDictationKeyActive', 'F7'],
+        [
+          'onHotkeyRegistrationFailed',
+          { hotkey: 'F10', error: inUse('F10'), suggestions: ['F8', 'F9', 'Control+Shift+Space'] },
+        ],
+      ],
+    },
+    { saved: '', taken: [], bound: ['F8'], stored: '', told: [['all', 'onDictationKeyActive', 'F8']] },
+    {
+      saved: '',
+      taken: ['F8'],
+      bound: ['F9'],
+      stored: 'F9',
+      told: [
+        ['all', 'onDictationKeyActive', 'F9'],
+        ['onHotkeyFallbackUsed', { original: 'F8', fallback: 'F9' }],
+      ],
+    },
+  ])('saved "$saved", $taken held by others: $bound', async ({ saved, taken, bound, stored, told }) => {
+    const { hotkeys, shortcuts, push, settings } = aHotkeyManager();
+    settings.dictationKey = saved;
+    for (const key of taken) shortcuts.taken.add(key);
+    await hotkeys.initializeHotkey(aPill, nothing);
+    expect([...shortcuts.held.keys()]).toEqual(bound);
+    expect(hotkeys.getSlotHotkeys('dictation')).toEqual(bound);
+    expect(settings.dictationKey).toBe(stored);
+    expect(push.take()).toEqual(told);
+  });
+
+  test('comes from the windows when the settings file has none', async () => {
+    const { hotkeys, settings } = aHotkeyManager({ readWindowSetting: async () => 'F6' });
+    await hotkeys.initializeHotkey(aPill, nothing);
+    expect([hotkeys.currentHotkey, settings.dictationKey]).toEqual(['F6', 'F6']);
+  });
+
+  test('is the Globe key of a Mac, and stays so', async () => {
+    const { hotkeys, shortcuts, settings } = aHotkeyManager({ platform: 'darwin' });
+    await hotkeys.initializeHotkey(aPill, nothing);
+    expect([hotkeys.currentHotkey, settings.dictationKey, shortcuts.held.size]).toEqual([
+      'GLOBE',
+      'GLOBE',
+      0,
+    ]);
+    expect(hotkeys.getMacNativeListenerConfig(['dictation'])).toEqual({
+      mouseButtons: [],
+      suppressGlobeAction: true,
+    });
+  });
+
+  test('survives a new window of the pill, and so do the other slots', async () => {
+    const { hotkeys, shortcuts } = aHotkeyManager();
+    await hotkeys.initializeHotkey(aPill, nothing);
+    await hotkeys.registerSlot('meeting', 'F7', nothing);
+    await hotkeys.initializeHotkey(aPill, nothing);
+    expect([...shortcuts.held.keys()]).toEqual(['F8', 'F7']);
+  });
+});
+
+describe('a chosen dictation hotkey', () => {
+  test('is bound, announced and stored', async () => {
+    const { hotkeys, push, settings } = aHotkeyManager();
+    expect(await hotkeys.updateHotkey('F7, F8', nothing)).toEqual({
+      success: true,
+      message: 'Hotkey updated to: F7,F8',
+    });
+    expect(settings.dictationKey).toBe('F7,F8');
+    expect(push.take()).toEqual([
+      ['all', 'onDictationKeyActive', 'F7,F8'],
+      ['onSettingUpdated', { key: 'dictationKey', value: 'F7,F8' }],
+    ]);
+  });
+
+  test('that is taken changes nothing', async () => {
+    const { hotkeys, shortcuts, push, settings } = aHotkeyManager();
+    await hotkeys.updateHotkey('F8', nothing);
+    push.take();
+    shortcuts.taken.add('Super+K');
+    expect(await hotkeys.updateHotkey('Super+K', nothing)).toEqual({
+      success: false,
+      message:
+        '"Super+K" may be reserved by your desktop environment. Try: Control+Super, Control+Shift+K, Super+Shift+R',
+      suggestions: ['Control+Super', 'Control+Shift+K', 'Super+Shift+R'],
+    });
+    expect([...shortcuts.held.keys(), settings.dictationKey, ...push.take()]).toEqual(['F8', 'F8']);
+  });
+});
+
+describe('holding to talk', () => {
+  test('needs a key of a Mac that reports its release', async () => {
+    const { hotkeys, push } = aHotkeyManager({ platform: 'darwin' });
+    await hotkeys.updateHotkey('F8', nothing);
+    push.take();
+    expect(await hotkeys.setActivationMode('push')).toBe(false);
+    const error =
+      'Hold-to-talk needs a key macOS can see you release: Globe, a right-side key like Right Option, or a shortcut with a modifier. Tap works with any key.';
+    expect(push.take()).toEqual([
+      [
+        'onHotkeyRegistrationFailed',
+        { hotkey: 'F8', error, suggestions: ['F8', 'F9', 'Control+Shift+Space'] },
+      ],
+    ]);
+    await hotkeys.updateHotkey('RightOption', nothing);
+    expect(await hotkeys.setActivationMode('push')).toBe(true);
+    expect(await hotkeys.updateHotkey('F8', nothing)).toEqual({ success: false, message: error });
+  });
+
+  test('lets key listeners watch what the shell cannot', async () => {
+    const { hotkeys } = aHotkeyManager({ platform: 'win32' });
+    await hotkeys.updateHotkey('F8', nothing);
+    await hotkeys.registerSlot('meeting', 'F7,RightControl,Control+Alt', nothing);
+    expect(hotkeys.getNativeListenerKeys()).toEqual(['RightControl', 'Control+Alt']);
+    await hotkeys.setActivationMode('push');
+    expect(hotkeys.getNativeListenerKeys()).toEqual(['F8', 'RightControl', 'Control+Alt']);
+  });
+
+  test('gives way to tapping for good when keys can no longer be watched', async () => {
+    const { hotkeys, push, settings } = aHotkeyManager();
+    await hotkeys.setActivationMode('push');
+    await hotkeys.fallBackToTap();
+    expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
+    expect(push.take()).toEqual([['all', 'onSettingUpdated', { key: 'activationMode', value: 'tap' }]]);
+  });
+});
+
+test('while a hotkey is chosen every key reaches the windows', async () => {
+  const { hotkeys, shortcuts } = aHotkeyManager();
+  const press = vi.fn();
+  await hotkeys.updateHotkey('F8', press);
+  await hotkeys.registerSlot('meeting', 'F7', nothing);
+  await hotkeys.registerSlot('cancel', 'Escape', nothing);
+  await hotkeys.setListeningMode(true);
+  expect([...shortcuts.held.keys()]).toEqual([]);
+  await hotkeys.setListeningMode(false);
+  expect([...shortcuts.held.keys()]).toEqual(['F8', 'F7']);
+  shortcuts.press('F8');
+  expect(press).toHaveBeenCalledOnce();
+});
+
+test('quitting lets go of every key', async () => {
+  const { hotkeys, shortcuts } = aHotkeyManager();
+  await hotkeys.updateHotkey('F8', nothing);
+  hotkeys.unregisterAll();
+  hotkeys.unregisterAll();
+  expect([shortcuts.held.size, hotkeys.currentHotkey]).toEqual([0, null]);
+});
+
+describe('on a desktop that binds hotkeys itself', () => {
+  async function onDesktop(saved: string, prepare: (desktop: FakeDesktopShortcuts) => void = nothing) {
+    vi.useFakeTimers();
+    const desktop = new FakeDesktopShortcuts();
+    prepare(desktop);
+    const manager = aHotkeyManager({
+      openDesktop: async () => ({ shortcuts: desktop, shellReachesDesktop: false }),
+    });
+    manager.settings.dictationKey = saved;
+    const ready = manager.hotkeys.initializeHotkey(aPill, nothing);
+    await vi.advanceTimersByTimeAsync(1000);
+    await ready;
+    vi.useRealTimers();
+    return { ...manager, desktop };
+  }
+
+  test('only the primary hotkey of a slot is bound, and Escape stays with the shell', async () => {
+    const { hotkeys, shortcuts, desktop } = await onDesktop('F7,F8');
+    await hotkeys.registerSlot('meeting', 'F9,F10', nothing);
+    await hotkeys.registerSlot('cancel', 'Escape', nothing);
+    expect([...desktop.held]).toEqual([
+      ['dictation', 'F7 tap'],
+      ['meeting', 'F9 tap'],
+    ]);
+    expect([...shortcuts.held.keys()]).toEqual(['Escape']);
+  });
+
+  test('a refused hotkey leaves the old one bound', async () => {
+    const { hotkeys, desktop } = await onDesktop('F7', ({ outcomes }) => {
+      outcomes.set('F10', 'conflict');
+    });
+    await hotkeys.registerSlot('meeting', 'F9', nothing);
+    const error = '"F10" is already registered by another application.';
+    expect(await hotkeys.registerSlot('meeting', 'F10', nothing)).toEqual({ success: false, error });
+    expect(await hotkeys.updateHotkey('F10', nothing)).toEqual({ success: false, message: error });
+    expect([...desktop.held.values()].sort()).toEqual(['F7 tap', 'F9 tap']);
+  });
+
+  test.each([
+    ['conflict', ['F8 tap'], [], 'F8'],
+    ['unavailable', [], ['F7'], 'F7'],
+  ] as const)('a start that ends in "%s" finds another way', async (outcome, onDesk, onShell, active) => {
+    const { hotkeys, shortcuts, desktop } = await onDesktop('F7', ({ outcomes }) => {
+      outcomes.set('F7', outcome);
+    });
+    expect([...desktop.held.values()]).toEqual(onDesk);
+    expect([...shortcuts.held.keys()]).toEqual(onShell);
+    expect(hotkeys.currentHotkey).toBe(active);
+  });
+
+  test('dictation is bound anew for holding, unless the desktop never tells of a release', async () => {
+    const { hotkeys, desktop } = await onDesktop('F7');
+    expect(await hotkeys.setActivationMode('push')).toBe(true);
+    expect([...desktop.held.values()]).toEqual(['F7 push']);
+    await hotkeys.setActivationMode('tap');
+    desktop.releases = false;
+    expect(await hotkeys.setActivationMode('push')).toBe(false);
+    expect([...desktop.held.values()]).toEqual(['F7 tap']);
+  });
+
+  test('slots are refused once it fails, where the shell does not reach', async () => {
+    const { hotkeys } = await onDesktop('F7', ({ outcomes }) => {
+      outcomes.set('F7', 'unavailable');
+    });
+    expect(await hotkeys.registerSlot('meeting', 'F9', nothing)).toEqual({
+      success: false,
+      error: inUse('F9'),
+    });
+  });
+});

@@ -1,0 +1,48 @@
+import type { HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
+import type { Platform } from '../../shared/platform.ts';
+
+/** Looks a text up in the interface language. */
+export type Translate = (key: string, values?: Record<string, string>) => string;
+
+export interface Refusal {
+  /** For the user, in the interface language. */
+  error: string;
+  reason?:
+    | 'slot_conflict'
+    | 'already_registered'
+    | 'os_reserved'
+    | 'registration_failed'
+    | 'fn_combination_unsupported';
+  suggestions?: string[];
+  /** Who holds the hotkey, where another slot does. */
+  conflictSlot?: HotkeySlot;
+}
+
+export type RegistrationResult =
+  | {
+      success: true;
+      /** The primary one. */
+      hotkey: string;
+      hotkeys: string[];
+      /** Members of the list that could not be bound. */
+      failures?: Array<Refusal & { hotkey: string }>;
+    }
+  | ({ success: false } & Refusal);
+
+const SINGLE_KEYS = ['F8', 'F9', 'F10', 'Pause', 'ScrollLock'];
+const COMBINATIONS: Record<Platform, string[]> = {
+  darwin: ['Control+Alt', 'Alt+Command', 'Command+Shift+Space'],
+  win32: ['Control+Super', 'Control+Alt', 'Control+Shift+K'],
+  linux: ['Control+Super', 'Control+Shift+K', 'Super+Shift+R'],
+};
+
+/** At most three hotkeys of the same kind as the one that failed. */
+export function getSuggestions(failedHotkey: string, platform: Platform): string[] {
+  const candidates = failedHotkey.includes('+') ? COMBINATIONS[platform] : SINGLE_KEYS;
+  return candidates.filter((hotkey) => hotkey !== failedHotkey).slice(0, 3);
+}
+
+export function withSuggestions({ error, suggestions = [] }: Refusal, translate: Translate): string {
+  if (suggestions.length === 0) return error;
+  return `${error} ${translate('hotkey.errors.trySuggestions', { suggestions: suggestions.join(', ') })}`;
+}

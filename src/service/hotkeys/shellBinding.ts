@@ -1,0 +1,149 @@
+import {
+  type HotkeySlot,
+  isGlobeLikeHotkey,
+  isModifierOnlyHotkey,
+  isMouseButtonHotkey,
+  isRightSideModifier,
+  isUnsupportedFnCombination,
+} from '../../shared/hotkeys/hotkeyClasses.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { Shortcuts } from '../../shell/index.ts';
+import type { HotkeyPress } from './desktopShortcuts.ts';
+import {
+  getSuggestions,
+  type Refusal,
+  type RegistrationResult,
+  type Translate,
+  withSuggestions,
+} from './registration.ts';
+import { type BoundHotkey, normalizeToAccelerator, type SlotTable } from './slotTable.ts';
+
+export interface ShellBindingNeeds {
+  shortcuts: Shortcuts;
+  platform: Platform;
+  translate: Translate;
+  logger: Logger;
+}
+
+/** Binds slots through the shell's global shortcuts, and leaves what the shell cannot hold to the key listeners. */
+export class ShellBinding {
+  readonly #needs: ShellBindingNeeds;
+  readonly #slots: SlotTable;
+
+  constructor(needs: ShellBindingNeeds, slots: SlotTable) {
+    this.#needs = needs;
+    this.#slots = slots;
+  }
+
+  /**
+   * Gives a slot a new list. New keys are taken before old ones are let go, so a refusal costs the slot nothing.
+   * `atomic` refuses the whole list when one member cannot be bound.
+   */
+  async bind(
+    slot: HotkeySlot,
+    hotkeys: readonly string[],
+    press: HotkeyPress,
+    atomic: boolean,
+  ): Promise<RegistrationResult> {
+    const before = this.#slots.get(slot).hotkeys;
+    const bound: BoundHotkey[] = [];
+    const failures: Array<Refusal & { hotkey: string }> = [];
+    for (const hotkey of hotkeys) {
+      const outcome = this.#alreadyHeld(before, hotkey) ?? (await this.#bindOne(slot, hotkey));
+      if ('error' in outcome) failures.push({ hotkey, ...outcome });
+      else bound.push(outcome);
+    }
+    const [failure] = failures;
+    if (failure && (atomic || bound.length === 0)) {
+      this.#release(bound, before);
+      const { hotkey: _, ...refusal } = failure;
+      return { success: false, ...refusal, error: withSuggestions(refusal, this.#needs.translate) };
+    }
+    this.#release(before, bound);
+    this.#slots.set(slot, { hotkeys: bound, press });
+    const texts = bound.map(({ hotkey }) => hotkey);
+    return { success: true, hotkey: texts[0] ?? '', hotkeys: texts, ...(failure && { failures }) };
+  }
+
+  unbind(slot: HotkeySlot): void {
+    this.#release(this.#slots.get(slot).hotkeys, []);
+    this.#slots.clear(slot);
+  }
+
+  /** Lets go of the keys and remembers them. */
+  suspend(slot: HotkeySlot): void {
+    this.#release(this.#slots.get(slot).hotkeys, []);
+  }
+
+  async resume(slot: HotkeySlot): Promise<void> {
+    const { shortcuts, logger } = this.#needs;
+    for (const { hotkey, accelerator } of this.#slots.get(slot).hotkeys) {
+      if (accelerator === null || shortcuts.isRegistered(accelerator)) continue;
+      const outcome = await this.#bindOne(slot, hotkey);
+      if ('error' in outcome) logger.warn('Hotkey not restored', { slot, hotkey }, 'hotkey');
+    }
+  }
+
+  #alreadyHeld(before: readonly BoundHotkey[], hotkey: string): BoundHotkey | undefined {
+    const keys = this.#slots.identify(hotkey);
+    const held = before.find(
+      (bound) =>
+        bound.accelerator !== null &&
+        this.#slots.identify(bound.hotkey) === keys &&
+        this.#needs.shortcuts.isRegistered(bound.accelerator),
+    );
+    return held && { ...held, hotkey };
+  }
+
+  async #bindOne(slot: HotkeySlot, hotkey: string): Promise<BoundHotkey | Refusal> {
+    const { platform, translate, shortcuts, logger } = this.#needs;
+    if (isMouseButtonHotkey(hotkey) || isGlobeLikeHotkey(hotkey)) {
+      if (platform === 'darwin') return { hotkey, accelerator: null };
+      const text = isMouseButtonHotkey(hotkey) ? 'mouseButtonOnlyMac' : 'globeOnlyMac';
+      return { error: translate(`hotkey.errors.${text}`) };
+    }
+    if (isUnsupportedFnCombination(hotkey)) {
+      return {
+        error: translate('hotkey.errors.fnCombinationUnsupported'),
+        reason: 'fn_combination_unsupported',
+      };
+    }
+    if (isRightSideModifier(hotkey) || (platform === 'win32' && isModifierOnlyHotkey(hotkey))) {
+      return { hotkey, accelerator: null };
+    }
+
+    const accelerator = normalizeToAccelerator(hotkey);
+    try {
+      // No slot claims it, so what the shell still holds is a leftover
+      if (shortcuts.isRegistered(accelerator)) shortcuts.unregister(accelerator);
+      // Looked up at each press: the slot may have got a new callback since
+      const pressed = () => this.#slots.get(slot).press?.(hotkey);
+      if (await shortcuts.register(accelerator, pressed)) return { hotkey, accelerator };
+    } catch (failure) {
+      return { error: failure instanceof Error ? failure.message : String(failure) };
+    }
+    logger.error('Failed to register hotkey', hotkey);
+    return this.#explainRefusal(accelerator);
+  }
+
+  #explainRefusal(accelerator: string): Refusal {
+    const { platform, translate, shortcuts } = this.#needs;
+    const suggestions = getSuggestions(accelerator, platform);
+    const explain = (text: string, reason: Refusal['reason']): Refusal => ({
+      error: translate(`hotkey.errors.${text}`, { hotkey: accelerator }),
+      reason,
+      suggestions,
+    });
+    if (shortcuts.isRegistered(accelerator)) return explain('alreadyRegistered', 'already_registered');
+    if (platform === 'linux' && /Super|Meta/.test(accelerator)) return explain('osReserved', 'os_reserved');
+    return explain('registrationFailed', 'registration_failed');
+  }
+
+  #release(hotkeys: readonly BoundHotkey[], except: readonly BoundHotkey[]): void {
+    const kept = new Set(except.map(({ accelerator }) => accelerator));
+    for (const { accelerator } of hotkeys) {
+      if (accelerator !== null && !kept.has(accelerator)) this.#needs.shortcuts.unregister(accelerator);
+    }
+  }
+}

@@ -1,0 +1,184 @@
+import type { ActivationMode, HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
+import type {
+  BindOutcome,
+  DesktopSession,
+  DesktopShortcuts,
+  DesktopSlot,
+  HotkeyPress,
+} from './desktopShortcuts.ts';
+import type { Refusal, RegistrationResult } from './registration.ts';
+import { ShellBinding, type ShellBindingNeeds } from './shellBinding.ts';
+import { SlotTable } from './slotTable.ts';
+
+const REFUSAL_TEXTS: Record<Exclude<BindOutcome, 'bound'>, string> = {
+  conflict: 'alreadyRegistered',
+  'modifier-only': 'osReserved',
+  refused: 'registrationFailed',
+  unavailable: 'registrationFailed',
+};
+
+/** Binds the slots by whichever means this desktop offers. Its callers see to it that one change ends before the next begins. */
+export class SlotBinder {
+  readonly slots: SlotTable;
+  /** How dictation is used; the other slots are always tapped. */
+  mode: ActivationMode = 'tap';
+  readonly #needs: ShellBindingNeeds;
+  readonly #shell: ShellBinding;
+  #session: DesktopSession = { shortcuts: null, shellReachesDesktop: true };
+
+  constructor(needs: ShellBindingNeeds) {
+    this.#needs = needs;
+    this.slots = new SlotTable(needs.platform);
+    this.#shell = new ShellBinding(needs, this.slots);
+  }
+
+  /** The desktop that binds the hotkeys, null when the shell does. */
+  get desktop(): DesktopShortcuts | null {
+    return this.#session.shortcuts;
+  }
+
+  async enterDesktop(session: DesktopSession): Promise<void> {
+    await this.leaveDesktop();
+    this.#session = session;
+  }
+
+  /** From now on the shell binds, as far as it reaches. */
+  async leaveDesktop(): Promise<void> {
+    const { shortcuts } = this.#session;
+    this.#session = { ...this.#session, shortcuts: null };
+    await shortcuts?.stop().catch((error: unknown) => {
+      this.#needs.logger.warn('Desktop hotkeys were not released', { error }, 'hotkey');
+    });
+  }
+
+  /** Binds dictation for the new mode where the desktop has to know it. False: everything is as before. */
+  async changeMode(mode: ActivationMode): Promise<boolean> {
+    const { hotkeys, press } = this.slots.get('dictation');
+    if (this.desktop && hotkeys[0] && press) {
+      const outcome = await this.bindOnDesktop('dictation', hotkeys[0].hotkey, press, mode);
+      if (outcome !== 'bound') return false;
+    }
+    this.mode = mode;
+    return true;
+  }
+
+  async bind(
+    slot: HotkeySlot,
+    input: string | readonly string[],
+    press: HotkeyPress,
+    { atomic = false }: { atomic?: boolean } = {},
+  ): Promise<RegistrationResult> {
+    const hotkeys = parseHotkeyList(input);
+    const [primary] = hotkeys;
+    if (primary === undefined) return this.#refuse('registrationFailed', String(input));
+    const throughShell = slot === 'cancel' || !this.desktop;
+    const conflict = this.findConflict(slot, throughShell ? hotkeys : [primary]);
+    if (conflict) return { success: false, ...conflict };
+    if (throughShell) {
+      const arrives = slot === 'cancel' || slot === 'dictation' || this.#session.shellReachesDesktop;
+      return arrives
+        ? this.#shell.bind(slot, hotkeys, press, atomic)
+        : this.#refuse('registrationFailed', primary);
+    }
+    const outcome = await this.bindOnDesktop(slot, primary, press);
+    if (outcome === 'bound') return { success: true, hotkey: primary, hotkeys: [primary] };
+    return this.#refuse(REFUSAL_TEXTS[outcome], primary);
+  }
+
+  /** A refusal leaves the slot with the hotkey that it had. */
+  async bindOnDesktop(
+    slot: DesktopSlot,
+    hotkey: string,
+    press: HotkeyPress,
+    mode = this.#modeOf(slot),
+  ): Promise<BindOutcome> {
+    const { desktop } = this;
+    if (!desktop) return 'unavailable';
+    const outcome = await this.#ask(desktop, slot, hotkey, press, mode);
+    if (outcome === 'bound') {
+      this.slots.set(slot, { hotkeys: [{ hotkey, accelerator: null }], press });
+      return outcome;
+    }
+    await this.#bindAgain(desktop, slot);
+    return outcome;
+  }
+
+  /** The first member that another slot answers to. */
+  findConflict(slot: HotkeySlot, hotkeys: readonly string[]): Refusal | null {
+    for (const hotkey of hotkeys) {
+      const holder = this.slots.findConflict(slot, hotkey);
+      if (holder === null) continue;
+      this.#needs.logger.warn('Hotkey is held by another slot', { slot, hotkey, holder }, 'hotkey');
+      return {
+        error: this.#needs.translate('hotkey.errors.slotConflict', { slot: holder }),
+        reason: 'slot_conflict',
+        conflictSlot: holder,
+      };
+    }
+    return null;
+  }
+
+  /** False: the desktop could not let go of it, so the slot still has it. */
+  async unbind(slot: HotkeySlot): Promise<boolean> {
+    if (slot !== 'cancel' && this.desktop && this.slots.hotkeysOf(slot).length > 0) {
+      if (!(await this.desktop.unbind(slot))) return false;
+    }
+    this.#shell.unbind(slot);
+    return true;
+  }
+
+  /** While the user chooses a hotkey, every key has to reach the window. */
+  async suspend(): Promise<void> {
+    this.#shell.unbind('cancel');
+    for (const slot of this.#desktopSlots()) {
+      if (!this.desktop) this.#shell.suspend(slot);
+      else if (!(await this.desktop.unbind(slot))) {
+        this.#needs.logger.warn('Hotkey remained active during capture', { slot }, 'hotkey');
+      }
+    }
+  }
+
+  async resume(): Promise<void> {
+    for (const slot of this.#desktopSlots()) {
+      if (!this.desktop) await this.#shell.resume(slot);
+      else if (!(await this.#bindAgain(this.desktop, slot))) {
+        this.#needs.logger.warn('Hotkey was not restored after capture', { slot }, 'hotkey');
+      }
+    }
+  }
+
+  /** Everything at once and without waiting: the application is about to end. */
+  releaseAll(): void {
+    void this.leaveDesktop();
+    for (const slot of this.slots.slots()) this.slots.clear(slot);
+    this.#needs.shortcuts.unregisterAll();
+  }
+
+  async #bindAgain(desktop: DesktopShortcuts, slot: DesktopSlot): Promise<boolean> {
+    const { hotkeys, press } = this.slots.get(slot);
+    if (!hotkeys[0] || !press) return true;
+    return (await this.#ask(desktop, slot, hotkeys[0].hotkey, press, this.#modeOf(slot))) === 'bound';
+  }
+
+  async #ask(desktop: DesktopShortcuts, ...binding: Parameters<DesktopShortcuts['bind']>) {
+    try {
+      return await desktop.bind(...binding);
+    } catch (error) {
+      this.#needs.logger.warn('The desktop could not bind a hotkey', { error }, 'hotkey');
+      return 'unavailable';
+    }
+  }
+
+  #desktopSlots(): DesktopSlot[] {
+    return this.slots.slots().filter((slot) => slot !== 'cancel');
+  }
+
+  #modeOf(slot: HotkeySlot): ActivationMode {
+    return slot === 'dictation' ? this.mode : 'tap';
+  }
+
+  #refuse(text: string, hotkey: string): RegistrationResult {
+    return { success: false, error: this.#needs.translate(`hotkey.errors.${text}`, { hotkey }) };
+  }
+}
