@@ -3,8 +3,8 @@ export const PRODUCT_NAME = 'Orvane';
 export const PRODUCT_SLUG = 'orvane';
 export const ENV_PREFIX = 'ORVANE_';
 
+export type Environment = Readonly<Record<string, string | undefined>>;
+
 /** The value of a product variable such as `ORVANE_CACHE_ROOT`, asked for as `CACHE_ROOT`. An empty one counts as unset. */
-export const readBrandEnv = (
-  suffix: string,
-  environment: Readonly<Record<string, string | undefined>>,
-): string | undefined => environment[ENV_PREFIX + suffix] || undefined;
+export const readBrandEnv = (suffix: string, environment: Environment): string | undefined =>
+  environment[ENV_PREFIX + suffix] || undefined;

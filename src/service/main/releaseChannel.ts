@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type Environment, PRODUCT_NAME, readBrandEnv } from './productIdentity.ts';
+import { type Environment, PRODUCT_NAME, readBrandEnv } from '../../shared/brand.ts';
 
 const CHANNELS = ['development', 'staging', 'production'] as const;
 export type AppChannel = (typeof CHANNELS)[number];

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import type { Environment } from './productIdentity.ts';
+import type { Environment } from '../../shared/brand.ts';
 
 export const OZONE_PLATFORM_PREFIX = '--ozone-platform=';
 export const XWAYLAND_FLAG = `${OZONE_PLATFORM_PREFIX}x11`;

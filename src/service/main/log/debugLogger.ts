@@ -1,7 +1,7 @@
 import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
 import { join } from 'node:path';
+import type { Environment } from '../../../shared/brand.ts';
 import type { Logger, LogLevel } from '../../../shared/logger.ts';
-import type { Environment } from '../productIdentity.ts';
 import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
 import { LOG_LEVELS, parseLogLevel, resolveLogLevel } from './logLevel.ts';
 import { formatLine, joinValues, type LogLine, tagsOf } from './logText.ts';

@@ -1,7 +1,7 @@
 // Facts for diagnosing sound and transcription. They look at the disk at once, so they are gathered only while debug is on.
 import { accessSync, constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
-import type { Environment } from '../productIdentity.ts';
+import type { Environment } from '../../../shared/brand.ts';
 
 const WINDOWS = process.platform === 'win32';
 

@@ -1,5 +1,5 @@
+import { type Environment, readBrandEnv } from '../../../shared/brand.ts';
 import type { LogLevel } from '../../../shared/logger.ts';
-import { type Environment, readBrandEnv } from '../productIdentity.ts';
 
 export const LOG_LEVELS = {
   trace: 10,

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module';
-import { PRODUCT_NAME } from '../productIdentity.ts';
+import { PRODUCT_NAME } from '../../../shared/brand.ts';
 
 export const SERVICE = PRODUCT_NAME;
 export const ACCOUNT = 'nwxbcdk-rjapbf-fvx';

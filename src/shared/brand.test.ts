@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { readBrandEnv } from './productIdentity.ts';
+import { readBrandEnv } from './brand.ts';
 
 it('reads a variable of the product from the table it is given, unchanged', () => {
   const env = { ORVANE_CHANNEL: '', ORVANE_API_URL: ' ', CACHE_ROOT: '/x' };
