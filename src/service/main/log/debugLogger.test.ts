@@ -81,7 +81,7 @@ it('follows a level that changes while it runs, and keeps an open file', async (
   const env: Record<string, string> = {};
   const log = logger('info', env);
   log.useFolder({ userData, system: {} });
-  expect(log.getLogPath()).toBeUndefined();
+  expect(log.getLogPath()).toBeNull();
 
   env.ORVANE_LOG_LEVEL = 'debug';
   log.refreshLogLevel();

@@ -119,8 +119,8 @@ export class DebugLogger implements Logger {
   isEnabled(): boolean {
     return LOG_LEVELS[this.#level] <= LOG_LEVELS.debug;
   }
-  getLogPath(): string | undefined {
-    return this.#file?.path as string | undefined;
+  getLogPath(): string | null {
+    return (this.#file?.path as string | undefined) ?? null;
   }
 
   /** From now on a debug file may be opened. Until then no folder of the user is touched. */
