@@ -1,0 +1,80 @@
+/** What the local engines take as it is: 16 kHz, one channel, 16 bits. */
+export const PCM16_MONO_16K_BYTES_PER_SECOND = 32_000;
+
+export interface WavFormat {
+  /** 1 is integer PCM. */
+  audioFormat: number;
+  channels: number;
+  sampleRate: number;
+  bitsPerSample: number;
+}
+
+interface Chunk {
+  id: string;
+  body: DataView;
+}
+
+const textAt = (bytes: Uint8Array, start: number) => String.fromCharCode(...bytes.subarray(start, start + 4));
+
+export const isWavFormat = (bytes: Uint8Array): boolean =>
+  bytes.length >= 12 && textAt(bytes, 0) === 'RIFF' && textAt(bytes, 8) === 'WAVE';
+
+/** A body never reaches past the end of the data, whatever its header says. */
+function* chunksOf(bytes: Uint8Array): Generator<Chunk> {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  for (let start = 12; start + 8 < bytes.length; ) {
+    const size = view.getUint32(start + 4, true);
+    const bodyStart = start + 8;
+    const length = Math.min(size, bytes.length - bodyStart);
+    yield {
+      id: textAt(bytes, start),
+      body: new DataView(bytes.buffer, bytes.byteOffset + bodyStart, length),
+    };
+    start = bodyStart + size + (size % 2);
+  }
+}
+
+/** Null for anything but WAV data with a complete format chunk. */
+export function parseWavFormat(bytes: Uint8Array): WavFormat | null {
+  if (!isWavFormat(bytes)) return null;
+  for (const { id, body } of chunksOf(bytes)) {
+    if (id !== 'fmt ') continue;
+    if (body.byteLength < 16) return null;
+    return {
+      audioFormat: body.getUint16(0, true),
+      channels: body.getUint16(2, true),
+      sampleRate: body.getUint32(4, true),
+      bitsPerSample: body.getUint16(14, true),
+    };
+  }
+  return null;
+}
+
+export function isPcm16Mono16kWav(bytes: Uint8Array): boolean {
+  const format = parseWavFormat(bytes);
+  return (
+    format?.audioFormat === 1 &&
+    format.channels === 1 &&
+    format.sampleRate === 16_000 &&
+    format.bitsPerSample === 16
+  );
+}
+
+/** Reads 16-bit mono audio as values from -1 to just under 1. */
+export function wavToFloat32Samples(bytes: Uint8Array): Float32Array<ArrayBuffer> {
+  if (!isWavFormat(bytes)) throw new Error('Buffer is not a valid WAV file');
+  const data = [...chunksOf(bytes)].find(({ id }) => id === 'data')?.body;
+  if (!data) throw new Error('WAV data chunk not found');
+  return Float32Array.from(
+    { length: Math.floor(data.byteLength / 2) },
+    (_, index) => data.getInt16(index * 2, true) / 32_768,
+  );
+}
+
+/** The loudness of samples: their root mean square, 0 when there are none. */
+export function computeFloat32RMS(samples: Float32Array): number {
+  if (samples.length === 0) return 0;
+  let sum = 0;
+  for (const sample of samples) sum += sample * sample;
+  return Math.sqrt(sum / samples.length);
+}
