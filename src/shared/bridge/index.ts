@@ -13,7 +13,7 @@ import { dictationAudioMembers, historyMembers } from './history.ts';
 import { hotkeyMembers, storedHotkeyMembers } from './hotkeys.ts';
 import { gpuMembers, parakeetMembers, voiceActivityMembers, whisperMembers } from './localSpeech.ts';
 import type { PageBridge } from './member.ts';
-import { onboardingMembers } from './onboarding.ts';
+import { onboardingDemoMembers, onboardingMembers } from './onboarding.ts';
 import { preferenceMembers, windowPreferenceMembers } from './preferences.ts';
 import { providerProxyMembers } from './providerProxy.ts';
 import { environmentMembers, secretKeyMembers } from './secretKeys.ts';
@@ -29,6 +29,7 @@ import { agentPillMembers, controlPanelMembers, mainWindowMembers } from './wind
 /** Every member that crosses between a window and the service, by family. */
 export const bridgeTable = {
   ...onboardingMembers,
+  ...onboardingDemoMembers,
   ...controlPanelMembers,
   ...mainWindowMembers,
   ...agentPillMembers,

@@ -27,12 +27,16 @@ export interface OnboardingDemoEvent {
   level?: number;
 }
 
-/** The first run of the application and the demo in which the user tries it for real. */
+/** The first run of the application. */
 export const onboardingMembers = {
   setOnboardingWindowMode: request<(mode: 'compact' | 'expanded' | 'restore') => boolean>({
     channel: 'onboarding-set-window-mode',
   }),
   setOnboardingActive: request<(active: boolean) => boolean>({ channel: 'onboarding-set-active' }),
+};
+
+/** The step of the first run in which the user tries the application for real. */
+export const onboardingDemoMembers = {
   beginOnboardingDemo: request<(session: { id: string; kind: OnboardingDemoKind }) => boolean>({
     channel: 'onboarding-demo-begin',
   }),
