@@ -59,7 +59,8 @@ export const updateMembers = {
 };
 
 export const uiLanguageMembers = {
-  getUiLanguage: request<() => UiLanguage>(),
+  /** Empty when none was ever stored. */
+  getUiLanguage: request<() => UiLanguage | ''>(),
   /** Stores the language without switching the service's own texts. */
   saveUiLanguage: request<(language: string) => { success: boolean; language: UiLanguage }>(),
   /** Stores it and switches them. */

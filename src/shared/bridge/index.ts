@@ -1,3 +1,4 @@
+import { accountMembers, syncMembers, teamMembers } from './account.ts';
 import {
   acknowledgementMembers,
   applicationMembers,
@@ -7,16 +8,58 @@ import {
   uiLanguageMembers,
   updateMembers,
 } from './application.ts';
+import { audioFileMembers, uploadMembers, urlDownloadMembers, voiceDraftMembers } from './audioFiles.ts';
+import {
+  appleCalendarMembers,
+  availabilityMembers,
+  contactMembers,
+  googleCalendarMembers,
+  microsoftCalendarMembers,
+} from './calendars.ts';
+import {
+  assemblyAiMembers,
+  batchTranscriptionMembers,
+  cortiMembers,
+  deepgramMembers,
+  dictationRealtimeMembers,
+  geminiMembers,
+  providerTestMembers,
+} from './cloudSpeech.ts';
+import { conversationMembers } from './conversations.ts';
 import { dictationMembers, dictationPreviewMembers, recordingLockMembers } from './dictation.ts';
 import { dictionaryMembers } from './dictionary.ts';
 import { dictationAudioMembers, historyMembers } from './history.ts';
+import { homeMembers } from './home.ts';
 import { hotkeyMembers, storedHotkeyMembers } from './hotkeys.ts';
+import { exportMembers, importMembers } from './imports.ts';
+import { labelMembers } from './labels.ts';
 import { gpuMembers, parakeetMembers, voiceActivityMembers, whisperMembers } from './localSpeech.ts';
+import {
+  meetingDetectionMembers,
+  meetingNotificationMembers,
+  meetingTranscriptionMembers,
+} from './meetings.ts';
 import type { PageBridge } from './member.ts';
+import {
+  folderMembers,
+  meetingNoteMembers,
+  noteActionMembers,
+  noteFileMembers,
+  noteMembers,
+  noteNavigationMembers,
+} from './notes.ts';
 import { onboardingDemoMembers, onboardingMembers } from './onboarding.ts';
+import { meetingAudioMembers, postMeetingMembers } from './postMeeting.ts';
 import { preferenceMembers, windowPreferenceMembers } from './preferences.ts';
 import { providerProxyMembers } from './providerProxy.ts';
+import { llamaServerMembers, localModelMembers, reasoningMembers } from './reasoning.ts';
 import { environmentMembers, secretKeyMembers } from './secretKeys.ts';
+import {
+  diarizationMembers,
+  meetingSpeakerMembers,
+  speakerMembers,
+  voiceDirectoryMembers,
+} from './speakers.ts';
 import {
   accessibilityMembers,
   mediaPlaybackMembers,
@@ -62,6 +105,48 @@ export const bridgeTable = {
   ...updateMembers,
   ...uiLanguageMembers,
   ...logMembers,
+  ...accountMembers,
+  ...syncMembers,
+  ...teamMembers,
+  ...audioFileMembers,
+  ...uploadMembers,
+  ...urlDownloadMembers,
+  ...voiceDraftMembers,
+  ...appleCalendarMembers,
+  ...availabilityMembers,
+  ...contactMembers,
+  ...googleCalendarMembers,
+  ...microsoftCalendarMembers,
+  ...assemblyAiMembers,
+  ...batchTranscriptionMembers,
+  ...cortiMembers,
+  ...deepgramMembers,
+  ...dictationRealtimeMembers,
+  ...geminiMembers,
+  ...providerTestMembers,
+  ...conversationMembers,
+  ...homeMembers,
+  ...exportMembers,
+  ...importMembers,
+  ...labelMembers,
+  ...meetingDetectionMembers,
+  ...meetingNotificationMembers,
+  ...meetingTranscriptionMembers,
+  ...folderMembers,
+  ...meetingNoteMembers,
+  ...noteActionMembers,
+  ...noteFileMembers,
+  ...noteMembers,
+  ...noteNavigationMembers,
+  ...meetingAudioMembers,
+  ...postMeetingMembers,
+  ...llamaServerMembers,
+  ...localModelMembers,
+  ...reasoningMembers,
+  ...diarizationMembers,
+  ...meetingSpeakerMembers,
+  ...speakerMembers,
+  ...voiceDirectoryMembers,
 };
 
 export type BridgeTable = typeof bridgeTable;

@@ -1,0 +1,57 @@
+import type {
+  AccountActionResult,
+  AccountState,
+  SyncPendingDevice,
+  SyncResult,
+  SyncStatus,
+  SyncTeamKey,
+  TeamResult,
+} from './accountRecords.ts';
+import { push, request } from './member.ts';
+
+export const accountMembers = {
+  accountGetState: request<() => AccountState>(),
+  /** Ends when the browser comes back. */
+  accountSignIn: request<() => AccountActionResult>(),
+  accountCancelSignIn: request<() => AccountActionResult>(),
+  accountReopenSignIn: request<() => AccountActionResult>(),
+  accountSignOut: request<() => AccountActionResult>(),
+  accountRefresh: request<() => AccountState>(),
+  accountOpenWeb: request<(page: '/account' | '/team') => AccountActionResult>(),
+  onAccountChanged: push<AccountState>(),
+};
+
+/** Encrypted from device to device. */
+export const syncMembers = {
+  syncGetStatus: request<() => SyncStatus>(),
+  /** Answers the recovery key that the user must write down. */
+  syncEnable: request<() => SyncResult & { recoveryKey?: string }>(),
+  syncConfirmRecoverySaved: request<(lastGroup: string) => SyncResult>(),
+  syncUnlockWithRecovery: request<(recoveryKey: string) => SyncResult>(),
+  syncRequestApproval: request<() => SyncResult & { pairingCode?: string }>(),
+  syncCancelApproval: request<() => SyncResult>(),
+  syncListPendingDevices:
+    request<
+      () => SyncResult & {
+        devices?: SyncPendingDevice[];
+        selfApproved?: boolean;
+        selfPairingCode?: string | null;
+      }
+    >(),
+  syncApproveDevice: request<(id: string, pairingCode: string) => SyncResult>(),
+  syncIgnoreDevice: request<(id: string) => SyncResult>(),
+  syncShareFolder: request<(folderId: number) => SyncResult & { spaceId?: string }>(),
+  syncTrustMemberKey: request<(userId: string, safetyNumber: string) => SyncResult>(),
+  syncListTeamKeys: request<() => SyncResult & { members?: SyncTeamKey[] }>(),
+  syncDisable: request<() => SyncResult>(),
+  /** Wipes what the cloud holds; the notes on every device stay. */
+  syncDeleteSyncedData: request<() => SyncResult>(),
+  syncNow: request<() => SyncStatus>(),
+  onSyncStatusChanged: push<SyncStatus>(),
+};
+
+export const teamMembers = {
+  teamGet: request<() => TeamResult>(),
+  teamCreate: request<(name: string) => TeamResult>(),
+  teamLeave: request<() => TeamResult>(),
+};

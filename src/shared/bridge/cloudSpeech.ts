@@ -1,0 +1,179 @@
+import type { IpcFailureMetadata, IpcResult } from '../ipcResult.ts';
+import { push, request, send } from './member.ts';
+import type { DictationRealtimeSessionOptions } from './speechSettings.ts';
+
+/** A failure is answered, never thrown, so that its code and translation key arrive. The window raises it again. */
+export type ProxyTranscriptionResult =
+  | { text: string; model?: string; error?: undefined }
+  | { error: string; code?: string; messageKey?: string; text?: undefined };
+
+interface Recording {
+  audioBuffer: Uint8Array;
+  language?: string;
+}
+
+export interface ProviderConnectionSettings {
+  scope: 'transcription' | 'reasoning';
+  provider: string;
+  apiKey?: string;
+  baseUrl?: string;
+  model?: string;
+  clientId?: string;
+  clientSecret?: string;
+  environment?: string;
+  tenant?: string;
+}
+
+export interface ProviderConnectionResult {
+  success: boolean;
+  error?: string;
+  errorCode?: string;
+  /** Of the provider's answer, when there was one. */
+  status?: number;
+}
+
+export interface ByokFileTranscriptionOptions {
+  filePath: string;
+  baseUrl: string;
+  model: string;
+  diarize?: boolean;
+  timestamps?: boolean;
+  provider?: string;
+  language?: string;
+  environment?: string;
+  tenant?: string;
+  transcriptionMode?: string;
+  remoteTranscriptionUrl?: string;
+  remoteTranscriptionModel?: string;
+}
+
+export interface ByokFileTranscriptionResult extends IpcResult {
+  text?: string;
+  diarized?: boolean;
+  segments?: Array<{ text: string; start: number; end: number; speaker?: string }>;
+}
+
+/** The service adds the stored key and sends the recording on. */
+export const batchTranscriptionMembers = {
+  proxyXaiTranscription: request<(data: Recording & { keyterms?: string[] }) => ProxyTranscriptionResult>(),
+  proxyMistralTranscription:
+    request<(data: Recording & { model?: string; contextBias?: string[] }) => ProxyTranscriptionResult>(),
+  proxyGeminiTranscription:
+    request<(data: Recording & { model?: string; keyterms?: string[] }) => ProxyTranscriptionResult>(),
+  proxyCortiTranscription:
+    request<
+      (
+        data: Recording & { language: string; environment: string; tenant: string },
+      ) => ProxyTranscriptionResult
+    >(),
+  proxyTinfoilTranscription: request<(data: Recording & { prompt?: string }) => ProxyTranscriptionResult>(),
+  transcribeAudioFileByok: request<(options: ByokFileTranscriptionOptions) => ByokFileTranscriptionResult>(),
+};
+
+export const providerTestMembers = {
+  /** The one request that carries a key: the user has just typed it. */
+  testProviderConnection: request<(settings: ProviderConnectionSettings) => ProviderConnectionResult>(),
+};
+
+export interface StreamingWarmup extends IpcFailureMetadata {
+  success: boolean;
+  alreadyWarm?: boolean;
+}
+export interface StreamingStart extends IpcFailureMetadata {
+  success: boolean;
+  usedWarmConnection?: boolean;
+}
+export interface StreamingStop extends IpcFailureMetadata {
+  success: boolean;
+  text?: string;
+}
+interface MeasuredStreamingStop extends StreamingStop {
+  model?: string;
+  audioBytesSent?: number;
+}
+export interface StreamingStatus {
+  isConnected: boolean;
+  sessionId: string | null;
+}
+export interface StreamingSessionEnd {
+  audioDuration?: number;
+  text?: string;
+}
+export interface StreamingOptions {
+  sampleRate?: number;
+  language?: string;
+}
+type ForceNew = { forceNew?: boolean };
+
+/** Audio frames are mono 16-bit samples. */
+export const assemblyAiMembers = {
+  assemblyAiStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
+  assemblyAiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
+  assemblyAiStreamingSend: send<[audio: Uint8Array]>(),
+  /** Closes the current utterance now. */
+  assemblyAiStreamingForceEndpoint: send(),
+  assemblyAiStreamingStop: request<() => StreamingStop>(),
+  assemblyAiStreamingStatus: request<() => StreamingStatus>(),
+  onAssemblyAiPartialTranscript: push<string>(),
+  onAssemblyAiFinalTranscript: push<string>(),
+  onAssemblyAiError: push<string>(),
+  onAssemblyAiSessionEnd: push<StreamingSessionEnd>(),
+};
+
+export const deepgramMembers = {
+  deepgramStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
+  deepgramStreamingStart: request<(options?: StreamingOptions & ForceNew) => StreamingStart>(),
+  deepgramStreamingSend: send<[audio: Uint8Array]>(),
+  deepgramStreamingFinalize: send(),
+  deepgramStreamingStop: request<() => StreamingStop>(),
+  deepgramStreamingStatus: request<() => StreamingStatus>(),
+  onDeepgramPartialTranscript: push<string>(),
+  onDeepgramFinalTranscript: push<string>(),
+  onDeepgramError: push<string>(),
+  onDeepgramSessionEnd: push<StreamingSessionEnd>(),
+};
+
+export const geminiMembers = {
+  geminiStreamingWarmup: request<(options?: DictationRealtimeSessionOptions) => StreamingWarmup>(),
+  geminiStreamingStart: request<(options?: DictationRealtimeSessionOptions & ForceNew) => StreamingStart>(),
+  geminiStreamingSend: send<[audio: Uint8Array]>(),
+  geminiStreamingFinalize: send(),
+  geminiStreamingStop: request<() => MeasuredStreamingStop>(),
+  geminiStreamingStatus: request<() => { isConnected: boolean; isConnecting: boolean }>(),
+  onGeminiPartialTranscript: push<string>(),
+  onGeminiFinalTranscript: push<string>(),
+  onGeminiError: push<string>(),
+  onGeminiSessionEnd: push<{ text?: string }>(),
+};
+
+export interface CortiStreamingOptions {
+  environment?: string;
+  tenant?: string;
+  language?: string;
+  keyterms?: string[];
+}
+
+export const cortiMembers = {
+  cortiStreamingWarmup: request<(options?: CortiStreamingOptions) => StreamingWarmup>(),
+  cortiStreamingStart: request<(options?: CortiStreamingOptions) => StreamingStart>(),
+  cortiStreamingSend: send<[audio: Uint8Array]>(),
+  cortiStreamingFinalize: send(),
+  cortiStreamingStop: request<() => MeasuredStreamingStop>(),
+  cortiStreamingStatus: request<() => StreamingStatus>(),
+  onCortiPartialTranscript: push<string>(),
+  onCortiFinalTranscript: push<string>(),
+  onCortiError: push<string>(),
+  onCortiSessionEnd: push<{ text?: string }>(),
+};
+
+/** One streamed dictation over whichever provider its options name. */
+export const dictationRealtimeMembers = {
+  dictationRealtimeWarmup: request<(options: DictationRealtimeSessionOptions) => StreamingWarmup>(),
+  dictationRealtimeStart: request<(options: DictationRealtimeSessionOptions & ForceNew) => StreamingStart>(),
+  dictationRealtimeSend: send<[audio: Uint8Array]>(),
+  dictationRealtimeStop: request<() => { success: boolean; text: string }>(),
+  onDictationRealtimePartial: push<string>(),
+  onDictationRealtimeFinal: push<string>(),
+  onDictationRealtimeError: push<string>(),
+  onDictationRealtimeSessionEnd: push<{ text: string }>(),
+};

@@ -1,0 +1,43 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type {
+  MacWhisperImportProgress,
+  MacWhisperImportResult,
+  MacWhisperScanResult,
+} from './importRecords.ts';
+import { push, request } from './member.ts';
+
+/** Each asks for the file to write; a cancelled dialog is no success and no error. */
+export const exportMembers = {
+  exportNote: request<(noteId: number, format: 'txt' | 'md') => IpcResult>(),
+  exportTranscript: request<(noteId: number, format: 'txt' | 'srt' | 'json' | 'md') => IpcResult>(),
+  exportDictionary: request<(words: string[]) => IpcResult>(),
+};
+
+export interface GranolaPreview extends IpcResult {
+  fileName?: string;
+  total?: number;
+  newCount?: number;
+  duplicateCount?: number;
+  sampleTitles?: string[];
+  /** Rows that cannot be read. */
+  rowIssueCount?: number;
+}
+
+export const importMembers = {
+  granolaImportPickAndPreview: request<() => Partial<GranolaPreview> & { canceled: boolean }>(),
+  /** Imports the file that was previewed. */
+  granolaImportRun:
+    request<
+      () => IpcResult & {
+        imported?: number;
+        skipped?: number;
+        errors?: Array<{ clientNoteId: string; error: string }>;
+      }
+    >(),
+  macWhisperScan: request<(options?: { detail?: boolean }) => MacWhisperScanResult>(),
+  /** A second call joins the import under way. */
+  macWhisperImport: request<() => MacWhisperImportResult>(),
+  macWhisperImportCancel: request<() => IpcResult & { reason?: string }>(),
+  onMacWhisperImportProgress: push<MacWhisperImportProgress>(),
+  showFolderInExplorer: request<(folderName: string) => IpcResult>(),
+};

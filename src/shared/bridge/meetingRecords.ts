@@ -1,0 +1,159 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type { CalendarEvent } from './calendarRecords.ts';
+import type { SystemAudioMode, SystemAudioStrategy } from './systemAccess.ts';
+
+/** The call's other participants, or the user's microphone. */
+export type MeetingTrackKind = 'system' | 'mic';
+
+export type SpeakerStatus = 'provisional' | 'confirmed' | 'suggested' | 'locked';
+export type SpeakerLockSource = 'user' | 'diarization' | 'suggestion';
+
+/** One line of a meeting's transcript. */
+export interface TranscriptSegment {
+  /** Only inside one window; never stored. */
+  id: string;
+  text: string;
+  source: MeetingTrackKind;
+  /** Epoch milliseconds of a live line; above 1e9. Otherwise seconds from the start of the note's audio. */
+  timestamp?: number;
+  endTimestamp?: number;
+  /** A voice on the microphone's track that is not the user's. */
+  speakerLocation?: 'room';
+  /** "you", or "speaker_" and a number. */
+  speaker?: string;
+  speakerName?: string;
+  speakerIsPlaceholder?: boolean;
+  suggestedName?: string;
+  suggestedProfileId?: number;
+  speakerStatus?: SpeakerStatus;
+  /** Automatic passes leave its name alone. */
+  speakerLocked?: boolean;
+  speakerLockSource?: SpeakerLockSource;
+}
+
+export type MeetingPromptVariant = 'detected' | 'starting' | 'underway';
+
+/** What a meeting notification shows. */
+export interface MeetingNotificationData {
+  /** Names the prompt in the answer to it. */
+  detectionId: string;
+  source: 'audio' | 'calendar';
+  key: string;
+  event: (Partial<CalendarEvent> & { summary?: string | null }) | null;
+  variant: MeetingPromptVariant;
+  joinUrl: string | null;
+  detectedAt: number;
+  activeSince: number | null;
+}
+
+export type MeetingAutoEndReason = 'mic-released' | 'silence' | 'process-exit';
+
+/** The meeting seems to be over. A window ignores it for another session than its own. */
+export interface MeetingAutoEndRequest {
+  sessionId: string;
+  reason?: MeetingAutoEndReason;
+}
+
+export interface MeetingPlaybackSession {
+  id: string;
+  /** Seekable; a rebuilt file gets a new address. */
+  url: string;
+  /** Where it begins on the note's timeline. */
+  offsetSeconds: number;
+  durationSeconds: number;
+}
+
+export type MeetingPlaybackResult =
+  | { status: 'ready'; originEpochMs: number | null; sessions: MeetingPlaybackSession[] }
+  /** Ask again later. */
+  | { status: 'preparing' }
+  | { status: 'unavailable'; reason: 'invalid-note' | 'no-audio' | 'build-failed' };
+
+/** A post-meeting pass waits for the note or runs on it, so its transcript is locked. */
+export type TranscriptBusyState = 'queued' | 'running';
+
+export interface TranscriptBusyRefusal {
+  success: false;
+  error: 'TRANSCRIPT_BUSY';
+  busy: TranscriptBusyState;
+}
+
+/** Marks the recording's own writes, which pass the lock: the pass is built from the words they carry. */
+export interface RecordingWriteOptions {
+  origin?: 'recording';
+}
+
+export interface MeetingAudioStatus {
+  hasAudio: boolean;
+  reprocessedAt: string | null;
+  reprocessSkipped: string | null;
+  reprocessing: boolean;
+  busy?: TranscriptBusyState | null;
+}
+
+export interface MeetingSystemAudioInterruption {
+  systemAudioStrategy: SystemAudioStrategy;
+  reason: 'no_audio_delivered' | 'device_invalidated' | 'gone_quiet';
+  /** The capture is being restarted; false once that is given up. */
+  recovering: boolean;
+}
+
+export interface MeetingDetectionPreferences {
+  processDetection: boolean;
+  audioDetection: boolean;
+}
+
+export interface NotificationPreferences {
+  notificationsEnabled: boolean;
+  notifyMeetingDetection: boolean;
+  notifyCalendarReminders: boolean;
+  notifyCalendarCallsOnly: boolean;
+}
+
+export interface MeetingTranscriptionOptions {
+  provider?: string;
+  model?: string;
+  language?: string;
+}
+
+export interface MeetingTranscriptionStartOptions extends MeetingTranscriptionOptions {
+  noteId?: number | null;
+  /** Made by the window; later calls name it. */
+  sessionId: string;
+  autoEndEligible: boolean;
+}
+
+export interface MeetingTranscriptionStartResult extends IpcResult {
+  sessionId?: string;
+  systemAudioMode?: SystemAudioMode;
+  systemAudioStrategy?: SystemAudioStrategy;
+  oneOnOneAttendee?: { displayName: string; email: string | null } | null;
+}
+
+export interface MeetingTranscriptionStopResult extends IpcResult {
+  transcript?: string;
+  diarizationSessionId?: string;
+  reason?: 'stale-session';
+}
+
+export interface MeetingCaptureEvent {
+  type:
+    | 'mic-stalled'
+    | 'mic-track-ended'
+    | 'mic-recovering'
+    | 'mic-restarted'
+    | 'mic-restart-failed'
+    | 'mic-capture-failed';
+  reason?: string;
+  gapMs?: number;
+  attempt?: number;
+  error?: string;
+}
+
+export interface PendingMeetingNote {
+  noteId: number;
+  folderId: number;
+  /** What the meeting was started for. */
+  event: Partial<CalendarEvent>;
+  trigger?: 'hotkey' | 'manual' | 'calendar-join';
+}

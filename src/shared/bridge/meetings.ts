@@ -1,0 +1,79 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type {
+  MeetingAutoEndRequest,
+  MeetingCaptureEvent,
+  MeetingDetectionPreferences,
+  MeetingNotificationData,
+  MeetingSystemAudioInterruption,
+  MeetingTrackKind,
+  MeetingTranscriptionOptions,
+  MeetingTranscriptionStartOptions,
+  MeetingTranscriptionStartResult,
+  MeetingTranscriptionStopResult,
+  NotificationPreferences,
+  PendingMeetingNote,
+} from './meetingRecords.ts';
+import { push, request, send, signal } from './member.ts';
+import type { SystemAudioStrategy } from './systemAccess.ts';
+
+/** The two streams of a running meeting. */
+export const meetingTranscriptionMembers = {
+  meetingTranscriptionPrepare:
+    request<(options: MeetingTranscriptionOptions) => IpcResult & { alreadyPrepared?: boolean }>(),
+  meetingTranscriptionStart:
+    request<(options: MeetingTranscriptionStartOptions) => MeetingTranscriptionStartResult>(),
+  meetingTranscriptionSend: send<[buffer: Uint8Array, source: MeetingTrackKind]>(),
+  meetingCaptureEvent: send<[sessionId: string, event: MeetingCaptureEvent]>(),
+  meetingTranscriptionSetSystemAudioAvailable:
+    request<(sessionId: string, available: boolean) => IpcResult & { reason?: 'stale-session' }>(),
+  meetingTranscriptionStop: request<(expectedSessionId?: string) => MeetingTranscriptionStopResult>(),
+  meetingTranscriptionCancel: request<() => IpcResult & { reason?: 'recording-active' }>(),
+  onMeetingTranscriptionSegment: push<{
+    text: string;
+    source: MeetingTrackKind;
+    /** A "retract" takes back a final text. */
+    type: 'partial' | 'final' | 'retract';
+    timestamp?: number;
+  }>(),
+  onMeetingSpeakerIdentified: push<{
+    speakerId: string;
+    displayName?: string | null;
+    startTime: number;
+    endTime: number;
+  }>(),
+  /** Speakers that turned out to be one person. */
+  onMeetingSpeakersMerged:
+    push<Array<{ keep: string; remove: string; displayName?: string | null; similarity: number }>>(),
+  onMeetingSessionSpeakerConfigUpdated: push<{ enabled: boolean; expectedCount: number }>(),
+  onMeetingTranscriptionError: push<string>(),
+  onMeetingTranscriptionFatalError: push<string>(),
+  onMeetingSystemAudioSilent: push<{ systemAudioStrategy: SystemAudioStrategy }>(),
+  onMeetingSystemAudioDegraded: signal(),
+  onMeetingSystemAudioInterrupted: push<MeetingSystemAudioInterruption>(),
+  onMeetingSystemAudioResumed: push<{ recovered?: boolean } | undefined>(),
+  onMeetingAutoEndRequested: push<MeetingAutoEndRequest>(),
+};
+
+export const meetingDetectionMembers = {
+  meetingDetectionGetPreferences:
+    request<
+      () => { success: true; preferences: MeetingDetectionPreferences } | { success: false; error: string }
+    >(),
+  meetingDetectionSetPreferences: request<(preferences: Partial<MeetingDetectionPreferences>) => IpcResult>(),
+  syncNotificationPreferences: request<(preferences: Partial<NotificationPreferences>) => IpcResult>(),
+  joinCalendarMeeting: request<(eventId: string) => IpcResult>(),
+  startManualMeeting: request<() => void>(),
+  /** Answered once; the signal says that there is something to ask for. */
+  getPendingMeetingNoteNavigation: request<() => PendingMeetingNote | null>(),
+  onMeetingNoteNavigationPending: signal(),
+};
+
+/** The small window that offers to record a meeting. */
+export const meetingNotificationMembers = {
+  getMeetingNotificationData: request<() => MeetingNotificationData | null>(),
+  /** The service shows the window now. */
+  meetingNotificationReady: request<() => void>(),
+  meetingNotificationRespond:
+    request<(detectionId: string, action: 'start' | 'join' | 'dismiss') => IpcResult>(),
+  onMeetingNotificationData: push<MeetingNotificationData>(),
+};

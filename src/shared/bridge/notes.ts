@@ -1,0 +1,154 @@
+import type { IpcResult } from '../ipcResult.ts';
+import type { RecordingWriteOptions, TranscriptBusyState } from './meetingRecords.ts';
+import { push, request, signal } from './member.ts';
+import type {
+  ActionItem,
+  DeletedNoteItem,
+  FolderItem,
+  NoteItem,
+  NoteListItem,
+  NotesPage,
+  NotesPageQuery,
+  NoteUpdates,
+  NoteViewCounts,
+  RestoreNoteResult,
+  SpaceItem,
+  TranscriptMeta,
+} from './noteRecords.ts';
+
+interface NoteResult extends IpcResult {
+  note?: NoteItem;
+}
+interface FolderResult extends IpcResult {
+  folder?: FolderItem;
+}
+interface ActionResult extends IpcResult {
+  action?: ActionItem;
+}
+
+export type ConsentPolicy = 'off' | 'remind' | 'required';
+
+type SearchNotes = (
+  query: string,
+  limit?: number,
+  spaceId?: number | null,
+  folderId?: number | null,
+) => NoteItem[];
+
+export const noteMembers = {
+  saveNote: request<
+    (
+      title: string,
+      content: string,
+      noteType?: string,
+      sourceFile?: string | null,
+      audioDuration?: number | null,
+      folderId?: number | null,
+      spaceId?: number | null,
+    ) => NoteResult
+  >({ prefix: 'db' }),
+  getNote: request<(id: number) => NoteItem | null>({ prefix: 'db' }),
+  getNotes: request<
+    (
+      noteType?: string | null,
+      limit?: number,
+      folderId?: number | null,
+      spaceId?: number | null,
+    ) => NoteListItem[]
+  >({ prefix: 'db' }),
+  getSpaceNotes: request<(spaceId: number, limit?: number) => NoteListItem[]>({ prefix: 'db' }),
+  getNotesByKind: request<(kind: 'meeting' | 'note', limit?: number) => NoteListItem[]>({ prefix: 'db' }),
+  getNotesPage: request<(query: NotesPageQuery) => NotesPage>({ prefix: 'db' }),
+  getNoteViewCounts: request<() => NoteViewCounts>({ prefix: 'db' }),
+  /** Refused with `busy` when it touches a transcript that a post-meeting pass is about to rewrite. */
+  updateNote: request<
+    (
+      id: number,
+      updates: NoteUpdates,
+      options?: RecordingWriteOptions,
+    ) => NoteResult & { busy?: TranscriptBusyState }
+  >({ prefix: 'db' }),
+  deleteNote: request<(id: number) => IpcResult>({ prefix: 'db' }),
+  restoreNote: request<(id: number) => RestoreNoteResult>({ prefix: 'db' }),
+  getDeletedNotes: request<() => DeletedNoteItem[]>({ prefix: 'db' }),
+  purgeDeletedNotes: request<(ids: number[]) => { success: boolean; purged: number[] }>({ prefix: 'db' }),
+  emptyDeletedNotes: request<() => { success: boolean; purged: number[] }>({ prefix: 'db' }),
+  searchNotes: request<SearchNotes>({ prefix: 'db' }),
+  /** By meaning instead of words. */
+  semanticSearchNotes: request<SearchNotes>({ prefix: 'db' }),
+  semanticReindexAll: request<() => IpcResult & { indexed?: number }>({ prefix: 'db' }),
+  onSemanticReindexProgress: push<{ done: number; total: number }>(),
+  onNoteAdded: push<NoteItem>(),
+  onNoteUpdated: push<NoteItem>(),
+  onNoteDeleted: push<{ id: number }>(),
+  onDeletedNotesChanged: signal(),
+  onNoteAutoTitleRequested: push<{ noteId: number; reason: 'reprocessed' | 'after-call' }>(),
+};
+
+/** What a meeting adds to its note. */
+export const meetingNoteMembers = {
+  /** A field set to null is removed. */
+  updateNoteTranscriptMeta:
+    request<
+      (
+        noteId: number,
+        patch: { [Field in keyof TranscriptMeta]?: TranscriptMeta[Field] | null },
+      ) => NoteResult
+    >(),
+  markNoteConsent: request<
+    (
+      noteId: number,
+      options?: { policy?: ConsentPolicy },
+    ) => IpcResult & { at?: string | null; policy?: string | null }
+  >({ prefix: 'db' }),
+};
+
+export const folderMembers = {
+  getFolders: request<(spaceId?: number | null) => FolderItem[]>({ prefix: 'db' }),
+  createFolder: request<(name: string, spaceId?: number | null) => FolderResult>({ prefix: 'db' }),
+  deleteFolder: request<(id: number) => IpcResult>({ prefix: 'db' }),
+  renameFolder: request<(id: number, name: string) => FolderResult>({ prefix: 'db' }),
+  getFolderNoteCounts: request<() => Array<{ space_id: number; folder_id: number | null; count: number }>>({
+    prefix: 'db',
+  }),
+  getSpaces: request<() => SpaceItem[]>({ prefix: 'db' }),
+  onFoldersChanged: signal(),
+  onFolderDeleted: push<{ id: number }>(),
+};
+
+/** Every note as a Markdown file in a folder. */
+export const noteFileMembers = {
+  noteFilesSetEnabled:
+    request<(enabled: boolean, customPath?: string, options?: { skipRebuild?: boolean }) => IpcResult>(),
+  noteFilesSetPath: request<(path: string) => IpcResult>(),
+  noteFilesRebuild: request<() => IpcResult>(),
+  noteFilesGetDefaultPath: request<() => string>(),
+  noteFilesPickFolder: request<() => { canceled: boolean; path?: string }>(),
+  showNoteFile: request<(noteId: number) => IpcResult>(),
+};
+
+/** Saved prompts that run over a note. */
+export const noteActionMembers = {
+  getActions: request<() => ActionItem[]>({ prefix: 'db' }),
+  getAction: request<(id: number) => ActionItem | null>({ prefix: 'db' }),
+  createAction: request<(name: string, description: string, prompt: string, icon?: string) => ActionResult>({
+    prefix: 'db',
+  }),
+  updateAction: request<
+    (
+      id: number,
+      updates: Partial<Pick<ActionItem, 'name' | 'description' | 'prompt' | 'icon' | 'sort_order'>>,
+    ) => ActionResult
+  >({ prefix: 'db' }),
+  deleteAction: request<(id: number) => IpcResult & { id?: number }>({ prefix: 'db' }),
+  onActionCreated: push<ActionItem>(),
+  onActionUpdated: push<ActionItem>(),
+  onActionDeleted: push<{ id: number }>(),
+};
+
+/** The service wants a note shown; the control panel then asks which one, and is told once. */
+export const noteNavigationMembers = {
+  agentOpenNote: request<(noteId: number) => IpcResult>(),
+  getPendingNoteNavigation: request<() => { noteId: number; folderId: number | null } | null>(),
+  onNoteNavigationPending: signal(),
+};
