@@ -1,9 +1,7 @@
 import { createInstance } from 'i18next';
 import { TRANSLATIONS_BY_LOCALE } from '../../locales/index.ts';
+import type { Translate } from '../../shared/translate.ts';
 import { normalizeUiLanguage, type UiLanguage } from '../../shared/uiLanguage.ts';
-
-/** Finds a text in the interface language, with its values filled in. */
-export type Translate = (key: string, values?: Record<string, unknown>) => string;
 
 /** The texts that the service shows itself: titles, menus, dialogs and messages about hotkeys. */
 export const i18nMain = createInstance();

@@ -17,7 +17,13 @@ import {
   readEnvironmentSync,
   withoutKeys,
 } from './environmentFile.ts';
-import { isSecretKey, type PersistedKey, SETTING_KEYS, type SettingKey } from './persistedKeys.ts';
+import {
+  isSecretKey,
+  type PersistedKey,
+  type RetiredSettingKey,
+  SETTING_KEYS,
+  type SettingKey,
+} from './persistedKeys.ts';
 
 type Saved = { success: true };
 const SAVED: Saved = { success: true };
@@ -84,6 +90,20 @@ export class EnvironmentManager {
     else if (value) this.#env[key] = value;
     else delete this.#env[key];
     return SAVED;
+  }
+
+  /** Takes over several settings at once; null removes one. The file is written only when something changed. */
+  syncStartupEnv(changes: { readonly [Key in SettingKey | RetiredSettingKey]?: string | null }): void {
+    const changed = Object.entries(changes).filter(
+      ([key, value]) => (value ?? '') !== (this.#env[key] ?? ''),
+    );
+    if (changed.length === 0) return;
+    for (const [key, value] of changed) {
+      if (value) this.#env[key] = value;
+      else delete this.#env[key];
+    }
+    this.#logger.debug('Synced startup env vars', Object.fromEntries(changed), 'environment');
+    this.#writeSoon();
   }
 
   /** Writes the present values when its turn comes, so a burst of changes ends with the latest. */
@@ -193,10 +213,14 @@ export class EnvironmentManager {
 
   #saveSetting(key: SettingKey, value: string): Saved {
     this.saveKey(key, value);
+    this.#writeSoon();
+    return SAVED;
+  }
+
+  #writeSoon(): void {
     this.saveAllKeysToEnvFile().catch((error) => {
       this.#logger.error('Failed to write the settings file:', error);
     });
-    return SAVED;
   }
 
   #removeLines(keys: readonly string[]): Promise<void> {

@@ -31,6 +31,8 @@ export const SETTING_KEYS = [
 ] as const;
 
 export type SettingKey = (typeof SETTING_KEYS)[number];
+/** Older names that the service still reads and never writes. */
+export type RetiredSettingKey = 'REASONING_PROVIDER' | 'LOCAL_REASONING_MODEL';
 export type SecretKey = (typeof SECRET_KEYS)[number];
 export type PersistedKey = SecretKey | SettingKey;
 
