@@ -2,11 +2,12 @@ import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList, serializeHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
+import type { Translate } from '../../shared/translate.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Push } from '../main/hub.ts';
 import { FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './defaultHotkey.ts';
 import type { BindOutcome, DesktopShortcuts, HotkeyPress } from './desktopShortcuts.ts';
-import type { Refusal, Translate } from './registration.ts';
+import type { Refusal } from './registration.ts';
 import type { SlotBinder } from './slotBinder.ts';
 
 /** The settings that are known before any window exists. */
@@ -23,6 +24,8 @@ export interface DictationHotkeyNeeds {
   /** A setting of the windows; null when it is missing. */
   readWindowSetting(key: string): Promise<string | null>;
   push: Push;
+  /** The window that tells the user what became of the hotkey. */
+  pill(): ShellWindow | null;
   translate: Translate;
   logger: Logger;
   environment?: Readonly<Record<string, string | undefined>>;
@@ -50,8 +53,6 @@ const UPDATE_REFUSALS: Record<Exclude<BindOutcome, 'bound'>, string> = {
 
 /** Finds, binds, keeps and announces the hotkey that the whole application turns on. */
 export class DictationHotkey {
-  /** Hears what became of the hotkey. */
-  pill: ShellWindow | null = null;
   readonly #needs: DictationHotkeyNeeds;
   readonly #binder: SlotBinder;
 
@@ -133,7 +134,7 @@ export class DictationHotkey {
   }
 
   reportFailure(hotkey: string, refusal?: Partial<Refusal>): void {
-    this.#needs.push.to(this.pill, 'onHotkeyRegistrationFailed', {
+    this.#needs.push.to(this.#needs.pill(), 'onHotkeyRegistrationFailed', {
       hotkey,
       error: refusal?.error ?? this.#text('registrationFailed', hotkey),
       suggestions: refusal?.suggestions ?? [...FALLBACK_HOTKEYS],
@@ -157,7 +158,7 @@ export class DictationHotkey {
       if (!(await bind(fallback))) continue;
       this.#keepUnlessStored(fallback);
       this.#announce(fallback);
-      this.#needs.push.to(this.pill, 'onHotkeyFallbackUsed', { original, fallback });
+      this.#needs.push.to(this.#needs.pill(), 'onHotkeyFallbackUsed', { original, fallback });
       return true;
     }
     return false;
@@ -186,7 +187,7 @@ export class DictationHotkey {
   #keep(chosen: string, active: string): void {
     this.#announce(active);
     this.#needs.settings.saveDictationKey(chosen);
-    this.#needs.push.to(this.pill, 'onSettingUpdated', { key: 'dictationKey', value: chosen });
+    this.#needs.push.to(this.#needs.pill(), 'onSettingUpdated', { key: 'dictationKey', value: chosen });
   }
 
   #announce(active: string): void {

@@ -1,18 +1,10 @@
 // A desktop for tests: keys can be held by other programs, and pressed.
-import english from '../../locales/en/translation.json' with { type: 'json' };
 import { silentLogger } from '../../shared/logger.ts';
-import type { ShellWindow, Shortcuts } from '../../shell/index.ts';
-import type { Push } from '../main/hub.ts';
+import type { Shortcuts } from '../../shell/index.ts';
+import { translate } from '../main/i18nMain.ts';
+import { FakeWindow, PushLog } from '../windows/fakeShell.ts';
 import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from './desktopShortcuts.ts';
 import { HotkeyManager, type HotkeyManagerNeeds } from './hotkeyManager.ts';
-import type { Translate } from './registration.ts';
-
-export const translate: Translate = (key, values = {}) => {
-  const text = key
-    .split('.')
-    .reduce<unknown>((node, name) => (node as Record<string, unknown>)[name], english);
-  return String(text).replace(/{{(\w+)}}/g, (_, name) => values[name] ?? '');
-};
 
 export class FakeShortcuts implements Shortcuts {
   /** Held by other programs. */
@@ -61,21 +53,6 @@ export class FakeDesktopShortcuts implements DesktopShortcuts {
   }
 }
 
-export class FakePush implements Push {
-  readonly sent: unknown[][] = [];
-
-  toAll(name: string, ...payload: unknown[]): void {
-    this.sent.push(['all', name, ...payload]);
-  }
-  to(_window: ShellWindow | null, name: string, ...payload: unknown[]): void {
-    this.sent.push([name, ...payload]);
-  }
-  /** What was sent since the last call. */
-  take(): unknown[][] {
-    return this.sent.splice(0);
-  }
-}
-
 export class FakeSettings {
   dictationKey = '';
   activationMode = '';
@@ -88,16 +65,16 @@ export class FakeSettings {
   };
 }
 
-export const aPill = {} as ShellWindow;
-
 export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}) {
   const shortcuts = new FakeShortcuts();
-  const push = new FakePush();
+  const push = new PushLog();
   const settings = new FakeSettings();
+  const pill = new FakeWindow(1, { path: '/' });
   const hotkeys = new HotkeyManager({
     shortcuts,
     push,
     settings,
+    pill: () => pill,
     translate,
     platform: 'linux',
     environment: {},
@@ -105,5 +82,5 @@ export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}) {
     logger: silentLogger,
     ...needs,
   });
-  return { hotkeys, shortcuts, push, settings };
+  return { hotkeys, shortcuts, push, settings, pill };
 }

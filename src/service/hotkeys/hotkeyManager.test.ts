@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { Platform } from '../../shared/platform.ts';
-import { aHotkeyManager, aPill, FakeDesktopShortcuts } from './fakes.ts';
+import { aHotkeyManager, FakeDesktopShortcuts } from './fakes.ts';
 
 const nothing = () => undefined;
 const inUse = (hotkey: string) => `Could not register "${hotkey}". It may be in use by another application.`;
@@ -93,28 +93,28 @@ describe('a slot', () => {
 
 describe('the dictation hotkey at the start', () => {
   test.each([
-    { saved: 'F7', taken: [], bound: ['F7'], stored: 'F7', told: [['all', 'onDictationKeyActive', 'F7']] },
+    { saved: 'F7', taken: [], bound: ['F7'], stored: 'F7', told: [['onDictationKeyActive', 'F7']] },
     {
       saved: 'F7,F10',
       taken: ['F10'],
       bound: ['F7'],
       stored: 'F7,F10',
       told: [
-        ['all', 'onDictationKeyActive', 'F7'],
+        ['onDictationKeyActive', 'F7'],
         [
           'onHotkeyRegistrationFailed',
           { hotkey: 'F10', error: inUse('F10'), suggestions: ['F8', 'F9', 'Control+Shift+Space'] },
         ],
       ],
     },
-    { saved: '', taken: [], bound: ['F8'], stored: '', told: [['all', 'onDictationKeyActive', 'F8']] },
+    { saved: '', taken: [], bound: ['F8'], stored: '', told: [['onDictationKeyActive', 'F8']] },
     {
       saved: '',
       taken: ['F8'],
       bound: ['F9'],
       stored: 'F9',
       told: [
-        ['all', 'onDictationKeyActive', 'F9'],
+        ['onDictationKeyActive', 'F9'],
         ['onHotkeyFallbackUsed', { original: 'F8', fallback: 'F9' }],
       ],
     },
@@ -122,22 +122,22 @@ describe('the dictation hotkey at the start', () => {
     const { hotkeys, shortcuts, push, settings } = aHotkeyManager();
     settings.dictationKey = saved;
     for (const key of taken) shortcuts.taken.add(key);
-    await hotkeys.initializeHotkey(aPill, nothing);
+    await hotkeys.initializeHotkey(nothing);
     expect([...shortcuts.held.keys()]).toEqual(bound);
     expect(hotkeys.getSlotHotkeys('dictation')).toEqual(bound);
     expect(settings.dictationKey).toBe(stored);
-    expect(push.take()).toEqual(told);
+    expect(push.sent).toEqual(told);
   });
 
   test('comes from the windows when the settings file has none', async () => {
     const { hotkeys, settings } = aHotkeyManager({ readWindowSetting: async () => 'F6' });
-    await hotkeys.initializeHotkey(aPill, nothing);
+    await hotkeys.initializeHotkey(nothing);
     expect([hotkeys.currentHotkey, settings.dictationKey]).toEqual(['F6', 'F6']);
   });
 
   test('is the Globe key of a Mac, and stays so', async () => {
     const { hotkeys, shortcuts, settings } = aHotkeyManager({ platform: 'darwin' });
-    await hotkeys.initializeHotkey(aPill, nothing);
+    await hotkeys.initializeHotkey(nothing);
     expect([hotkeys.currentHotkey, settings.dictationKey, shortcuts.held.size]).toEqual([
       'GLOBE',
       'GLOBE',
@@ -151,9 +151,9 @@ describe('the dictation hotkey at the start', () => {
 
   test('survives a new window of the pill, and so do the other slots', async () => {
     const { hotkeys, shortcuts } = aHotkeyManager();
-    await hotkeys.initializeHotkey(aPill, nothing);
+    await hotkeys.initializeHotkey(nothing);
     await hotkeys.registerSlot('meeting', 'F7', nothing);
-    await hotkeys.initializeHotkey(aPill, nothing);
+    await hotkeys.initializeHotkey(nothing);
     expect([...shortcuts.held.keys()]).toEqual(['F8', 'F7']);
   });
 });
@@ -166,8 +166,8 @@ describe('a chosen dictation hotkey', () => {
       message: 'Hotkey updated to: F7,F8',
     });
     expect(settings.dictationKey).toBe('F7,F8');
-    expect(push.take()).toEqual([
-      ['all', 'onDictationKeyActive', 'F7,F8'],
+    expect(push.sent).toEqual([
+      ['onDictationKeyActive', 'F7,F8'],
       ['onSettingUpdated', { key: 'dictationKey', value: 'F7,F8' }],
     ]);
   });
@@ -175,7 +175,7 @@ describe('a chosen dictation hotkey', () => {
   test('that is taken changes nothing', async () => {
     const { hotkeys, shortcuts, push, settings } = aHotkeyManager();
     await hotkeys.updateHotkey('F8', nothing);
-    push.take();
+    push.sent.length = 0;
     shortcuts.taken.add('Super+K');
     expect(await hotkeys.updateHotkey('Super+K', nothing)).toEqual({
       success: false,
@@ -183,7 +183,7 @@ describe('a chosen dictation hotkey', () => {
         '"Super+K" may be reserved by your desktop environment. Try: Control+Super, Control+Shift+K, Super+Shift+R',
       suggestions: ['Control+Super', 'Control+Shift+K', 'Super+Shift+R'],
     });
-    expect([...shortcuts.held.keys(), settings.dictationKey, ...push.take()]).toEqual(['F8', 'F8']);
+    expect([...shortcuts.held.keys(), settings.dictationKey, ...push.sent]).toEqual(['F8', 'F8']);
   });
 });
 
@@ -191,11 +191,11 @@ describe('holding to talk', () => {
   test('needs a key of a Mac that reports its release', async () => {
     const { hotkeys, push } = aHotkeyManager({ platform: 'darwin' });
     await hotkeys.updateHotkey('F8', nothing);
-    push.take();
+    push.sent.length = 0;
     expect(await hotkeys.setActivationMode('push')).toBe(false);
     const error =
       'Hold-to-talk needs a key macOS can see you release: Globe, a right-side key like Right Option, or a shortcut with a modifier. Tap works with any key.';
-    expect(push.take()).toEqual([
+    expect(push.sent).toEqual([
       [
         'onHotkeyRegistrationFailed',
         { hotkey: 'F8', error, suggestions: ['F8', 'F9', 'Control+Shift+Space'] },
@@ -220,7 +220,7 @@ describe('holding to talk', () => {
     await hotkeys.setActivationMode('push');
     await hotkeys.fallBackToTap();
     expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
-    expect(push.take()).toEqual([['all', 'onSettingUpdated', { key: 'activationMode', value: 'tap' }]]);
+    expect(push.sent).toEqual([['onSettingUpdated', { key: 'activationMode', value: 'tap' }]]);
   });
 });
 
@@ -255,7 +255,7 @@ describe('on a desktop that binds hotkeys itself', () => {
       openDesktop: async () => ({ shortcuts: desktop, shellReachesDesktop: false }),
     });
     manager.settings.dictationKey = saved;
-    const ready = manager.hotkeys.initializeHotkey(aPill, nothing);
+    const ready = manager.hotkeys.initializeHotkey(nothing);
     await vi.advanceTimersByTimeAsync(1000);
     await ready;
     vi.useRealTimers();

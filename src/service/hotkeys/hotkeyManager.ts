@@ -10,7 +10,7 @@ import {
   isRightSideModifier,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
-import type { ShellWindow, Shortcuts } from '../../shell/index.ts';
+import type { Shortcuts } from '../../shell/index.ts';
 import {
   type DesktopConfigStatus,
   type DesktopShortcuts,
@@ -72,11 +72,10 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   }
 
   /**
-   * Gives dictation its hotkey, again for each new window of the pill. Never rejects. Nobody has to wait for it:
-   * slots that are registered meanwhile come after it by themselves.
+   * Gives dictation its hotkey once the pill's page has loaded. Never rejects. Nobody has to wait for it: slots that
+   * are registered meanwhile come after it by themselves.
    */
-  initializeHotkey(pill: ShellWindow, press: HotkeyPress): Promise<void> {
-    this.#dictation.pill = pill;
+  initializeHotkey(press: HotkeyPress): Promise<void> {
     return this.#change('dictation', () => this.#restoreDictation(press)).catch((error: unknown) =>
       this.#needs.logger.error('Failed to initialize hotkey', error),
     );

@@ -1,8 +1,6 @@
 import type { HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
 import type { Platform } from '../../shared/platform.ts';
-
-/** Looks a text up in the interface language. */
-export type Translate = (key: string, values?: Record<string, string>) => string;
+import type { Translate } from '../../shared/translate.ts';
 
 export interface Refusal {
   /** For the user, in the interface language. */

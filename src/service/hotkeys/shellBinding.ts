@@ -8,15 +8,10 @@ import {
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
+import type { Translate } from '../../shared/translate.ts';
 import type { Shortcuts } from '../../shell/index.ts';
 import type { HotkeyPress } from './desktopShortcuts.ts';
-import {
-  getSuggestions,
-  type Refusal,
-  type RegistrationResult,
-  type Translate,
-  withSuggestions,
-} from './registration.ts';
+import { getSuggestions, type Refusal, type RegistrationResult, withSuggestions } from './registration.ts';
 import { type BoundHotkey, normalizeToAccelerator, type SlotTable } from './slotTable.ts';
 
 export interface ShellBindingNeeds {

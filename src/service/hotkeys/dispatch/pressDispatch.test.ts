@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { FakeWindow, PushLog } from '../../windows/fakeShell.ts';
+import { type InputFacts, InputState } from '../../windows/inputState.ts';
+import { PressDispatch } from './pressDispatch.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+interface Surroundings extends Partial<InputFacts> {
+  platform?: Platform;
+  mode?: ActivationMode;
+  agentPillAvailable?: boolean;
+}
+
+/** Everything that happens, in its order. */
+function aDispatch({ platform = 'linux', mode = 'tap', agentPillAvailable = false, ...facts }: Surroundings) {
+  const push = new PushLog();
+  const log = push.sent as unknown[];
+  const input = new InputState();
+  input.change(facts);
+  const dispatch = new PressDispatch({
+    platform,
+    hotkeys: { currentHotkey: 'F8', activationMode: mode },
+    input,
+    pill: {
+      window: new FakeWindow(1, { path: '/' }),
+      placement: { cancelPendingPlacement: () => log.push('cancel placement') },
+      showDictationPanel: ({ reposition }) => log.push(reposition ? 'show at the cursor' : 'show'),
+      hideDictationPanel: () => log.push('hide'),
+    },
+    agentPill: { available: agentPillAvailable, show: () => log.push('show agent pill') },
+    captureTarget: async () => {
+      log.push('capture target');
+      return null;
+    },
+    startManualMeeting: async () => void log.push('meeting'),
+    push,
+    logger: silentLogger,
+  });
+  const take = () => log.splice(0);
+  return { dispatch, input, take };
+}
+
+const PREPARE = ['onPrepareDictation', { inputKind: 'dictation' }];
+const START = ['capture target', 'show at the cursor', ['onStartDictation']];
+
+describe('a tap', () => {
+  test('starts a dictation where the text is to go', () => {
+    const { dispatch, take } = aDispatch({});
+    dispatch.createHotkeyCallback()('F8');
+    expect(take()).toEqual(['capture target', 'show at the cursor', PREPARE, ['onToggleDictation']]);
+  });
+
+  test('stops a recording, and looks again where the text is to go', () => {
+    const { dispatch, take } = aDispatch({ lifecycle: 'recording' });
+    dispatch.createHotkeyCallback()('F8');
+    expect(take()).toEqual(['capture target', 'cancel placement', 'show', ['onToggleDictation']]);
+  });
+
+  test('counts once while the key stays down, and again after it was let go', () => {
+    const { dispatch, take } = aDispatch({});
+    const toggles = () => take().filter((entry) => String(entry) === 'onToggleDictation').length;
+    const press = dispatch.createHotkeyCallback();
+    for (let repeat = 0; repeat < 20; repeat++) {
+      press();
+      vi.advanceTimersByTime(60);
+    }
+    expect(toggles()).toBe(1);
+    vi.advanceTimersByTime(200);
+    press();
+    expect(toggles()).toBe(1);
+  });
+
+  test.each<[string, Surroundings, unknown[]]>([
+    ['a transcript is worked on', { lifecycle: 'processing' }, []],
+    ['a hotkey is chosen', { capturingHotkey: true }, []],
+    ['the first run holds the screen', { onboardingActive: true }, []],
+    ['nothing could show the recording', { assistantPanelOpen: true }, ['show agent pill']],
+  ])('does nothing while %s', (_, surroundings, seen) => {
+    const { dispatch, take } = aDispatch(surroundings);
+    dispatch.createHotkeyCallback()('F8');
+    expect(take()).toEqual(seen);
+  });
+
+  test('of the assistant passes only in its own demo', async () => {
+    const { dispatch, take } = aDispatch({ onboardingActive: true, onboardingDemoKind: 'assistant' });
+    dispatch.createHotkeyCallback()('F8');
+    dispatch.createTranslationCallback()('F6');
+    dispatch.createMeetingCallback()('F7');
+    expect(take()).toEqual([]);
+    dispatch.createVoiceAgentCallback()('F9');
+    expect(take().at(-1)).toEqual(['onToggleVoiceAgent']);
+  });
+});
+
+describe('a held key', () => {
+  test.each([
+    [100, [['onCancelDictationPreparation'], 'hide']],
+    [200, [...START, ['onStopDictation']]],
+    [400_000, [...START, ['onDictationForceStopped', { reason: 'timeout' }], ['onStopDictation']]],
+  ])('let go after %i ms', (duration, rest) => {
+    const { dispatch, take } = aDispatch({ mode: 'push' });
+    const press = dispatch.createHotkeyCallback();
+    press('F8', 'down');
+    press('F8', 'down');
+    vi.advanceTimersByTime(duration);
+    press('F8', 'up');
+    expect(take()).toEqual(['show at the cursor', PREPARE, ...rest]);
+  });
+
+  test('is let go even while the pill is busy', () => {
+    const { dispatch, input, take } = aDispatch({ mode: 'push' });
+    const press = dispatch.createHotkeyCallback();
+    press(undefined, 'down');
+    vi.advanceTimersByTime(200);
+    input.change({ lifecycle: 'processing' });
+    press(undefined, 'up');
+    expect(take().at(-1)).toEqual(['onStopDictation']);
+    input.change({ lifecycle: 'idle' });
+    press(undefined, 'down');
+    expect(take()).toEqual(['show at the cursor', PREPARE]);
+  });
+
+  test('is the only one that ends its dictation', () => {
+    const { dispatch, take } = aDispatch({ mode: 'push', platform: 'win32' });
+    dispatch.startPushToTalk('F8');
+    vi.advanceTimersByTime(200);
+    dispatch.startPushToTalk('F9');
+    dispatch.releasePushToTalk('F9');
+    expect(take()).toEqual(['show at the cursor', PREPARE, ...START]);
+    dispatch.releasePushToTalk('F8');
+    expect(take()).toEqual([['onStopDictation']]);
+  });
+
+  test('ends when other hotkeys come into force', () => {
+    const { dispatch, take } = aDispatch({ mode: 'push' });
+    dispatch.startPushToTalk('F8');
+    vi.advanceTimersByTime(200);
+    take();
+    dispatch.resetPushToTalk();
+    dispatch.releasePushToTalk('F8');
+    expect(take()).toEqual([['onDictationForceStopped', { reason: 'reset' }], ['onStopDictation']]);
+  });
+
+  test('with modifiers ends on a Mac with the first modifier that is let go', () => {
+    const { dispatch, take } = aDispatch({ mode: 'push', platform: 'darwin' });
+    const press = dispatch.createHotkeyCallback();
+    press('Control+Shift+Space');
+    vi.advanceTimersByTime(200);
+    press('Control+Shift+Space');
+    dispatch.releaseMacModifier('command');
+    expect(take()).toEqual(['capture target', 'show at the cursor', PREPARE, ...START]);
+    dispatch.releaseMacModifier('shift');
+    expect(take()).toEqual([['onStopDictation']]);
+  });
+});

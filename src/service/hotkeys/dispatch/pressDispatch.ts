@@ -1,0 +1,240 @@
+import type { BridgeTable } from '../../../shared/bridge/index.ts';
+import type { PushPayloads } from '../../../shared/bridge/member.ts';
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import {
+  type DictationInputKind,
+  shouldBlockDictationWhilePanelOpen,
+} from '../../../shared/windows/dictationLifecycle.ts';
+import { isOnboardingInputAllowed } from '../../../shared/windows/onboardingInputPolicy.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { Push } from '../../main/hub.ts';
+import type { InputState } from '../../windows/inputState.ts';
+import type { ShowDictationPanelOptions } from '../../windows/pill/pillWindow.ts';
+import type { HotkeyPress } from '../desktopShortcuts.ts';
+import { getMacRequiredModifiers, type MacModifier } from './macModifiers.ts';
+import { PushToTalk } from './pushToTalk.ts';
+import { createHotkeyRepeatGate } from './repeatGate.ts';
+
+export interface PressDispatchNeeds {
+  platform: Platform;
+  hotkeys: { readonly currentHotkey: string | null; readonly activationMode: ActivationMode };
+  input: InputState;
+  pill: {
+    readonly window: ShellWindow | null;
+    readonly placement: { cancelPendingPlacement(): void };
+    showDictationPanel(options: ShowDictationPanelOptions): void;
+    hideDictationPanel(): void;
+  };
+  /** Stands in for the pill while the assistant panel holds the pill's window. */
+  agentPill: { readonly available: boolean; show(): void };
+  /** Remembers the program that has the focus; answers its process where the system tells it. */
+  captureTarget(): Promise<number | null>;
+  startManualMeeting(): Promise<void>;
+  push: Push;
+  logger: Logger;
+}
+
+type Messages = PushPayloads<BridgeTable>;
+
+const TOGGLES = {
+  dictation: 'onToggleDictation',
+  assistant: 'onToggleVoiceAgent',
+  translation: 'onToggleTranslation',
+} as const satisfies Record<DictationInputKind, keyof Messages>;
+
+/** The one place where a press becomes a dictation. A press that a gate refuses vanishes without a message. */
+export class PressDispatch {
+  readonly #needs: PressDispatchNeeds;
+  readonly #pushToTalk = new PushToTalk({
+    start: () => this.sendStartDictation(),
+    stop: () => this.#tellPill('onStopDictation'),
+    cancel: () => {
+      this.sendCancelDictationPreparation();
+      this.#needs.pill.hideDictationPanel();
+    },
+    // Keys that are still down would garble a paste, so the pill holds the text back
+    forced: (reason) => this.#tellPill('onDictationForceStopped', { reason }),
+  });
+
+  constructor(needs: PressDispatchNeeds) {
+    this.#needs = needs;
+  }
+
+  /** What the dictation slot is bound with. */
+  createHotkeyCallback(): HotkeyPress {
+    const isNewPress = createHotkeyRepeatGate();
+    return (hotkey, phase) => {
+      const { platform, hotkeys } = this.#needs;
+      const pressed = hotkey ?? hotkeys.currentHotkey ?? '';
+      if (hotkeys.activationMode === 'push') {
+        if (phase === 'up') return this.releasePushToTalk(hotkey);
+        if (platform === 'linux' && phase === 'down') return this.startPushToTalk(pressed);
+        // A plain press tells nothing of the release: the key listeners do
+        if (platform !== 'darwin') return;
+        if (pressed.includes('+')) return this.#startChord(pressed);
+      }
+      if (phase !== 'up' && isNewPress()) this.sendToggleDictation();
+    };
+  }
+
+  /** What the meeting slot is bound with. */
+  createMeetingCallback(): HotkeyPress {
+    return this.#oncePerPress(() => {
+      this.#needs.logger.info('Meeting hotkey triggered', undefined, 'meeting');
+      void this.startManualMeeting();
+    });
+  }
+  createVoiceAgentCallback(): HotkeyPress {
+    return this.#oncePerPress(() => this.sendToggleVoiceAgent());
+  }
+  createTranslationCallback(): HotkeyPress {
+    return this.#oncePerPress(() => this.sendToggleTranslation());
+  }
+
+  sendToggleDictation(): void {
+    this.#toggle('dictation');
+  }
+  sendToggleVoiceAgent(): void {
+    this.#toggle('assistant');
+  }
+  sendToggleTranslation(): void {
+    this.#toggle('translation');
+  }
+
+  /** Lets the pill open the microphone a moment ahead. */
+  sendPrepareDictation(inputKind: DictationInputKind = 'dictation'): void {
+    if (this.#accepts(inputKind)) this.#tellPill('onPrepareDictation', { inputKind });
+  }
+
+  sendStartDictation(): void {
+    if (!this.#accepts('dictation')) return;
+    this.#needs.pill.showDictationPanel({ reposition: true, targetPidPromise: this.#captureTarget() });
+    this.#tellPill('onStartDictation');
+  }
+
+  sendStopDictation(): void {
+    if (!this.#needs.input.now.capturingHotkey) this.#tellPill('onStopDictation');
+  }
+
+  sendCancelDictationPreparation(): void {
+    this.#tellPill('onCancelDictationPreparation');
+  }
+
+  /** Silently ends a preparation or a recording. */
+  sendCancelDictation(): void {
+    if (this.#needs.input.now.capturingHotkey) return;
+    this.sendCancelDictationPreparation();
+    this.#tellPill('onCancelHotkeyPressed');
+  }
+
+  /** Also ends a transcript that is still being worked on. */
+  sendCancelActiveDictation(): void {
+    this.#tellPill('onCancelDictation');
+  }
+
+  sendOpenAssistantPanel(): void {
+    const { onboardingActive, capturingHotkey } = this.#needs.input.now;
+    if (!onboardingActive && !capturingHotkey) this.#tellPill('onOpenAssistantPanel');
+  }
+
+  /** The one entry for meetings that are started by hand. Never rejects. */
+  async startManualMeeting(): Promise<void> {
+    const { input, startManualMeeting, logger } = this.#needs;
+    if (input.now.capturingHotkey || input.now.onboardingActive) return;
+    try {
+      await startManualMeeting();
+    } catch (failure) {
+      const error = failure instanceof Error ? failure.message : String(failure);
+      logger.warn('Failed to start manual meeting', { error }, 'meeting');
+    }
+  }
+
+  /** With several hotkeys, only the one that began the hold ends it. */
+  startPushToTalk(key: string): void {
+    this.#hold((released) => released === key);
+  }
+
+  /** Always heard, whatever the pill does: a hold that never ends would swallow every later press. */
+  releasePushToTalk(key?: string): void {
+    this.#pushToTalk.release(key);
+  }
+
+  /** Other keys or another mode are in force now. */
+  resetPushToTalk(): void {
+    this.#pushToTalk.force('reset');
+  }
+
+  releaseMacModifier(modifier: MacModifier): void {
+    this.#pushToTalk.release(modifier);
+  }
+
+  #startChord(hotkey: string): void {
+    const modifiers = getMacRequiredModifiers(hotkey);
+    if (modifiers.size > 0) this.#hold((released) => modifiers.has(released));
+  }
+
+  #hold(endsOn: (released: string) => boolean): void {
+    if (this.#pushToTalk.active || !this.#accepts('dictation')) return;
+    const { platform, pill } = this.#needs;
+    // Elsewhere the target is looked up when the hold turns into a dictation
+    const targetPidPromise = platform === 'darwin' ? this.#captureTarget() : undefined;
+    pill.showDictationPanel({ reposition: true, ...(targetPidPromise && { targetPidPromise }) });
+    this.sendPrepareDictation();
+    this.#pushToTalk.press(endsOn);
+  }
+
+  #toggle(inputKind: DictationInputKind): void {
+    const { input, pill } = this.#needs;
+    if (!this.#accepts(inputKind) || !pill.window) return;
+    const starts = input.now.lifecycle !== 'recording';
+    // On a stop too: the pill may know better, and text must not go where an earlier dictation went
+    const targetPidPromise = this.#captureTarget();
+    if (!starts) pill.placement.cancelPendingPlacement();
+    pill.showDictationPanel({ reposition: starts, targetPidPromise });
+    if (starts) this.sendPrepareDictation(inputKind);
+    this.#tellPill(TOGGLES[inputKind]);
+  }
+
+  #accepts(inputKind: DictationInputKind): boolean {
+    const { onboardingActive, onboardingDemoKind, capturingHotkey, lifecycle } = this.#needs.input.now;
+    if (!isOnboardingInputAllowed(onboardingActive, onboardingDemoKind, inputKind)) return false;
+    if (this.#isBlockedByPanel(inputKind) || capturingHotkey) return false;
+    if (lifecycle !== 'processing') return true;
+    this.#needs.logger.debug('Ignoring a press while transcription is processing', { inputKind }, 'hotkey');
+    return false;
+  }
+
+  #isBlockedByPanel(inputKind: DictationInputKind): boolean {
+    const { input, agentPill } = this.#needs;
+    const { assistantPanelOpen, assistantPanelBusy } = input.now;
+    const blocked = shouldBlockDictationWhilePanelOpen({
+      assistantPanelOpen,
+      assistantPanelBusy,
+      inputKind,
+      companionAvailable: agentPill.available,
+    });
+    // So that the next press can land
+    if (blocked && assistantPanelOpen && inputKind === 'dictation') agentPill.show();
+    return blocked;
+  }
+
+  #captureTarget(): Promise<number | null> {
+    return this.#needs.captureTarget().catch((error: unknown) => {
+      this.#needs.logger.warn('The program to write into was not found', { error }, 'hotkey');
+      return null;
+    });
+  }
+
+  #oncePerPress(act: () => void): HotkeyPress {
+    const isNewPress = createHotkeyRepeatGate();
+    return (_hotkey, phase) => {
+      if (phase !== 'up' && isNewPress()) act();
+    };
+  }
+
+  #tellPill<Name extends keyof Messages>(name: Name, ...payload: Messages[Name]): void {
+    this.#needs.push.to(this.#needs.pill.window, name, ...payload);
+  }
+}
