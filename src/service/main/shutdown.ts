@@ -1,0 +1,39 @@
+import { delay } from '../../shared/async/delay.ts';
+import type { Scope } from '../../shared/async/scope.ts';
+import type { Logger } from '../../shared/logger.ts';
+
+/** Helpers get 8 s to end; the settings and the log are written after them. */
+const DEADLINE_MS = 9000;
+
+interface ShutdownNeeds {
+  /** Everything that was started, the newest last. */
+  scope: Scope;
+  logger: Logger;
+  exit?(code: number): void;
+  deadlineMs?: number;
+}
+
+/** Ends the service once: in order, at most for a moment, and at once when it is asked again. */
+export class Shutdown {
+  readonly #needs: ShutdownNeeds;
+  #begun = false;
+
+  constructor(needs: ShutdownNeeds) {
+    this.#needs = needs;
+  }
+
+  get begun(): boolean {
+    return this.#begun;
+  }
+
+  /** May come at any moment of the start: it stops what exists by then. */
+  readonly quit = async (code = 0): Promise<void> => {
+    const { scope, logger, exit = process.exit, deadlineMs = DEADLINE_MS } = this.#needs;
+    if (!this.#begun) {
+      this.#begun = true;
+      const stopped = scope.stop().catch((failures) => logger.error('Some parts did not stop', failures));
+      await Promise.race([stopped, delay(deadlineMs)]);
+    }
+    exit(code);
+  };
+}
