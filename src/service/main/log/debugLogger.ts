@@ -1,9 +1,9 @@
 import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
 import { join } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
-import type { Logger, LogLevel } from '../../../shared/logger.ts';
+import { LOG_LEVELS, type Logger, type LogLevel, parseLogLevel } from '../../../shared/logger.ts';
 import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
-import { LOG_LEVELS, parseLogLevel, resolveLogLevel } from './logLevel.ts';
+import { resolveLogLevel } from './logLevel.ts';
 import { formatLine, joinValues, type LogLine, tagsOf } from './logText.ts';
 
 type Output = Pick<Console, 'log' | 'warn' | 'error'>;

@@ -1,19 +1,5 @@
 import { type Environment, readBrandEnv } from '../../../shared/brand.ts';
-import type { LogLevel } from '../../../shared/logger.ts';
-
-export const LOG_LEVELS = {
-  trace: 10,
-  debug: 20,
-  info: 30,
-  warn: 40,
-  error: 50,
-  fatal: 60,
-} as const satisfies Record<LogLevel, number>;
-
-export function parseLogLevel(name: unknown): LogLevel | undefined {
-  const level = String(name ?? '').toLowerCase();
-  return Object.hasOwn(LOG_LEVELS, level) ? (level as LogLevel) : undefined;
-}
+import { type LogLevel, parseLogLevel } from '../../../shared/logger.ts';
 
 /** The first `--log-level` that carries a value decides, even when that value names no level. */
 function levelArgument(argv: readonly string[]): string | undefined {
