@@ -75,8 +75,9 @@ export interface ShellWindowEvents {
   /** The user or the window manager wants it closed; it closes unless `refuse` is called at once. */
   'close-request': [refuse: () => void];
   closed: [];
-  /** The page wants another address here, or a new window for it. Refused unless `allow` is called at once. */
-  navigate: [url: string, allow: () => void];
+  /** The page wanted to leave for an address outside the private origin. It stays. */
+  navigate: [url: string];
+  /** The page wanted a new window for this address. There is none. */
   'new-window': [url: string];
   'context-menu': [request: ContextMenuRequest];
   /** One text that the page handed to its port. They arrive in the order of sending. */

@@ -1,0 +1,276 @@
+import { EventEmitter } from 'node:events';
+import { samePlace, sameRect, sameSize, scaled, wholePixels } from '../geometry.ts';
+import type { Rect, ShellWindow, ShellWindowEvents, Size, WindowLevel, WindowSpec } from '../index.ts';
+import type { DesktopWindow } from '../x11/desktopWindow.ts';
+import type { Skin } from '../x11/skin.ts';
+import type { Page } from './page.ts';
+
+export interface AppWindowNeeds {
+  id: number;
+  page: Page;
+  desktop: DesktopWindow;
+  /** Only of a window that can be seen through. */
+  skin: Skin | null;
+  /** Screen pixels for one pixel of a page. */
+  scale: number;
+  /** Gives the keyboard back to the program that had it before us. */
+  returnFocus(): void;
+  followPointer(window: ShellWindow): Promise<void>;
+}
+
+const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
+const NOT_IN_TASKBAR = ['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'] as const;
+/** What a maximised window returns to is known once its last own bounds have stood this long. */
+const BOUNDS_REST_MS = 250;
+
+/** A page and its window on the desktop, as one thing. */
+export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellWindow {
+  readonly id: number;
+  readonly nativeId: number;
+  readonly #page: Page;
+  readonly #desktop: DesktopWindow;
+  readonly #needs: AppWindowNeeds;
+  #destroyed = false;
+  #visible = false;
+  #bounds: Rect;
+  #normalBounds: Rect;
+  #boundsRest: NodeJS.Timeout | undefined;
+  #limits: { minSize?: Size; maxSize?: Size; resizable: boolean };
+  #was = { minimized: false, maximized: false, fullScreen: false };
+
+  constructor(needs: AppWindowNeeds, spec: WindowSpec) {
+    super();
+    this.#needs = needs;
+    this.#page = needs.page;
+    this.#desktop = needs.desktop;
+    this.id = needs.id;
+    this.nativeId = needs.desktop.id;
+    this.#bounds = this.#normalBounds = scaled(needs.desktop.bounds, 1 / needs.scale);
+    this.#limits = {
+      resizable: spec.resizable ?? true,
+      ...(spec.minSize && { minSize: spec.minSize }),
+      ...(spec.maxSize && { maxSize: spec.maxSize }),
+    };
+    this.#applyLimits();
+    this.#passOnPageEvents();
+    this.#desktop.on('bounds', () => this.#boundsChanged());
+    this.#desktop.on('states', () => this.#statesChanged());
+    this.#desktop.on('focus', () => this.emit(this.#desktop.focused ? 'focus' : 'blur'));
+  }
+
+  get destroyed(): boolean {
+    return this.#destroyed;
+  }
+  get visible(): boolean {
+    return this.#visible;
+  }
+  get focused(): boolean {
+    return this.#desktop.focused;
+  }
+  get minimized(): boolean {
+    return this.#desktop.has('_NET_WM_STATE_HIDDEN');
+  }
+  get maximized(): boolean {
+    return MAXIMIZED.every((state) => this.#desktop.has(state));
+  }
+  get fullScreen(): boolean {
+    return this.#desktop.has('_NET_WM_STATE_FULLSCREEN');
+  }
+  get loading(): boolean {
+    return this.#page.loading;
+  }
+  get crashed(): boolean {
+    return this.#page.crashed;
+  }
+  get url(): string {
+    return this.#page.url;
+  }
+
+  load(path: string): Promise<void> {
+    return this.#page.load(path);
+  }
+  reload(): Promise<void> {
+    return this.#page.reload();
+  }
+  evaluate<Value>(expression: string): Promise<Value> {
+    return this.#page.evaluate(expression) as Promise<Value>;
+  }
+  filePath(expression: string): Promise<string> {
+    return this.#page.filePath(expression);
+  }
+  post(text: string): void {
+    this.#page.post(text);
+  }
+
+  async show(): Promise<void> {
+    await this.showInactive();
+    this.focus();
+  }
+
+  async showInactive(): Promise<void> {
+    if (this.#destroyed) return;
+    const appears = !this.#visible;
+    this.#visible = true;
+    if (this.minimized) this.restore();
+    await this.#desktop.show();
+    if (appears) this.emit('show');
+  }
+
+  async hide(): Promise<void> {
+    if (!this.#visible) return;
+    this.#visible = false;
+    const hadFocus = this.focused;
+    await this.#desktop.hide();
+    if (hadFocus) this.emit('blur');
+    this.emit('hide');
+  }
+
+  focus(): void {
+    this.#desktop.activate();
+  }
+  blur(): void {
+    if (this.focused) this.#needs.returnFocus();
+  }
+  raise(): void {
+    this.#desktop.raise();
+  }
+
+  close(): void {
+    if (this.#page.mayClose()) this.destroy();
+  }
+  destroy(): void {
+    this.#page.close();
+  }
+
+  minimize(): void {
+    this.#desktop.minimize();
+  }
+  maximize(): void {
+    this.#keepNormalBounds();
+    this.#desktop.setStates(MAXIMIZED, true);
+  }
+  unmaximize(): void {
+    this.#desktop.setStates(MAXIMIZED, false);
+  }
+  restore(): void {
+    if (this.minimized) this.#desktop.activate();
+    else this.unmaximize();
+  }
+  setFullScreen(on: boolean): void {
+    if (on) this.#keepNormalBounds();
+    this.#desktop.setStates(['_NET_WM_STATE_FULLSCREEN'], on);
+  }
+
+  getBounds(): Rect {
+    return { ...this.#bounds };
+  }
+  getNormalBounds(): Rect {
+    return { ...(this.#isSpecial() ? this.#normalBounds : this.#bounds) };
+  }
+
+  async setBounds(bounds: Rect): Promise<void> {
+    const next = wholePixels(bounds);
+    if (this.#destroyed || sameRect(next, this.#bounds)) return;
+    const before = this.#desktop.bounds;
+    const after = scaled(next, this.#needs.scale);
+    this.#bounds = next;
+    if (!this.#limits.resizable) this.#applyLimits();
+    if (!sameSize(before, after)) this.#needs.skin?.windowChanges(before, after);
+    await this.#desktop.setBounds(after);
+  }
+
+  setMinimumSize(size: Size): void {
+    this.#limits.minSize = size;
+    this.#applyLimits();
+  }
+  setResizable(on: boolean): void {
+    this.#limits.resizable = on;
+    this.#applyLimits();
+  }
+  setTitle(title: string): void {
+    this.#desktop.hints.setTitle(title);
+  }
+  setLevel(level: WindowLevel): void {
+    this.#desktop.setStates(['_NET_WM_STATE_ABOVE'], level !== 'none');
+  }
+  setFocusable(on: boolean): void {
+    void this.#desktop.hints.setFocusable(on);
+  }
+  setInTaskbar(on: boolean): void {
+    this.#desktop.setStates(NOT_IN_TASKBAR, !on);
+  }
+  setAllWorkspaces(on: boolean): void {
+    this.#desktop.setEveryWorkspace(on);
+  }
+  setInputRegion(region: Rect[] | null): void {
+    this.#desktop.setInputRegion(region?.map((rect) => scaled(rect, this.#needs.scale)) ?? null);
+  }
+  setContentProtection(): void {
+    // X11 has no way to keep a window out of screen captures
+  }
+  startDrag(): Promise<void> {
+    return this.#needs.followPointer(this);
+  }
+
+  #passOnPageEvents(): void {
+    const page = this.#page;
+    page.on('document-start', () => this.emit('document-start'));
+    page.on('ready', () => this.emit('ready'));
+    page.on('loaded', () => this.emit('loaded'));
+    page.on('load-failed', (...failure) => this.emit('load-failed', ...failure));
+    page.on('page-gone', (...end) => this.emit('page-gone', ...end));
+    page.on('close-request', (refuse) => this.emit('close-request', refuse));
+    page.on('navigate', (url) => this.emit('navigate', url));
+    page.on('new-window', (url) => this.emit('new-window', url));
+    page.on('context-menu', (request) => this.emit('context-menu', request));
+    page.on('message', (text) => this.emit('message', text));
+    page.once('closed', () => {
+      this.#destroyed = true;
+      this.#visible = false;
+      clearTimeout(this.#boundsRest);
+      this.#needs.skin?.stop();
+      this.#desktop.stop();
+      this.emit('closed');
+    });
+  }
+
+  #boundsChanged(): void {
+    const before = this.#bounds;
+    this.#bounds = scaled(this.#desktop.bounds, 1 / this.#needs.scale);
+    clearTimeout(this.#boundsRest);
+    if (!this.#isSpecial()) this.#boundsRest = setTimeout(() => this.#keepNormalBounds(), BOUNDS_REST_MS);
+    if (!samePlace(before, this.#bounds)) this.emit('move');
+    if (!sameSize(before, this.#bounds)) this.emit('resize');
+  }
+
+  /** Window managers move a window before they call it maximised, so its bounds count only once they rest. */
+  #keepNormalBounds(): void {
+    clearTimeout(this.#boundsRest);
+    if (!this.#isSpecial()) this.#normalBounds = this.#bounds;
+  }
+
+  #isSpecial(): boolean {
+    return this.maximized || this.fullScreen || this.minimized;
+  }
+
+  #statesChanged(): void {
+    const was = this.#was;
+    const { minimized, maximized, fullScreen } = this;
+    this.#was = { minimized, maximized, fullScreen };
+    if (this.#isSpecial()) clearTimeout(this.#boundsRest);
+    if (minimized !== was.minimized) this.emit(minimized ? 'minimize' : 'restore');
+    if (maximized !== was.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
+    if (fullScreen !== was.fullScreen) this.emit(fullScreen ? 'enter-full-screen' : 'leave-full-screen');
+  }
+
+  #applyLimits(): void {
+    const { minSize, maxSize, resizable } = this.#limits;
+    const onScreen = (size: Size) => scaled({ x: 0, y: 0, ...size }, this.#needs.scale);
+    const smallest = resizable ? minSize : this.#bounds;
+    const largest = resizable ? maxSize : this.#bounds;
+    this.#desktop.setSizeLimits({
+      ...(smallest && { smallest: onScreen(smallest) }),
+      ...(largest && { largest: onScreen(largest) }),
+    });
+  }
+}

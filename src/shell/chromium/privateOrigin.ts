@@ -1,0 +1,91 @@
+import type { PageRequest, PageResponse, ShellOptions } from '../index.ts';
+import type { Session } from './debuggingPipe.ts';
+import type { HeaderEntry, PausedRequest } from './protocol.ts';
+
+export interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve' | 'forward' | 'log'> {
+  browser: Session;
+  /** The address a new window waits for, by the token it was opened with. */
+  pageOf(token: string): string | undefined;
+  /** A window's page wanted to leave for another address. */
+  onForeignNavigation(frameId: string, url: string): void;
+}
+
+/** Below this path a new window's first request arrives; the rest of the path is the window's token. */
+export const OPENING_PATH = '/open-window/';
+
+/** Answers every request of every page, worker and frame; the browser itself reaches no network. */
+export class PrivateOrigin {
+  readonly #needs: PrivateOriginNeeds;
+
+  constructor(needs: PrivateOriginNeeds) {
+    this.#needs = needs;
+    needs.browser.on('Fetch.requestPaused', (paused) => void this.#answer(paused));
+  }
+
+  async start(): Promise<void> {
+    await this.#needs.browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+  }
+
+  async #answer(paused: PausedRequest): Promise<void> {
+    const { browser, log } = this.#needs;
+    try {
+      const response = await this.#respond(paused);
+      if (response) {
+        browser.tell('Fetch.fulfillRequest', {
+          requestId: paused.requestId,
+          responseCode: response.status,
+          responseHeaders: headerEntries(response.headers ?? {}),
+          body: base64(response.body ?? ''),
+        });
+      } else {
+        // "Aborted" leaves the page where it is
+        browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Aborted' });
+      }
+    } catch (error) {
+      log?.(`A page's request failed: ${paused.request.url}`, error);
+      browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' });
+    }
+  }
+
+  async #respond(paused: PausedRequest): Promise<PageResponse | null> {
+    const { origin, serve, forward, pageOf, onForeignNavigation } = this.#needs;
+    const url = new URL(paused.request.url);
+    const isDocument = paused.resourceType === 'Document';
+    if (url.origin !== origin) {
+      if (!isDocument) return (await forward?.(pageRequest(url, paused))) ?? null;
+      onForeignNavigation(paused.frameId, url.href);
+      return null;
+    }
+    if (url.pathname.startsWith(OPENING_PATH)) {
+      const page = pageOf(url.pathname.slice(OPENING_PATH.length));
+      return page === undefined ? null : { status: 302, headers: { location: page } };
+    }
+    const response = await serve(pageRequest(url, paused));
+    if (isDocument && response.status >= 400) throw new Error(`The page is missing (${response.status})`);
+    return response;
+  }
+}
+
+function pageRequest(url: URL, { request }: PausedRequest): PageRequest {
+  const headers = Object.fromEntries(
+    Object.entries(request.headers).map(([name, value]) => [name.toLowerCase(), value]),
+  );
+  const range = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '');
+  const parts = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
+  return {
+    url,
+    method: request.method,
+    headers,
+    ...(range && { range: range[2] ? [Number(range[1]), Number(range[2])] : [Number(range[1])] }),
+    ...(parts && { body: Buffer.concat(parts) }),
+  };
+}
+
+const headerEntries = (headers: Record<string, string>): HeaderEntry[] =>
+  Object.entries(headers).map(([name, value]) => ({ name, value }));
+
+const base64 = (body: Uint8Array | string): string =>
+  (typeof body === 'string'
+    ? Buffer.from(body)
+    : Buffer.from(body.buffer, body.byteOffset, body.byteLength)
+  ).toString('base64');

@@ -1,0 +1,139 @@
+// The part of the browser's debugging protocol that the shell speaks.
+
+export interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+}
+export interface RemoteObject {
+  type: string;
+  value?: unknown;
+  objectId?: string;
+  description?: string;
+}
+export interface ExceptionDetails {
+  text: string;
+  exception?: RemoteObject;
+}
+interface Evaluation {
+  result: RemoteObject;
+  exceptionDetails?: ExceptionDetails;
+}
+export interface HeaderEntry {
+  name: string;
+  value: string;
+}
+export interface PausedRequest {
+  requestId: string;
+  frameId: string;
+  resourceType: string;
+  request: {
+    url: string;
+    method: string;
+    headers: Record<string, string>;
+    hasPostData?: boolean;
+    postDataEntries?: { bytes?: string }[];
+  };
+}
+export interface ExecutionContext {
+  id: number;
+  name: string;
+  auxData: { frameId: string; isDefault: boolean };
+}
+
+interface Command<Parameters, Result = void> {
+  parameters: Parameters;
+  result: Result;
+}
+type None = Record<string, never>;
+
+export interface Commands {
+  'Browser.close': Command<None>;
+  'Browser.grantPermissions': Command<{ origin: string; permissions: string[] }>;
+  'Browser.setDownloadBehavior': Command<{ behavior: 'deny' | 'default' }>;
+  'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;
+  'Emulation.setDefaultBackgroundColorOverride': Command<{
+    color: { r: number; g: number; b: number; a: number };
+  }>;
+  'Fetch.enable': Command<{ patterns: { urlPattern: string }[] }>;
+  'Fetch.continueRequest': Command<{ requestId: string }>;
+  'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'AccessDenied' | 'Failed' }>;
+  'Fetch.fulfillRequest': Command<{
+    requestId: string;
+    responseCode: number;
+    responseHeaders: HeaderEntry[];
+    body: string;
+  }>;
+  'Page.addScriptToEvaluateOnNewDocument': Command<{
+    source: string;
+    worldName: string;
+    runImmediately: boolean;
+  }>;
+  'Page.enable': Command<None>;
+  'Page.handleJavaScriptDialog': Command<{ accept: boolean; promptText?: string }>;
+  /** Without a `loaderId` the address differed in its last part only, and the document stays. */
+  'Page.navigate': Command<{ url: string }, { loaderId?: string; errorText?: string }>;
+  'Page.reload': Command<None>;
+  'Page.setLifecycleEventsEnabled': Command<{ enabled: boolean }>;
+  'Page.screencastFrameAck': Command<{ sessionId: number }>;
+  'Page.startScreencast': Command<{ format: 'png'; everyNthFrame?: number }>;
+  'Page.stopScreencast': Command<None>;
+  'Runtime.addBinding': Command<{ name: string; executionContextName: string }>;
+  'Runtime.callFunctionOn': Command<
+    {
+      functionDeclaration: string;
+      executionContextId?: number;
+      objectId?: string;
+      arguments?: { value: unknown }[];
+      returnByValue?: boolean;
+    },
+    Evaluation
+  >;
+  'Runtime.enable': Command<None>;
+  'Runtime.evaluate': Command<
+    {
+      expression: string;
+      contextId?: number;
+      awaitPromise?: boolean;
+      returnByValue?: boolean;
+      userGesture?: boolean;
+    },
+    Evaluation
+  >;
+  'Runtime.releaseObject': Command<{ objectId: string }>;
+  'Runtime.runIfWaitingForDebugger': Command<None>;
+  'SystemInfo.getInfo': Command<
+    None,
+    { gpu: { devices: { vendorId: number; deviceId: number; vendorString: string; deviceString: string }[] } }
+  >;
+  'Target.closeTarget': Command<{ targetId: string }>;
+  'Target.setDiscoverTargets': Command<{ discover: boolean; filter: { type: string }[] }>;
+  'Target.setAutoAttach': Command<{
+    autoAttach: boolean;
+    waitForDebuggerOnStart: boolean;
+    flatten: boolean;
+    filter: { type: string }[];
+  }>;
+}
+
+export interface Events {
+  'Fetch.requestPaused': [PausedRequest];
+  'Page.frameNavigated': [{ frame: { id: string; parentId?: string; url: string; unreachableUrl?: string } }];
+  'Page.frameRequestedNavigation': [{ frameId: string; url: string }];
+  'Page.frameResized': [];
+  'Page.frameStartedLoading': [{ frameId: string }];
+  'Page.frameStoppedLoading': [{ frameId: string }];
+  'Page.javascriptDialogOpening': [{ type: string; message: string }];
+  'Page.lifecycleEvent': [{ frameId: string; name: string }];
+  'Page.loadEventFired': [];
+  'Page.screencastFrame': [{ data: string; sessionId: number }];
+  'Page.windowOpen': [{ url: string }];
+  'Runtime.bindingCalled': [{ name: string; payload: string; executionContextId: number }];
+  'Runtime.executionContextCreated': [{ context: ExecutionContext }];
+  'Runtime.executionContextDestroyed': [{ executionContextId: number }];
+  'Target.attachedToTarget': [{ sessionId: string; targetInfo: TargetInfo; waitingForDebugger: boolean }];
+  'Target.detachedFromTarget': [{ sessionId: string }];
+  'Target.targetCrashed': [{ targetId: string; status: string; errorCode: number }];
+  /** Ours, not the protocol's: the target or the whole browser is gone. */
+  detached: [];
+}

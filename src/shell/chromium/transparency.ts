@@ -1,0 +1,32 @@
+import type { DesktopWindow } from '../x11/desktopWindow.ts';
+import type { XServer } from '../x11/server.ts';
+import { Skin } from '../x11/skin.ts';
+import type { Session } from './debuggingPipe.ts';
+import { outlineOf } from './outline.ts';
+import { decodePng } from './png.ts';
+
+/**
+ * The browser paints application windows opaque, but its frames for debuggers keep their alpha. They are put over the
+ * window; without a compositor the window is cut along them.
+ */
+export async function makeTransparent(
+  server: XServer,
+  window: DesktopWindow,
+  session: Session,
+): Promise<Skin | null> {
+  const skin = await Skin.cover(server, window.id);
+  session.on('Page.screencastFrame', ({ data, sessionId }) => {
+    session.tell('Page.screencastFrameAck', { sessionId });
+    const bitmap = decodePng(Buffer.from(data, 'base64'));
+    if (skin) skin.paint(bitmap);
+    else window.setOutline(outlineOf(bitmap));
+  });
+  const restart = () => {
+    session.tell('Page.stopScreencast');
+    session.tell('Page.startScreencast', { format: 'png' });
+  };
+  // the frame of a resize is often left out until the next change; a fresh start always sends one
+  session.on('Page.frameResized', restart);
+  restart();
+  return skin;
+}

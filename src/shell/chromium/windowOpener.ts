@@ -1,0 +1,139 @@
+import { scaled, wholePixels } from '../geometry.ts';
+import type { Rect, ShellWindow, WindowSpec } from '../index.ts';
+import { DesktopWindow } from '../x11/desktopWindow.ts';
+import type { XServer } from '../x11/server.ts';
+import { AppWindow } from './appWindow.ts';
+import type { BrowserProcess } from './browserProcess.ts';
+import type { Session } from './debuggingPipe.ts';
+import { Page } from './page.ts';
+import { OPENING_PATH } from './privateOrigin.ts';
+import type { TargetInfo } from './protocol.ts';
+import { makeTransparent } from './transparency.ts';
+import { WindowNursery } from './windowNursery.ts';
+
+export interface WindowOpenerNeeds {
+  server: XServer;
+  browser: BrowserProcess;
+  origin: string;
+  scale: number;
+  returnFocus(): void;
+  followPointer(window: ShellWindow): Promise<void>;
+}
+interface Opening {
+  address: string;
+  attached(session: Session, targetId: string): void;
+}
+
+const DEFAULT_BOUNDS: Rect = { x: 100, y: 100, width: 800, height: 600 };
+const NO_COLOUR = { r: 0, g: 0, b: 0, a: 0 };
+
+/** Makes windows: a page of the browser, its window on the desktop, and the two dressed as one. */
+export class WindowOpener {
+  readonly #needs: WindowOpenerNeeds;
+  readonly #nursery: WindowNursery;
+  readonly #openings = new Map<string, Opening>();
+  readonly #pages = new Map<string, Page>();
+  #lastId = 0;
+
+  constructor(needs: WindowOpenerNeeds) {
+    this.#needs = needs;
+    this.#nursery = new WindowNursery(needs.server, needs.browser.pid);
+    const { browser } = needs.browser.pipe;
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
+      this.#attached(needs.browser.pipe.session(sessionId), targetInfo),
+    );
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.#pages.get(targetId)?.processGone(status, errorCode),
+    );
+  }
+
+  async start(): Promise<void> {
+    const { browser } = this.#needs.browser.pipe;
+    const filter = [{ type: 'page' }];
+    await Promise.all([
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter,
+      }),
+      browser.send('Target.setDiscoverTargets', { discover: true, filter }),
+    ]);
+  }
+
+  /** The address that a new window waits for. */
+  pageOf(token: string): string | undefined {
+    return this.#openings.get(token)?.address;
+  }
+
+  foreignNavigation(frameId: string, url: string): void {
+    this.#pages.get(frameId)?.emit('navigate', url);
+  }
+
+  async open(spec: WindowSpec): Promise<AppWindow> {
+    const id = ++this.#lastId;
+    const { server, browser, origin, scale } = this.#needs;
+    const bounds = scaled(wholePixels(spec.bounds ?? DEFAULT_BOUNDS), scale);
+    const token = `window-${id}`;
+    const attached = new Promise<{ session: Session; targetId: string }>((resolve) => {
+      this.#openings.set(token, {
+        address: spec.path,
+        attached: (session, targetId) => resolve({ session, targetId }),
+      });
+    });
+    const born = this.#nursery.next(token);
+    await browser.openWindow(origin + OPENING_PATH + token);
+    const { session, targetId } = await attached;
+    const page = new Page({ session, targetId, browser: browser.pipe.browser, origin });
+    this.#pages.set(targetId, page);
+    page.once('closed', () => this.#pages.delete(targetId));
+    const [nativeId, shape] = await Promise.all([
+      born,
+      server.extension('shape'),
+      page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background)),
+    ]);
+    const desktop = new DesktopWindow(server, shape, nativeId, bounds);
+    await dress(desktop, spec, bounds);
+    const skin = spec.transparent ? await makeTransparent(server, desktop, session) : null;
+    const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
+    if (spec.show) window.once('loaded', () => void window.show());
+    page.once('document-start', () => this.#openings.delete(token));
+    setImmediate(() => page.start()); // whoever awaits this window listens to it by then
+    return window;
+  }
+
+  stop(): void {
+    this.#nursery.stop();
+  }
+
+  #attached(session: Session, { url, targetId }: TargetInfo): void {
+    const token = url.split(OPENING_PATH)[1] ?? '';
+    const opening = this.#openings.get(token);
+    if (opening) {
+      opening.attached(session, targetId);
+      return;
+    }
+    // A window that a page or a browser key opened. Closed while it waits, it would hold up its opener.
+    session.tell('Runtime.runIfWaitingForDebugger');
+    this.#needs.browser.pipe.browser.tell('Target.closeTarget', { targetId });
+  }
+}
+
+async function dress(desktop: DesktopWindow, spec: WindowSpec, bounds: Rect): Promise<void> {
+  desktop.hints.setFrameless();
+  desktop.hints.setKind(spec.kind ?? 'normal');
+  desktop.hints.setApplication('Orvane');
+  if (spec.title) desktop.hints.setTitle(spec.title);
+  desktop.setStates(['_NET_WM_STATE_ABOVE'], (spec.level ?? 'none') !== 'none');
+  desktop.setStates(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], spec.inTaskbar === false);
+  if (spec.allWorkspaces) desktop.setEveryWorkspace(true);
+  await Promise.all([desktop.hints.setFocusable(spec.focusable ?? true), desktop.setBounds(bounds)]);
+  desktop.setOutline(null);
+}
+
+/** `#rrggbb`, with or without two more digits for the alpha. */
+function parseColour(text: string | undefined) {
+  const [, r = '', g = '', b = '', a = 'ff'] =
+    /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})([\da-f]{2})?$/i.exec(text ?? '') ?? [];
+  return r ? { r: parseInt(r, 16), g: parseInt(g, 16), b: parseInt(b, 16), a: parseInt(a, 16) / 255 } : null;
+}

@@ -1,0 +1,21 @@
+import type { PageScope } from './pageScope.ts';
+
+/**
+ * Keeps the browser's own keys (new tab, print, find, developer tools …) from doing anything in an application window.
+ * The page gets every key first and may use it; what edits text stays.
+ */
+export function silenceBrowserKeys(page: PageScope): void {
+  const browserKey = /^(F\d+|Browser.*|Launch.*)$/;
+  const editing = /^([acvxyz]|Insert|Delete|Backspace|Enter|Home|End|Arrow.*)$/i;
+  const editingWithShift = /^([vz]|Home|End|Arrow.*)$/i;
+  page.addEventListener('keydown', (event) => {
+    const typesText = event.getModifierState('AltGraph');
+    const commands = (event.ctrlKey || event.altKey || event.metaKey) && !typesText;
+    const editsText =
+      event.ctrlKey &&
+      !event.altKey &&
+      !event.metaKey &&
+      (event.shiftKey ? editingWithShift : editing).test(event.key);
+    if (browserKey.test(event.key) || (commands && !editsText)) event.preventDefault();
+  });
+}

@@ -1,0 +1,27 @@
+import { delay } from '../../shared/async/delay.ts';
+import type { Point, ShellWindow } from '../index.ts';
+import { reply, type XServer } from './server.ts';
+
+const FRAME_MS = 16;
+const LEFT_BUTTON = 0x100;
+
+/**
+ * Moves a window with the pointer until the button is up. The window manager can't: the browser holds the pointer from
+ * the press on.
+ */
+export async function followPointer(server: XServer, window: ShellWindow, scale: number): Promise<void> {
+  const pointer = () =>
+    reply<{ rootX: number; rootY: number; keyMask: number }>((done) =>
+      server.x.QueryPointer(server.root, done),
+    );
+  const start = await pointer();
+  const from = window.getBounds();
+  let last: Point = from;
+  for (let now = start; now.keyMask & LEFT_BUTTON && !window.destroyed; now = await pointer()) {
+    const x = from.x + Math.round((now.rootX - start.rootX) / scale);
+    const y = from.y + Math.round((now.rootY - start.rootY) / scale);
+    if (x !== last.x || y !== last.y) void window.setBounds({ ...window.getBounds(), x, y });
+    last = { x, y };
+    await delay(FRAME_MS);
+  }
+}

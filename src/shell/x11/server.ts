@@ -1,0 +1,108 @@
+/// <reference path="./x11.d.ts" />
+import x11, { type Display, type Done, type Extensions, type XClient, type XEvents } from 'x11';
+import { ATOM_NAMES, type AtomName } from './atoms.ts';
+
+export const eventMask = x11.eventMask;
+
+/** Turns one request with a callback into a promise. */
+export function reply<Value>(ask: (done: Done<Value>) => void): Promise<Value> {
+  return new Promise((resolve, reject) => {
+    ask((error, value) => {
+      if (error) reject(error);
+      else resolve(value);
+      return true; // says that the error has been dealt with
+    });
+  });
+}
+
+/** The connection to the display server, shared by everything that touches the desktop. */
+export class XServer {
+  readonly x: XClient;
+  readonly root: number;
+  readonly keycodes: { first: number; last: number };
+  readonly atoms: Readonly<Record<AtomName, number>>;
+  #rootMask = 0;
+
+  private constructor(display: Display, atoms: Record<AtomName, number>) {
+    const [screen] = display.screen;
+    if (!screen) throw new Error('The display server has no screen');
+    this.x = display.client;
+    this.root = screen.root;
+    this.keycodes = { first: display.min_keycode, last: display.max_keycode };
+    this.atoms = atoms;
+    this.x.setMaxListeners(0);
+    this.x.on('error', () => undefined); // windows of other programs vanish at any time
+  }
+
+  static async connect(): Promise<XServer> {
+    const display = await new Promise<Display>((resolve, reject) => {
+      x11.createClient({ shm: false }, (error, value) => (error ? reject(error) : resolve(value)));
+    });
+    const atoms = await Promise.all(
+      ATOM_NAMES.map(async (name) => [
+        name,
+        await reply<number>((done) => display.client.InternAtom(false, name, done)),
+      ]),
+    );
+    return new XServer(display, Object.fromEntries(atoms) as Record<AtomName, number>);
+  }
+
+  stop(): void {
+    this.x.terminate();
+  }
+
+  extension<Name extends keyof Extensions>(name: Name): Promise<Extensions[Name]> {
+    return reply((done) => this.x.require(name, done));
+  }
+
+  /** Settles when the server has carried out everything sent so far. */
+  async sync(): Promise<void> {
+    await reply((done) => this.x.GetInputFocus(done));
+  }
+
+  /** Calls back for every event of one kind; answers how to stop that. */
+  listen<Name extends keyof XEvents>(name: Name, run: (event: XEvents[Name]) => void): () => void {
+    const listener = (event: { name: string }) => {
+      if (event.name === name) run(event as unknown as XEvents[Name]);
+    };
+    this.x.on('event', listener);
+    return () => this.x.off('event', listener);
+  }
+
+  /** Adds to the events that the root window reports to us; each part of the shell wants its own. */
+  watchRoot(mask: number): void {
+    this.#rootMask |= mask;
+    this.x.ChangeWindowAttributes(this.root, { eventMask: this.#rootMask });
+  }
+
+  setNumbers(window: number, property: AtomName, type: AtomName, values: number[]): void {
+    this.x.ChangeProperty(0, window, this.atoms[property], this.atoms[type], 32, values);
+  }
+
+  setText(window: number, property: AtomName, type: AtomName, text: string): void {
+    this.x.ChangeProperty(0, window, this.atoms[property], this.atoms[type], 8, Buffer.from(text));
+  }
+
+  /** Empty when the window or its property does not exist. */
+  async numbers(window: number, property: AtomName): Promise<number[]> {
+    const data = await this.bytes(window, property);
+    return Array.from({ length: Math.floor(data.length / 4) }, (_, index) => data.readUInt32LE(index * 4));
+  }
+
+  async bytes(window: number, property: AtomName): Promise<Buffer> {
+    const wholeProperty = 1 << 20;
+    try {
+      const value = await reply<{ data: Buffer }>((done) =>
+        this.x.GetProperty(0, window, this.atoms[property], 0, 0, wholeProperty, done),
+      );
+      return value.data;
+    } catch {
+      return Buffer.alloc(0);
+    }
+  }
+
+  /** Asks the window manager to do something with a window. */
+  tell(window: number, message: AtomName, data: number[]): void {
+    this.x.SendClientMessage(this.root, window, this.atoms[message], 32, data);
+  }
+}

@@ -1,0 +1,128 @@
+import type { KeyEvent } from 'x11';
+import { SerialQueue } from '../../shared/async/serialQueue.ts';
+import { type Modifier, parseAccelerator } from '../accelerator.ts';
+import type { Shortcuts } from '../index.ts';
+import { Keyboard } from './keyboard.ts';
+import { reply, type XServer } from './server.ts';
+
+const MASKS: Readonly<Record<Modifier, number>> = { Shift: 1, Control: 4, Alt: 8, Super: 64, AltGr: 128 };
+const ALL_MODIFIERS = Object.values(MASKS).reduce((all, mask) => all | mask, 0);
+/** Caps Lock and Num Lock, alone and together: to the server each of them makes another combination. */
+const LOCKS = [0, 2, 16, 18];
+
+/** One combination of keys that is ours, or is about to be. */
+interface Shortcut {
+  keysym: number;
+  modifiers: number;
+  /** Where the present keyboard layout has the key; null while the server has not given it to us. */
+  keycode: number | null;
+  down(): void;
+  up: (() => void) | undefined;
+}
+
+/** Global keys: whichever program has the focus, the server hands these to us. */
+export class X11Shortcuts implements Shortcuts {
+  readonly #server: XServer;
+  readonly #keyboard: Keyboard;
+  readonly #queue = new SerialQueue();
+  readonly #shortcuts = new Map<string, Shortcut>();
+  readonly #pressed = new Map<number, Shortcut>();
+
+  constructor(server: XServer) {
+    this.#server = server;
+    this.#keyboard = new Keyboard(server);
+    void this.#queue.run(() => this.#keyboard.readLayout());
+    server.listen('MappingNotify', () => void this.#queue.run(() => this.#followLayout()));
+    server.listen('KeyPress', (event) => this.#press(event));
+    server.listen('KeyRelease', (event) => void this.#release(event));
+  }
+
+  async register(accelerator: string, down: () => void, up?: () => void): Promise<boolean> {
+    const combination = combinationOf(accelerator);
+    if (!combination || this.#shortcuts.has(combination.name)) return false;
+    const { name, keysym, modifiers } = combination;
+    const shortcut: Shortcut = { keysym, modifiers, keycode: null, down, up };
+    this.#shortcuts.set(name, shortcut);
+    await this.#queue.run(() => this.#grab(shortcut));
+    const stillWanted = this.#shortcuts.get(name) === shortcut;
+    if (shortcut.keycode === null && stillWanted) this.#shortcuts.delete(name);
+    if (!stillWanted) this.#letGo(shortcut);
+    return stillWanted && shortcut.keycode !== null;
+  }
+
+  unregister(accelerator: string): void {
+    const name = combinationOf(accelerator)?.name ?? '';
+    const shortcut = this.#shortcuts.get(name);
+    if (shortcut && this.#shortcuts.delete(name)) this.#letGo(shortcut);
+  }
+
+  unregisterAll(): void {
+    for (const shortcut of this.#shortcuts.values()) this.#letGo(shortcut);
+    this.#shortcuts.clear();
+  }
+
+  isRegistered(accelerator: string): boolean {
+    const shortcut = this.#shortcuts.get(combinationOf(accelerator)?.name ?? '');
+    return shortcut !== undefined && shortcut.keycode !== null;
+  }
+
+  /** The server refuses what another program holds; then none of the variants may stay with us. */
+  async #grab(shortcut: Shortcut): Promise<void> {
+    const { x, root } = this.#server;
+    const keycode = this.#keyboard.keycodeOf(shortcut.keysym);
+    if (keycode === undefined) return;
+    const asynchronous = 1;
+    const taken = await Promise.allSettled(
+      LOCKS.map((lock) =>
+        reply<void>((done) =>
+          x.GrabKey(root, 0, shortcut.modifiers | lock, keycode, asynchronous, asynchronous, done),
+        ),
+      ),
+    );
+    shortcut.keycode = keycode;
+    if (taken.some(({ status }) => status === 'rejected')) this.#letGo(shortcut);
+  }
+
+  #letGo(shortcut: Shortcut): void {
+    const { keycode, modifiers } = shortcut;
+    if (keycode === null) return;
+    for (const lock of LOCKS) this.#server.x.UngrabKey(this.#server.root, keycode, modifiers | lock);
+    shortcut.keycode = null;
+  }
+
+  /** A held key repeats: only its first press counts. */
+  #press({ keycode, buttons }: KeyEvent): void {
+    if (this.#pressed.has(keycode)) return;
+    const shortcut = [...this.#shortcuts.values()].find(
+      (one) => one.keycode === keycode && one.modifiers === (buttons & ALL_MODIFIERS),
+    );
+    if (!shortcut) return;
+    this.#pressed.set(keycode, shortcut);
+    shortcut.down();
+  }
+
+  /** A repeat is a release and a press at once, which leaves the key down. */
+  async #release({ keycode }: KeyEvent): Promise<void> {
+    const shortcut = this.#pressed.get(keycode);
+    if (!shortcut || (await this.#keyboard.isDown(keycode))) return;
+    if (this.#pressed.delete(keycode)) shortcut.up?.();
+  }
+
+  /** Another keyboard layout has the same symbols on other keys. */
+  async #followLayout(): Promise<void> {
+    await this.#keyboard.readLayout();
+    for (const shortcut of this.#shortcuts.values()) {
+      if (shortcut.keycode === this.#keyboard.keycodeOf(shortcut.keysym)) continue;
+      this.#letGo(shortcut);
+      await this.#grab(shortcut);
+    }
+  }
+}
+
+/** One name for all spellings of a combination. */
+function combinationOf(accelerator: string) {
+  const parsed = parseAccelerator(accelerator);
+  if (!parsed) return null;
+  const modifiers = [...parsed.modifiers].reduce((mask, modifier) => mask | MASKS[modifier], 0);
+  return { name: `${modifiers}:${parsed.keysym}`, keysym: parsed.keysym, modifiers };
+}

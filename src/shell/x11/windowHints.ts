@@ -1,0 +1,86 @@
+import type { Rect, Size, WindowKind } from '../index.ts';
+import type { AtomName } from './atoms.ts';
+import type { XServer } from './server.ts';
+
+const KINDS: Readonly<Record<WindowKind, AtomName>> = {
+  normal: '_NET_WM_WINDOW_TYPE_NORMAL',
+  toolbar: '_NET_WM_WINDOW_TYPE_TOOLBAR',
+  notification: '_NET_WM_WINDOW_TYPE_NOTIFICATION',
+  panel: '_NET_WM_WINDOW_TYPE_UTILITY',
+};
+
+export interface SizeLimits {
+  smallest?: Size;
+  largest?: Size;
+}
+
+/** What window managers read from a window's properties. */
+export class WindowHints {
+  readonly #server: XServer;
+  readonly #window: number;
+
+  constructor(server: XServer, window: number) {
+    this.#server = server;
+    this.#window = window;
+  }
+
+  setFrameless(): void {
+    const decorationsGiven = 2;
+    this.#server.setNumbers(this.#window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [
+      decorationsGiven,
+      0,
+      0,
+      0,
+      0,
+    ]);
+  }
+
+  setKind(kind: WindowKind): void {
+    this.#server.setNumbers(this.#window, '_NET_WM_WINDOW_TYPE', 'ATOM', [this.#server.atoms[KINDS[kind]]]);
+  }
+
+  setTitle(title: string): void {
+    this.#server.setText(this.#window, '_NET_WM_NAME', 'UTF8_STRING', title);
+    this.#server.setText(this.#window, 'WM_NAME', 'UTF8_STRING', title);
+  }
+
+  /** Desktops find the application's icon and group its windows by this name. */
+  setApplication(name: string): void {
+    this.#server.setText(this.#window, 'WM_CLASS', 'STRING', `${name.toLowerCase()}\0${name}\0`);
+  }
+
+  /** The user's own choice of place and size, as far as the window manager can tell, so it keeps them. */
+  setPlacement(bounds: Rect, { smallest, largest }: SizeLimits): void {
+    const place = 1 | 4;
+    const size = 2 | 8;
+    const gravity = 512;
+    const staticGravity = 10;
+    this.#server.setNumbers(this.#window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
+      place | size | gravity | (smallest ? 16 : 0) | (largest ? 32 : 0),
+      ...[bounds.x, bounds.y, bounds.width, bounds.height],
+      ...[smallest?.width ?? 0, smallest?.height ?? 0, largest?.width ?? 0, largest?.height ?? 0],
+      ...[0, 0, 0, 0, 0, 0, 0, 0],
+      staticGravity,
+    ]);
+  }
+
+  /** Without the input hint and `WM_TAKE_FOCUS` no window manager ever gives it the keyboard. */
+  async setFocusable(on: boolean): Promise<void> {
+    const { atoms } = this.#server;
+    const inputGiven = 1;
+    const [flags = 0, , ...rest] = await this.#server.numbers(this.#window, 'WM_HINTS');
+    this.#server.setNumbers(this.#window, 'WM_HINTS', 'WM_HINTS', [
+      flags | inputGiven,
+      on ? 1 : 0,
+      ...(rest.length > 0 ? rest : [0, 0, 0, 0, 0, 0, 0]),
+    ]);
+    const protocols = await this.#server.numbers(this.#window, 'WM_PROTOCOLS');
+    const others = protocols.filter((protocol) => protocol !== atoms.WM_TAKE_FOCUS);
+    this.#server.setNumbers(
+      this.#window,
+      'WM_PROTOCOLS',
+      'ATOM',
+      on ? [...others, atoms.WM_TAKE_FOCUS] : others,
+    );
+  }
+}
