@@ -1,31 +1,26 @@
-import type { ScreenContext, SelectionCapture } from './types.ts';
+import type { dictationMembers, dictationPreviewMembers } from '../../shared/bridge/dictation.ts';
+import type { dictationAudioMembers } from '../../shared/bridge/history.ts';
+import type { PageBridge } from '../../shared/bridge/member.ts';
+import type { textInsertionMembers } from '../../shared/bridge/textInsertion.ts';
+import type { ScreenContext } from './types.ts';
+
+type Members = typeof dictationMembers &
+  typeof dictationPreviewMembers &
+  typeof textInsertionMembers &
+  typeof dictationAudioMembers;
 
 /** What the recording engine asks of the service. */
-export interface RecordingBridge {
+export interface RecordingBridge
+  extends Pick<
+    PageBridge<Members>,
+    | 'captureSelectedText'
+    | 'micWarmHoldChanged'
+    | 'startDictationPreview'
+    | 'sendDictationPreviewAudio'
+    | 'stopDictationPreview'
+    | 'dismissDictationPreview'
+    | 'mergeAudioSegments'
+  > {
   captureScreenContext(): Promise<ScreenContext | null>;
-  captureSelectedText(options: { probeEditable: boolean }): Promise<SelectionCapture>;
-  micWarmHoldChanged(active: boolean): void;
   getSystemDefaultMicrophone(options: { refresh: boolean }): Promise<{ name: string }>;
-  startDictationPreview(options: {
-    provider: string;
-    model: string;
-    language?: string;
-    display: boolean;
-  }): Promise<unknown>;
-  sendDictationPreviewAudio(frame: ArrayBuffer): void;
-  stopDictationPreview(options: {
-    showCleanup: boolean;
-    flushed: boolean;
-  }): Promise<{ streamed: boolean; text: string }>;
-  dismissDictationPreview(): Promise<unknown>;
-  mergeAudioSegments(segments: AudioSegmentPayload[]): Promise<SegmentMergeAnswer>;
 }
-
-/** One recorded piece on its way to be joined with the others. */
-export interface AudioSegmentPayload {
-  buffer: ArrayBuffer;
-  mimeType: string;
-}
-
-export type SegmentMergeAnswer =
-  { success: true; buffer: ArrayBuffer; mimeType: string } | { success: false; error?: string };

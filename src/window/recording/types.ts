@@ -1,5 +1,10 @@
 // The records of one dictation, from the open microphone to the finished text.
 
+import type { PcmTap } from './audio/pcmTap.ts';
+import type { SegmentRecorder } from './audio/segmentRecorder.ts';
+import type { LivePreview } from './batch/livePreview.ts';
+import type { LocalSpeechGateState } from './rules/speechGate.ts';
+
 /** The state snapshot that decides whether a new dictation may start. */
 export interface AudioManagerState {
   isRecording: boolean;
@@ -127,48 +132,24 @@ export interface BatchAudioMetadata {
   streamedText?: string;
   /** The whole recording as 16 kHz mono 16-bit WAV. */
   rawWav?: Blob;
+  /** How loud it was; absent when nothing measured all of it. */
+  speechGate?: LocalSpeechGateState;
 }
 
 export interface CaptureConstraints {
   audio: MediaTrackConstraints;
 }
 
-/** What the selection of the application being dictated into turned out to be. */
-export interface SelectionCapture {
-  status: 'selected' | 'editable' | 'none' | 'unavailable' | 'target_changed' | 'too_large';
-  sessionId?: string;
-  text?: string;
-  characterCount?: number;
-  maxCharacters?: number;
-  code?: string;
-}
-
-/** A microphone opened ahead of a likely dictation, with what it has heard since. */
+/** An open microphone with what it has heard since; made by a start, or ahead of a likely one. */
 export interface PreparedCapture {
   stream: MediaStream;
   constraints: CaptureConstraints;
   /** Null when the dictation will be streamed, or when no recorder could be started. */
   recorder: SegmentRecorder | null;
+  /** Null unless an offline engine will read it. */
   pcmTap: PcmTap | null;
+  /** Null unless a local engine shows or commits text while the user speaks. */
+  livePreview: LivePreview | null;
   /** Epoch milliseconds at which the stream came back open. */
   startedAt: number;
-}
-
-/** Records one microphone into one compressed piece. */
-export interface SegmentRecorder {
-  readonly isRecording: boolean;
-  readonly mimeType: string;
-  /** Whether any sound has been delivered yet. */
-  readonly hasAudio: boolean;
-  /** Settles once the recorder has ended, by itself or not, with all that it recorded. */
-  readonly finished: Promise<Blob>;
-  stop(): void;
-}
-
-/** A 16 kHz copy of the microphone, made beside the recorder. */
-export interface PcmTap {
-  attach(stream: MediaStream): void;
-  /** The whole recording as a WAV, or null when the copy cannot stand in for it. */
-  stop(): Promise<Blob | null>;
-  close(): void;
 }

@@ -1,7 +1,9 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import type { AgentSelectionContext, ResultDirectives, ScreenContext, SelectionCapture } from '../types.ts';
+import type { AgentSelectionContext, ResultDirectives, ScreenContext } from '../types.ts';
 import { normalizeAgentSelectionContext } from './agentSelectionContext.ts';
 
 /** Protects the delivery from a screenshot that never comes; one normally takes well under a second. */
@@ -67,12 +69,7 @@ export class DictationRequest {
     const capture = this.#screenContext;
     this.#screenContext = null;
     if (!capture) return null;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const timeout = new Promise<null>((resolve) => {
-      timer = setTimeout(() => resolve(null), SCREEN_CONTEXT_TIMEOUT_MS);
-    });
-    const context = await Promise.race([capture, timeout]);
-    clearTimeout(timer);
+    const context = await answerWithin(capture, SCREEN_CONTEXT_TIMEOUT_MS, null);
     if (!context) this.#needs.logger.debug('SCREEN_CONTEXT_UNAVAILABLE', {}, 'reasoning');
     return context;
   }

@@ -1,3 +1,4 @@
+import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
 import type { BatchAudioMetadata, ProcessingPipeline } from '../types.ts';
 import type { DictationLanguage } from './dictationLanguage.ts';
 import type { DictationRequest } from './dictationRequest.ts';
@@ -30,16 +31,12 @@ export interface DiscardedRecording {
 export type RouteKind = 'translation' | null;
 
 export interface HistoryPart {
-  safePaste(text: string, options?: PasteOptions): Promise<boolean>;
+  safePaste(text: string, options?: DictationPasteOptions): Promise<boolean>;
   saveTranscription(text: string, rawText?: string | null, options?: SaveOptions): Promise<boolean>;
   saveDiscardedTranscription(recording: DiscardedRecording): Promise<void>;
 }
 
-export interface PasteOptions {
-  fromStreaming?: boolean;
-  restoreClipboard?: boolean;
-  allowClipboardFallback?: boolean;
-}
+export type DictationPasteOptions = PasteOptions & { fromStreaming?: boolean };
 
 export interface SaveOptions {
   clientTranscriptionId?: string;

@@ -1,0 +1,33 @@
+/** Pieces are handed over this often, so that even a very short recording carries sound. */
+const RECORDING_TIMESLICE_MS = 250;
+
+/** Records one microphone, from its construction until it is stopped or the microphone dies, into one piece. */
+export class SegmentRecorder {
+  /** Answers all that was recorded, once the last of it has arrived. */
+  readonly finished: Promise<Blob>;
+  readonly #recorder: MediaRecorder;
+  readonly #chunks: Blob[] = [];
+
+  constructor(recorder: MediaRecorder) {
+    this.#recorder = recorder;
+    recorder.ondataavailable = ({ data }) => {
+      if (data.size > 0) this.#chunks.push(data);
+    };
+    this.finished = new Promise((resolve) => {
+      recorder.onstop = () => resolve(new Blob(this.#chunks, { type: recorder.mimeType || 'audio/webm' }));
+    });
+    recorder.start(RECORDING_TIMESLICE_MS);
+  }
+
+  get isRecording(): boolean {
+    return this.#recorder.state === 'recording';
+  }
+
+  get hasAudio(): boolean {
+    return this.#chunks.length > 0;
+  }
+
+  stop(): void {
+    if (this.#recorder.state !== 'inactive') this.#recorder.stop();
+  }
+}

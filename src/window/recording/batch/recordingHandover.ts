@@ -1,0 +1,144 @@
+import type { Logger } from '../../../shared/logger.ts';
+import type { DictationRequest } from '../engine/dictationRequest.ts';
+import type { EngineState } from '../engine/engineState.ts';
+import type { HistoryPart, TranscriptionPart } from '../engine/parts.ts';
+import type { ProcessingPipelines } from '../engine/processingPipelines.ts';
+import type { RecordingBridge } from '../recordingBridge.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import {
+  evaluateFinishedRecording,
+  getLargestRecordedSegment,
+  shouldSaveDiscardedRecording,
+} from '../rules/finishedRecording.ts';
+import type { BatchAudioMetadata, ProcessingPipeline } from '../types.ts';
+import type { ActiveRecording } from './activeRecording.ts';
+import { mergeRecordedSegments } from './mergeRecordedSegments.ts';
+
+interface RecordingHandoverNeeds {
+  state: EngineState;
+  pipelines: ProcessingPipelines;
+  request: Pick<DictationRequest, 'translationRequested'>;
+  getSettings: () => RecordingSettings;
+  bridge: Pick<RecordingBridge, 'mergeAudioSegments' | 'stopDictationPreview'>;
+  logger: Logger;
+  transcription: Pick<TranscriptionPart, 'processAudio'>;
+  history: Pick<HistoryPart, 'saveDiscardedTranscription'>;
+}
+
+interface Assembled {
+  audio: Blob;
+  salvaged: boolean;
+}
+
+const timesOf = ({ startedAt }: ActiveRecording) => ({
+  durationSeconds: (Date.now() - startedAt) / 1000,
+  analyticsOccurredAt: new Date(startedAt).toISOString(),
+});
+
+/** Takes a recording that has ended and gives its audio to transcription, or to the history when it was discarded. */
+export class RecordingHandover {
+  readonly #needs: RecordingHandoverNeeds;
+
+  constructor(needs: RecordingHandoverNeeds) {
+    this.#needs = needs;
+  }
+
+  /** Reports the processing before its first wait, so that no press gets in between. */
+  async finish(recording: ActiveRecording): Promise<void> {
+    const { state, pipelines, transcription } = this.#needs;
+    const pipeline = pipelines.start();
+    const metadata: BatchAudioMetadata = timesOf(recording);
+    recording.meter.close();
+    const streamedText = this.#endPreview(recording);
+    const rawWav = recording.pcmTap?.stop();
+    state.isRecording = false;
+    state.isProcessing = true;
+    state.callbacks.onStateChange?.({
+      isRecording: false,
+      isProcessing: true,
+      micCaptureStatus: 'inactive',
+    });
+
+    const assembled = await this.#assemble(recording, pipeline);
+    if (!assembled || !this.#isWorthTranscribing(assembled.audio, recording, pipeline)) return;
+    if (recording.livePreview?.commitsText) {
+      const text = await streamedText;
+      if (text !== null) metadata.streamedText = text;
+    }
+    const wav = await rawWav;
+    if (wav) metadata.rawWav = wav;
+    if (assembled.salvaged) metadata.salvagedRecording = true;
+    if (recording.speechGate) metadata.speechGate = recording.speechGate;
+    if (pipelines.shouldAbandon(pipeline)) pipelines.settle(pipeline);
+    else {
+      state.lastAudioBlob = assembled.audio;
+      await transcription.processAudio(assembled.audio, metadata, pipeline);
+    }
+  }
+
+  /** Runs beside whatever follows, and touches nothing but the discarded recording. */
+  prepareDiscard(recording: ActiveRecording): () => Promise<void> {
+    const { request, getSettings, history, logger } = this.#needs;
+    const times = timesOf(recording);
+    const routeKind = request.translationRequested ? 'translation' : null;
+    return async () => {
+      if (!shouldSaveDiscardedRecording(getSettings(), times.durationSeconds)) return;
+      const audio = await mergeRecordedSegments(recording.segments, this.#needs.bridge).catch((error) => {
+        logger.warn('Failed to join a discarded recording', { error: String(error) }, 'audio');
+        return getLargestRecordedSegment(recording.segments);
+      });
+      if (audio) await history.saveDiscardedTranscription({ audio, ...times, routeKind });
+    };
+  }
+
+  /** The text that an online model has committed, or null when it may have missed something. */
+  async #endPreview({ livePreview }: ActiveRecording): Promise<string | null> {
+    const flushed = livePreview ? await livePreview.end() : true;
+    try {
+      const showCleanup = this.#willRefineText();
+      const answer = await this.#needs.bridge.stopDictationPreview({ showCleanup, flushed });
+      return answer.streamed ? (answer.text ?? null) : null;
+    } catch {
+      return null;
+    }
+  }
+
+  #willRefineText(): boolean {
+    const { useCleanupModel, useDictationAgent, useDictationTranslation } = this.#needs.getSettings();
+    return (
+      useCleanupModel ||
+      useDictationAgent ||
+      (this.#needs.request.translationRequested && useDictationTranslation)
+    );
+  }
+
+  /** Null when the processing was cancelled meanwhile. */
+  async #assemble(recording: ActiveRecording, pipeline: ProcessingPipeline): Promise<Assembled | null> {
+    const { pipelines, bridge, logger } = this.#needs;
+    const assembled = await mergeRecordedSegments(recording.segments, bridge).then(
+      (audio) => ({ audio, salvaged: false }),
+      (error) => {
+        logger.error('Failed to assemble recovered recording', { error: String(error) }, 'audio');
+        const audio = getLargestRecordedSegment(recording.segments);
+        return { audio, salvaged: audio !== null };
+      },
+    );
+    if (pipelines.shouldAbandon(pipeline)) {
+      pipelines.settle(pipeline);
+      return null;
+    }
+    return { ...assembled, audio: assembled.audio ?? new Blob([], { type: 'audio/webm' }) };
+  }
+
+  /** A recording without sound ends here, with the empty outcome. */
+  #isWorthTranscribing(audio: Blob, { segments }: ActiveRecording, pipeline: ProcessingPipeline): boolean {
+    const { state, pipelines, logger } = this.#needs;
+    const facts = { blobSize: audio.size, receivedAudioData: segments.length > 0 };
+    logger.info('Recording stopped', { ...facts, segmentsCount: segments.length }, 'audio');
+    const { usable, reason } = evaluateFinishedRecording(facts);
+    if (usable) return true;
+    logger.info('Dropping degenerate recording before transcription', { ...facts, reason }, 'audio');
+    if (pipelines.settle(pipeline)) state.callbacks.onTranscriptionComplete?.({ success: true, text: '' });
+    return false;
+  }
+}

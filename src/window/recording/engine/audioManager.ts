@@ -1,0 +1,305 @@
+import type { Logger } from '../../../shared/logger.ts';
+import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
+import { PcmTap } from '../audio/pcmTap.ts';
+import { PcmWorklet } from '../audio/pcmWorklet.ts';
+import { BatchRecorder } from '../batch/batchRecorder.ts';
+import { LivePreview } from '../batch/livePreview.ts';
+import { commitsTextWhileRecording, wantsLivePreview, wantsPcmTap } from '../batch/localEngine.ts';
+import { RecordingHandover } from '../batch/recordingHandover.ts';
+import {
+  ActiveMicRecoveryController,
+  type MicRecoveryReason,
+} from '../microphone/activeMicRecoveryController.ts';
+import { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
+import type { ResolveMicrophone } from '../microphone/microphoneResolution.ts';
+import type { RecordingBridge } from '../recordingBridge.ts';
+import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
+import { noStreaming } from '../streaming/noStreaming.ts';
+import type {
+  AgentSelectionContext,
+  AudioManagerCallbacks,
+  AudioManagerState,
+  MicCaptureStatus,
+  PreparedCapture,
+} from '../types.ts';
+import { DictationLanguage, type RefineTranscript, type TextRules } from './dictationLanguage.ts';
+import { DictationRequest } from './dictationRequest.ts';
+import { createEngineState, isBusy } from './engineState.ts';
+import type {
+  DictationPasteOptions,
+  EngineCore,
+  HistoryPart,
+  SaveOptions,
+  StreamingPart,
+  TranscriptionPart,
+} from './parts.ts';
+import { ProcessingPipelines } from './processingPipelines.ts';
+
+export interface AudioManagerNeeds {
+  settings: SettingsSource;
+  bridge: RecordingBridge;
+  logger: Logger;
+  textRules: TextRules;
+  refineTranscript: RefineTranscript;
+  resolveMicrophone: ResolveMicrophone;
+  followsSystemDefaultMic: (settings: RecordingSettings) => boolean;
+  isOnlineParakeetModel: (model: string) => boolean;
+  createHistory: (core: EngineCore) => HistoryPart;
+  createTranscription: (core: EngineCore, history: HistoryPart) => TranscriptionPart;
+  platform?: AudioPlatform;
+}
+
+/** The pill's one recording engine: from an open microphone to a finished text, one dictation at a time. */
+export class AudioManager {
+  readonly #needs: AudioManagerNeeds;
+  readonly #core: EngineCore;
+  readonly #worklet = new PcmWorklet();
+  readonly #microphone: MicrophoneAccess;
+  readonly #recovery: ActiveMicRecoveryController;
+  readonly #batch: BatchRecorder;
+  readonly #streaming: StreamingPart = noStreaming;
+  readonly #history: HistoryPart;
+  readonly #transcription: TranscriptionPart;
+
+  constructor(needs: AudioManagerNeeds) {
+    const { settings, bridge, logger, platform = browserAudio } = needs;
+    const getSettings = settings.get;
+    const state = createEngineState();
+    const pipelines = new ProcessingPipelines(state);
+    const request = new DictationRequest({ bridge, getSettings, logger });
+    const language = new DictationLanguage({
+      request,
+      getSettings,
+      rules: needs.textRules,
+      refine: needs.refineTranscript,
+    });
+    this.#needs = needs;
+    this.#core = { state, pipelines, request, language };
+    this.#history = needs.createHistory(this.#core);
+    this.#transcription = needs.createTranscription(this.#core, this.#history);
+    this.#microphone = new MicrophoneAccess({
+      platform,
+      settings,
+      bridge,
+      logger,
+      resolveMicrophone: needs.resolveMicrophone,
+      isCapturing: () => this.#batch.isCapturing || state.isStreaming,
+      willStream: () => this.#streaming.shouldUse(),
+      createPcmTap: () => this.#createPcmTap(platform),
+      createLivePreview: () => this.#createLivePreview(platform),
+    });
+    this.#recovery = new ActiveMicRecoveryController({
+      mediaDevices: platform.mediaDevices,
+      acquire: (reason) => this.#acquireReplacement(reason),
+      onRecovered: (replacement, previous) =>
+        state.isStreaming
+          ? this.#streaming.replaceMic(replacement, previous)
+          : this.#batch.replaceMic(replacement),
+      onStatusChange: (status) => this.#reportMicCaptureStatus(status),
+    });
+    this.#batch = new BatchRecorder({
+      state,
+      request,
+      platform,
+      bridge,
+      getSettings,
+      logger,
+      microphone: this.#microphone,
+      recovery: this.#recovery,
+      followsSystemDefaultMic: needs.followsSystemDefaultMic,
+      handover: new RecordingHandover({
+        state,
+        pipelines,
+        request,
+        getSettings,
+        bridge,
+        logger,
+        transcription: this.#transcription,
+        history: this.#history,
+      }),
+    });
+  }
+
+  /** Replaces all callbacks; one that is not given is not called. */
+  setCallbacks(callbacks: AudioManagerCallbacks): void {
+    this.#core.state.callbacks = callbacks;
+  }
+
+  getState(): AudioManagerState {
+    const { state } = this.#core;
+    return {
+      isRecording: state.isRecording,
+      isProcessing: state.isProcessing,
+      isStreaming: state.isStreaming,
+      isStreamingStartInProgress: state.isStreamingStartInProgress,
+      isFinalizingStreaming: state.isFinalizingStreaming,
+      micCaptureStatus: state.micCaptureStatus,
+    };
+  }
+
+  // What the next recording is for.
+
+  get voiceAgentRequested(): boolean {
+    return this.#core.request.voiceAgentRequested;
+  }
+  get translationRequested(): boolean {
+    return this.#core.request.translationRequested;
+  }
+  setVoiceAgentRequested(requested: boolean): void {
+    this.#core.request.setVoiceAgentRequested(requested);
+  }
+  setAssistantSelectionContext(context: AgentSelectionContext | null): void {
+    this.#core.request.setAssistantSelectionContext(context);
+  }
+  setTranslationRequested(requested: boolean): void {
+    this.#core.request.setTranslationRequested(requested);
+  }
+  beginScreenContextCapture(): void {
+    this.#core.request.beginScreenContextCapture();
+  }
+  beginSelectionCapture(): void {
+    this.#core.request.beginSelectionCapture();
+  }
+
+  // The microphone.
+
+  cacheMicrophoneDeviceId(): Promise<void> {
+    return this.#microphone.device.cache();
+  }
+  /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
+  async prepareMicCapture(): Promise<PreparedCapture | null> {
+    const { state } = this.#core;
+    if (state.isClosed || state.isStartInProgress || isBusy(state)) return null;
+    return this.#microphone.prepare();
+  }
+  cancelPreparedMicCapture(): void {
+    this.#microphone.cancelPrepared();
+  }
+  getRecordingAudioLevel(): number | null {
+    return this.#batch.getAudioLevel() ?? this.#streaming.getAudioLevel();
+  }
+
+  // Recording first and transcribing afterwards.
+
+  startRecording(): Promise<boolean> {
+    return this.#batch.start();
+  }
+  stopRecording(): boolean {
+    return this.#batch.stop();
+  }
+  cancelRecording(): boolean {
+    return this.#batch.cancel();
+  }
+
+  // Recording over a live connection.
+
+  get streamingFinalText(): string {
+    return this.#streaming.finalText;
+  }
+  get streamingPartialText(): string {
+    return this.#streaming.partialText;
+  }
+  shouldUseStreaming(): boolean {
+    return this.#streaming.shouldUse();
+  }
+  getStreamingProviderName(): string {
+    return this.#streaming.getProviderName();
+  }
+  warmupStreamingConnection(): Promise<boolean> {
+    return this.#streaming.warmUp();
+  }
+  startStreamingRecording(): Promise<boolean> {
+    return this.#streaming.start();
+  }
+  stopStreamingRecording(): Promise<boolean> {
+    return this.#streaming.stop();
+  }
+  cancelStreamingRecording(): Promise<boolean> {
+    return this.#streaming.cancel();
+  }
+
+  // The finished text.
+
+  safePaste(text: string, options?: DictationPasteOptions): Promise<boolean> {
+    return this.#history.safePaste(text, options);
+  }
+  saveTranscription(text: string, rawText?: string | null, options?: SaveOptions): Promise<boolean> {
+    return this.#history.saveTranscription(text, rawText, options);
+  }
+
+  /** Answers whether there was anything to cancel. */
+  cancelProcessing(): boolean {
+    const { state, pipelines, request } = this.#core;
+    if (!state.isProcessing) return false;
+    pipelines.cancel();
+    this.#streaming.requestCancellation();
+    this.#transcription.abort();
+    request.forgetCaptures();
+    // A streamed dictation reports idle itself; earlier, a start would be accepted that it still blocks.
+    if (state.isFinalizingStreaming) return true;
+    state.isProcessing = false;
+    state.callbacks.onStateChange?.({ isRecording: false, isProcessing: false });
+    this.#needs.bridge.dismissDictationPreview().catch(() => undefined);
+    return true;
+  }
+
+  /** The session lets go of the engine. A running recording ends, and nobody hears of it any more. */
+  cleanup(): void {
+    const { state } = this.#core;
+    state.isClosed = true;
+    this.#recovery.stop();
+    this.#microphone.close();
+    this.#batch.close();
+    this.#streaming.close();
+    this.#worklet.release();
+    state.lastAudioBlob = null;
+    state.lastAudioMetadata = null;
+    state.callbacks = {};
+  }
+
+  #reportMicCaptureStatus(micCaptureStatus: MicCaptureStatus): void {
+    const { state } = this.#core;
+    state.micCaptureStatus = micCaptureStatus;
+    const { isRecording, isProcessing, isStreaming } = state;
+    state.callbacks.onStateChange?.({ isRecording, isProcessing, isStreaming, micCaptureStatus });
+  }
+
+  async #acquireReplacement(reason: MicRecoveryReason): Promise<MediaStream> {
+    const { device, streams } = this.#microphone;
+    const refreshDefault = reason === 'devicechange' || reason === 'devicechange-ended';
+    try {
+      return await streams.open(await device.getConstraints({ refreshDefault }));
+    } catch (error) {
+      const message = 'Preferred mic unavailable during recovery, falling back to default';
+      this.#needs.logger.debug(message, { error: String(error) }, 'audio');
+      return streams.open(await device.getConstraints({ forceDefault: true }));
+    }
+  }
+
+  #createPcmTap(platform: AudioPlatform): PcmTap | null {
+    const { settings, isOnlineParakeetModel, logger } = this.#needs;
+    if (!wantsPcmTap(settings.get(), isOnlineParakeetModel)) return null;
+    try {
+      return new PcmTap({ platform, workletUrl: this.#worklet.getUrl() });
+    } catch (error) {
+      logger.debug('PCM tap unavailable', { error: String(error) }, 'audio');
+      return null;
+    }
+  }
+
+  #createLivePreview(platform: AudioPlatform): LivePreview | null {
+    const { settings, isOnlineParakeetModel, logger, bridge } = this.#needs;
+    if (!wantsLivePreview(settings.get(), isOnlineParakeetModel)) return null;
+    try {
+      return new LivePreview({
+        platform,
+        workletUrl: this.#worklet.getUrl(),
+        bridge,
+        commitsText: commitsTextWhileRecording(settings.get(), isOnlineParakeetModel),
+      });
+    } catch (error) {
+      logger.warn('Preview worklet setup failed', { error: String(error) }, 'audio');
+      return null;
+    }
+  }
+}

@@ -1,0 +1,151 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import type { CaptureConstraints } from '../types.ts';
+import { type InputDevice, pinnedDeviceId } from './inputDevice.ts';
+import { isStaleDeviceError } from './microphoneResolution.ts';
+import type { MicStreamHold } from './micStreamHold.ts';
+import { waitForTrackReady } from './trackHealth.ts';
+
+/** Drivers go cold again after a while without use. */
+const MIC_WARM_TTL_MS = 5000;
+/** A cold open can take 10 to 15 seconds, and the late success of a slow machine still warms its driver. */
+const WARMUP_ACQUIRE_TIMEOUT_MS = 15_000;
+
+export interface CaptureStream {
+  stream: MediaStream;
+  constraints: CaptureConstraints;
+}
+
+interface CaptureStreamsNeeds {
+  platform: Pick<AudioPlatform, 'mediaDevices'>;
+  device: InputDevice;
+  hold: MicStreamHold;
+  logger: Logger;
+}
+
+const deliversAudio = (stream: MediaStream): Promise<boolean> =>
+  waitForTrackReady(stream.getAudioTracks()[0]);
+
+export function stopTracks(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}
+
+function micUnusableError(): Error {
+  const error = new Error('No microphone is delivering audio');
+  error.name = 'MicUnusableError';
+  return error;
+}
+
+/** Opens microphones that really deliver audio, and knows how lately one was open. */
+export class CaptureStreams {
+  readonly #needs: CaptureStreamsNeeds;
+  #warmedAt = -Infinity;
+
+  constructor(needs: CaptureStreamsNeeds) {
+    this.#needs = needs;
+  }
+
+  /** A clone of the held microphone, or a newly opened one. */
+  async acquire(signal: AbortSignal): Promise<CaptureStream> {
+    const { device, logger } = this.#needs;
+    try {
+      return await this.#acquireWith(await device.getConstraints(), signal);
+    } catch (error) {
+      if (signal.aborted || !isStaleDeviceError(error)) throw error;
+      logger.warn('Pinned microphone unavailable, retrying on default mic', {}, 'audio');
+      device.forgetCached();
+      return this.#acquireWith(await device.getConstraints({ forceDefault: true }), signal);
+    }
+  }
+
+  async #acquireWith(constraints: CaptureConstraints, signal: AbortSignal): Promise<CaptureStream> {
+    const { hold } = this.#needs;
+    const key = JSON.stringify(constraints.audio);
+    const clone = hold.acquireClone(key);
+    if (clone) {
+      this.#stampWarm();
+      return { stream: clone, constraints };
+    }
+    signal.throwIfAborted();
+    const stream = await this.#replaceIfSilent(await this.open(constraints), constraints);
+    this.#stampWarm();
+    return { stream: hold.adoptAndClone(stream, key), constraints };
+  }
+
+  open(constraints: CaptureConstraints): Promise<MediaStream> {
+    return this.#needs.platform.mediaDevices.getUserMedia(constraints);
+  }
+
+  /** The driver was open until now, so the next open counts as warm. */
+  release(stream: MediaStream): void {
+    stopTracks(stream);
+    this.#stampWarm();
+    this.#needs.hold.touch();
+  }
+
+  forgetWarmth(): void {
+    this.#warmedAt = -Infinity;
+  }
+
+  isWarm(): boolean {
+    return performance.now() - this.#warmedAt < MIC_WARM_TTL_MS;
+  }
+
+  /** Opens and closes the microphone once, so that a recording which was not prepared opens it fast. */
+  async warmDriverIfCold(scope: string): Promise<void> {
+    const { device, hold, logger } = this.#needs;
+    if (hold.active) this.#stampWarm();
+    if (this.isWarm()) return;
+    const warming = device.getConstraints().then(async (constraints) => {
+      stopTracks(await this.open(constraints));
+      this.#stampWarm();
+      return 'warm' as const;
+    });
+    const outcome = await answerWithin(warming, WARMUP_ACQUIRE_TIMEOUT_MS, 'mic warmup timed out').catch(
+      String,
+    );
+    if (outcome === 'warm') logger.debug('Microphone driver pre-warmed', {}, scope);
+    else logger.debug('Mic driver warmup failed (non-critical)', { error: outcome }, scope);
+  }
+
+  #stampWarm(): void {
+    this.#warmedAt = performance.now();
+  }
+
+  /** An input that the system suspended can yield silence: opens it once more, then the default one. */
+  async #replaceIfSilent(stream: MediaStream, constraints: CaptureConstraints): Promise<MediaStream> {
+    if (await deliversAudio(stream)) return stream;
+    const { device, logger } = this.#needs;
+    device.forgetCached();
+    const reopened = await this.#tryToOpen({ forceDefault: false });
+    if (reopened) {
+      stopTracks(stream);
+      logger.info('Re-acquired microphone after dead/muted track', {}, 'audio');
+    }
+    const pinned = pinnedDeviceId(constraints);
+    if (!pinned && !device.hasRejected) return reopened ?? stream;
+    if (reopened && (await deliversAudio(reopened))) return reopened;
+
+    if (pinned) device.reject(pinned);
+    const fallback = await this.#tryToOpen({ forceDefault: true });
+    stopTracks(reopened ?? stream);
+    if (fallback && (await deliversAudio(fallback))) {
+      logger.info('Fell back to the default microphone after a silent device', {}, 'audio');
+      return fallback;
+    }
+    if (fallback) stopTracks(fallback);
+    throw micUnusableError();
+  }
+
+  async #tryToOpen(lookup: { forceDefault: boolean }): Promise<MediaStream | null> {
+    const { device, logger } = this.#needs;
+    try {
+      return await this.open(await device.getConstraints(lookup));
+    } catch (error) {
+      const meta = { ...lookup, error: String(error) };
+      logger.warn('Microphone re-acquire failed', meta, 'audio');
+      return null;
+    }
+  }
+}

@@ -1,0 +1,171 @@
+import type { Logger } from '../../../shared/logger.ts';
+import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import type { PcmTap } from '../audio/pcmTap.ts';
+import { SegmentRecorder } from '../audio/segmentRecorder.ts';
+import type { LivePreview } from '../batch/livePreview.ts';
+import type { RecordingBridge } from '../recordingBridge.ts';
+import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
+import type { PreparedCapture } from '../types.ts';
+import { CaptureStreams } from './captureStreams.ts';
+import { InputDevice } from './inputDevice.ts';
+import type { ResolveMicrophone } from './microphoneResolution.ts';
+import { MicStreamHold } from './micStreamHold.ts';
+import { discardPreRoll, PreparedMicCapture } from './preparedMicCapture.ts';
+
+interface MicrophoneAccessNeeds {
+  platform: AudioPlatform;
+  settings: SettingsSource;
+  bridge: Pick<RecordingBridge, 'micWarmHoldChanged' | 'getSystemDefaultMicrophone'>;
+  logger: Logger;
+  resolveMicrophone: ResolveMicrophone;
+  isCapturing: () => boolean;
+  /** A streamed dictation needs the open microphone alone. */
+  willStream: () => boolean;
+  createPcmTap: () => PcmTap | null;
+  createLivePreview: () => LivePreview | null;
+}
+
+const selectionOf = (settings: RecordingSettings): string =>
+  `${settings.microphoneSelectionMode}|${settings.selectedMicDeviceId}`;
+
+/** Opens the microphone before it is needed, once for each dictation, and keeps it as long as the user wants. */
+export class MicrophoneAccess {
+  readonly device: InputDevice;
+  readonly streams: CaptureStreams;
+  readonly #needs: MicrophoneAccessNeeds;
+  readonly #prepared: PreparedMicCapture;
+  readonly #hold: MicStreamHold;
+  readonly #stopFollowing: () => void;
+  #selection: string;
+  #holdSeconds: number;
+  #reportedOpen = false;
+
+  constructor(needs: MicrophoneAccessNeeds) {
+    const { platform, settings, logger, resolveMicrophone } = needs;
+    this.#needs = needs;
+    this.#prepared = new PreparedMicCapture({
+      dispose: (capture) => this.dispose(capture),
+      onActiveChange: () => this.#reportOpen(),
+    });
+    this.#selection = selectionOf(settings.get());
+    this.#holdSeconds = settings.get().micWarmHoldSeconds;
+    this.#hold = new MicStreamHold({
+      holdSeconds: this.#holdSeconds,
+      isBusy: () => needs.isCapturing() || this.#prepared.active,
+      onHoldChange: () => this.#reportOpen(),
+      createStream: platform.createStream,
+    });
+    this.device = new InputDevice({ resolveMicrophone, logger });
+    this.streams = new CaptureStreams({ platform, device: this.device, hold: this.#hold, logger });
+    this.#stopFollowing = settings.subscribe((changed) => this.#followSettings(changed));
+    platform.mediaDevices.addEventListener('devicechange', this.#onDeviceChange);
+  }
+
+  /** Never fails: the start that follows opens the microphone again and reports what is wrong. */
+  async prepare(): Promise<PreparedCapture | null> {
+    const { logger } = this.#needs;
+    try {
+      const capture = await this.#prepared.prepare((signal) => this.#open(signal));
+      if (capture) {
+        logger.debug('Microphone capture prepared', { preRoll: capture.recorder !== null }, 'audio');
+      }
+      return capture;
+    } catch (error) {
+      logger.debug('Mic capture preparation failed (non-critical)', { error: String(error) }, 'audio');
+      return null;
+    }
+  }
+
+  cancelPrepared(): void {
+    this.#prepared.cancel();
+  }
+
+  /** The microphone for a recording that begins now: the prepared one, else one opened for it. */
+  async take(signal: AbortSignal): Promise<PreparedCapture> {
+    const prepared = await this.#prepared.take();
+    return prepared ?? this.#open(signal);
+  }
+
+  dispose(capture: PreparedCapture): void {
+    discardPreRoll(capture);
+    capture.livePreview?.close();
+    this.streams.release(capture.stream);
+  }
+
+  close(): void {
+    this.#stopFollowing();
+    this.#needs.platform.mediaDevices.removeEventListener('devicechange', this.#onDeviceChange);
+    this.#prepared.cancel();
+    this.#hold.drop();
+  }
+
+  async #open(signal: AbortSignal): Promise<PreparedCapture> {
+    signal.throwIfAborted();
+    const willStream = this.#needs.willStream();
+    const opening = this.streams.acquire(signal);
+    // Built while the device opens, so that both are ready for its first sound.
+    const pcmTap = willStream ? null : this.#needs.createPcmTap();
+    const livePreview = willStream ? null : this.#needs.createLivePreview();
+    try {
+      const capture: PreparedCapture = {
+        ...(await opening),
+        recorder: null,
+        pcmTap,
+        livePreview,
+        startedAt: Date.now(),
+      };
+      if (!willStream) this.#startPreRoll(capture);
+      return capture;
+    } catch (error) {
+      pcmTap?.close();
+      livePreview?.close();
+      throw error;
+    }
+  }
+
+  #startPreRoll(capture: PreparedCapture): void {
+    const { platform, logger } = this.#needs;
+    try {
+      capture.recorder = new SegmentRecorder(platform.createRecorder(capture.stream));
+      capture.pcmTap?.attach(capture.stream);
+      capture.livePreview?.attach(capture.stream);
+    } catch (error) {
+      logger.debug('Pre-roll recorder unavailable', { error: String(error) }, 'audio');
+      discardPreRoll(capture);
+      capture.livePreview?.close();
+      capture.livePreview = null;
+    }
+  }
+
+  #followSettings(settings: RecordingSettings): void {
+    if (settings.micWarmHoldSeconds !== this.#holdSeconds) {
+      this.#holdSeconds = settings.micWarmHoldSeconds;
+      this.#hold.setHoldSeconds(this.#holdSeconds);
+    }
+    const selection = selectionOf(settings);
+    if (selection === this.#selection) return;
+    this.#selection = selection;
+    this.#forgetMicrophone();
+  }
+
+  /** A device id kept across such a change could name an input that now yields only silence. */
+  readonly #onDeviceChange = (): void => {
+    this.#forgetMicrophone();
+    this.#needs.bridge.getSystemDefaultMicrophone({ refresh: true }).catch(() => undefined);
+  };
+
+  #forgetMicrophone(): void {
+    this.device.forgetAll();
+    this.#prepared.cancel();
+    this.#hold.drop();
+    this.streams.forgetWarmth();
+  }
+
+  /** Tells the service whether this window holds the microphone, so that it is not taken for a meeting's. */
+  #reportOpen(): void {
+    const open = this.#hold.active || this.#prepared.active;
+    if (open === this.#reportedOpen) return;
+    this.#reportedOpen = open;
+    this.#needs.bridge.micWarmHoldChanged(open);
+  }
+}
