@@ -22,7 +22,7 @@ export class DragManager {
   }
 
   isDragActive(): boolean {
-    return this.#drag !== null;
+    return this.#drag !== null && !this.#drag.window.destroyed;
   }
 
   startWindowDrag(window: ShellWindow | null): DragResult {
@@ -47,7 +47,7 @@ export class DragManager {
     const { window } = drag;
     const start = window.getBounds();
     const grip = await this.#displays.cursor();
-    while (this.#drag === drag && !window.destroyed) {
+    while (this.#drag === drag && this.isDragActive()) {
       const cursor = await this.#displays.cursor();
       if (this.#drag !== drag) return;
       await this.#move(window, { ...start, x: start.x + cursor.x - grip.x, y: start.y + cursor.y - grip.y });

@@ -1,12 +1,20 @@
 import type { Logger } from '../../shared/logger.ts';
+import type { Translate } from '../../shared/translate.ts';
 import type { Shell } from '../../shell/index.ts';
+import type { Push } from '../main/hub.ts';
+import { DragManager } from './dragManager.ts';
 import { InputState } from './inputState.ts';
+import { LoadFailureDialog } from './loadFailureDialog.ts';
+import type { DictationTarget } from './pill/pillPlacement.ts';
 import { PillWindow } from './pill/pillWindow.ts';
 import type { Desktop } from './windowConfig.ts';
 
 export interface WindowManagerNeeds {
-  shell: Shell;
+  shell: Pick<Shell, 'open' | 'displays' | 'dialogs'>;
   desktop: Desktop;
+  target: DictationTarget;
+  push: Push;
+  translate: Translate;
   logger: Logger;
 }
 
@@ -16,6 +24,8 @@ export class WindowManager {
   readonly pill: PillWindow;
 
   constructor(needs: WindowManagerNeeds) {
-    this.pill = new PillWindow({ ...needs, input: this.input });
+    const dragManager = new DragManager(needs.shell.displays, needs.logger);
+    const loadFailureDialog = new LoadFailureDialog(needs.shell.dialogs, needs.translate);
+    this.pill = new PillWindow({ ...needs, input: this.input, dragManager, loadFailureDialog });
   }
 }

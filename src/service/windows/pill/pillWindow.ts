@@ -1,34 +1,69 @@
+import { EventEmitter } from 'node:events';
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
-import type { Display, Shell, ShellWindow } from '../../../shell/index.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { Display, PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
+import type { Push } from '../../main/hub.ts';
+import type { DragManager } from '../dragManager.ts';
 import type { InputState } from '../inputState.ts';
-import { type Desktop, PILL_BASE_SIZE, pillWindowSpec, resolveStackingLevel } from '../windowConfig.ts';
-import { getMainWindowPosition } from '../windowPosition.ts';
+import type { LoadFailureDialog } from '../loadFailureDialog.ts';
+import { pageLoaded } from '../pageLoaded.ts';
+import { type Desktop, pillWindowSpec, resolveStackingLevel } from '../windowConfig.ts';
+import { toWindowRegion } from './inputRegion.ts';
+import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
 
 export interface ShowDictationPanelOptions {
   /** Only for a show that the user asked for by hand: the pill never takes the focus from the text being written. */
   focus?: boolean;
   /** Move it to the display that the user works on. */
   reposition?: boolean;
-  /** The process being dictated into, as far as it is known. */
+  /** The process being dictated into, as soon as it is known. */
   targetPidPromise?: Promise<number | null>;
 }
 
 export interface PillWindowNeeds {
   shell: Pick<Shell, 'open' | 'displays'>;
-  input: InputState;
   desktop: Desktop;
+  input: InputState;
+  dragManager: DragManager;
+  target: DictationTarget;
+  loadFailureDialog: LoadFailureDialog;
+  push: Push;
+  translate: Translate;
   logger: Logger;
 }
 
+interface PillWindowEvents {
+  /** The page that owned the dictation died; it comes back by itself, without what it was doing. */
+  'page-gone': [];
+}
+
+/** A page that never paints must not leave the user without a pill. */
+const SHOW_AT_LAST_MS = 10_000;
+const RELOAD_AFTER_MS = 1000;
+
 /** The small window above all others whose page owns every dictation. One for the life of the application. */
-export class PillWindow {
+export class PillWindow extends EventEmitter<PillWindowEvents> {
+  readonly placement: PillPlacement;
+  /** Ends when the page has loaded. */
+  readonly createMainWindow = singleFlight(() => this.#create());
   readonly #needs: PillWindowNeeds;
   #window: ShellWindow | null = null;
-  #startPosition: PanelStartPosition = 'bottom-right';
+  #autoHide = false;
+  #hidesScreenContext = false;
 
   constructor(needs: PillWindowNeeds) {
+    super();
     this.#needs = needs;
+    this.placement = new PillPlacement({
+      ...needs,
+      displays: needs.shell.displays,
+      pill: () => this.#window,
+    });
+    needs.input.on('changed', (now, before) => {
+      if (now.assistantPanelOpen !== before.assistantPanelOpen) this.#updateContentProtection();
+    });
   }
 
   /** Null before it is created and once it is closed. */
@@ -36,18 +71,64 @@ export class PillWindow {
     return this.#window;
   }
 
-  async createMainWindow(): Promise<void> {
+  async #create(): Promise<void> {
+    if (this.#window) return;
     const { shell, desktop } = this.#needs;
-    const bounds = getMainWindowPosition(
-      await this.displayUnderCursor(),
-      PILL_BASE_SIZE,
-      this.#startPosition,
-    );
+    const bounds = this.placement.startBounds(await this.displayUnderCursor());
     const window = await shell.open({ ...pillWindowSpec(desktop), bounds });
     this.#window = window;
-    window.on('closed', () => {
+    this.setMainWindowInteractivity(false);
+    this.#updateContentProtection();
+    this.#follow(window);
+    await pageLoaded(window);
+  }
+
+  #follow(window: ShellWindow): void {
+    const { loadFailureDialog } = this.#needs;
+    const showAtLast = setTimeout(() => this.#showUnlessHiding(), SHOW_AT_LAST_MS);
+    window.once('ready', () => {
+      clearTimeout(showAtLast);
+      this.enforceMainWindowOnTop();
+      this.#showUnlessHiding();
+    });
+    window.on('loaded', () => {
+      this.refreshTitle();
+      this.enforceMainWindowOnTop();
+      this.placement.notifyHorizontalDirection();
+    });
+    window.on('show', () => this.enforceMainWindowOnTop());
+    window.on('focus', () => this.enforceMainWindowOnTop());
+    window.on('load-failed', (code, text, url) =>
+      loadFailureDialog.show({ windowName: 'Dictation panel', code, text, url }),
+    );
+    window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));
+    window.once('closed', () => {
+      clearTimeout(showAtLast);
       this.#window = null;
     });
+    if (this.#needs.desktop.platform === 'linux') this.#tellVisibility(window);
+  }
+
+  /** The page is never throttled and so cannot tell by itself whether anybody sees it. */
+  #tellVisibility(window: ShellWindow): void {
+    const tell = () =>
+      this.#needs.push.to(window, 'onMainWindowVisibilityChanged', this.isDictationPanelVisible());
+    for (const event of ['show', 'hide', 'minimize', 'restore'] as const) window.on(event, tell);
+  }
+
+  /** A "recording" left behind by a dead page would make the service refuse every later press. */
+  #recover(window: ShellWindow, reason: PageGoneReason, exitCode: number): void {
+    if (reason === 'clean-exit') return;
+    this.#needs.logger.error('The page of the pill is gone and is loaded again:', reason, exitCode);
+    this.#needs.input.change({
+      lifecycle: 'idle',
+      inputKind: 'dictation',
+      assistantPanelOpen: false,
+      assistantPanelBusy: false,
+    });
+    this.emit('page-gone');
+    const reload = setTimeout(() => this.#attempt(window.reload()), RELOAD_AFTER_MS);
+    window.once('closed', () => clearTimeout(reload));
   }
 
   async displayUnderCursor(): Promise<Display> {
@@ -59,24 +140,82 @@ export class PillWindow {
     }
   }
 
-  showDictationPanel({ focus = false }: ShowDictationPanelOptions = {}): void {
+  showDictationPanel(options: ShowDictationPanelOptions = {}): void {
     const window = this.#window;
-    if (window === null || this.#needs.input.now.onboardingActive) return;
-    if (!window.visible) void window.showInactive();
-    if (focus) window.focus();
+    const { onboardingActive, assistantPanelOpen } = this.#needs.input.now;
+    if (!window || onboardingActive) return;
+    // An open assistant panel owns the window's place
+    if (options.reposition && !assistantPanelOpen) {
+      this.#attempt(this.placement.repositionToActiveDisplay(options.targetPidPromise));
+    }
+    if (window.minimized) window.restore();
+    if (options.focus) this.#attempt(window.show());
+    else if (!window.visible) this.#attempt(window.showInactive());
   }
 
   /** The assistant panel, and a command still thinking toward one, keep their window. */
   hideDictationPanel(): void {
     const { assistantPanelOpen, assistantPanelBusy } = this.#needs.input.now;
-    if (!assistantPanelOpen && !assistantPanelBusy) void this.#window?.hide();
+    if (!this.#window || assistantPanelOpen || assistantPanelBusy) return;
+    this.placement.cancelPendingPlacement();
+    this.#attempt(this.#window.hide());
   }
 
   isDictationPanelVisible(): boolean {
     return this.#window?.visible === true && !this.#window.minimized;
   }
 
+  /** With auto-hide on, only a dictation shows the pill. */
+  setFloatingIconAutoHide(enabled: boolean): void {
+    this.#autoHide = enabled;
+  }
+
+  #showUnlessHiding(): void {
+    if (!this.#autoHide) this.showDictationPanel();
+  }
+
+  /** Whether the window takes the pointer. On Windows it always does: clicks cannot be let through reliably there. */
+  setMainWindowInteractivity(capture: boolean): void {
+    const takesPointer = capture || this.#needs.desktop.platform === 'win32';
+    this.#window?.setInputRegion(takesPointer ? null : []);
+  }
+
+  /**
+   * On Linux the page shapes what takes the pointer: a part of it, or null for all of it. Answers whether anybody
+   * sees the window, so that the page can stop while nobody does.
+   */
+  setMainWindowInputRegion(region: MainWindowInputRegion | null): boolean {
+    const window = this.#window;
+    if (!window || this.#needs.desktop.platform !== 'linux') return false;
+    const shape = region && toWindowRegion(region, window.getBounds());
+    window.setInputRegion(shape);
+    if (region && !shape) throw new Error('Invalid input region');
+    return this.isDictationPanelVisible();
+  }
+
   enforceMainWindowOnTop(): void {
     this.#window?.setLevel(resolveStackingLevel(this.#needs.desktop));
+  }
+
+  /** While the assistant may look at the screen, it must not see its own pill. */
+  setScreenContextProtection(enabled: boolean): void {
+    this.#hidesScreenContext = enabled;
+    this.#updateContentProtection();
+  }
+
+  #updateContentProtection(): void {
+    const { assistantPanelOpen } = this.#needs.input.now;
+    this.#window?.setContentProtection(this.#hidesScreenContext || assistantPanelOpen);
+  }
+
+  refreshTitle(): void {
+    this.#window?.setTitle(this.#needs.translate('window.voiceRecorderTitle'));
+  }
+
+  /** A window can go at any moment, and then nothing is left to be done with it. */
+  #attempt(action: Promise<unknown>): void {
+    action.catch((failure) =>
+      this.#needs.logger.debug('The pill did not follow', { error: String(failure) }, 'window'),
+    );
   }
 }
