@@ -32,7 +32,7 @@ function createManager(platform: Platform = 'linux'): WindowManager {
   });
 }
 
-const opened = () => new Promise<FakeWindow>((resolve) => shell.once('opened', resolve as () => void));
+const opened = () => vi.waitUntil(() => shell.windows.at(-1), { interval: 1 });
 
 async function open(pill: PillWindow): Promise<FakeWindow> {
   const created = pill.createMainWindow();
