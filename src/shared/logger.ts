@@ -1,4 +1,17 @@
-export type LogLevel = 'trace' | 'debug' | 'info' | 'warn' | 'error' | 'fatal';
+export const LOG_LEVELS = {
+  trace: 10,
+  debug: 20,
+  info: 30,
+  warn: 40,
+  error: 50,
+  fatal: 60,
+} as const;
+export type LogLevel = keyof typeof LOG_LEVELS;
+
+export function parseLogLevel(name: unknown): LogLevel | undefined {
+  const level = String(name ?? '').toLowerCase();
+  return Object.hasOwn(LOG_LEVELS, level) ? (level as LogLevel) : undefined;
+}
 
 type WriteLine = (message: string, meta?: unknown, scope?: string, source?: string) => void;
 

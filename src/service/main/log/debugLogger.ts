@@ -124,7 +124,7 @@ export class DebugLogger implements Logger {
   }
 
   /** From now on a debug file may be opened. Until then no folder of the user is touched. */
-  useFolder(folder: LogFolder): void {
+  writeBelow(folder: LogFolder): void {
     this.#folder = folder;
     this.ensureFileLogging();
   }
