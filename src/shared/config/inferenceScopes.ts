@@ -22,7 +22,7 @@ export const INFERENCE_SCOPES = {
   dictationCleanup: { storeKeys: settingsOf('cleanup') },
   /** Spoken commands to the assistant and spoken edits of selected text. */
   dictationAgent: { storeKeys: settingsOf('dictationAgent') },
-  /** Spoken commands that carry a picture of the screen. */
+  /** Spoken commands that carry a picture of the screen. Inert until the user picks a model, so nothing may choose one. */
   dictationAgentVision: { storeKeys: visionSettings, fallbackScope: 'dictationAgent', optional: true },
   /** Note actions, meeting summaries, insights and titles. */
   noteFormatting: { storeKeys: settingsOf('noteFormatting'), fallbackScope: 'dictationCleanup' },
@@ -33,15 +33,11 @@ export const INFERENCE_SCOPES = {
 } as const;
 
 export type InferenceScope = keyof typeof INFERENCE_SCOPES;
+export type InferenceScopeRow = (typeof INFERENCE_SCOPES)[InferenceScope];
 export type InferenceRole = keyof ReturnType<typeof settingsOf>;
 
-/** The form that all rows share, for code that walks the table. */
-export interface InferenceScopeDefinition {
-  readonly storeKeys: {
-    readonly [Role in InferenceRole]?: ReturnType<typeof settingsOf<string>>[Role];
-  };
-  /** Its resolved values fill this scope's empty ones. */
-  readonly fallbackScope?: InferenceScope;
-  /** Inert until the user picks a model for it, so nothing may ever choose one on its own. */
-  readonly optional?: true;
-}
+/** A key may follow its endpoint only: a scope that points elsewhere would send it to a host it was not entered for. */
+export const inheritsFallbackEndpoint = (
+  own: { mode?: string; cloudBaseUrl?: string; remoteUrl?: string },
+  fallbackMode?: string,
+): boolean => !own.cloudBaseUrl && !own.remoteUrl && !!fallbackMode && own.mode === fallbackMode;

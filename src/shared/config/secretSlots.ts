@@ -108,7 +108,7 @@ export const SECRET_SLOT_BY_BASE = Object.fromEntries(
 /** The slot whose placeholder a settings field holds. */
 export const SECRET_SLOT_BY_STORE_KEY = Object.fromEntries(
   SECRET_SLOTS.map((slot) => [slot.storeKey, slot]),
-) as Readonly<Record<SecretStoreKey, SecretSlotDefinition & { readonly base: SecretSlot }>>;
+) as Readonly<Record<SecretStoreKey, SecretSlotRow>>;
 
 /** What a window holds in place of a key starts with this; the slot's id follows. */
 export const SAVED_KEY_PREFIX = 'orvane-saved-key:';

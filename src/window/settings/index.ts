@@ -1,5 +1,37 @@
 export { bindDocumentLanguage } from './documentLanguage.ts';
 export { i18n, useUiLocale } from './i18n.ts';
-export type { PromptKind, SettingsFields, SettingsState } from './settingsState.ts';
-export { getSettings, useSettingsStore } from './settingsStore.ts';
-export { MIC_WARM_HOLD_CHOICES, type Snippet } from './table/dictation.ts';
+export type { SpeechJob } from './offeredModels.ts';
+export {
+  type ResolvedLLMConfig,
+  selectEffectiveCleanupProvider,
+  selectResolvedLLMConfig,
+  selectResolvedMeetingTranscription,
+  selectResolvedNoteFormatting,
+  selectResolvedUploadTranscription,
+} from './resolvedConfig.ts';
+export {
+  clearMissingLocalModelSelections,
+  flushPendingSecretWrites,
+  getEffectiveCleanupModel,
+  getSettings,
+  setResolvedLLMConfig,
+  setStringSetting,
+  useSettingsStore,
+} from './settings.ts';
+export {
+  PROMPT_KIND_LIST,
+  type PromptKind,
+  type SettingsFields,
+  type SettingsState,
+} from './settingsState.ts';
+export {
+  DEFAULT_POST_MEETING_DIARIZER_ID,
+  DEFAULT_POST_MEETING_ENGINE_ID,
+} from './table/application.ts';
+export { MIC_WARM_HOLD_CHOICES } from './table/dictation.ts';
+export { MAX_TRANSLATION_TARGETS } from './table/languageModels.ts';
+export {
+  recordTinfoilModelSwitch,
+  takeTinfoilModelSwitches,
+  tinfoilModelSwitchStore,
+} from './tinfoilModelSwitches.ts';

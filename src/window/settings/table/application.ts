@@ -12,10 +12,21 @@ const isAccount = (item: unknown): item is CalendarAccount =>
   typeof item === 'object' && item !== null && 'email' in item && isText(item.email);
 
 export const appearance = {
-  uiLanguage: text(() => i18n.language, 'Language of the interface', { accept: normalizeUiLanguage }),
+  uiLanguage: text(() => i18n.language, 'Language of the interface', {
+    read: (stored) => stored || undefined,
+    accept: normalizeUiLanguage,
+    tell: (service, language) => service.setUiLanguage(language),
+    untold: 'Failed to sync UI language to main process',
+  }),
   theme: choice(['auto', 'light', 'dark'], 'Colour theme'),
-  floatingIconAutoHide: flag(false, 'The pill hides while nothing is dictated'),
-  startMinimized: flag(false, 'The application starts without its main window'),
+  floatingIconAutoHide: flag(false, 'The pill hides while nothing is dictated', {
+    onlyChanges: true,
+    tell: (service, on) => service.notifyFloatingIconAutoHideChanged(on),
+  }),
+  startMinimized: flag(false, 'The application starts without its main window', {
+    onlyChanges: true,
+    tell: (service, on) => service.notifyStartMinimizedChanged(on),
+  }),
   panelStartPosition: choice(
     ['bottom-right', 'center', 'bottom-left'],
     'Where the pill stands on the screen',

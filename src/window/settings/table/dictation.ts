@@ -1,9 +1,6 @@
+import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import { choice, flag, isText, list, text, wholeNumber } from './setting.ts';
 
-export interface Snippet {
-  trigger: string;
-  replacement: string;
-}
 const isSnippet = (item: unknown): item is Snippet =>
   typeof item === 'object' &&
   item !== null &&
@@ -16,11 +13,18 @@ const isSnippet = (item: unknown): item is Snippet =>
 export const MIC_WARM_HOLD_CHOICES = [0, 10, 60, 900];
 
 export const hotkeys = {
-  dictationKey: text('', 'Hotkeys that start a dictation, separated by commas'),
+  dictationKey: text('', 'Hotkeys that start a dictation, separated by commas', {
+    tell(service, hotkeys) {
+      service.notifyHotkeyChanged(hotkeys);
+      return service.saveDictationKey(hotkeys);
+    },
+  }),
   meetingKey: text('', 'Hotkeys that start a meeting'),
   voiceAgentKey: text('', 'Hotkeys that start a spoken command'),
   translationKey: text('', 'Hotkeys that start a dictation to translate'),
-  activationMode: choice(['tap', 'push'], 'Tap to start and stop, or hold to talk'),
+  activationMode: choice(['tap', 'push'], 'Tap to start and stop, or hold to talk', {
+    tell: (service, mode) => service.notifyActivationModeChanged(mode),
+  }),
   meetingHotkeyLayoutMode: choice(['full-width', 'side-panel'], 'Layout of a meeting started by hotkey'),
 };
 
@@ -40,8 +44,14 @@ export const delivery = {
   showTranscriptionPreview: flag(false, 'The words show while they are spoken'),
   pauseMediaOnDictation: flag(false, 'Playing media pauses during a dictation'),
   audioCuesEnabled: flag(true, 'A sound at start and stop'),
-  customDictionary: list(isText, 'Words that the user taught'),
-  snippets: list(isSnippet, 'Spoken triggers and the text that replaces them'),
+  customDictionary: list(isText, 'Words that the user taught', {
+    tell: (service, words) => service.setDictionary([...words]),
+    untold: 'Failed to sync dictionary to SQLite',
+  }),
+  snippets: list(isSnippet, 'Spoken triggers and the text that replaces them', {
+    tell: (service, snippets) => service.setSnippets([...snippets]),
+    untold: 'Failed to sync snippets to SQLite',
+  }),
 };
 
 export const retention = {

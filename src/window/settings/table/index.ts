@@ -27,26 +27,30 @@ export const settingTable = {
   ...user,
 };
 
-export type SettingTable = typeof settingTable;
+type SettingTable = typeof settingTable;
 export type SettingKey = keyof SettingTable;
 export type StoredSettings = { readonly [Key in SettingKey]: ValueOf<SettingTable[Key]> };
 
+export const SETTING_KEYS = Object.keys(settingTable) as SettingKey[];
 export const isSettingKey = (key: string): key is SettingKey => Object.hasOwn(settingTable, key);
 
-/** What a row gives for the storage as it is now. */
-export function loadSetting<Value>(key: string, row: Setting<Value>, entry: ReadEntry): Value {
-  const stored = entry(key);
-  const value = stored === null ? undefined : row.read(stored);
-  if (value !== undefined) return row.accept ? row.accept(value) : value;
-  return typeof row.fallback === 'function'
-    ? (row.fallback as (entry: ReadEntry) => Value)(entry)
-    : row.fallback;
+/** The row of a setting whose type is not known where it is needed. */
+export const rowOf = (key: SettingKey) => settingTable[key] as Setting<unknown>;
+
+/** The valid value that a stored text stands for; undefined when it stands for none. */
+export function readStored(key: SettingKey, stored: string): unknown {
+  const { read, accept } = rowOf(key);
+  const value = read(stored);
+  return value === undefined || !accept ? value : accept(value);
 }
 
+function loadSetting(key: SettingKey, entry: ReadEntry): unknown {
+  const stored = entry(key);
+  const { fallback } = rowOf(key);
+  const value = stored === null ? undefined : readStored(key, stored);
+  return value ?? (typeof fallback === 'function' ? fallback(entry) : fallback);
+}
+
+/** What the table gives for the entries as they are now. */
 export const loadSettings = (entry: ReadEntry): StoredSettings =>
-  Object.fromEntries(
-    Object.entries(settingTable).map(([key, row]) => [
-      key,
-      loadSetting<unknown>(key, row as Setting<unknown>, entry),
-    ]),
-  ) as StoredSettings;
+  Object.fromEntries(SETTING_KEYS.map((key) => [key, loadSetting(key, entry)])) as StoredSettings;

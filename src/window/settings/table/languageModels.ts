@@ -2,6 +2,9 @@ import { API_ENDPOINTS } from '../../../shared/config/apiEndpoints.ts';
 import { INFERENCE_MODES } from '../../../shared/config/inferenceScopes.ts';
 import { choice, flag, isText, list, type ReadEntry, text, textMap } from './setting.ts';
 
+/** How many the settings offer. */
+export const MAX_TRANSLATION_TARGETS = 5;
+
 const NO_THINKING = 'The provider is asked not to spend tokens on reasoning';
 
 const cleanupMode = choice(INFERENCE_MODES, 'Where dictated text is cleaned up');

@@ -1,3 +1,5 @@
+import type { Bridge } from '../../../shared/bridge/index.ts';
+
 /** The text stored under a key, or null. */
 export type ReadEntry = (key: string) => string | null;
 
@@ -10,12 +12,20 @@ export interface Setting<Value> {
   readonly meaning: string;
   /** Makes a value valid before it is kept. */
   readonly accept?: (value: Value) => Value;
+  /** What the service has to hear at once. It learns the rest when a window starts. */
+  readonly tell?: (service: Bridge, value: Value) => unknown;
+  /** The warning when the service could not be told. */
+  readonly untold?: string;
+  /** Setting it to what it already is does nothing, so the service hears only of changes. */
+  readonly onlyChanges?: boolean;
 }
 
 export type ValueOf<Row> = Row extends Setting<infer Value> ? Value : never;
 
 type Fallback<Value> = Setting<Value>['fallback'];
-type Extras<Value> = Partial<Pick<Setting<Value>, 'fallback' | 'accept'>>;
+type Extras<Value> = Partial<Omit<Setting<Value>, 'write' | 'meaning'>>;
+
+export const isText = (value: unknown): value is string => typeof value === 'string';
 
 function parseJson(stored: string): unknown {
   try {
@@ -37,34 +47,33 @@ export const text = (
   ...extras,
 });
 
-export const flag = (fallback: Fallback<boolean>, meaning: string): Setting<boolean> => ({
+export const flag = (
+  fallback: Fallback<boolean>,
+  meaning: string,
+  extras?: Extras<boolean>,
+): Setting<boolean> => ({
   read: (stored) => (stored === 'true' ? true : stored === 'false' ? false : undefined),
   write: String,
   fallback,
   meaning,
-});
-
-export const wholeNumber = (fallback: number, meaning: string, extras?: Extras<number>): Setting<number> => ({
-  read(stored) {
-    const value = Number.parseInt(stored, 10);
-    return Number.isNaN(value) ? undefined : value;
-  },
-  write: String,
-  fallback,
-  meaning,
   ...extras,
 });
 
-export const realNumber = (fallback: number, meaning: string, extras?: Extras<number>): Setting<number> => ({
-  read(stored) {
-    const value = stored.trim() === '' ? Number.NaN : Number(stored);
-    return Number.isFinite(value) ? value : undefined;
-  },
-  write: String,
-  fallback,
-  meaning,
-  ...extras,
-});
+const numberRead =
+  (parse: (stored: string) => number) =>
+  (fallback: number, meaning: string, extras?: Extras<number>): Setting<number> => ({
+    read(stored) {
+      const value = parse(stored);
+      return Number.isFinite(value) ? value : undefined;
+    },
+    write: String,
+    fallback,
+    meaning,
+    ...extras,
+  });
+
+export const wholeNumber = numberRead((stored) => Number.parseInt(stored, 10));
+export const realNumber = numberRead((stored) => (stored.trim() === '' ? Number.NaN : Number(stored)));
 
 /** The first option is the default and stands in for any text that is no option. */
 export const choice = <const Option extends string>(
@@ -94,17 +103,13 @@ export const list = <Item>(
   ...extras,
 });
 
-export type TextMap = Readonly<Record<string, string>>;
-
-export const textMap = (meaning: string): Setting<TextMap> => ({
+export const textMap = (meaning: string): Setting<Readonly<Record<string, string>>> => ({
   read(stored) {
     const map = parseJson(stored);
     if (typeof map !== 'object' || map === null || Array.isArray(map)) return undefined;
-    return Object.fromEntries(Object.entries(map).filter(([, value]) => typeof value === 'string'));
+    return Object.fromEntries(Object.entries(map).filter(([, value]) => isText(value)));
   },
   write: JSON.stringify,
   fallback: {},
   meaning,
 });
-
-export const isText = (value: unknown): value is string => typeof value === 'string';

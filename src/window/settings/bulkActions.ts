@@ -1,0 +1,204 @@
+import type { InferenceMode, InferenceScope } from '../../shared/config/inferenceScopes.ts';
+import type { SecretStoreKey } from '../../shared/config/secretSlots.ts';
+import { setResolvedLLMConfig } from './languageModelActions.ts';
+import {
+  defaultTranscriptionModel,
+  offersTranscriptionModel,
+  SPEECH_JOBS,
+  type SpeechJob,
+} from './offeredModels.ts';
+import type { SettingsKeeper } from './settingsKeeper.ts';
+import type { SettingsFields } from './settingsState.ts';
+import type { SettingKey, StoredSettings } from './table/index.ts';
+
+const TRANSCRIPTION_SETTINGS = [
+  'useLocalWhisper',
+  'uiLanguage',
+  'whisperModel',
+  'localTranscriptionProvider',
+  'parakeetModel',
+  'cohereModel',
+  'allowOpenAIFallback',
+  'allowLocalFallback',
+  'fallbackWhisperModel',
+  'preferredLanguage',
+  'chineseScriptPreference',
+  'cloudTranscriptionProvider',
+  'cloudTranscriptionModel',
+  'cloudTranscriptionBaseUrl',
+  'cloudTranscriptionMode',
+  'customDictionary',
+  'snippets',
+  'assemblyAiStreaming',
+  'showTranscriptionPreview',
+] as const satisfies SettingKey[];
+
+const CLEANUP_SETTINGS = [
+  'useCleanupModel',
+  'useDictationAgent',
+  'cleanupModel',
+  'cleanupProvider',
+  'cleanupCloudBaseUrl',
+  'cleanupCloudMode',
+  'cleanupRemoteUrl',
+] as const satisfies SettingKey[];
+
+const API_KEYS = [
+  'openaiApiKey',
+  'anthropicApiKey',
+  'geminiApiKey',
+  'groqApiKey',
+  'xaiApiKey',
+  'mistralApiKey',
+  'openrouterApiKey',
+  'cortiClientId',
+  'cortiClientSecret',
+  'cortiApiKey',
+  'tinfoilApiKey',
+  'deepgramApiKey',
+  'assemblyaiApiKey',
+  'customTranscriptionApiKey',
+  'cleanupCustomApiKey',
+] as const satisfies Array<SecretStoreKey | 'cortiClientId'>;
+
+/** They take over the routing of the clean-up when one choice is made for all. */
+const MIRRORED_SCOPES = [
+  'noteFormatting',
+  'dictationAgent',
+  'chatIntelligence',
+  'dictationTranslation',
+] as const satisfies InferenceScope[];
+
+export type TranscriptionChange = Partial<Pick<StoredSettings, (typeof TRANSCRIPTION_SETTINGS)[number]>>;
+export type CleanupChange = Partial<
+  Pick<SettingsFields, (typeof CLEANUP_SETTINGS)[number] | 'cleanupCustomApiKey'>
+>;
+export type ApiKeyChange = Partial<Pick<SettingsFields, (typeof API_KEYS)[number]>>;
+
+function changeEach(
+  settings: SettingsKeeper,
+  keys: readonly SettingKey[],
+  change: Partial<StoredSettings>,
+): void {
+  for (const key of keys) if (change[key] !== undefined) settings.change(key, change[key]);
+}
+
+/** Moves one job to another cloud provider and gives it back the model it last used there. */
+export function switchCloudTranscriptionProvider(
+  settings: SettingsKeeper,
+  job: SpeechJob,
+  provider: string,
+): void {
+  const keys = SPEECH_JOBS[job];
+  const { state } = settings;
+  const before = state[keys.provider] || state.cloudTranscriptionProvider;
+  if (before === provider) {
+    settings.keep({ [keys.provider]: provider });
+    return;
+  }
+  const remembered = { ...state.transcriptionModelByProvider };
+  const model = state[keys.model] || state.cloudTranscriptionModel;
+  if (before && model) {
+    remembered[`${job}:${before}`] = model;
+    settings.keep({ transcriptionModelByProvider: remembered });
+  }
+  const last = remembered[`${job}:${provider}`] ?? '';
+  settings.keep({
+    [keys.provider]: provider,
+    [keys.model]: offersTranscriptionModel(provider, job, last)
+      ? last
+      : defaultTranscriptionModel(provider, job),
+  });
+}
+
+/** Shows the change at once; the list that the database then answers wins. */
+export function updateCustomDictionary(
+  settings: SettingsKeeper,
+  { add = [], remove = [] }: { add?: readonly string[]; remove?: readonly string[] },
+): void {
+  const replaced = new Set([...add, ...remove].map((word) => word.toLowerCase()));
+  const kept = settings.state.customDictionary.filter((word) => !replaced.has(word.toLowerCase()));
+  settings.keep({ customDictionary: [...kept, ...add] });
+  const { service, log } = settings;
+  service
+    .applyDictionaryChanges({ add: [...add], remove: [...remove] })
+    .then(() => service.getDictionary())
+    .then((customDictionary) => settings.keep({ customDictionary }))
+    .catch((error: Error) =>
+      log.warn('Failed to apply dictionary changes to SQLite', { error: error.message }, 'settings'),
+    );
+}
+
+export const updateTranscriptionSettings = (settings: SettingsKeeper, change: TranscriptionChange): void =>
+  changeEach(settings, TRANSCRIPTION_SETTINGS, change);
+
+/** Makes dictation's choice that of meetings and uploads too. */
+export function setCloudTranscriptionForAllScopes(
+  settings: SettingsKeeper,
+  change: TranscriptionChange,
+): void {
+  updateTranscriptionSettings(settings, change);
+  const { state } = settings;
+  const { useLocalWhisper, localTranscriptionProvider, cloudTranscriptionMode } = state;
+  const { cloudTranscriptionProvider: provider, cloudTranscriptionModel: model } = state;
+  const cloudMode = provider === 'custom' ? 'self-hosted' : 'providers';
+  const mode: InferenceMode = useLocalWhisper ? 'local' : cloudMode;
+  settings.keep({
+    transcriptionMode: mode,
+    meetingTranscriptionMode: mode,
+    uploadTranscriptionMode: mode,
+    meetingUseLocalWhisper: useLocalWhisper,
+    meetingLocalTranscriptionProvider: localTranscriptionProvider,
+    meetingCloudTranscriptionMode: cloudTranscriptionMode,
+    meetingCloudTranscriptionProvider: provider,
+    meetingCloudTranscriptionModel: model,
+    uploadUseLocalWhisper: useLocalWhisper,
+    uploadLocalTranscriptionProvider: localTranscriptionProvider,
+    uploadCloudTranscriptionMode: cloudTranscriptionMode,
+    uploadCloudTranscriptionProvider: provider,
+    uploadCloudTranscriptionModel: model,
+  });
+  if (!provider || !model) return;
+  const chosen = Object.keys(SPEECH_JOBS).map((job) => [`${job}:${provider}`, model]);
+  settings.keep({
+    transcriptionModelByProvider: { ...state.transcriptionModelByProvider, ...Object.fromEntries(chosen) },
+  });
+}
+
+export const updateCleanupSettings = (settings: SettingsKeeper, change: CleanupChange): void =>
+  changeEach(settings, CLEANUP_SETTINGS, change);
+
+/** Makes the clean-up's choice that of every other scope that needs one. */
+export function setCloudReasoningForAllScopes(settings: SettingsKeeper, change: CleanupChange): void {
+  const { cleanupCloudMode = settings.state.cleanupCloudMode, ...others } = change;
+  const provider = change.cleanupProvider ?? settings.state.cleanupProvider;
+  const runsHere = cleanupCloudMode === 'local';
+  const cloudMode = provider === 'custom' ? 'self-hosted' : 'providers';
+  const mode: InferenceMode = runsHere ? 'local' : cloudMode;
+  const given: CleanupChange = runsHere ? others : change;
+
+  updateCleanupSettings(settings, given);
+  settings.keep({ cleanupMode: mode });
+  const { cleanupCustomApiKey } = given;
+  if (cleanupCustomApiKey !== undefined) settings.secretKeys.set('cleanupCustomApiKey', cleanupCustomApiKey);
+  for (const scope of MIRRORED_SCOPES) {
+    setResolvedLLMConfig(settings, scope, {
+      mode,
+      provider: given.cleanupProvider,
+      model: given.cleanupModel,
+      cloudMode: given.cleanupCloudMode,
+      cloudBaseUrl: given.cleanupCloudBaseUrl,
+      remoteUrl: given.cleanupRemoteUrl,
+      customApiKey: cleanupCustomApiKey,
+    });
+  }
+}
+
+export function updateApiKeys(settings: SettingsKeeper, change: ApiKeyChange): void {
+  for (const field of API_KEYS) {
+    const value = change[field];
+    if (value === undefined) continue;
+    if (field === 'cortiClientId') settings.secretKeys.setCortiClientId(value);
+    else settings.secretKeys.set(field, value);
+  }
+}

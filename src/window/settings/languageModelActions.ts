@@ -1,0 +1,66 @@
+import {
+  INFERENCE_SCOPES,
+  type InferenceRole,
+  type InferenceScope,
+  type InferenceScopeRow,
+} from '../../shared/config/inferenceScopes.ts';
+import { offersLanguageModel } from './offeredModels.ts';
+import { type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
+import type { SettingsKeeper } from './settingsKeeper.ts';
+import type { StoredSettings } from './table/index.ts';
+
+export type ScopeChange = Partial<Pick<ResolvedLLMConfig, InferenceRole>>;
+
+/** Changes one scope at once. A role that the scope does not have is passed over. */
+export function setResolvedLLMConfig(
+  settings: SettingsKeeper,
+  scope: InferenceScope,
+  change: ScopeChange,
+): void {
+  const { storeKeys }: InferenceScopeRow = INFERENCE_SCOPES[scope];
+  const { customApiKey, ...roles } = change;
+  if (customApiKey !== undefined) settings.secretKeys.set(storeKeys.customApiKey, customApiKey);
+  settings.keep(
+    Object.fromEntries(
+      Object.entries(roles).map(([role, value]) => [storeKeys[role as keyof typeof storeKeys], value]),
+    ),
+  );
+}
+
+/** Moves a scope to another provider and gives it back the model it last used there. */
+export function switchReasoningProvider(
+  settings: SettingsKeeper,
+  scope: InferenceScope,
+  provider: string,
+  fallbackModel = '',
+): void {
+  const now = selectResolvedLLMConfig(settings.state, scope);
+  const remembered = { ...settings.state.reasoningModelByProvider };
+  if (now.provider && now.provider !== provider) {
+    if (offersLanguageModel(now.provider, now.model)) {
+      remembered[`${scope}:${now.provider}`] = now.model;
+      settings.keep({ reasoningModelByProvider: remembered });
+    }
+  } else if (offersLanguageModel(provider, now.model)) {
+    setResolvedLLMConfig(settings, scope, { provider });
+    return;
+  }
+  const last = remembered[`${scope}:${provider}`] ?? '';
+  setResolvedLLMConfig(settings, scope, {
+    provider,
+    model: offersLanguageModel(provider, last) ? last : fallbackModel,
+  });
+}
+
+/** Forgets local models that are no longer on this computer. In every other mode the name is one of a remote model. */
+export function clearMissingLocalModelSelections(
+  settings: SettingsKeeper,
+  isInstalled: (model: string) => boolean,
+): void {
+  const gone = Object.values<InferenceScopeRow>(INFERENCE_SCOPES)
+    .map(({ storeKeys }) => storeKeys)
+    .filter((keys) => settings.state[keys.mode] === 'local' && settings.state[keys.model] !== '')
+    .filter((keys) => !isInstalled(settings.state[keys.model]));
+  const change: Partial<StoredSettings> = Object.fromEntries(gone.map((keys) => [keys.model, '']));
+  if (gone.length > 0) settings.keep(change);
+}

@@ -1,0 +1,29 @@
+import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
+import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
+
+/** What speech recognition is wanted for, each with a choice of its own. */
+export const SPEECH_JOBS = {
+  dictation: { provider: 'cloudTranscriptionProvider', model: 'cloudTranscriptionModel' },
+  meeting: { provider: 'meetingCloudTranscriptionProvider', model: 'meetingCloudTranscriptionModel' },
+  upload: { provider: 'uploadCloudTranscriptionProvider', model: 'uploadCloudTranscriptionModel' },
+} as const;
+export type SpeechJob = keyof typeof SPEECH_JOBS;
+
+/** A live meeting needs a model that hears speech while it is spoken. */
+const transcriptionModels = (provider: string, job: SpeechJob) =>
+  (transcriptionProviders.find(({ id }) => id === provider)?.models ?? []).filter(
+    ({ streaming }) => job !== 'meeting' || streaming,
+  );
+
+export const defaultTranscriptionModel = (provider: string, job: SpeechJob): string =>
+  transcriptionModels(provider, job)[0]?.id ?? 'whisper-1';
+
+export const offersTranscriptionModel = (provider: string, job: SpeechJob, model: string): boolean =>
+  provider === 'custom' ? model !== '' : transcriptionModels(provider, job).some(({ id }) => id === model);
+
+export function offersLanguageModel(provider: string, model: string): boolean {
+  if (provider === 'custom' || provider === 'openrouter') return model !== '';
+  return cloudProviders.some(
+    ({ id, models }) => id === provider && models.some((known) => known.id === model),
+  );
+}

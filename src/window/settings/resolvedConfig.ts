@@ -1,0 +1,99 @@
+import {
+  INFERENCE_SCOPES,
+  type InferenceMode,
+  type InferenceScope,
+  type InferenceScopeRow,
+  inheritsFallbackEndpoint,
+} from '../../shared/config/inferenceScopes.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
+import type { SettingsFields } from './settingsState.ts';
+
+/** One language-model scope with every fallback applied. */
+export interface ResolvedLLMConfig {
+  scope: InferenceScope;
+  /** Never the fallback's. */
+  mode: InferenceMode;
+  provider: string;
+  model: string;
+  cloudMode?: string;
+  cloudBaseUrl?: string;
+  remoteUrl?: string;
+  /** A placeholder, and never the fallback's. */
+  customApiKey?: string;
+  disableThinking: boolean;
+}
+
+export function selectResolvedLLMConfig(settings: SettingsFields, scope: InferenceScope): ResolvedLLMConfig {
+  const row: InferenceScopeRow = INFERENCE_SCOPES[scope];
+  const keys = row.storeKeys;
+  const fallback = 'fallbackScope' in row ? selectResolvedLLMConfig(settings, row.fallbackScope) : undefined;
+  return {
+    scope,
+    mode: settings[keys.mode],
+    provider: settings[keys.provider] || fallback?.provider || '',
+    model: settings[keys.model] || fallback?.model || '',
+    cloudMode: settings[keys.cloudMode] || fallback?.cloudMode,
+    cloudBaseUrl: settings[keys.cloudBaseUrl] || fallback?.cloudBaseUrl,
+    remoteUrl: ('remoteUrl' in keys && settings[keys.remoteUrl]) || fallback?.remoteUrl,
+    customApiKey: settings[keys.customApiKey] || undefined,
+    disableThinking: settings[keys.disableThinking],
+  };
+}
+
+export function selectResolvedNoteFormatting(settings: SettingsFields) {
+  const notes = selectResolvedLLMConfig(settings, 'noteFormatting');
+  const cleanup = selectResolvedLLMConfig(settings, 'dictationCleanup');
+  const own = {
+    mode: settings.noteFormattingMode,
+    cloudBaseUrl: settings.noteFormattingCloudBaseUrl,
+    remoteUrl: settings.noteFormattingRemoteUrl,
+  };
+  const borrowedKey = inheritsFallbackEndpoint(own, cleanup.mode) ? cleanup.customApiKey : undefined;
+  return {
+    provider: notes.provider,
+    model: notes.model,
+    mode: notes.mode,
+    cloudMode: notes.cloudMode ?? '',
+    cloudBaseUrl: notes.cloudBaseUrl ?? '',
+    remoteUrl: notes.remoteUrl ?? '',
+    customApiKey: notes.customApiKey ?? borrowedKey ?? '',
+  };
+}
+
+export const selectResolvedMeetingTranscription = (settings: SettingsFields) => ({
+  useLocalWhisper: settings.meetingUseLocalWhisper,
+  whisperModel: settings.meetingWhisperModel || settings.whisperModel,
+  localTranscriptionProvider: settings.meetingLocalTranscriptionProvider,
+  parakeetModel: settings.meetingParakeetModel || settings.parakeetModel,
+  cohereModel: settings.meetingCohereModel || settings.cohereModel,
+  cloudTranscriptionProvider:
+    settings.meetingCloudTranscriptionProvider || settings.cloudTranscriptionProvider,
+  cloudTranscriptionModel: settings.meetingCloudTranscriptionModel || settings.cloudTranscriptionModel,
+  cloudTranscriptionBaseUrl: settings.meetingCloudTranscriptionBaseUrl || settings.cloudTranscriptionBaseUrl,
+  cloudTranscriptionMode: settings.meetingCloudTranscriptionMode || settings.cloudTranscriptionMode,
+  transcriptionMode: settings.meetingTranscriptionMode,
+  remoteTranscriptionType: settings.meetingRemoteTranscriptionType,
+  remoteTranscriptionUrl: settings.meetingRemoteTranscriptionUrl || settings.remoteTranscriptionUrl,
+});
+
+export function selectResolvedUploadTranscription(settings: SettingsFields) {
+  const dictationTakesFiles = !STREAMING_ONLY_PROVIDERS.has(settings.cloudTranscriptionProvider);
+  return {
+    localEngineId: settings.uploadLocalEngineId,
+    useLocalWhisper: settings.uploadUseLocalWhisper,
+    whisperModel: settings.uploadWhisperModel || settings.whisperModel,
+    localTranscriptionProvider: settings.uploadLocalTranscriptionProvider,
+    parakeetModel: settings.uploadParakeetModel || settings.parakeetModel,
+    cohereModel: settings.uploadCohereModel || settings.cohereModel,
+    cloudTranscriptionProvider:
+      settings.uploadCloudTranscriptionProvider ||
+      (dictationTakesFiles ? settings.cloudTranscriptionProvider : 'openai'),
+    cloudTranscriptionModel:
+      settings.uploadCloudTranscriptionModel || (dictationTakesFiles ? settings.cloudTranscriptionModel : ''),
+    cloudTranscriptionBaseUrl: settings.uploadCloudTranscriptionBaseUrl || settings.cloudTranscriptionBaseUrl,
+    cloudTranscriptionMode: settings.uploadCloudTranscriptionMode || settings.cloudTranscriptionMode,
+    transcriptionMode: settings.uploadTranscriptionMode,
+  };
+}
+
+export const selectEffectiveCleanupProvider = (settings: SettingsFields): string => settings.cleanupProvider;

@@ -1,0 +1,30 @@
+import type { InferenceScope } from '../../shared/config/inferenceScopes.ts';
+import { bridge } from '../bridge/index.ts';
+import { logger } from '../logger.ts';
+import * as languageModels from './languageModelActions.ts';
+import { selectResolvedLLMConfig } from './resolvedConfig.ts';
+import { SettingsKeeper } from './settingsKeeper.ts';
+import type { SettingKey, StoredSettings } from './table/index.ts';
+
+/** This window's settings, whole as soon as this module is loaded. */
+export const settings = new SettingsKeeper({ storage: localStorage, service: bridge, log: logger });
+
+export const useSettingsStore = settings.store;
+export const getSettings = useSettingsStore.getState;
+
+type TextSetting = { [Key in SettingKey]: string extends StoredSettings[Key] ? Key : never }[SettingKey];
+export const setStringSetting = (setting: TextSetting, value: string): void => {
+  settings.keep({ [setting]: value });
+};
+
+export const getEffectiveCleanupModel = (): string =>
+  selectResolvedLLMConfig(settings.state, 'dictationCleanup').model;
+
+export const setResolvedLLMConfig = (scope: InferenceScope, change: languageModels.ScopeChange): void =>
+  languageModels.setResolvedLLMConfig(settings, scope, change);
+
+export const clearMissingLocalModelSelections = (isInstalled: (model: string) => boolean): void =>
+  languageModels.clearMissingLocalModelSelections(settings, isInstalled);
+
+/** Settles when the service holds every key typed so far. A request that needs one waits for it. */
+export const flushPendingSecretWrites = (): Promise<void> => settings.secretKeys.flush();
