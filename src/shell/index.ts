@@ -141,8 +141,11 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   setInputRegion(region: Rect[] | null): void;
   /** Hides it from screen capture. No effect on X11. */
   setContentProtection(on: boolean): void;
-  /** Follows the pointer until its button is up: a frameless window is moved by its page. */
-  startDrag(): Promise<void>;
+  /**
+   * Follows the pointer until its button is up: a frameless window is moved by its page. `place` may answer another
+   * place than the one under the pointer.
+   */
+  startDrag(place?: (wanted: Rect) => Point): Promise<void>;
 }
 
 export interface Displays extends EventEmitter<{ changed: [] }> {

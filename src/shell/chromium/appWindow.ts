@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { samePlace, sameRect, sameSize, scaled, wholePixels } from '../geometry.ts';
-import type { Rect, ShellWindow, ShellWindowEvents, Size, WindowLevel, WindowSpec } from '../index.ts';
+import type { Point, Rect, ShellWindow, ShellWindowEvents, Size, WindowLevel, WindowSpec } from '../index.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { Skin } from '../x11/skin.ts';
 import type { Page } from './page.ts';
@@ -15,7 +15,7 @@ export interface AppWindowNeeds {
   scale: number;
   /** Gives the keyboard back to the program that had it before us. */
   returnFocus(): void;
-  followPointer(window: ShellWindow): Promise<void>;
+  followPointer(window: ShellWindow, place?: (wanted: Rect) => Point): Promise<void>;
 }
 
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
@@ -208,8 +208,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   setContentProtection(): void {
     // X11 has no way to keep a window out of screen captures
   }
-  startDrag(): Promise<void> {
-    return this.#needs.followPointer(this);
+  startDrag(place?: (wanted: Rect) => Point): Promise<void> {
+    return this.#needs.followPointer(this, place);
   }
 
   #passOnPageEvents(): void {

@@ -2,7 +2,7 @@ import { scaled, wholePixels } from '../geometry.ts';
 import type { Rect, ShellWindow, WindowSpec } from '../index.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
-import { AppWindow } from './appWindow.ts';
+import { AppWindow, type AppWindowNeeds } from './appWindow.ts';
 import type { BrowserProcess } from './browserProcess.ts';
 import type { Session } from './debuggingPipe.ts';
 import { Page } from './page.ts';
@@ -17,7 +17,7 @@ export interface WindowOpenerNeeds {
   origin: string;
   scale: number;
   returnFocus(): void;
-  followPointer(window: ShellWindow): Promise<void>;
+  followPointer: AppWindowNeeds['followPointer'];
 }
 interface Opening {
   address: string;

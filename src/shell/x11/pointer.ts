@@ -1,5 +1,5 @@
 import { delay } from '../../shared/async/delay.ts';
-import type { Point, ShellWindow } from '../index.ts';
+import type { Point, Rect, ShellWindow } from '../index.ts';
 import { reply, type XServer } from './server.ts';
 
 const FRAME_MS = 16;
@@ -9,7 +9,12 @@ const LEFT_BUTTON = 0x100;
  * Moves a window with the pointer until the button is up. The window manager can't: the browser holds the pointer from
  * the press on.
  */
-export async function followPointer(server: XServer, window: ShellWindow, scale: number): Promise<void> {
+export async function followPointer(
+  server: XServer,
+  window: ShellWindow,
+  scale: number,
+  place: (wanted: Rect) => Point = (wanted) => wanted,
+): Promise<void> {
   const pointer = () =>
     reply<{ rootX: number; rootY: number; keyMask: number }>((done) =>
       server.x.QueryPointer(server.root, done),
@@ -18,9 +23,13 @@ export async function followPointer(server: XServer, window: ShellWindow, scale:
   const from = window.getBounds();
   let last: Point = from;
   for (let now = start; now.keyMask & LEFT_BUTTON && !window.destroyed; now = await pointer()) {
-    const x = from.x + Math.round((now.rootX - start.rootX) / scale);
-    const y = from.y + Math.round((now.rootY - start.rootY) / scale);
-    if (x !== last.x || y !== last.y) void window.setBounds({ ...window.getBounds(), x, y });
+    const bounds = window.getBounds();
+    const { x, y } = place({
+      ...bounds,
+      x: from.x + Math.round((now.rootX - start.rootX) / scale),
+      y: from.y + Math.round((now.rootY - start.rootY) / scale),
+    });
+    if (x !== last.x || y !== last.y) void window.setBounds({ ...bounds, x, y });
     last = { x, y };
     await delay(FRAME_MS);
   }
