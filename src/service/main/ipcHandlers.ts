@@ -9,6 +9,7 @@ import {
 } from '../../shared/bridge/port.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
+import type { AudioPaths } from './audioPaths.ts';
 import type { Hub, Push } from './hub.ts';
 import { listen, post } from './windowPort.ts';
 
@@ -18,8 +19,7 @@ type PushName = keyof PushPayloads<BridgeTable>;
 interface Needs {
   logger: Logger;
   shell: Pick<Shell, 'windows' | 'on'>;
-  /** Makes a file readable that the user dropped into a window. */
-  approveAudioPath(path: string): void;
+  audioPaths: Pick<AudioPaths, 'approveAudioPath'>;
 }
 
 function unpacked(values: unknown[], fields: readonly string[] | undefined): unknown[] {
@@ -90,9 +90,10 @@ export class IPCHandlers implements Hub {
     if (channel !== null) post(windows, { channel, values });
   }
 
+  /** The browser says where the file lies that the page shows, so a page cannot have any other path approved. */
   async #approveFile(from: ShellWindow, key: unknown): Promise<string> {
     const path = await from.filePath(`${parkedFilesGlobal}.get(${JSON.stringify(String(key))})`);
-    this.#needs.approveAudioPath(path);
+    this.#needs.audioPaths.approveAudioPath(path);
     return path;
   }
 }

@@ -26,12 +26,12 @@ export const preferenceMembers = {
   setAutoStartEnabled: request<(enabled: boolean) => IpcResult>(),
 };
 
-const floatingIconChannel = 'floating-icon-auto-hide-changed';
-
 export const windowPreferenceMembers = {
   /** The service stores it and hands it on to the pill on the same channel. */
-  notifyFloatingIconAutoHideChanged: send<[enabled: boolean]>({ channel: floatingIconChannel }),
-  onFloatingIconAutoHideChanged: push<boolean>({ channel: floatingIconChannel }),
+  notifyFloatingIconAutoHideChanged: send<[enabled: boolean]>({
+    channel: 'floating-icon-auto-hide-changed',
+  }),
+  onFloatingIconAutoHideChanged: push<boolean>(),
   notifyPanelStartPositionChanged: send<[position: PanelStartPosition]>({
     channel: 'panel-start-position-changed',
   }),

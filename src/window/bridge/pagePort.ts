@@ -41,8 +41,8 @@ export class PagePort {
   request(channel: string, values: unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = `${this.#documentId}.${++this.#requests}`;
-      this.#post({ id, channel, values });
       this.#waiting.set(id, { resolve, reject });
+      this.#post({ id, channel, values });
     });
   }
 
