@@ -1,5 +1,5 @@
 import { scaled, wholePixels } from '../geometry.ts';
-import type { Rect, ShellWindow, WindowSpec } from '../index.ts';
+import type { Rect, WindowSpec } from '../index.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
 import { AppWindow, type AppWindowNeeds } from './appWindow.ts';
