@@ -39,7 +39,7 @@ it('opens its file only once it may, and starts it with facts about the system',
   const log = logger('debug');
   log.info('too early for a file');
   expect(readdirSync(userData)).toEqual([]);
-  log.useFolder({ userData, system: { appVersion: '1' } });
+  log.writeBelow({ userData, system: { appVersion: '1' } });
   expect((await linesOf(log)).filter((line) => line.startsWith('['))).toEqual([
     '[DEBUG] Debug logging enabled {',
     '[INFO] System Info {',
@@ -48,7 +48,7 @@ it('opens its file only once it may, and starts it with facts about the system',
 
 it('writes each value in its own form', async () => {
   const log = logger('debug');
-  log.useFolder({ userData, system: {} });
+  log.writeBelow({ userData, system: {} });
   const before = (await linesOf(log)).length;
   const cycle: Record<string, unknown> = {};
   cycle.self = cycle;
@@ -80,7 +80,7 @@ it('writes each value in its own form', async () => {
 it('follows a level that changes while it runs, and keeps an open file', async () => {
   const env: Record<string, string> = {};
   const log = logger('info', env);
-  log.useFolder({ userData, system: {} });
+  log.writeBelow({ userData, system: {} });
   expect(log.getLogPath()).toBeNull();
 
   env.ORVANE_LOG_LEVEL = 'debug';
@@ -98,7 +98,7 @@ it('goes on with the console when its folder cannot be made', async () => {
   const complaint = vi.spyOn(console, 'error').mockReturnValue();
   const output = { log: vi.fn(), warn: vi.fn(), error: vi.fn() };
   const log = new DebugLogger({ argv: [], env: { LOG_LEVEL: 'debug' }, console: output });
-  log.useFolder({ userData: '/dev/null', system: {} });
+  log.writeBelow({ userData: '/dev/null', system: {} });
   log.warn('still here', { a: 1 });
   expect(complaint).toHaveBeenCalledOnce();
   expect(output.warn).toHaveBeenCalledWith('%s', '[WARN] still here', { a: 1 });
@@ -107,7 +107,7 @@ it('goes on with the console when its folder cannot be made', async () => {
 
 it('describes a process without showing its whole environment', async () => {
   const log = logger('debug');
-  log.useFolder({ userData, system: {} });
+  log.writeBelow({ userData, system: {} });
   log.logProcessStart('ffmpeg', ['-i'], { cwd: '/', env: { PATH: 'x'.repeat(300), SECRET: 's' } });
   const text = (await linesOf(log)).join('\n');
   expect(text).toContain(`"PATH_preview": "${'x'.repeat(200)}..."`);

@@ -1,0 +1,41 @@
+import type { Scope } from '../../shared/async/scope.ts';
+import { SidecarPidFiles } from '../speech/processes/sidecarPidFiles.ts';
+import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
+import { SidecarRegistry } from '../speech/processes/sidecarRegistry.ts';
+import { EnvironmentManager } from './environment/environmentManager.ts';
+import { changeLanguage } from './i18nMain.ts';
+import { debugLogger as logger } from './log/debugLogger.ts';
+import { keychainItem } from './secrets/keychain.ts';
+import { SecretCrypto } from './secrets/secretCrypto.ts';
+
+export interface BackgroundNeeds {
+  userData: string;
+  /** Settings that come with the application; the user's own come before them. */
+  packagedSettings: readonly string[];
+  scope: Scope;
+}
+
+export type Background = Awaited<ReturnType<typeof prepareBackground>>;
+
+/** Builds every part that needs no window, each once, from the settings file up to the speech engines. */
+export async function prepareBackground({ userData, packagedSettings, scope }: BackgroundNeeds) {
+  scope.onStop(() => logger.flush());
+  const crypto = new SecretCrypto({ userData, logger, keychain: keychainItem() });
+  const environment = new EnvironmentManager({ userData, logger, crypto, fallbackFiles: packagedSettings });
+  scope.onStop(() => environment.idle());
+  changeLanguage(environment.getUiLanguage(Intl.DateTimeFormat().resolvedOptions().locale));
+  logger.refreshLogLevel();
+  logger.writeBelow({
+    userData,
+    system: { platform: process.platform, node: process.version, userDataPath: userData },
+  });
+
+  const pidFiles = new SidecarPidFiles(userData);
+  const sidecars = new SidecarRegistry({ logger });
+  scope.onStop(() => sidecars.shutdownAll());
+  /** A server left by a crash still holds its port, so no new one starts before this. */
+  const leftoversGone = reapStaleSidecars({ logger, pidFiles });
+
+  await environment.init();
+  return { environment, pidFiles, sidecars, leftoversGone };
+}
