@@ -42,7 +42,7 @@ export interface CalendarEvent {
 }
 
 export interface CalendarAttendee {
-  email: string;
+  email: string | null;
   displayName: string | null;
   responseStatus: CalendarResponseStatus | null;
   /** The user. */

@@ -25,16 +25,8 @@ export const googleCalendarMembers = {
   gcalSetPrimaryOnly: request<(value: boolean) => IpcResult>(),
   gcalSyncEvents: request<() => IpcResult>(),
   gcalGetUpcomingEvents: request<(windowMinutes?: number) => { success: boolean; events: CalendarEvent[] }>(),
-  gcalGetEvent:
-    request<
-      (eventId: string) => {
-        success: boolean;
-        event: Pick<
-          CalendarEvent,
-          'id' | 'summary' | 'start_time' | 'end_time' | 'attendees_count' | 'attendees'
-        > | null;
-      }
-    >(),
+  /** Of any provider. */
+  gcalGetEvent: request<(eventId: string) => { success: boolean; event: CalendarEvent | null }>(),
   onGcalConnectionChanged: push<{ accounts: CalendarAccount[] }>(),
   onGcalEventsSynced: push<Nothing>(),
 };

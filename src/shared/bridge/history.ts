@@ -11,6 +11,7 @@ export type TranscriptionStatus =
   /** Cancelled by the user; its audio is kept so that it can be recovered. */
   | 'discarded';
 
+/** The failures that the history offers help with. Rows may hold others. */
 export type TranscriptionErrorCode =
   | 'TIMEOUT'
   | 'NETWORK'
@@ -40,7 +41,7 @@ export interface TranscriptionItem {
   model: string | null;
   status: TranscriptionStatus;
   error_message: string | null;
-  error_code: TranscriptionErrorCode | null;
+  error_code: string | null;
   route_kind?: string | null;
   /** The same on every device. */
   client_transcription_id: string;
@@ -50,7 +51,9 @@ export interface TranscriptionItem {
 export interface SaveTranscriptionOptions {
   status?: TranscriptionStatus;
   errorMessage?: string | null;
-  errorCode?: TranscriptionErrorCode | null;
+  errorCode?: string | null;
+  /** "translation" for a dictation that was translated, so that a retry translates it too. */
+  routeKind?: string | null;
   clientTranscriptionId?: string;
   /** The time that the usage counter counts it at. */
   analyticsOccurredAt?: string;

@@ -8,6 +8,8 @@ export interface HotkeyUpdateResult {
   message: string;
   /** Why it was refused, as when another slot holds the key. */
   reason?: string;
+  /** Hotkeys that are free. */
+  suggestions?: string[];
 }
 
 export interface HotkeyModeInfo {

@@ -1,5 +1,7 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type { CalendarEvent } from './calendarRecords.ts';
+import type { NoteType } from './noteRecords.ts';
+import type { LocalTranscriptionProvider, RealtimeProvider } from './speechSettings.ts';
 import type { SystemAudioMode, SystemAudioStrategy } from './systemAccess.ts';
 
 /** The call's other participants, or the user's microphone. */
@@ -111,9 +113,16 @@ export interface NotificationPreferences {
 }
 
 export interface MeetingTranscriptionOptions {
-  provider?: string;
+  /** "local", or a provider that streams. */
+  provider?: 'local' | RealtimeProvider;
   model?: string;
   language?: string;
+  mode?: 'byok';
+  localProvider?: LocalTranscriptionProvider;
+  localModel?: string;
+  environment?: string;
+  tenant?: string;
+  keyterms?: string[];
 }
 
 export interface MeetingTranscriptionStartOptions extends MeetingTranscriptionOptions {
@@ -132,7 +141,9 @@ export interface MeetingTranscriptionStartResult extends IpcResult {
 
 export interface MeetingTranscriptionStopResult extends IpcResult {
   transcript?: string;
+  /** Comes back with the speakers, which are found later. */
   diarizationSessionId?: string;
+  noteType?: NoteType | null;
   reason?: 'stale-session';
 }
 
