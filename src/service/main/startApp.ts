@@ -2,6 +2,8 @@ import { tmpdir } from 'node:os';
 import type { Scope } from '../../shared/async/scope.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
+import { PressDispatch } from '../hotkeys/dispatch/pressDispatch.ts';
+import { HotkeyManager } from '../hotkeys/hotkeyManager.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { AudioPaths } from './audioPaths.ts';
@@ -18,14 +20,40 @@ interface ApplicationNeeds {
   scope: Scope;
 }
 
-/** Joins all parts and opens the windows. Each manager is built here once, top to bottom. */
-export async function startApp({ userData, shell, background }: ApplicationNeeds): Promise<void> {
+/** Builds each part that works with windows, once, top to bottom, and then opens them. */
+export async function startApp({ userData, shell, background, scope }: ApplicationNeeds): Promise<void> {
   const { environment } = background;
-  const audioPaths = new AudioPaths([tmpdir(), userData]);
-  const hub = new IPCHandlers({ logger, shell, audioPaths });
-  const desktop = { platform: process.platform as Platform, session: getLinuxSessionInfo() };
+  const platform = process.platform as Platform;
+  const desktop = { platform, session: getLinuxSessionInfo() };
+
+  const hub = new IPCHandlers({ logger, shell, audioPaths: new AudioPaths([tmpdir(), userData]) });
+  const { push } = hub;
   const target = { lastTargetPid: null, getTargetWindowBounds: async () => null };
-  const windowManager = new WindowManager({ shell, desktop, target, push: hub.push, translate, logger });
+  const windowManager = new WindowManager({ shell, desktop, target, push, translate, logger });
+  const { pill, input } = windowManager;
+
+  const hotkeys = new HotkeyManager({
+    platform,
+    shortcuts: shell.shortcuts,
+    settings: environment,
+    readWindowSetting: (key) => shell.storageItem(key),
+    pill: () => pill.window,
+    push,
+    translate,
+    logger,
+  });
+  scope.onStop(() => hotkeys.unregisterAll());
+  const presses = new PressDispatch({
+    platform,
+    hotkeys,
+    input,
+    pill,
+    agentPill: { available: false, show: () => undefined },
+    captureTarget: async () => null,
+    startManualMeeting: async () => undefined,
+    push,
+    logger,
+  });
 
   registerLogChannels(hub, {
     userData,
@@ -34,6 +62,8 @@ export async function startApp({ userData, shell, background }: ApplicationNeeds
     openPath: (path) => shell.openPath(path),
   });
 
-  await windowManager.pill.createMainWindow();
-  logger.info('Ready', { milliseconds: Math.round(performance.now()) });
+  await pill.createMainWindow();
+  logger.info('Pill ready', { milliseconds: Math.round(performance.now()) });
+  await hotkeys.setActivationMode(environment.getActivationMode());
+  await hotkeys.initializeHotkey(presses.createHotkeyCallback());
 }
