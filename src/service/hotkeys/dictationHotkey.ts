@@ -15,6 +15,7 @@ export interface HotkeySettings {
   /** Empty when none is stored. */
   getDictationKey(): string;
   saveDictationKey(hotkeys: string): unknown;
+  getActivationMode(): ActivationMode;
   saveActivationMode(mode: ActivationMode): unknown;
 }
 

@@ -1,4 +1,5 @@
 // A desktop for tests: keys can be held by other programs, and pressed.
+import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import type { Shortcuts } from '../../shell/index.ts';
 import { translate } from '../main/i18nMain.ts';
@@ -55,20 +56,20 @@ export class FakeDesktopShortcuts implements DesktopShortcuts {
 
 export class FakeSettings {
   dictationKey = '';
-  activationMode = '';
+  activationMode: ActivationMode = 'tap';
   getDictationKey = () => this.dictationKey;
   saveDictationKey = (hotkeys: string) => {
     this.dictationKey = hotkeys;
   };
-  saveActivationMode = (mode: string) => {
+  getActivationMode = () => this.activationMode;
+  saveActivationMode = (mode: ActivationMode) => {
     this.activationMode = mode;
   };
 }
 
-export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}) {
+export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}, settings = new FakeSettings()) {
   const shortcuts = new FakeShortcuts();
   const push = new PushLog();
-  const settings = new FakeSettings();
   const pill = new FakeWindow(1, { path: '/' });
   const hotkeys = new HotkeyManager({
     shortcuts,
@@ -78,6 +79,7 @@ export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}) {
     translate,
     platform: 'linux',
     environment: {},
+    canWatchKeys: () => true,
     readWindowSetting: async () => null,
     logger: silentLogger,
     ...needs,

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { Platform } from '../../shared/platform.ts';
-import { aHotkeyManager, FakeDesktopShortcuts } from './fakes.ts';
+import { aHotkeyManager, FakeDesktopShortcuts, FakeSettings } from './fakes.ts';
 
 const nothing = () => undefined;
 const inUse = (hotkey: string) => `Could not register "${hotkey}". It may be in use by another application.`;
@@ -206,6 +206,16 @@ describe('holding to talk', () => {
     expect(await hotkeys.updateHotkey('F8', nothing)).toEqual({ success: false, message: error });
   });
 
+  test('ends with the start when nothing here can see a key let go', async () => {
+    const settings = new FakeSettings();
+    settings.activationMode = 'push';
+    const { hotkeys, push } = aHotkeyManager({ canWatchKeys: () => false }, settings);
+    await hotkeys.initializeHotkey(nothing);
+    expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
+    expect(push.sent.at(-1)).toEqual(['onSettingUpdated', { key: 'activationMode', value: 'tap' }]);
+    expect(await hotkeys.setActivationMode('push')).toBe(false);
+  });
+
   test('lets key listeners watch what the shell cannot', async () => {
     const { hotkeys } = aHotkeyManager({ platform: 'win32' });
     await hotkeys.updateHotkey('F8', nothing);
@@ -218,6 +228,7 @@ describe('holding to talk', () => {
   test('gives way to tapping for good when keys can no longer be watched', async () => {
     const { hotkeys, push, settings } = aHotkeyManager();
     await hotkeys.setActivationMode('push');
+    settings.saveActivationMode('push');
     await hotkeys.fallBackToTap();
     expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
     expect(push.sent).toEqual([['onSettingUpdated', { key: 'activationMode', value: 'tap' }]]);

@@ -28,6 +28,8 @@ const HOTKEY_REGISTRATION_DELAY_MS = 1000;
 
 export interface HotkeyManagerNeeds extends DictationHotkeyNeeds {
   shortcuts: Shortcuts;
+  /** Whether a key listener is at hand, which sees releases. */
+  canWatchKeys(): boolean;
   openDesktop?: OpenDesktopShortcuts;
 }
 
@@ -53,6 +55,8 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     super();
     this.#needs = needs;
     this.#binder = new SlotBinder(needs);
+    // Whether the saved hotkey can be held is known once it is bound
+    this.#binder.mode = needs.settings.getActivationMode();
     this.#dictation = new DictationHotkey(needs, this.#binder);
   }
 
@@ -101,8 +105,11 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     return this.#binder.slots.hotkeysOf(slot);
   }
 
-  findSlotByHotkey(hotkey: string): HotkeySlot | null {
-    return this.#binder.slots.find(hotkey);
+  /** For whoever watches keys without the shell: the slot that holds the hotkey acts. */
+  press(hotkey: string, phase: 'down' | 'up'): void {
+    const { slots } = this.#binder;
+    const slot = slots.find(hotkey);
+    if (slot) slots.get(slot).press?.(hotkey, phase);
   }
 
   getEffectiveDefaultHotkey(): string {
@@ -215,7 +222,12 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   }
 
   #pushToTalkObstacle(hotkey: string | null): string | null {
-    return pushToTalkObstacle(hotkey, this.#needs.platform, this.#binder.desktop);
+    const { platform, canWatchKeys } = this.#needs;
+    return pushToTalkObstacle(hotkey, {
+      platform,
+      desktop: this.#binder.desktop,
+      canWatchKeys: canWatchKeys(),
+    });
   }
 
   #change<Result>(slot: HotkeySlot, change: () => Promise<Result>): Promise<Result> {

@@ -110,8 +110,6 @@ export class ShellBinding {
 
     const accelerator = normalizeToAccelerator(hotkey);
     try {
-      // No slot claims it, so what the shell still holds is a leftover
-      if (shortcuts.isRegistered(accelerator)) shortcuts.unregister(accelerator);
       // Looked up at each press: the slot may have got a new callback since
       const pressed = () => this.#slots.get(slot).press?.(hotkey);
       if (await shortcuts.register(accelerator, pressed)) return { hotkey, accelerator };

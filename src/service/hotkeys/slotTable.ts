@@ -73,7 +73,9 @@ export class SlotTable {
   /** The same text for two hotkeys that are pressed with the same keys. */
   identify(hotkey: string): string {
     if (isGlobeLikeHotkey(hotkey)) return 'globe';
-    const keys = isRightSideModifier(hotkey) ? hotkey : normalizeToAccelerator(hotkey);
+    let keys = isRightSideModifier(hotkey) ? hotkey : normalizeToAccelerator(hotkey);
+    // Only a Mac has a Command key
+    if (this.#platform !== 'darwin') keys = keys.replace(/\b(?:Command|Cmd)\b/gi, 'Super');
     return normalizeHotkey(keys, this.#platform).toLowerCase();
   }
 }

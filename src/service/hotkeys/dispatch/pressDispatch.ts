@@ -69,9 +69,9 @@ export class PressDispatch {
       const { platform, hotkeys } = this.#needs;
       const pressed = hotkey ?? hotkeys.currentHotkey ?? '';
       if (hotkeys.activationMode === 'push') {
+        if (phase === 'down') return this.startPushToTalk(pressed);
         if (phase === 'up') return this.releasePushToTalk(hotkey);
-        if (platform === 'linux' && phase === 'down') return this.startPushToTalk(pressed);
-        // A plain press tells nothing of the release: the key listeners do
+        // A plain press tells nothing of the release: a key listener does
         if (platform !== 'darwin') return;
         if (pressed.includes('+')) return this.#startChord(pressed);
       }

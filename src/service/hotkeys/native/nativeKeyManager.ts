@@ -1,0 +1,122 @@
+import type { ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { resolveBundledBinary } from '../../speech/processes/helperPrograms.ts';
+import { launchChild } from '../../speech/processes/launchChild.ts';
+import { killProcess } from '../../speech/processes/stopProcess.ts';
+
+/** The listener programs, in the order tried. A Mac has a listener of another kind. */
+const PROGRAMS: Record<Platform, readonly string[]> = {
+  linux: [`linux-key-listener-${process.arch}`, 'linux-key-listener'],
+  win32: ['windows-key-listener.exe'],
+  darwin: [],
+};
+
+interface NativeKeyEvents {
+  'key-down': [hotkey: string];
+  'key-up': [hotkey: string];
+  /** Once until a listener is started again. */
+  failed: [error: Error];
+  /** The program is missing; told once. */
+  unavailable: [];
+  /** This desktop shows its keys to nobody. */
+  'permission-denied': [];
+}
+
+interface NativeKeyManagerNeeds {
+  platform: Platform;
+  logger: Logger;
+  findProgram?: (name: string) => string | null;
+}
+
+/** Runs one small program for each watched hotkey, which sees the key whichever window has the focus. */
+export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
+  readonly #needs: NativeKeyManagerNeeds;
+  readonly #listeners = new Map<string, ChildProcess>();
+  #hasReportedError = false;
+  #hasReportedUnavailable = false;
+
+  constructor(needs: NativeKeyManagerNeeds) {
+    super();
+    this.#needs = needs;
+  }
+
+  isAvailable(): boolean {
+    return this.#resolveProgram() !== null;
+  }
+
+  /** Watches exactly these hotkeys from now on. Running listeners stay. */
+  setKeys(hotkeys: readonly string[]): void {
+    const wanted = new Set(PROGRAMS[this.#needs.platform].length > 0 ? hotkeys : []);
+    for (const hotkey of this.#listeners.keys()) if (!wanted.has(hotkey)) this.#stop(hotkey);
+    const missing = [...wanted].filter((hotkey) => !this.#listeners.has(hotkey));
+    if (missing.length === 0) return;
+    const program = this.#resolveProgram();
+    if (program !== null) for (const hotkey of missing) this.#start(program, hotkey);
+    else if (!this.#hasReportedUnavailable) {
+      this.#hasReportedUnavailable = true;
+      this.emit('unavailable');
+    }
+  }
+
+  stop(): void {
+    this.setKeys([]);
+  }
+
+  #resolveProgram(): string | null {
+    const { platform, logger } = this.#needs;
+    const find = this.#needs.findProgram ?? ((name) => resolveBundledBinary(name, 'ptt', { logger }));
+    for (const name of PROGRAMS[platform]) {
+      const path = find(name);
+      if (path !== null) return path;
+    }
+    return null;
+  }
+
+  #start(program: string, hotkey: string): void {
+    const child = launchChild(program, [hotkey], { stdio: ['ignore', 'pipe', 'pipe'] });
+    this.#hasReportedError = false;
+    this.#listeners.set(hotkey, child);
+    createInterface(child.stdout as Readable).on('line', (line) => this.#read(line.trim(), hotkey));
+    createInterface(child.stderr as Readable).on('line', (line) =>
+      this.#needs.logger.debug('Key listener', { hotkey, line }, 'ptt'),
+    );
+    child.on('error', (error) => {
+      if (this.#forget(hotkey, child)) this.#report(error);
+    });
+    child.on('close', (code, signal) => {
+      const unasked = this.#forget(hotkey, child);
+      if (unasked && code !== 0) {
+        this.#report(new Error(`Key listener exited with code ${code} signal ${signal}`));
+      }
+    });
+  }
+
+  /** Forgotten first, so that its end is known to be asked for. */
+  #stop(hotkey: string): void {
+    const child = this.#listeners.get(hotkey);
+    this.#listeners.delete(hotkey);
+    killProcess(child);
+  }
+
+  /** False for a listener that was stopped or replaced: its late end changes nothing. */
+  #forget(hotkey: string, child: ChildProcess): boolean {
+    return this.#listeners.get(hotkey) === child && this.#listeners.delete(hotkey);
+  }
+
+  #read(line: string, hotkey: string): void {
+    if (line === 'KEY_DOWN') this.emit('key-down', hotkey);
+    else if (line === 'KEY_UP') this.emit('key-up', hotkey);
+    else if (line === 'NO_PERMISSION') this.emit('permission-denied');
+    else if (line !== '') this.#needs.logger.debug('Key listener', { hotkey, line }, 'ptt');
+  }
+
+  #report(error: Error): void {
+    if (this.#hasReportedError) return;
+    this.#hasReportedError = true;
+    this.emit('failed', error);
+  }
+}

@@ -1,0 +1,144 @@
+import { once } from 'node:events';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import { translate } from '../../main/i18nMain.ts';
+import { FakeWindow } from '../../windows/fakeShell.ts';
+import { InputState } from '../../windows/inputState.ts';
+import { aHotkeyManager } from '../fakes.ts';
+import { NativeKeyManager } from './nativeKeyManager.ts';
+import { NativeKeys } from './nativeKeys.ts';
+
+let folder: string;
+const managers: NativeKeyManager[] = [];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-keys-test-'));
+});
+afterEach(() => {
+  for (const manager of managers.splice(0)) manager.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** A listener that runs a shell script; `$1` is the hotkey. */
+function aManager(script: string | null): NativeKeyManager {
+  const program = join(folder, 'listener');
+  writeFileSync(program, `#!/bin/sh\n${script}\n`);
+  chmodSync(program, 0o755);
+  const findProgram = () => (script === null ? null : program);
+  const manager = new NativeKeyManager({ platform: 'linux', logger: silentLogger, findProgram });
+  managers.push(manager);
+  return manager;
+}
+const STAY = 'exec sleep 60';
+
+test('one listener runs for each hotkey, however often they are set', async () => {
+  const manager = aManager(`echo "$1" >> ${folder}/started; printf 'KEY_'; printf 'DOWN\\r\\n'; ${STAY}`);
+  const pressed: string[] = [];
+  manager.on('key-down', (hotkey) => pressed.push(hotkey));
+  manager.setKeys(['F8', 'F8', 'Control+Super']);
+  manager.setKeys(['Control+Super', 'F8']);
+  await vi.waitFor(() => expect(pressed.sort()).toEqual(['Control+Super', 'F8']));
+});
+
+test('a listener that dies is reported once, and started again when its hotkey is still wanted', async () => {
+  const manager = aManager('echo KEY_DOWN; exit 3');
+  const failures: string[] = [];
+  manager.on('failed', ({ message }) => failures.push(message));
+  manager.setKeys(['F8']);
+  await vi.waitFor(() => expect(failures).toEqual(['Key listener exited with code 3 signal null']));
+  const again = once(manager, 'key-down');
+  manager.setKeys(['F8']);
+  expect(await again).toEqual(['F8']);
+});
+
+test('the late end of a stopped listener harms neither its successor nor the peace', async () => {
+  const manager = aManager(`trap 'sleep 0.1; exit 3' TERM; echo KEY_DOWN; while :; do sleep 0.02; done`);
+  const failed = vi.fn();
+  manager.on('failed', failed);
+  for (let round = 0; round < 2; round++) {
+    const down = once(manager, 'key-down');
+    manager.setKeys(['F8']);
+    await down;
+    if (round === 0) manager.setKeys([]);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  const started = vi.fn();
+  manager.on('key-down', started);
+  manager.setKeys(['F8']);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([failed.mock.calls, started.mock.calls]).toEqual([[], []]);
+});
+
+test('a missing program is told once', () => {
+  const manager = aManager(null);
+  const unavailable = vi.fn();
+  manager.on('unavailable', unavailable);
+  manager.setKeys([]);
+  expect(unavailable).not.toHaveBeenCalled();
+  manager.setKeys(['F8']);
+  manager.setKeys(['F9']);
+  expect(unavailable).toHaveBeenCalledOnce();
+});
+
+function nativeKeys(script: string) {
+  const listeners = aManager(script);
+  const watched: string[][] = [];
+  const setKeys = listeners.setKeys.bind(listeners);
+  listeners.setKeys = (keys) => {
+    watched.push([...keys]);
+    setKeys(keys);
+  };
+  const manager = aHotkeyManager();
+  const input = new InputState();
+  const resetPushToTalk = vi.fn();
+  new NativeKeys({
+    platform: 'linux',
+    ...manager,
+    listeners,
+    input,
+    dispatch: { resetPushToTalk },
+    pill: () => manager.pill,
+    controlPanel: () => new FakeWindow(2, { path: '/?panel=true' }),
+    translate,
+    logger: silentLogger,
+  });
+  return { ...manager, input, watched, resetPushToTalk };
+}
+
+test('the held hotkey is watched, and nothing while a hotkey is chosen', async () => {
+  const { hotkeys, input, watched } = nativeKeys(`echo KEY_DOWN; echo KEY_UP; ${STAY}`);
+  const press = vi.fn();
+  await hotkeys.updateHotkey('F8', press);
+  await hotkeys.setActivationMode('push');
+  input.change({ capturingHotkey: true });
+  input.change({ capturingHotkey: false });
+  expect(watched).toEqual([[], ['F8'], [], ['F8']]);
+  await vi.waitFor(() =>
+    expect(press.mock.calls.slice(-2)).toEqual([
+      ['F8', 'down'],
+      ['F8', 'up'],
+    ]),
+  );
+});
+
+test('a recording that binds its cancel key does not end the hold that started it', async () => {
+  const { hotkeys, resetPushToTalk } = nativeKeys(STAY);
+  await hotkeys.registerSlot('cancel', 'Escape', () => undefined);
+  expect(resetPushToTalk).not.toHaveBeenCalled();
+});
+
+test('without permission the hotkey toggles from then on, and both windows are told', async () => {
+  const { hotkeys, push, settings } = nativeKeys('echo NO_PERMISSION');
+  await hotkeys.updateHotkey('F8', () => undefined);
+  await hotkeys.setActivationMode('push');
+  push.sent.length = 0;
+  await vi.waitFor(() => expect(hotkeys.activationMode).toBe('tap'));
+  expect(settings.activationMode).toBe('tap');
+  expect(push.sent).toEqual([
+    ['onLinuxPttPermissionDenied'],
+    ['onLinuxPttPermissionDenied'],
+    ['onSettingUpdated', { key: 'activationMode', value: 'tap' }],
+  ]);
+});

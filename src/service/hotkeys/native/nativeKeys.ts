@@ -1,0 +1,80 @@
+import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { Push } from '../../main/hub.ts';
+import type { InputState } from '../../windows/inputState.ts';
+import type { PressDispatch } from '../dispatch/pressDispatch.ts';
+import type { HotkeyManager } from '../hotkeyManager.ts';
+import { PUSH_TO_TALK_UNAVAILABLE } from '../pushToTalkObstacle.ts';
+import type { NativeKeyManager } from './nativeKeyManager.ts';
+
+export interface NativeKeysNeeds {
+  platform: Platform;
+  hotkeys: HotkeyManager;
+  listeners: NativeKeyManager;
+  dispatch: Pick<PressDispatch, 'resetPushToTalk'>;
+  input: InputState;
+  push: Push;
+  pill(): ShellWindow | null;
+  controlPanel(): ShellWindow | null;
+  translate: Translate;
+  logger: Logger;
+}
+
+/** Keeps the key listeners on the hotkeys that only they can see, and hands their presses to the slots. */
+export class NativeKeys {
+  readonly #needs: NativeKeysNeeds;
+
+  constructor(needs: NativeKeysNeeds) {
+    this.#needs = needs;
+    const { hotkeys, listeners, input } = needs;
+    hotkeys.on('changed', (slot) => this.#follow(slot));
+    input.on('changed', (now, before) => {
+      if (now.capturingHotkey !== before.capturingHotkey) this.reconcile();
+    });
+    listeners.on('key-down', (hotkey) => hotkeys.press(hotkey, 'down'));
+    listeners.on('key-up', (hotkey) => hotkeys.press(hotkey, 'up'));
+    listeners.on('failed', (error) => this.#reportFailure(error));
+    listeners.on('unavailable', () => this.#reportMissingProgram());
+    listeners.on('permission-denied', () => this.#reportMissingPermission());
+  }
+
+  reconcile(): void {
+    const { hotkeys, listeners, input } = this.#needs;
+    listeners.setKeys(input.now.capturingHotkey ? [] : hotkeys.getNativeListenerKeys());
+  }
+
+  #follow(slot: HotkeySlot): void {
+    // The cancel key comes and goes with every recording
+    if (slot === 'cancel') return;
+    this.#needs.dispatch.resetPushToTalk();
+    this.reconcile();
+  }
+
+  #reportFailure(error: Error): void {
+    this.#needs.logger.warn('[Push-to-Talk] Native key listener error', { error: error.message }, 'ptt');
+    this.#tellWindows('error', error.message);
+  }
+
+  #reportMissingProgram(): void {
+    this.#needs.logger.warn('[Push-to-Talk] Native key listener not found', undefined, 'ptt');
+    this.#tellWindows('binary_not_found', this.#needs.translate(PUSH_TO_TALK_UNAVAILABLE));
+  }
+
+  #reportMissingPermission(): void {
+    const { hotkeys, push, pill, controlPanel, logger } = this.#needs;
+    logger.warn('[Push-to-Talk] The desktop does not let the key listener see any keys', undefined, 'ptt');
+    // A desktop that binds hotkeys itself reports their release too
+    if (hotkeys.desktop !== null) return;
+    push.to(pill(), 'onLinuxPttPermissionDenied');
+    push.to(controlPanel(), 'onLinuxPttPermissionDenied');
+    void hotkeys.fallBackToTap();
+  }
+
+  #tellWindows(reason: 'error' | 'binary_not_found', message: string): void {
+    const { platform, push, pill } = this.#needs;
+    if (platform === 'win32') push.to(pill(), 'onWindowsPushToTalkUnavailable', { reason, message });
+  }
+}
