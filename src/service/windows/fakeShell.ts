@@ -141,7 +141,16 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   setFocusable = nothing;
   setInTaskbar = nothing;
   setAllWorkspaces = nothing;
-  startDrag = async () => undefined;
+  /** Ends with `dropAt`. */
+  startDrag(place: (wanted: Rect) => Point = (wanted) => wanted): Promise<void> {
+    return new Promise((dropped) => {
+      this.dropAt = async (corner) => {
+        await this.setBounds({ ...this.#bounds, ...place({ ...this.#bounds, ...corner }) });
+        dropped();
+      };
+    });
+  }
+  dropAt: (corner: Point) => Promise<void> = async () => undefined;
 }
 
 export const fakeDisplay = (id: string, workArea: Rect): Display => ({

@@ -2,7 +2,6 @@ import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { Push } from '../main/hub.ts';
-import { DragManager } from './dragManager.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';
 import type { DictationTarget } from './pill/pillPlacement.ts';
@@ -24,8 +23,7 @@ export class WindowManager {
   readonly pill: PillWindow;
 
   constructor(needs: WindowManagerNeeds) {
-    const dragManager = new DragManager(needs.shell.displays, needs.logger);
     const loadFailureDialog = new LoadFailureDialog(needs.shell.dialogs, needs.translate);
-    this.pill = new PillWindow({ ...needs, input: this.input, dragManager, loadFailureDialog });
+    this.pill = new PillWindow({ ...needs, input: this.input, loadFailureDialog });
   }
 }

@@ -27,8 +27,11 @@ it('puts a meeting prompt at the top centre', () => {
 });
 
 it('keeps a window on the display, and one that is too wide at its left edge', () => {
-  expect(clampToWorkArea({ x: 1400, y: 0, ...pill }, desktop)).toEqual({ x: 1232, y: 25 });
-  expect(clampToWorkArea({ x: 100, y: 100, width: 2000, height: 120 }, desktop)).toEqual({ x: 0, y: 100 });
+  expect(clampToWorkArea({ x: 1400, y: 0, ...pill }, desktop)).toMatchObject({ x: 1232, y: 25 });
+  expect(clampToWorkArea({ x: 100, y: 100, width: 2000, height: 120 }, desktop)).toMatchObject({
+    x: 0,
+    y: 100,
+  });
 });
 
 it.each<[number, PanelStartPosition, string]>([

@@ -1,6 +1,6 @@
 import { clamp } from '../../shared/clamp.ts';
 import type { HorizontalDirection, PanelStartPosition } from '../../shared/windows/pillPosition.ts';
-import type { Display, Point, Rect, Size } from '../../shell/index.ts';
+import type { Display, Displays, Rect, ShellWindow, Size } from '../../shell/index.ts';
 import { NOTIFICATION_SIZE, PILL_BASE_SIZE } from './windowConfig.ts';
 
 const PILL_MARGIN = 4;
@@ -12,20 +12,26 @@ type OnDisplay = Pick<Display, 'workArea'>;
  * Displays of different sizes leave dead space beside the smaller one: a window parked there is invisible although
  * the desktop counts it as on screen.
  */
-export function clampToWorkArea(bounds: Rect, { workArea }: OnDisplay): Point {
+export function clampToWorkArea(bounds: Rect, { workArea }: OnDisplay): Rect {
   return {
+    ...bounds,
     x: clamp(bounds.x, workArea.x, workArea.x + workArea.width - bounds.width),
     y: clamp(bounds.y, workArea.y, workArea.y + workArea.height - bounds.height),
   };
 }
 
-const placed = (bounds: Rect, display: OnDisplay): Rect => ({
-  ...bounds,
-  ...clampToWorkArea(bounds, display),
-});
-
 const centredX = ({ workArea }: OnDisplay, width: number) =>
   Math.round(workArea.x + (workArea.width - width) / 2);
+
+/**
+ * The display is the one under the window's centre. Near the border of two displays of different sizes, the one under
+ * the pointer would allow places where the window is invisible.
+ */
+export const dragWithinDisplays = (window: ShellWindow, displays: Displays): Promise<void> =>
+  window.startDrag((wanted) => {
+    const centre = { x: wanted.x + wanted.width / 2, y: wanted.y + wanted.height / 2 };
+    return clampToWorkArea(wanted, displays.nearest(centre));
+  });
 
 /** The start position of a pill of this size. */
 export function getMainWindowPosition(
@@ -34,19 +40,18 @@ export function getMainWindowPosition(
   position: PanelStartPosition = 'bottom-right',
 ): Rect {
   const { workArea } = display;
-  const x = {
-    'bottom-left': workArea.x + PILL_MARGIN,
-    center: centredX(display, size.width),
-    'bottom-right': workArea.x + workArea.width - size.width - PILL_MARGIN,
-  }[position];
+  const right = workArea.x + workArea.width - size.width - PILL_MARGIN;
+  const starts = { 'bottom-left': workArea.x + PILL_MARGIN, center: centredX(display, size.width) };
+  // Stored settings and pages can hold any text
+  const x = { ...starts, 'bottom-right': right }[position] ?? right;
   const y = workArea.y + workArea.height - size.height - PILL_MARGIN;
-  return placed({ x, y, width: size.width, height: size.height }, display);
+  return clampToWorkArea({ x, y, width: size.width, height: size.height }, display);
 }
 
 /** Top centre, where the eye already is when a call starts. */
 export function getNotificationPosition(display: OnDisplay): Rect {
   const x = centredX(display, NOTIFICATION_SIZE.width);
-  return placed({ x, y: display.workArea.y + NOTIFICATION_MARGIN, ...NOTIFICATION_SIZE }, display);
+  return clampToWorkArea({ x, y: display.workArea.y + NOTIFICATION_MARGIN, ...NOTIFICATION_SIZE }, display);
 }
 
 /** The chosen start position decides only a tie, so that a pill dragged across the middle turns round. */

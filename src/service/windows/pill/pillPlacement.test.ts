@@ -3,7 +3,6 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
 import type { MainWindowSizeKey } from '../../../shared/windows/windowSizes.ts';
 import type { Rect } from '../../../shell/index.ts';
-import { DragManager } from '../dragManager.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
 import { InputState } from '../inputState.ts';
 import { PillPlacement } from './pillPlacement.ts';
@@ -30,7 +29,6 @@ beforeEach(async () => {
   placement = new PillPlacement({
     pill: () => (window.destroyed ? null : window),
     displays: shell.displays,
-    dragManager: new DragManager(shell.displays, silentLogger),
     target: { lastTargetPid: 7, getTargetWindowBounds: async () => targetBounds },
     input,
     push,
@@ -150,17 +148,14 @@ describe('a dictation start', () => {
 });
 
 describe('a drag', () => {
-  const dragBy = async (x: number, y: number) => {
-    shell.displays.pointer = { x: 1300, y: 800 };
+  const dragTo = async (x: number, y: number) => {
     placement.startWindowDrag();
+    await window.dropAt({ x, y });
     await Promise.resolve();
-    shell.displays.pointer = { x: 1300 + x, y: 800 + y };
-    await expect.poll(() => window.getBounds().y).toBe(Math.max(25, 776 + y));
-    placement.stopWindowDrag();
   };
 
   it('keeps the pill on the screen and switches automatic placement off, until a start position is chosen', async () => {
-    await dragBy(-1000, -900);
+    await dragTo(228, -124);
     expect(window.getBounds()).toEqual(rect(228, 25));
     expect(push.sent).toEqual([['onMainWindowHorizontalDirectionChanged', 'left']]);
     expect(await placement.repositionToActiveDisplay()).toEqual({
@@ -173,7 +168,7 @@ describe('a drag', () => {
   });
 
   it('of a pixel or two is only a click', async () => {
-    await dragBy(0, -2);
+    await dragTo(1228, 774);
     expect(await placement.repositionToActiveDisplay()).toMatchObject({ reason: 'same-display' });
   });
 

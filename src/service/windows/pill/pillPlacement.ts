@@ -5,7 +5,6 @@ import type { HorizontalDirection, PanelStartPosition } from '../../../shared/wi
 import { type MainWindowSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
 import type { Display, Displays, Rect, ShellWindow, Size } from '../../../shell/index.ts';
 import type { Push } from '../../main/hub.ts';
-import type { DragManager } from '../dragManager.ts';
 import type { InputState } from '../inputState.ts';
 import {
   fitAssistantContentWindowToWorkArea,
@@ -15,6 +14,7 @@ import {
 } from '../surfaceFits.ts';
 import {
   clampToWorkArea,
+  dragWithinDisplays,
   getMainWindowPosition,
   resolveHorizontalWindowDirection,
 } from '../windowPosition.ts';
@@ -34,7 +34,6 @@ export interface PillPlacementNeeds {
   /** The pill's window while it lives. */
   pill(): ShellWindow | null;
   displays: Displays;
-  dragManager: DragManager;
   target: DictationTarget;
   input: InputState;
   push: Push;
@@ -51,8 +50,6 @@ const isSameRect = (a: Rect, b: Rect) =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 
 const hasSize = (bounds: Rect, size: Size) => bounds.width === size.width && bounds.height === size.height;
-
-const placed = (bounds: Rect, display: Display): Rect => ({ ...bounds, ...clampToWorkArea(bounds, display) });
 
 const unavailable: ResizeResult = { success: false, message: 'Window not available' };
 
@@ -92,7 +89,7 @@ export class PillPlacement {
   #lastBounds: Rect | null = null;
   /** Held while the window is grown, even when its centre crosses the middle of the display. */
   #heldSide: HorizontalDirection | null = null;
-  #dragStart: Rect | null = null;
+  #isDragged = false;
 
   constructor(needs: PillPlacementNeeds) {
     this.#needs = needs;
@@ -140,7 +137,7 @@ export class PillPlacement {
     }
     const anchor = this.#anchor();
     const wanted = (toRest && this.#restingBounds) || grow(current, sizeFor(request, display), anchor);
-    const bounds = placed(wanted, display);
+    const bounds = clampToWorkArea(wanted, display);
     const changed = !isSameRect(bounds, current);
     if (changed) {
       await this.#mask.prepare(window, bounds, anchor);
@@ -190,13 +187,13 @@ export class PillPlacement {
 
   async #moveTo(display: Display, isCurrent: () => boolean): Promise<PlacementResult> {
     const window = this.#needs.pill();
-    if (!window || !isCurrent() || this.#needs.dragManager.isDragActive()) {
+    if (!window || !isCurrent() || this.#isDragged) {
       return { applied: false, reason: 'superseded' };
     }
     const current = window.getBounds();
     if (this.#displayOf(current).id === display.id) {
       // A rearranged monitor can leave the pill just past the edge, where nobody sees it
-      const bounds = placed(current, display);
+      const bounds = clampToWorkArea(current, display);
       if (isSameRect(bounds, current)) return { applied: false, reason: 'same-display' };
       this.#restingBounds = null;
       await this.#jump(window, bounds);
@@ -218,26 +215,32 @@ export class PillPlacement {
     await window.setBounds(bounds);
   }
 
-  /** Every click on the pill starts and ends a drag; only a real move hands its place to the user. */
   startWindowDrag(): DragResult {
-    this.cancelPendingPlacement();
     const window = this.#needs.pill();
-    this.#dragStart = window?.getBounds() ?? null;
-    return this.#needs.dragManager.startWindowDrag(window);
+    if (!window) return unavailable;
+    this.cancelPendingPlacement();
+    if (!this.#isDragged) void this.#drag(window);
+    return { success: true };
   }
 
-  stopWindowDrag(): DragResult {
-    const result = this.#needs.dragManager.stopWindowDrag();
-    const bounds = this.#needs.pill()?.getBounds();
-    if (bounds && (!this.#dragStart || hasMoved(this.#dragStart, bounds))) {
+  /** Every click on the pill is a short drag; only a real move hands its place to the user. */
+  async #drag(window: ShellWindow): Promise<void> {
+    const start = window.getBounds();
+    this.#isDragged = true;
+    try {
+      await dragWithinDisplays(window, this.#needs.displays);
+    } catch (failure) {
+      this.#needs.logger.error('The pill could not be dragged:', failure);
+    }
+    this.#isDragged = false;
+    const bounds = window.getBounds();
+    if (hasMoved(start, bounds)) {
       this.#coordinator.markManuallyPositioned();
       this.#restingBounds = null;
       this.#lastBounds = bounds;
     }
-    this.#dragStart = null;
     this.#heldSide = null;
     this.notifyHorizontalDirection();
-    return result;
   }
 
   getMainWindowHorizontalDirection(): HorizontalDirection {

@@ -5,7 +5,6 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Display, PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../main/hub.ts';
-import type { DragManager } from '../dragManager.ts';
 import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
 import { pageLoaded } from '../pageLoaded.ts';
@@ -26,7 +25,6 @@ export interface PillWindowNeeds {
   shell: Pick<Shell, 'open' | 'displays'>;
   desktop: Desktop;
   input: InputState;
-  dragManager: DragManager;
   target: DictationTarget;
   loadFailureDialog: LoadFailureDialog;
   push: Push;
