@@ -1,0 +1,45 @@
+import { environmentMembers, secretKeyMembers } from '../../../shared/bridge/secretKeys.ts';
+import { SECRET_SLOTS, type SecretSlot, type SecretSlotRow } from '../../../shared/config/secretSlots.ts';
+import type { EnvironmentManager } from '../environment/environmentManager.ts';
+import type { Hub } from '../hub.ts';
+
+type SaveHandlers = Record<SecretSlotRow['save'], (window: unknown, key: string) => { success: true }>;
+
+const isStored = (environment: EnvironmentManager, slot: SecretSlotRow): boolean =>
+  environment.getKey(slot.env).trim() !== '';
+
+/** Windows hand keys in, copy them and ask where one is stored. They never get one back, but for one provider's. */
+export function registerSecretKeyChannels(hub: Hub, environment: EnvironmentManager): void {
+  const saveHandlers = Object.fromEntries(
+    SECRET_SLOTS.map((slot) => [
+      slot.save,
+      (_window: unknown, key: unknown) => environment.saveKey(slot.env, typeof key === 'string' ? key : ''),
+    ]),
+  ) as SaveHandlers;
+
+  hub.handle(secretKeyMembers, {
+    ...saveHandlers,
+    getTinfoilKey: () => environment.getTinfoilKey(),
+    getSecretKeyStatus: () =>
+      Object.fromEntries(SECRET_SLOTS.map((slot) => [slot.base, isStored(environment, slot)])) as Record<
+        SecretSlot,
+        boolean
+      >,
+    copySecretKey: (_window, from, to) => {
+      const [source, target] = [from, to].map((base) => SECRET_SLOTS.find((slot) => slot.base === base));
+      if (!source || !target || source === target) {
+        return { success: false, error: 'Unknown secret slot', code: 'INVALID_SLOT' };
+      }
+      if (!source.custom || !target.custom) {
+        return { success: false, error: 'Only custom endpoint keys can be copied', code: 'COPY_NOT_ALLOWED' };
+      }
+      environment.saveKey(target.env, environment.getKey(source.env));
+      return { success: true, saved: isStored(environment, source) };
+    },
+  });
+  hub.handle(environmentMembers, {
+    getCortiClientId: () => environment.getCortiClientId(),
+    saveCortiClientId: (_window, id) => environment.saveCortiClientId(id),
+    saveAllKeysToEnv: () => environment.saveAllKeysToEnvFile(),
+  });
+}
