@@ -1,0 +1,77 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
+import { startApplication } from './application.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const READY = 'Pill ready';
+let desktop: VirtualDesktop;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop();
+});
+afterAll(() => desktop.stop());
+
+/** Programs of the application that still run, by their command lines. */
+async function leftovers(): Promise<string[]> {
+  const all = await desktop.run('ps', ['-eo', 'args']);
+  return all
+    .split('\n')
+    .filter((line) => line.includes(desktop.home) && /chromium|main\.mjs|-server/.test(line));
+}
+
+async function nothingLeft(): Promise<void> {
+  await expect.poll(leftovers, { timeout: 5000 }).toEqual([]);
+}
+
+it('shows the pill, ends when asked and leaves nothing running', async () => {
+  const application = startApplication(desktop);
+  await application.waitFor(READY);
+  expect(await application.quit()).toBe(0);
+  await nothingLeft();
+});
+
+it.each([20, 150, 300, 450])('ends cleanly when asked %i ms into its start', async (milliseconds) => {
+  const application = startApplication(desktop);
+  await delay(milliseconds);
+  await application.quit();
+  await nothingLeft();
+});
+
+it('hands a second launch over to the first', async () => {
+  const first = startApplication(desktop);
+  await first.waitFor(READY);
+  expect(await startApplication(desktop).ended()).toBe(0);
+  expect(await first.quit()).toBe(0);
+});
+
+it('starts again after it was killed', async () => {
+  const first = startApplication(desktop);
+  await first.waitFor(READY);
+  first.process.kill('SIGKILL');
+  await first.ended();
+  const second = startApplication(desktop);
+  await second.waitFor(READY);
+  await second.quit();
+  await nothingLeft();
+});
+
+it('ends by itself when its browser is killed, and starts again', async () => {
+  const first = startApplication(desktop);
+  await first.waitFor(READY);
+  await desktop.run('pkill', ['-KILL', '-P', String(first.process.pid)]);
+  expect(await first.ended()).toBe(1);
+  const second = startApplication(desktop);
+  await second.waitFor(READY);
+  await second.quit();
+});
+
+it('starts with a settings file that makes no sense', async () => {
+  const userData = join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane');
+  mkdirSync(userData, { recursive: true });
+  writeFileSync(join(userData, '.env'), Buffer.from([0, 255, 61, 10, 61, 61, 10, 200]));
+  const application = startApplication(desktop);
+  await application.waitFor(READY);
+  expect(await application.quit()).toBe(0);
+});
