@@ -1,0 +1,51 @@
+// In development the page comes from the build's own server, which rebuilds it at each change.
+import { delay } from '../../shared/async/delay.ts';
+import type { PageRequest, PageResponse } from '../../shell/index.ts';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+const DEFAULT_PORT = 5183;
+const ANSWER_WITHIN_MS = 2000;
+
+export function devServerPort(environment: Environment = process.env): number {
+  const port = Number(environment.ORVANE_DEV_SERVER_PORT || environment.VITE_PORT);
+  return Number.isInteger(port) && port >= 1 && port <= 65535 ? port : DEFAULT_PORT;
+}
+
+export const devServerUrl = (): string => `http://localhost:${devServerPort()}/`;
+
+/** False when it has not answered after that many attempts. */
+export async function waitForDevServer(
+  url = devServerUrl(),
+  maxAttempts = 30,
+  pauseMs = 1000,
+): Promise<boolean> {
+  for (let attempt = 0; attempt < maxAttempts; attempt++) {
+    try {
+      const signal = AbortSignal.timeout(ANSWER_WITHIN_MS);
+      const { status } = await fetch(url, { redirect: 'manual', signal });
+      if (status >= 200 && status < 400) return true;
+    } catch {
+      // Not up yet
+    }
+    await delay(pauseMs);
+  }
+  return false;
+}
+
+/** Answers the windows' requests with what that server says, as soon as it is up. */
+export function devServerPages(server = devServerUrl()): (request: PageRequest) => Promise<PageResponse> {
+  const up = waitForDevServer(server);
+  return async ({ url, method, headers }) => {
+    await up;
+    const answer = await fetch(new URL(url.pathname + url.search, server), {
+      method,
+      headers: { accept: headers.accept ?? headers.Accept ?? '*/*' },
+    });
+    return {
+      status: answer.status,
+      headers: { 'content-type': answer.headers.get('content-type') ?? 'text/plain' },
+      body: new Uint8Array(await answer.arrayBuffer()),
+    };
+  };
+}

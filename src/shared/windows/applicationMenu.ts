@@ -1,0 +1,128 @@
+// The menus as data. Where windows have no menu bar, their pages still answer the accelerators.
+import type { Platform } from '../platform.ts';
+
+/** Done by the platform, with its own label unless the entry has one. */
+type StandardAction =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hide-others'
+  | 'show-all'
+  | 'quit'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'paste-and-match-style'
+  | 'delete'
+  | 'select-all'
+  | 'start-speaking'
+  | 'stop-speaking'
+  | 'reload'
+  | 'force-reload'
+  | 'toggle-developer-tools'
+  | 'reset-zoom'
+  | 'zoom-in'
+  | 'zoom-out'
+  | 'toggle-full-screen'
+  | 'minimize'
+  | 'close'
+  | 'bring-all-to-front'
+  | 'window';
+
+export type MenuAction = StandardAction | 'open-settings' | 'open-documentation';
+
+/** A label is a key of the translations, a title a fixed word. */
+export type MenuEntry =
+  | 'separator'
+  | StandardAction
+  | { action: MenuAction; label: string; accelerator?: string }
+  | { label: string; items: readonly MenuEntry[] }
+  | { title: string; items: readonly MenuEntry[] };
+
+export interface MenuFacts {
+  platform: Platform;
+  /** Shipped builds leave out what opens their pages for inspection. */
+  packaged: boolean;
+}
+
+const settings = (accelerator: string): MenuEntry => ({
+  action: 'open-settings',
+  label: 'menu.settings',
+  accelerator,
+});
+
+const macApplicationMenu: MenuEntry = {
+  label: 'menu.appLabel',
+  items: [
+    'about',
+    'separator',
+    settings('Command+,'),
+    'separator',
+    'services',
+    'separator',
+    'hide',
+    'hide-others',
+    'show-all',
+    'separator',
+    { action: 'quit', label: 'menu.quit' },
+  ],
+};
+
+const viewMenu = (packaged: boolean): MenuEntry => ({
+  title: 'View',
+  items: [
+    ...(packaged ? [] : (['reload', 'force-reload', 'toggle-developer-tools', 'separator'] as const)),
+    'reset-zoom',
+    'zoom-in',
+    'zoom-out',
+    'separator',
+    'toggle-full-screen',
+  ],
+});
+
+/** The application's own menu until a control panel exists. Null leaves the platform's default in place. */
+export function mainMenu({ platform, packaged }: MenuFacts): readonly MenuEntry[] | null {
+  if (platform === 'darwin') return [macApplicationMenu];
+  return packaged ? [] : null;
+}
+
+export function controlPanelMenu({ platform, packaged }: MenuFacts): readonly MenuEntry[] {
+  if (platform !== 'darwin') {
+    const close: MenuEntry = { action: 'close', label: 'menu.closeWindow' };
+    return [
+      { label: 'menu.file', items: [settings('Ctrl+,'), 'separator', close] },
+      {
+        title: 'Edit',
+        items: ['undo', 'redo', 'separator', 'cut', 'copy', 'paste', 'separator', 'select-all'],
+      },
+      viewMenu(packaged),
+    ];
+  }
+  return [
+    macApplicationMenu,
+    {
+      title: 'Edit',
+      items: [
+        'undo',
+        'redo',
+        'separator',
+        'cut',
+        'copy',
+        'paste',
+        'paste-and-match-style',
+        'delete',
+        'select-all',
+        'separator',
+        { label: 'menu.speech', items: ['start-speaking', 'stop-speaking'] },
+      ],
+    },
+    viewMenu(packaged),
+    {
+      title: 'Window',
+      items: ['minimize', 'close', 'separator', 'bring-all-to-front', 'separator', 'window'],
+    },
+    { label: 'menu.help', items: [{ action: 'open-documentation', label: 'menu.learnMore' }] },
+  ];
+}
