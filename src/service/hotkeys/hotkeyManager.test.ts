@@ -192,7 +192,7 @@ describe('holding to talk', () => {
     const { hotkeys, push } = aHotkeyManager({ platform: 'darwin' });
     await hotkeys.updateHotkey('F8', nothing);
     push.sent.length = 0;
-    expect(await hotkeys.setActivationMode('push')).toBe(false);
+    expect(await hotkeys.chooseActivationMode('push')).toBe(false);
     const error =
       'Hold-to-talk needs a key macOS can see you release: Globe, a right-side key like Right Option, or a shortcut with a modifier. Tap works with any key.';
     expect(push.sent).toEqual([
@@ -200,9 +200,10 @@ describe('holding to talk', () => {
         'onHotkeyRegistrationFailed',
         { hotkey: 'F8', error, suggestions: ['F8', 'F9', 'Control+Shift+Space'] },
       ],
+      ['onSettingUpdated', { key: 'activationMode', value: 'tap' }],
     ]);
     await hotkeys.updateHotkey('RightOption', nothing);
-    expect(await hotkeys.setActivationMode('push')).toBe(true);
+    expect(await hotkeys.chooseActivationMode('push')).toBe(true);
     expect(await hotkeys.updateHotkey('F8', nothing)).toEqual({ success: false, message: error });
   });
 
@@ -213,7 +214,7 @@ describe('holding to talk', () => {
     await hotkeys.initializeHotkey(nothing);
     expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
     expect(push.sent.at(-1)).toEqual(['onSettingUpdated', { key: 'activationMode', value: 'tap' }]);
-    expect(await hotkeys.setActivationMode('push')).toBe(false);
+    expect(await hotkeys.chooseActivationMode('push')).toBe(false);
   });
 
   test('lets key listeners watch what the shell cannot', async () => {
@@ -221,13 +222,13 @@ describe('holding to talk', () => {
     await hotkeys.updateHotkey('F8', nothing);
     await hotkeys.registerSlot('meeting', 'F7,RightControl,Control+Alt', nothing);
     expect(hotkeys.getNativeListenerKeys()).toEqual(['RightControl', 'Control+Alt']);
-    await hotkeys.setActivationMode('push');
+    await hotkeys.chooseActivationMode('push');
     expect(hotkeys.getNativeListenerKeys()).toEqual(['F8', 'RightControl', 'Control+Alt']);
   });
 
   test('gives way to tapping for good when keys can no longer be watched', async () => {
     const { hotkeys, push, settings } = aHotkeyManager();
-    await hotkeys.setActivationMode('push');
+    await hotkeys.chooseActivationMode('push');
     settings.saveActivationMode('push');
     await hotkeys.fallBackToTap();
     expect([hotkeys.activationMode, settings.activationMode]).toEqual(['tap', 'tap']);
@@ -309,11 +310,11 @@ describe('on a desktop that binds hotkeys itself', () => {
 
   test('dictation is bound anew for holding, unless the desktop never tells of a release', async () => {
     const { hotkeys, desktop } = await onDesktop('F7');
-    expect(await hotkeys.setActivationMode('push')).toBe(true);
+    expect(await hotkeys.chooseActivationMode('push')).toBe(true);
     expect([...desktop.held.values()]).toEqual(['F7 push']);
-    await hotkeys.setActivationMode('tap');
+    await hotkeys.chooseActivationMode('tap');
     desktop.releases = false;
-    expect(await hotkeys.setActivationMode('push')).toBe(false);
+    expect(await hotkeys.chooseActivationMode('push')).toBe(false);
     expect([...desktop.held.values()]).toEqual(['F7 tap']);
   });
 

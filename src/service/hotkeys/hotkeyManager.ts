@@ -129,9 +129,14 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     return this.#binder.mode;
   }
 
-  /** True when the mode is in force afterwards. */
-  setActivationMode(mode: ActivationMode): Promise<boolean> {
-    return this.#change('dictation', () => this.#setActivationMode(mode));
+  /** Answers whether the mode is in force. A refusal takes the windows back to the mode that stays. */
+  chooseActivationMode(mode: ActivationMode): Promise<boolean> {
+    return this.#change('dictation', async () => {
+      const accepted = await this.#setActivationMode(mode === 'push' ? 'push' : 'tap');
+      if (accepted) this.#needs.settings.saveActivationMode(this.activationMode);
+      else this.#announceMode();
+      return accepted;
+    });
   }
 
   /** Holding a key cannot work any longer, and a hotkey that does nothing is worse than one that toggles. */
@@ -218,7 +223,11 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     if (this.activationMode === 'tap') return;
     this.#binder.mode = 'tap';
     this.#needs.settings.saveActivationMode('tap');
-    this.#needs.push.toAll('onSettingUpdated', { key: 'activationMode', value: 'tap' });
+    this.#announceMode();
+  }
+
+  #announceMode(): void {
+    this.#needs.push.toAll('onSettingUpdated', { key: 'activationMode', value: this.activationMode });
   }
 
   #pushToTalkObstacle(hotkey: string | null): string | null {

@@ -2,8 +2,7 @@ import { tmpdir } from 'node:os';
 import type { Scope } from '../../shared/async/scope.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
-import { PressDispatch } from '../hotkeys/dispatch/pressDispatch.ts';
-import { HotkeyManager } from '../hotkeys/hotkeyManager.ts';
+import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { AudioPaths } from './audioPaths.ts';
@@ -32,28 +31,21 @@ export async function startApp({ userData, shell, background, scope }: Applicati
   const windowManager = new WindowManager({ shell, desktop, target, push, translate, logger });
   const { pill, input } = windowManager;
 
-  const hotkeys = new HotkeyManager({
+  const hotkeys = createHotkeys({
     platform,
-    shortcuts: shell.shortcuts,
+    shell,
     settings: environment,
-    readWindowSetting: (key) => shell.storageItem(key),
-    pill: () => pill.window,
-    push,
-    translate,
-    logger,
-  });
-  scope.onStop(() => hotkeys.unregisterAll());
-  const presses = new PressDispatch({
-    platform,
-    hotkeys,
     input,
     pill,
+    controlPanel: () => null,
     agentPill: { available: false, show: () => undefined },
     captureTarget: async () => null,
     startManualMeeting: async () => undefined,
-    push,
+    hub,
+    translate,
     logger,
   });
+  scope.onStop(() => hotkeys.stop());
 
   registerLogChannels(hub, {
     userData,
@@ -64,6 +56,5 @@ export async function startApp({ userData, shell, background, scope }: Applicati
 
   await pill.createMainWindow();
   logger.info('Pill ready', { milliseconds: Math.round(performance.now()) });
-  await hotkeys.setActivationMode(environment.getActivationMode());
-  await hotkeys.initializeHotkey(presses.createHotkeyCallback());
+  await hotkeys.start();
 }

@@ -111,7 +111,7 @@ test('the held hotkey is watched, and nothing while a hotkey is chosen', async (
   const { hotkeys, input, watched } = nativeKeys(`echo KEY_DOWN; echo KEY_UP; ${STAY}`);
   const press = vi.fn();
   await hotkeys.updateHotkey('F8', press);
-  await hotkeys.setActivationMode('push');
+  await hotkeys.chooseActivationMode('push');
   input.change({ capturingHotkey: true });
   input.change({ capturingHotkey: false });
   expect(watched).toEqual([[], ['F8'], [], ['F8']]);
@@ -132,7 +132,7 @@ test('a recording that binds its cancel key does not end the hold that started i
 test('without permission the hotkey toggles from then on, and both windows are told', async () => {
   const { hotkeys, push, settings } = nativeKeys('echo NO_PERMISSION');
   await hotkeys.updateHotkey('F8', () => undefined);
-  await hotkeys.setActivationMode('push');
+  await hotkeys.chooseActivationMode('push');
   push.sent.length = 0;
   await vi.waitFor(() => expect(hotkeys.activationMode).toBe('tap'));
   expect(settings.activationMode).toBe('tap');

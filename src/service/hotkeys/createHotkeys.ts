@@ -1,0 +1,64 @@
+import type { Logger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { Translate } from '../../shared/translate.ts';
+import type { Shell, ShellWindow } from '../../shell/index.ts';
+import type { Hub } from '../main/hub.ts';
+import type { InputState } from '../windows/inputState.ts';
+import type { HotkeySettings } from './dictationHotkey.ts';
+import { PressDispatch, type PressDispatchNeeds } from './dispatch/pressDispatch.ts';
+import { registerHotkeyChannels } from './hotkeyChannels.ts';
+import { HotkeyManager } from './hotkeyManager.ts';
+import { NativeKeyManager } from './native/nativeKeyManager.ts';
+import { NativeKeys } from './native/nativeKeys.ts';
+import { type TapSlotSettings, TapSlots } from './tapSlots.ts';
+
+export interface HotkeysNeeds
+  extends Pick<PressDispatchNeeds, 'pill' | 'agentPill' | 'captureTarget' | 'startManualMeeting'> {
+  platform: Platform;
+  shell: Pick<Shell, 'shortcuts' | 'storageItem'>;
+  settings: HotkeySettings & TapSlotSettings;
+  input: InputState;
+  controlPanel(): ShellWindow | null;
+  hub: Hub;
+  translate: Translate;
+  logger: Logger;
+}
+
+export interface Hotkeys {
+  readonly hotkeys: HotkeyManager;
+  readonly presses: PressDispatch;
+  /** Binds what the user has chosen, once the pill's page has loaded; again for a new window of the pill. */
+  start(): Promise<void>;
+  stop(): void;
+}
+
+/** Builds everything that listens to the keyboard. */
+export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
+  const { shell, settings, hub, logger } = needs;
+  const common = { ...needs, push: hub.push };
+  const pill = () => needs.pill.window;
+  const listeners = new NativeKeyManager({ platform: needs.platform, logger });
+  const hotkeys = new HotkeyManager({
+    ...common,
+    pill,
+    shortcuts: shell.shortcuts,
+    readWindowSetting: (key) => shell.storageItem(key),
+    canWatchKeys: () => listeners.isAvailable(),
+  });
+  const presses = new PressDispatch({ ...common, hotkeys });
+  const tapSlots = new TapSlots({ hotkeys, presses, settings, logger });
+  new NativeKeys({ ...common, pill, hotkeys, listeners, dispatch: presses });
+  registerHotkeyChannels(hub, { ...common, pill, hotkeys, presses, tapSlots });
+  return {
+    hotkeys,
+    presses,
+    start: async () => {
+      void hotkeys.initializeHotkey(presses.createHotkeyCallback());
+      await tapSlots.restore();
+    },
+    stop: () => {
+      hotkeys.unregisterAll();
+      listeners.stop();
+    },
+  };
+}

@@ -1,0 +1,72 @@
+import { hotkeyMembers, storedHotkeyMembers } from '../../shared/bridge/hotkeys.ts';
+import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import type { Hub } from '../main/hub.ts';
+import type { HotkeySettings } from './dictationHotkey.ts';
+import type { PressDispatch } from './dispatch/pressDispatch.ts';
+import { HotkeyCapture, type HotkeyCaptureNeeds } from './hotkeyCapture.ts';
+import type { HotkeyManager } from './hotkeyManager.ts';
+import type { TapSlotSettings, TapSlots } from './tapSlots.ts';
+
+export interface HotkeyChannelNeeds extends HotkeyCaptureNeeds {
+  hotkeys: HotkeyManager;
+  presses: PressDispatch;
+  tapSlots: TapSlots;
+  settings: HotkeySettings & TapSlotSettings;
+  pill(): ShellWindow | null;
+}
+
+export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): void {
+  const { hotkeys, presses, tapSlots, settings, pill } = needs;
+  const capture = new HotkeyCapture(needs);
+
+  hub.handle(hotkeyMembers, {
+    updateHotkey: (_window, list) => hotkeys.updateHotkey(list, presses.createHotkeyCallback()),
+    updateVoiceAgentHotkey: (_window, list) => tapSlots.update('voiceAgent', list),
+    updateTranslationHotkey: (_window, list) => tapSlots.update('translation', list),
+    registerMeetingHotkey: (_window, list) => tapSlots.update('meeting', list),
+    registerCancelHotkey: (_window, list) => {
+      const recording = pill();
+      return hotkeys.registerSlot('cancel', list, () => hub.push.to(recording, 'onCancelHotkeyPressed'));
+    },
+    unregisterCancelHotkey: async () => {
+      await hotkeys.unregisterSlot('cancel');
+      return { success: true };
+    },
+    setHotkeyListeningMode: (window, enabled) => capture.set(window, enabled === true),
+    getHotkeyModeInfo: (_window, list) => {
+      const hotkey = parseHotkeyList(list)[0] ?? hotkeys.currentHotkey;
+      const supportsPushToTalk = hotkeys.supportsPushToTalk(hotkey);
+      return {
+        isUsingGnome: hotkeys.desktop === 'gnome',
+        isUsingHyprland: hotkeys.desktop === 'hyprland',
+        isUsingKDE: hotkeys.desktop === 'kde',
+        isUsingNativeShortcut: hotkeys.desktop !== null,
+        supportsPushToTalk,
+        pushToTalkUnavailableReason: supportsPushToTalk
+          ? null
+          : hotkeys.getPushToTalkUnavailableReason(hotkey),
+      };
+    },
+    getHyprlandConfigStatus: () => hotkeys.getDesktopConfigStatus(),
+    getActiveDictationKey: () => hotkeys.getSlotHotkeys('dictation').join(',') || null,
+    getEffectiveDefaultHotkey: () => hotkeys.getEffectiveDefaultHotkey(),
+    getVoiceAgentKey: () => settings.getVoiceAgentKey(),
+    getTranslationKey: () => settings.getTranslationKey(),
+    notifyHotkeyChanged: () => void hotkeys.emit('changed', 'dictation'),
+  });
+
+  hub.handle(storedHotkeyMembers, {
+    getDictationKey: () => settings.getDictationKey(),
+    saveDictationKey: (_window, list) => {
+      settings.saveDictationKey(list);
+      return { success: true };
+    },
+    getActivationMode: () => settings.getActivationMode(),
+    saveActivationMode: (_window, mode) => {
+      settings.saveActivationMode(mode);
+      return { success: true };
+    },
+    notifyActivationModeChanged: (_window, mode) => void hotkeys.chooseActivationMode(mode),
+  });
+}

@@ -1,0 +1,78 @@
+import type { HotkeyUpdateResult } from '../../shared/bridge/hotkeys.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { HotkeyPress } from './desktopShortcuts.ts';
+import type { PressDispatch } from './dispatch/pressDispatch.ts';
+import type { HotkeyManager } from './hotkeyManager.ts';
+
+const TAP_SLOTS = {
+  voiceAgent: {
+    name: 'Voice agent hotkey',
+    read: 'getVoiceAgentKey',
+    save: 'saveVoiceAgentKey',
+  },
+  translation: {
+    name: 'Translation hotkey',
+    read: 'getTranslationKey',
+    save: 'saveTranslationKey',
+  },
+  meeting: {
+    name: 'Meeting hotkey',
+    read: 'getMeetingKey',
+    save: 'saveMeetingKey',
+  },
+} as const;
+
+export type TapSlot = keyof typeof TAP_SLOTS;
+type Row = (typeof TAP_SLOTS)[TapSlot];
+
+export type TapSlotSettings = Record<Row['read'], () => string> &
+  Record<Row['save'], (hotkeys: string) => unknown>;
+
+export interface TapSlotsNeeds {
+  hotkeys: HotkeyManager;
+  presses: PressDispatch;
+  settings: TapSlotSettings;
+  logger: Logger;
+}
+
+/** The slots that are never held. Each has its own action, and keeps its hotkeys over a restart. */
+export class TapSlots {
+  readonly #needs: TapSlotsNeeds;
+  readonly #presses: Record<TapSlot, HotkeyPress>;
+
+  constructor(needs: TapSlotsNeeds) {
+    this.#needs = needs;
+    this.#presses = {
+      voiceAgent: needs.presses.createVoiceAgentCallback(),
+      translation: needs.presses.createTranslationCallback(),
+      meeting: needs.presses.createMeetingCallback(),
+    };
+  }
+
+  async restore(): Promise<void> {
+    const { hotkeys, settings, logger } = this.#needs;
+    for (const slot of Object.keys(TAP_SLOTS) as TapSlot[]) {
+      const saved = settings[TAP_SLOTS[slot].read]();
+      if (!saved) continue;
+      const result = await hotkeys.registerSlot(slot, saved, this.#presses[slot]);
+      if (!result.success) {
+        logger.warn('Failed to restore a hotkey', { slot, hotkey: saved, error: result.error }, 'hotkey');
+      }
+    }
+  }
+
+  /** An empty text clears the slot. A refusal leaves it as it was, with what is saved. */
+  async update(slot: TapSlot, list: string): Promise<HotkeyUpdateResult> {
+    const { hotkeys, settings } = this.#needs;
+    const { name, save } = TAP_SLOTS[slot];
+    if (!list) {
+      if (!(await hotkeys.unregisterSlot(slot))) return { success: false, message: '' };
+      settings[save]('');
+      return { success: true, message: `${name} cleared` };
+    }
+    const result = await hotkeys.registerSlot(slot, list, this.#presses[slot], { atomic: true });
+    if (!result.success) return { success: false, message: result.error };
+    settings[save](list);
+    return { success: true, message: `${name} updated to: ${list}` };
+  }
+}
