@@ -97,24 +97,28 @@ export class SecretKeys {
     clearTimeout(this.#pending.get(field)?.timer);
     const start = () => {
       this.#pending.delete(field);
-      const run = write()
-        .catch((error: Error) => this.#failed(field, error))
-        .then(() => {
-          this.#running.delete(run);
-          this.#settings.storage.setItem(KEYS_CHANGED_ENTRY, crypto.randomUUID());
-        });
+      const run: Promise<void> = write().then(
+        () => this.#settled(run),
+        (error: Error) => {
+          this.#warn('Failed to persist secret', error, field);
+          this.#settled(run);
+          this.#showWhatIsSaved(field);
+        },
+      );
       this.#running.set(run, field);
     };
     this.#pending.set(field, { timer: setTimeout(start, pause), start });
   }
 
-  /** The field must not go on showing a key that the service does not hold. */
-  #failed(field: Field, error: Error): void {
-    this.#warn('Failed to persist secret', error, field);
+  #settled(run: Promise<void>): void {
+    this.#running.delete(run);
+    this.#settings.storage.setItem(KEYS_CHANGED_ENTRY, crypto.randomUUID());
+  }
+
+  /** After a failed write, or the field would go on showing a key that the service does not hold. */
+  #showWhatIsSaved(field: Field): void {
     if (!this.#pending.has(field)) this.#settings.show({ [field]: '' });
-    queueMicrotask(() =>
-      this.refresh().catch((refusal) => this.#warn('Failed to ask for saved keys', refusal)),
-    );
+    this.refresh().catch((error: Error) => this.#warn('Failed to ask for saved keys', error, field));
   }
 
   #accepted(): void {
@@ -127,7 +131,7 @@ export class SecretKeys {
     }, FILE_PAUSE);
   }
 
-  #warn(message: string, error: Error, field?: Field): void {
-    this.#settings.log.warn(message, { provider: field, error: error.message }, 'settings');
+  #warn(message: string, error: Error, provider?: Field): void {
+    this.#settings.log.warn(message, { provider, error: error.message }, 'settings');
   }
 }

@@ -1,3 +1,4 @@
+import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
 import { i18n } from '../i18n.ts';
 import { choice, flag, isText, list, realNumber, text, wholeNumber } from './setting.ts';
@@ -5,9 +6,6 @@ import { choice, flag, isText, list, realNumber, text, wholeNumber } from './set
 export const DEFAULT_POST_MEETING_ENGINE_ID = 'fluid:parakeet-unified-en-0.6b';
 export const DEFAULT_POST_MEETING_DIARIZER_ID = 'fluid:pyannote-community-1';
 
-export interface CalendarAccount {
-  email: string;
-}
 const isAccount = (item: unknown): item is CalendarAccount =>
   typeof item === 'object' && item !== null && 'email' in item && isText(item.email);
 
@@ -27,10 +25,10 @@ export const appearance = {
     onlyChanges: true,
     tell: (service, on) => service.notifyStartMinimizedChanged(on),
   }),
-  panelStartPosition: choice(
-    ['bottom-right', 'center', 'bottom-left'],
-    'Where the pill stands on the screen',
-  ),
+  panelStartPosition: choice(['bottom-right', 'center', 'bottom-left'], 'Where the pill stands', {
+    onlyChanges: true,
+    tell: (service, position) => service.notifyPanelStartPositionChanged(position),
+  }),
 };
 
 export const notifications = {
@@ -42,18 +40,30 @@ export const notifications = {
 
 export const calendars = {
   gcalAccounts: list(isAccount, 'Connected Google accounts'),
-  gcalPrimaryOnly: flag(true, 'Only the primary Google calendar is read'),
+  gcalPrimaryOnly: flag(true, 'Only the primary Google calendar is read', {
+    tell: (service, on) => service.gcalSetPrimaryOnly(on),
+  }),
   mcalAccounts: list(isAccount, 'Connected Microsoft accounts'),
-  mcalPrimaryOnly: flag(true, 'Only the primary Microsoft calendar is read'),
+  mcalPrimaryOnly: flag(true, 'Only the primary Microsoft calendar is read', {
+    tell: (service, on) => service.mcalSetPrimaryOnly(on),
+  }),
   appleCalendarConnected: flag(false, 'Apple Calendar may be read'),
 };
 
 export const meetings = {
   meetingProcessDetection: flag(true, 'Running meeting programs count as a sign of a meeting'),
-  speakerDiarizationEnabled: flag(true, 'The speakers of a meeting are told apart'),
-  speakerAutoApplyThreshold: realNumber(0.75, 'Likeness at which a saved voice names a speaker; 0 is never'),
-  postMeetingEngineId: text(DEFAULT_POST_MEETING_ENGINE_ID, 'Engine of the pass after a meeting'),
-  postMeetingDiarizerId: text(DEFAULT_POST_MEETING_DIARIZER_ID, 'What tells speakers apart in that pass'),
+  speakerDiarizationEnabled: flag(true, 'The speakers of a meeting are told apart', {
+    tell: (service, on) => service.setSpeakerDiarizationEnabled(on),
+  }),
+  speakerAutoApplyThreshold: realNumber(0.75, 'Likeness at which a saved voice names a speaker; 0 is never', {
+    tell: (service, likeness) => service.setSpeakerMatchThreshold(likeness),
+  }),
+  postMeetingEngineId: text(DEFAULT_POST_MEETING_ENGINE_ID, 'Engine of the pass after a meeting', {
+    tell: (service, engineId) => service.setPostMeetingEngines({ engineId }),
+  }),
+  postMeetingDiarizerId: text(DEFAULT_POST_MEETING_DIARIZER_ID, 'What tells speakers apart in that pass', {
+    tell: (service, diarizerId) => service.setPostMeetingEngines({ diarizerId }),
+  }),
 };
 
 export const notes = {
