@@ -139,6 +139,8 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   setAllWorkspaces(on: boolean): void;
   /** Which part takes the pointer: `null` the whole window, `[]` none of it. */
   setInputRegion(region: Rect[] | null): void;
+  /** A menu over the page; `at` counts from the window's corner, as a `context-menu` event does. One level, no keys. */
+  popUpMenu(items: readonly MenuItem[], at: Point): void;
   /** Hides it from screen capture. No effect on X11. */
   setContentProtection(on: boolean): void;
   /**
@@ -263,8 +265,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly dialogs: Dialogs;
   /** Answers once the window is made. Its first document has not started, so no event of it is missed; `loaded` follows. */
   open(spec: WindowSpec): Promise<ShellWindow>;
-  popUpMenu(items: MenuItem[], window: ShellWindow, at?: Point): void;
-  /** Null where the desktop has no tray. */
+  /** Null without a session bus. Where the tray itself starts later, the icon appears with it. */
   createTray(icon: Uint8Array, title: string): Promise<Tray | null>;
   /** An item of the pages' persistent storage, null when it is missing. */
   storageItem(key: string): Promise<string | null>;

@@ -1,6 +1,15 @@
 import { EventEmitter } from 'node:events';
 import { samePlace, sameRect, sameSize, scaled, wholePixels } from '../geometry.ts';
-import type { Point, Rect, ShellWindow, ShellWindowEvents, Size, WindowLevel, WindowSpec } from '../index.ts';
+import type {
+  MenuItem,
+  Point,
+  Rect,
+  ShellWindow,
+  ShellWindowEvents,
+  Size,
+  WindowLevel,
+  WindowSpec,
+} from '../index.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { Skin } from '../x11/skin.ts';
 import type { Page } from './page.ts';
@@ -204,6 +213,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
   setInputRegion(region: Rect[] | null): void {
     this.#desktop.setInputRegion(region?.map((rect) => scaled(rect, this.#needs.scale)) ?? null);
+  }
+  popUpMenu(items: readonly MenuItem[], at: Point): void {
+    this.#page.popUpMenu(items, at);
   }
   setContentProtection(): void {
     // X11 has no way to keep a window out of screen captures

@@ -1,9 +1,9 @@
+import { decodePng } from '../png.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
 import { Skin } from '../x11/skin.ts';
 import type { Session } from './debuggingPipe.ts';
 import { outlineOf } from './outline.ts';
-import { decodePng } from './png.ts';
 
 /**
  * The browser paints application windows opaque, but its frames for debuggers keep their alpha. They are put over the

@@ -21,22 +21,52 @@ export interface PagePointerEvent extends PageEvent {
   readonly clientY: number;
   readonly target: unknown;
 }
+export interface PageElement {
+  textContent: string;
+  disabled: boolean;
+  readonly style: { cssText: string };
+  readonly offsetWidth: number;
+  readonly offsetHeight: number;
+  append(...children: PageElement[]): void;
+  attachShadow(options: { mode: 'closed' }): PageShadow;
+  addEventListener(
+    type: 'click' | 'pointerdown',
+    listener: (event: { stopPropagation(): void }) => void,
+  ): void;
+  remove(): void;
+  focus(): void;
+}
+interface PageShadow {
+  adoptedStyleSheets: object[];
+  append(...children: PageElement[]): void;
+}
 interface PageEvents {
+  blur: PageEvent;
+  pointerdown: PageEvent;
+  resize: PageEvent;
   beforeunload: PageEvent;
   contextmenu: PagePointerEvent;
   keydown: PageKeyEvent;
 }
+
+type PageListening = <Type extends keyof PageEvents>(
+  type: Type,
+  listener: (event: PageEvents[Type]) => void,
+) => void;
 
 export interface PageScope {
   readonly top: unknown;
   readonly document: {
     addEventListener(type: string, listener: (event: PageTextEvent) => void): void;
     dispatchEvent(event: object): void;
+    createElement(name: string): PageElement;
+    readonly documentElement: PageElement;
   };
+  readonly innerWidth: number;
+  readonly innerHeight: number;
+  readonly CSSStyleSheet: new () => { replaceSync(css: string): void };
   readonly CustomEvent: new (type: string, options: { detail: string }) => object;
-  addEventListener<Type extends keyof PageEvents>(
-    type: Type,
-    listener: (event: PageEvents[Type]) => void,
-  ): void;
+  addEventListener: PageListening;
+  removeEventListener: PageListening;
   getSelection(): { toString(): string } | null;
 }

@@ -1,4 +1,5 @@
 import { silenceBrowserKeys } from './browserKeys.ts';
+import { popUpMenu } from './popUpMenu.ts';
 import { openPort } from './port.ts';
 import { askBeforeClosing, reportContextMenus } from './windowEvents.ts';
 
@@ -6,17 +7,20 @@ import { askBeforeClosing, reportContextMenus } from './windowEvents.ts';
 export const SCRIPT_WORLD = 'orvane';
 /** The browser's function that takes a text to the service: one letter for its kind, then the text itself. */
 export const BINDING = 'orvaneToService';
-export const MESSAGE = 'm';
-export const CONTEXT_MENU = 'c';
-/** The script's function that takes a text from the service. */
+export const KIND = { message: 'm', contextMenu: 'c', menuChoice: 'i' } as const;
+/** The script's functions for the service: one takes a text for the page, the other shows a menu. */
 export const RECEIVER = 'orvaneToPage';
+export const MENU = 'orvanePopUpMenu';
 
 /** Runs in each new document of a window before the document's own scripts. Frames inside a page get nothing. */
 export const windowScript = `(() => {
   if (globalThis !== top) return;
   const __name = (value) => value; // development builds name functions with it
-  globalThis.${RECEIVER} = (${openPort})(globalThis, (text) => ${BINDING}('${MESSAGE}' + text));
-  (${reportContextMenus})(globalThis, (request) => ${BINDING}('${CONTEXT_MENU}' + JSON.stringify(request)));
-  (${silenceBrowserKeys})(globalThis);
-  (${askBeforeClosing})(globalThis);
+  const page = globalThis;
+  const send = (kind, text) => ${BINDING}(kind + text);
+  page.${RECEIVER} = (${openPort})(page, (text) => send('${KIND.message}', text));
+  page.${MENU} = (items, at) => (${popUpMenu})(page, items, at, (index) => send('${KIND.menuChoice}', index));
+  (${reportContextMenus})(page, (request) => send('${KIND.contextMenu}', JSON.stringify(request)));
+  (${silenceBrowserKeys})(page);
+  (${askBeforeClosing})(page);
 })()`;

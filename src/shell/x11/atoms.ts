@@ -9,7 +9,6 @@ export const ATOM_NAMES = [
   'RESOURCE_MANAGER',
   'STRING',
   'TARGETS',
-  'TIMESTAMP',
   'UTF8_STRING',
   'WINDOW',
   'WM_CHANGE_STATE',

@@ -55,6 +55,11 @@ export class XServer {
     return reply((done) => this.x.require(name, done));
   }
 
+  /** For names beyond the fixed ones; the client keeps what it has asked once. */
+  atom(name: string): Promise<number> {
+    return reply((done) => this.x.InternAtom(false, name, done));
+  }
+
   /** Settles when the server has carried out everything sent so far. */
   async sync(): Promise<void> {
     await reply((done) => this.x.GetInputFocus(done));

@@ -1,0 +1,65 @@
+import type { PageScope } from './pageScope.ts';
+
+export interface PageMenuItem {
+  label: string;
+  separator: boolean;
+  enabled: boolean;
+  checked: boolean;
+}
+
+/** Draws a menu over the page, out of reach of its styles and scripts, and reports the index of the chosen item. */
+export function popUpMenu(
+  page: PageScope,
+  items: readonly PageMenuItem[],
+  at: { x: number; y: number },
+  choose: (index: number) => void,
+): void {
+  const host = page.document.createElement('div');
+  const shadow = host.attachShadow({ mode: 'closed' });
+  const sheet = new page.CSSStyleSheet();
+  sheet.replaceSync(`
+    menu { all: initial; position: fixed; z-index: 2147483647; box-sizing: border-box; min-width: 120px; padding: 4px;
+      border: 1px solid #8884; border-radius: 8px; color-scheme: light dark; background: Canvas; color: CanvasText;
+      font: 13px system-ui, sans-serif; box-shadow: 0 4px 16px #0004 }
+    button { all: unset; display: block; box-sizing: border-box; width: 100%; padding: 5px 12px; border-radius: 5px }
+    button:enabled:is(:hover, :focus) { background: #8883 }
+    button:disabled { opacity: 0.5 }
+    hr { border: 0; border-top: 1px solid #8884; margin: 4px 8px }
+  `);
+  shadow.adoptedStyleSheets = [sheet];
+
+  const close = () => {
+    host.remove();
+    page.removeEventListener('pointerdown', close);
+    page.removeEventListener('blur', close);
+    page.removeEventListener('resize', close);
+    page.removeEventListener('keydown', closeWithEscape);
+  };
+  const closeWithEscape = (event: { key: string }) => {
+    if (event.key === 'Escape') close();
+  };
+  const menu = page.document.createElement('menu');
+  items.forEach((item, index) => {
+    const entry = page.document.createElement(item.separator ? 'hr' : 'button');
+    if (!item.separator) {
+      entry.textContent = `${item.checked ? '✓ ' : ''}${item.label}`;
+      entry.disabled = !item.enabled;
+      entry.addEventListener('click', () => {
+        close();
+        choose(index);
+      });
+    }
+    menu.append(entry);
+  });
+  menu.addEventListener('pointerdown', (event) => event.stopPropagation());
+  shadow.append(menu);
+  page.document.documentElement.append(host);
+  const left = Math.max(0, Math.min(at.x, page.innerWidth - menu.offsetWidth));
+  const top = Math.max(0, Math.min(at.y, page.innerHeight - menu.offsetHeight));
+  menu.style.cssText = `left: ${left}px; top: ${top}px`;
+
+  page.addEventListener('pointerdown', close);
+  page.addEventListener('blur', close);
+  page.addEventListener('resize', close);
+  page.addEventListener('keydown', closeWithEscape);
+}

@@ -1,0 +1,81 @@
+import type { XEvents } from 'x11';
+import { eventMask, reply, type XServer } from './server.ts';
+
+type Content = ReadonlyMap<number, Buffer>;
+type Request = XEvents['SelectionRequest'];
+
+/** Larger values go in pieces of this size: a property takes no more than 256 kB at once. */
+const PIECE = 250_000;
+
+/** Holds selections and hands their content to every program that asks. */
+export class SelectionOwner {
+  readonly #server: XServer;
+  readonly #window: number;
+  /** By selection; the content by the form in which it is offered. */
+  readonly #contents = new Map<number, Content>();
+  /** Values on their way in pieces, by the property they go through. */
+  readonly #sending = new Map<string, { type: number; rest: Buffer }>();
+
+  constructor(server: XServer) {
+    this.#server = server;
+    this.#window = server.x.AllocID();
+    server.x.CreateWindow(this.#window, server.root, -10, -10, 1, 1, 0, 0, 1, 0, {});
+    server.listen('SelectionClear', ({ owner, selection }) => {
+      if (owner === this.#window) this.#contents.delete(selection);
+    });
+    server.listen('SelectionRequest', (request) => {
+      if (request.owner === this.#window) this.#answer(request);
+    });
+    server.listen('PropertyNotify', ({ wid, atom, state }) => {
+      const deleted = 1;
+      if (state === deleted) this.#sendPiece(wid, atom);
+    });
+  }
+
+  async take(selection: number, content: Content): Promise<void> {
+    this.#contents.set(selection, content);
+    this.#server.x.SetSelectionOwner(this.#window, selection);
+    const owner = await reply<number>((done) => this.#server.x.GetSelectionOwner(selection, done));
+    if (owner !== this.#window) throw new Error('Another program keeps the clipboard');
+  }
+
+  #answer(request: Request): void {
+    const { atoms, x } = this.#server;
+    const { requestor, target, selection, time } = request;
+    const content = this.#contents.get(selection) ?? new Map<number, Buffer>();
+    const property = request.property || target; // older programs name none
+    const value = content.get(target);
+    if (target === atoms.TARGETS) {
+      this.#server.x.ChangeProperty(0, requestor, property, atoms.ATOM, 32, [
+        atoms.TARGETS,
+        ...content.keys(),
+      ]);
+    } else if (value && value.length > PIECE) {
+      this.#sending.set(`${requestor}:${property}`, { type: target, rest: value });
+      x.ChangeWindowAttributes(requestor, { eventMask: eventMask.PropertyChange });
+      x.ChangeProperty(0, requestor, property, atoms.INCR, 32, [value.length]);
+    } else if (value) {
+      x.ChangeProperty(0, requestor, property, target, 8, value);
+    }
+    const answered = value !== undefined || target === atoms.TARGETS;
+    x.SendEvent(requestor, 0, 0, {
+      name: 'SelectionNotify',
+      time,
+      requestor,
+      selection,
+      target,
+      property: answered ? property : 0,
+    });
+  }
+
+  /** The reader has deleted the piece before; an empty one tells it that there are no more. */
+  #sendPiece(requestor: number, property: number): void {
+    const key = `${requestor}:${property}`;
+    const value = this.#sending.get(key);
+    if (!value) return;
+    const piece = value.rest.subarray(0, PIECE);
+    value.rest = value.rest.subarray(PIECE);
+    if (piece.length === 0) this.#sending.delete(key);
+    this.#server.x.ChangeProperty(0, requestor, property, value.type, 8, piece);
+  }
+}
