@@ -7,6 +7,7 @@ import { changeLanguage } from './i18nMain.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { keychainItem } from './secrets/keychain.ts';
 import { SecretCrypto } from './secrets/secretCrypto.ts';
+import { trustSystemAuthorities } from './systemAuthorities.ts';
 
 export interface BackgroundNeeds {
   userData: string;
@@ -20,6 +21,7 @@ export type Background = Awaited<ReturnType<typeof prepareBackground>>;
 /** Builds every part that needs no window, each once, from the settings file up to the speech engines. */
 export async function prepareBackground({ userData, packagedSettings, scope }: BackgroundNeeds) {
   scope.onStop(() => logger.flush());
+  trustSystemAuthorities();
   const crypto = new SecretCrypto({ userData, logger, keychain: keychainItem() });
   const environment = new EnvironmentManager({ userData, logger, crypto, fallbackFiles: packagedSettings });
   scope.onStop(() => environment.idle());

@@ -11,6 +11,7 @@ import { translate } from './i18nMain.ts';
 import { IPCHandlers } from './ipcHandlers.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { registerLogChannels } from './log/logChannels.ts';
+import { registerSecretKeyChannels } from './secrets/secretKeyChannels.ts';
 
 interface ApplicationNeeds {
   userData: string;
@@ -47,6 +48,7 @@ export async function startApp({ userData, shell, background, scope }: Applicati
   });
   scope.onStop(() => hotkeys.stop());
 
+  registerSecretKeyChannels(hub, environment);
   registerLogChannels(hub, {
     userData,
     logger,

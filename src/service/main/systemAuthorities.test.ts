@@ -1,0 +1,39 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import tls from 'node:tls';
+import { expect, it } from 'vitest';
+import { trustSystemAuthorities } from './systemAuthorities.ts';
+
+it("connects to a server that only the system's authorities vouch for", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-ca-'));
+  const [key, cert] = ['key.pem', 'cert.pem'].map((name) => join(folder, name)) as [string, string];
+  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost'];
+  execFileSync(
+    'openssl',
+    ['req', '-x509', '-newkey', 'ed25519', '-nodes', '-keyout', key, '-out', cert, ...subject],
+    {
+      stdio: 'ignore',
+    },
+  );
+  const server = createServer({ key: readFileSync(key), cert: readFileSync(cert) }, (_request, response) =>
+    response.end('welcome'),
+  ).listen(0, 'localhost');
+  await once(server, 'listening');
+  const address = `https://localhost:${(server.address() as AddressInfo).port}`;
+  const { createSecureContext } = tls;
+  try {
+    await expect(fetch(address)).rejects.toThrow();
+    trustSystemAuthorities([join(folder, 'missing.pem'), cert]);
+    expect(await (await fetch(address)).text()).toBe('welcome');
+  } finally {
+    tls.createSecureContext = createSecureContext;
+    server.closeAllConnections();
+    server.close();
+    rmSync(folder, { recursive: true });
+  }
+});
