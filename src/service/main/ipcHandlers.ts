@@ -75,7 +75,9 @@ export class IPCHandlers implements Hub {
   async #answer(from: ShellWindow, { channel, values, id }: PageMessage): Promise<void> {
     try {
       const handler = this.#handlers.get(channel);
-      if (!handler) this.#needs.logger.warn('Nothing handles this channel', { channel }, 'bridge');
+      if (!handler && id !== undefined) {
+        this.#needs.logger.warn('Nothing handles this channel', { channel }, 'bridge');
+      }
       const answer = handler ? await handler(from, ...values) : notAvailable;
       if (id !== undefined) post([from], { id, answer });
     } catch (error) {
