@@ -64,6 +64,10 @@ try {
   const { startApp } = await import('./startApp.ts');
   await startApp({ userData, shell, background: await prepare(), scope });
 } catch (error) {
-  console.error('Failed to start app:', error);
+  // A quit in mid-start takes the ground from under it; that is no failure.
+  if (!shutdown.begun) {
+    const { reportFailedStart } = await import('./failedStart.ts');
+    await reportFailedStart(error, shell).catch(() => undefined);
+  }
   await shutdown.quit(1);
 }

@@ -1,0 +1,13 @@
+import type { Shell } from '../../shell/index.ts';
+import { translate } from './i18nMain.ts';
+
+/** Tells the user why nothing opens. Without a desktop there is only the terminal. */
+export async function reportFailedStart(error: unknown, shell: Shell | null): Promise<void> {
+  console.error('Failed to start app:', error);
+  const reason = error instanceof Error ? error.message : String(error);
+  await shell?.dialogs.message({
+    kind: 'error',
+    title: translate('startup.error.title'),
+    message: translate('startup.error.message', { error: reason }),
+  });
+}
