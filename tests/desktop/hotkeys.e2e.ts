@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { createHotkeys, type Hotkeys } from '../../src/service/hotkeys/createHotkeys.ts';
+import { FakeSettings } from '../../src/service/hotkeys/fakes.ts';
+import { translate } from '../../src/service/main/i18nMain.ts';
+import { FakeWindow, PushLog } from '../../src/service/windows/fakeShell.ts';
+import { InputState } from '../../src/service/windows/inputState.ts';
+import { delay } from '../../src/shared/async/delay.ts';
+import { silentLogger } from '../../src/shared/logger.ts';
+import { XServer } from '../../src/shell/x11/server.ts';
+import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const { DISPLAY } = process.env;
+const nothing = () => undefined;
+const push = new PushLog();
+let desktop: VirtualDesktop;
+let server: XServer;
+let keyboard: Hotkeys;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  process.env.DISPLAY = desktop.env.DISPLAY;
+  server = await XServer.connect();
+  const settings = Object.assign(new FakeSettings(), {
+    getVoiceAgentKey: () => 'Control+Alt+V',
+    getTranslationKey: () => '',
+    getMeetingKey: () => '',
+    saveVoiceAgentKey: nothing,
+    saveTranslationKey: nothing,
+    saveMeetingKey: nothing,
+  });
+  keyboard = createHotkeys({
+    platform: 'linux',
+    shell: { shortcuts: new X11Shortcuts(server), storageItem: async () => null },
+    settings,
+    input: new InputState(),
+    pill: {
+      window: new FakeWindow(1, { path: '/' }),
+      placement: { cancelPendingPlacement: nothing },
+      showDictationPanel: nothing,
+      hideDictationPanel: nothing,
+    },
+    controlPanel: () => null,
+    agentPill: { available: false, show: nothing },
+    captureTarget: async () => null,
+    startManualMeeting: async () => undefined,
+    hub: { push, handle: nothing },
+    translate,
+    logger: silentLogger,
+  });
+  await keyboard.start();
+});
+beforeEach(() => {
+  push.sent.length = 0;
+});
+afterAll(async () => {
+  keyboard.stop();
+  server.stop();
+  process.env.DISPLAY = DISPLAY;
+  await desktop.stop();
+});
+
+async function hold(key: string, milliseconds: number): Promise<void> {
+  await desktop.run('xdotool', ['keydown', key]);
+  await delay(milliseconds);
+  await desktop.run('xdotool', ['keyup', key]);
+}
+const told = () => push.sent.map(([name]) => name);
+
+it.each([
+  ['a tap', 20],
+  ['a key that repeats because it is held', 1200],
+])('toggles once for %s', async (_, milliseconds) => {
+  await hold('F8', milliseconds);
+  await delay(200);
+  expect(told()).toEqual(['onPrepareDictation', 'onToggleDictation']);
+});
+
+it('answers to the other slots as well', async () => {
+  await desktop.key('ctrl+alt+v');
+  await expect.poll(told).toEqual(['onPrepareDictation', 'onToggleVoiceAgent']);
+});
+
+it('dictates for as long as the key is held', async () => {
+  expect(await keyboard.hotkeys.chooseActivationMode('push')).toBe(true);
+  await delay(300);
+  await hold('F8', 900);
+  await expect.poll(told).toEqual(['onPrepareDictation', 'onStartDictation', 'onStopDictation']);
+});
