@@ -11,7 +11,7 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import type { PreparedCapture } from '../types.ts';
 import { ActiveRecording } from './activeRecording.ts';
 import { InputMeter } from './inputMeter.ts';
-import { livePreviewOptions } from './localEngine.ts';
+import { livePreviewOptions } from './localEngineAudio.ts';
 import type { RecordingHandover } from './recordingHandover.ts';
 import { describeRecordingStartError } from './recordingStartError.ts';
 

@@ -1,10 +1,8 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
-import { PcmTap } from '../audio/pcmTap.ts';
 import { PcmWorklet } from '../audio/pcmWorklet.ts';
 import { BatchRecorder } from '../batch/batchRecorder.ts';
-import { LivePreview } from '../batch/livePreview.ts';
-import { commitsTextWhileRecording, wantsLivePreview, wantsPcmTap } from '../batch/localEngine.ts';
+import { LocalEngineAudio } from '../batch/localEngineAudio.ts';
 import { RecordingHandover } from '../batch/recordingHandover.ts';
 import {
   ActiveMicRecoveryController,
@@ -63,7 +61,7 @@ export class AudioManager {
 
   constructor(needs: AudioManagerNeeds) {
     const { settings, bridge, logger, platform = browserAudio } = needs;
-    const getSettings = settings.get;
+    const getSettings = () => settings.get();
     const state = createEngineState();
     const pipelines = new ProcessingPipelines(state);
     const request = new DictationRequest({ bridge, getSettings, logger });
@@ -85,8 +83,14 @@ export class AudioManager {
       resolveMicrophone: needs.resolveMicrophone,
       isCapturing: () => this.#batch.isCapturing || state.isStreaming,
       willStream: () => this.#streaming.shouldUse(),
-      createPcmTap: () => this.#createPcmTap(platform),
-      createLivePreview: () => this.#createLivePreview(platform),
+      localEngineAudio: new LocalEngineAudio({
+        platform,
+        worklet: this.#worklet,
+        bridge,
+        logger,
+        getSettings,
+        isOnlineParakeetModel: needs.isOnlineParakeetModel,
+      }),
     });
     this.#recovery = new ActiveMicRecoveryController({
       mediaDevices: platform.mediaDevices,
@@ -273,33 +277,6 @@ export class AudioManager {
       const message = 'Preferred mic unavailable during recovery, falling back to default';
       this.#needs.logger.debug(message, { error: String(error) }, 'audio');
       return streams.open(await device.getConstraints({ forceDefault: true }));
-    }
-  }
-
-  #createPcmTap(platform: AudioPlatform): PcmTap | null {
-    const { settings, isOnlineParakeetModel, logger } = this.#needs;
-    if (!wantsPcmTap(settings.get(), isOnlineParakeetModel)) return null;
-    try {
-      return new PcmTap({ platform, workletUrl: this.#worklet.getUrl() });
-    } catch (error) {
-      logger.debug('PCM tap unavailable', { error: String(error) }, 'audio');
-      return null;
-    }
-  }
-
-  #createLivePreview(platform: AudioPlatform): LivePreview | null {
-    const { settings, isOnlineParakeetModel, logger, bridge } = this.#needs;
-    if (!wantsLivePreview(settings.get(), isOnlineParakeetModel)) return null;
-    try {
-      return new LivePreview({
-        platform,
-        workletUrl: this.#worklet.getUrl(),
-        bridge,
-        commitsText: commitsTextWhileRecording(settings.get(), isOnlineParakeetModel),
-      });
-    } catch (error) {
-      logger.warn('Preview worklet setup failed', { error: String(error) }, 'audio');
-      return null;
     }
   }
 }

@@ -1,8 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
-import type { PcmTap } from '../audio/pcmTap.ts';
 import { SegmentRecorder } from '../audio/segmentRecorder.ts';
-import type { LivePreview } from '../batch/livePreview.ts';
+import type { LocalEngineAudio } from '../batch/localEngineAudio.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
 import type { PreparedCapture } from '../types.ts';
@@ -21,8 +20,7 @@ interface MicrophoneAccessNeeds {
   isCapturing: () => boolean;
   /** A streamed dictation needs the open microphone alone. */
   willStream: () => boolean;
-  createPcmTap: () => PcmTap | null;
-  createLivePreview: () => LivePreview | null;
+  localEngineAudio: Pick<LocalEngineAudio, 'createPcmTap' | 'createLivePreview'>;
 }
 
 const selectionOf = (settings: RecordingSettings): string =>
@@ -101,11 +99,12 @@ export class MicrophoneAccess {
 
   async #open(signal: AbortSignal): Promise<PreparedCapture> {
     signal.throwIfAborted();
+    const { localEngineAudio } = this.#needs;
     const willStream = this.#needs.willStream();
     const opening = this.streams.acquire(signal);
     // Built while the device opens, so that both are ready for its first sound.
-    const pcmTap = willStream ? null : this.#needs.createPcmTap();
-    const livePreview = willStream ? null : this.#needs.createLivePreview();
+    const pcmTap = willStream ? null : localEngineAudio.createPcmTap();
+    const livePreview = willStream ? null : localEngineAudio.createLivePreview();
     try {
       const capture: PreparedCapture = {
         ...(await opening),

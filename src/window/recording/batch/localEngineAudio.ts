@@ -1,0 +1,80 @@
+import type { DictationPreviewOptions } from '../../../shared/bridge/dictation.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import { PcmTap } from '../audio/pcmTap.ts';
+import type { PcmWorklet } from '../audio/pcmWorklet.ts';
+import type { RecordingBridge } from '../recordingBridge.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import { shouldDisplayDictationPreview } from '../rules/dictationPreview.ts';
+import { LivePreview } from './livePreview.ts';
+
+interface LocalEngineAudioNeeds {
+  platform: AudioPlatform;
+  worklet: PcmWorklet;
+  bridge: RecordingBridge;
+  logger: Logger;
+  getSettings: () => RecordingSettings;
+  isOnlineParakeetModel: (model: string) => boolean;
+}
+
+/** Makes the 16 kHz listeners that a recording for a local engine has beside it. */
+export class LocalEngineAudio {
+  readonly #needs: LocalEngineAudioNeeds;
+
+  constructor(needs: LocalEngineAudioNeeds) {
+    this.#needs = needs;
+  }
+
+  /** For offline engines only: the cloud wants the smaller recording. */
+  createPcmTap(): PcmTap | null {
+    const { platform, worklet, getSettings } = this.#needs;
+    if (!getSettings().useLocalWhisper || this.#commitsText()) return null;
+    return this.#attempt('PCM tap', () => new PcmTap({ platform, workletUrl: worklet.getUrl() }));
+  }
+
+  createLivePreview(): LivePreview | null {
+    const { platform, worklet, bridge, getSettings } = this.#needs;
+    const commitsText = this.#commitsText();
+    const { useLocalWhisper, showTranscriptionPreview } = getSettings();
+    if (!useLocalWhisper || !(showTranscriptionPreview || commitsText)) return null;
+    return this.#attempt(
+      'Live preview',
+      () => new LivePreview({ platform, workletUrl: worklet.getUrl(), bridge, commitsText }),
+    );
+  }
+
+  /** An online model recognises while the audio streams in, and its text becomes the transcript. */
+  #commitsText(): boolean {
+    const { getSettings, isOnlineParakeetModel } = this.#needs;
+    const { useLocalWhisper, localTranscriptionProvider, parakeetModel } = getSettings();
+    return useLocalWhisper && localTranscriptionProvider === 'nvidia' && isOnlineParakeetModel(parakeetModel);
+  }
+
+  #attempt<Part>(name: string, create: () => Part): Part | null {
+    try {
+      return create();
+    } catch (error) {
+      this.#needs.logger.warn(`${name} unavailable`, { error: String(error) }, 'audio');
+      return null;
+    }
+  }
+}
+
+export function livePreviewOptions(
+  settings: RecordingSettings,
+  voiceAgentRequested: boolean,
+): DictationPreviewOptions {
+  const provider = settings.localTranscriptionProvider;
+  const models = {
+    whisper: settings.whisperModel,
+    nvidia: settings.parakeetModel,
+    cohere: settings.cohereModel,
+  };
+  const [language] = settings.preferredLanguage.split('-');
+  return {
+    provider,
+    model: models[provider],
+    ...(language && language !== 'auto' && { language }),
+    display: shouldDisplayDictationPreview(settings.showTranscriptionPreview, voiceAgentRequested),
+  };
+}
