@@ -1,0 +1,44 @@
+import type { Platform } from '../platform.ts';
+import { isGlobeLikeHotkey, isMouseButtonHotkey } from './hotkeyClasses.ts';
+
+const LABELS: Readonly<Record<string, string | Record<Platform, string>>> = {
+  CommandOrControl: { darwin: 'Cmd', win32: 'Ctrl', linux: 'Ctrl' },
+  Command: 'Cmd',
+  Control: 'Ctrl',
+  Alt: { darwin: 'Option', win32: 'Alt', linux: 'Alt' },
+  Super: { darwin: 'Cmd', win32: 'Win', linux: 'Super' },
+  Meta: { darwin: 'Cmd', win32: 'Win', linux: 'Super' },
+  Win: { darwin: 'Super', win32: 'Win', linux: 'Super' },
+};
+const SIDED_MODIFIER = /^(Right|Left)(Option|Alt|Command|Cmd|Control|Ctrl|Shift|Super|Meta|Win)$/;
+
+/** Empty for a missing hotkey. */
+export function formatHotkeyLabelForPlatform(hotkey: string | null | undefined, platform: Platform): string {
+  if (!hotkey?.trim()) return '';
+  if (isGlobeLikeHotkey(hotkey)) return 'Globe/Fn';
+  if (isMouseButtonHotkey(hotkey)) return `Mouse Button ${hotkey.at(-1)}`;
+  return hotkey
+    .split('+')
+    .map((token) => formatToken(token, platform))
+    .join('+');
+}
+
+function formatToken(token: string, platform: Platform): string {
+  const [, side, modifier = token] = SIDED_MODIFIER.exec(token) ?? [];
+  const label = LABELS[side && modifier === 'Option' ? 'Alt' : modifier] ?? modifier;
+  const text = typeof label === 'string' ? label : label[platform];
+  return side ? `${side} ${text}` : text;
+}
+
+/** What the windows show and offer until they know better. */
+export const defaultHotkeyOf = (platform: Platform): string =>
+  platform === 'darwin' ? 'GLOBE' : 'Control+Super';
+
+/** The name of one physical modifier key, from the `code` of its keyboard event. */
+export function sidedModifierToken(code: string, platform: Platform): string | null {
+  const [, key, side] = /^(Control|Shift|Alt|Meta)(Left|Right)$/.exec(code) ?? [];
+  if (!key) return null;
+  const isMac = platform === 'darwin';
+  const names: Record<string, string> = { Alt: isMac ? 'Option' : 'Alt', Meta: isMac ? 'Command' : 'Super' };
+  return `${side}${names[key] ?? key}`;
+}
