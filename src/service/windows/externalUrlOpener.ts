@@ -14,6 +14,8 @@ export interface ExternalUrlOpenerNeeds {
 
 export type OpenExternalUrl = (address: string) => Promise<void>;
 
+export const isExternalBrowserUrl = (address: string): boolean => /^https?:\/\//.test(address);
+
 /** It takes "=" and "," for separators and mishandles queries, and it runs whatever is no web address. */
 const explorerCanOpen = ({ protocol, href }: URL) => /^https?:$/.test(protocol) && !/[?#=,]/.test(href);
 

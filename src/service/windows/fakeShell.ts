@@ -2,8 +2,10 @@
 import { EventEmitter } from 'node:events';
 import { clamp } from '../../shared/clamp.ts';
 import type {
+  Dialogs,
   Display,
   Displays,
+  MessageBox,
   Point,
   Rect,
   ShellEvents,
@@ -136,6 +138,7 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   setContentProtection(on: boolean): void {
     this.contentProtected = on;
   }
+  popUpMenu = nothing;
   setMinimumSize = nothing;
   setResizable = nothing;
   setFocusable = nothing;
@@ -187,6 +190,13 @@ class FakeDisplays extends EventEmitter<{ changed: [] }> implements Displays {
 export class FakeShell extends EventEmitter<ShellEvents> {
   readonly windows: FakeWindow[] = [];
   readonly displays: FakeDisplays;
+  readonly boxes: MessageBox[] = [];
+  readonly links: string[] = [];
+  readonly dialogs: Dialogs = {
+    message: async (box) => this.boxes.push(box),
+    open: async () => null,
+    save: async () => null,
+  };
 
   constructor(displays: Display[] = [fakeDisplay('main', { x: 0, y: 25, width: 1440, height: 875 })]) {
     super();
@@ -199,6 +209,8 @@ export class FakeShell extends EventEmitter<ShellEvents> {
     this.emit('opened', window);
     return window;
   }
+
+  openExternal = async (url: string) => void this.links.push(url);
 }
 
 type Sent = [name: string, ...payload: unknown[]];

@@ -1,29 +1,57 @@
+import type { EventEmitter } from 'node:events';
 import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
-import type { Shell } from '../../shell/index.ts';
+import type { Shell, ShellEvents } from '../../shell/index.ts';
 import type { Push } from '../main/hub.ts';
+import { createExternalUrlOpener, type OpenExternalUrl } from './externalUrlOpener.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';
+import { ControlPanelWindow } from './panel/controlPanelWindow.ts';
 import type { DictationTarget } from './pill/pillPlacement.ts';
 import { PillWindow } from './pill/pillWindow.ts';
 import type { Desktop } from './windowConfig.ts';
 
 export interface WindowManagerNeeds {
-  shell: Pick<Shell, 'open' | 'displays' | 'dialogs'>;
+  shell: Pick<Shell, 'open' | 'displays' | 'dialogs' | 'openExternal'> &
+    Pick<EventEmitter<ShellEvents>, 'on'>;
+  /** Keeps the bounds of the control panel. */
+  userData: string;
   desktop: Desktop;
   target: DictationTarget;
   push: Push;
   translate: Translate;
   logger: Logger;
+  /** Only where the desktop has one. */
+  setDockIcon?(visible: boolean): void;
 }
 
 /** Owns every window, and the facts that decide whether an input may reach the pill. */
 export class WindowManager {
   readonly input = new InputState();
   readonly pill: PillWindow;
+  readonly controlPanel: ControlPanelWindow;
+  readonly openExternalUrl: OpenExternalUrl;
 
   constructor(needs: WindowManagerNeeds) {
-    const loadFailureDialog = new LoadFailureDialog(needs.shell.dialogs, needs.translate);
-    this.pill = new PillWindow({ ...needs, input: this.input, loadFailureDialog });
+    const { shell, desktop, translate, logger } = needs;
+    this.openExternalUrl = createExternalUrlOpener({ shell, platform: desktop.platform, logger });
+    const loadFailureDialog = new LoadFailureDialog(shell.dialogs, translate);
+    const common = { ...needs, loadFailureDialog, openExternalUrl: this.openExternalUrl };
+    this.pill = new PillWindow({ ...common, input: this.input });
+    this.controlPanel = new ControlPanelWindow(common);
+    shell.on('opened', (window) => {
+      window.on('navigate', (url) => logger.debug('Blocked navigation', { url }, 'window'));
+      window.on('new-window', (url) => logger.debug('Blocked window.open', { url }, 'window'));
+    });
+  }
+
+  /** Titles take up the new interface language. */
+  refreshLocalizedUi(): void {
+    this.pill.refreshTitle();
+    this.controlPanel.refreshTitle();
+  }
+
+  async stop(): Promise<void> {
+    await this.controlPanel.stop();
   }
 }

@@ -20,6 +20,18 @@ export function clampToWorkArea(bounds: Rect, { workArea }: OnDisplay): Rect {
   };
 }
 
+/** In the middle of a display, and no larger than it. */
+export const centredBounds = (size: Size, { workArea }: OnDisplay): Rect => {
+  const width = Math.min(size.width, workArea.width);
+  const height = Math.min(size.height, workArea.height);
+  return {
+    x: Math.round(workArea.x + (workArea.width - width) / 2),
+    y: Math.round(workArea.y + (workArea.height - height) / 2),
+    width,
+    height,
+  };
+};
+
 const centredX = ({ workArea }: OnDisplay, width: number) =>
   Math.round(workArea.x + (workArea.width - width) / 2);
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { MessageBox, Rect } from '../../../shell/index.ts';
+import type { Rect } from '../../../shell/index.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
 import { getLinuxSessionInfo } from '../linuxSession.ts';
 import { WindowManager } from '../windowManager.ts';
@@ -12,18 +12,16 @@ const rect = (x: number, y: number, width: number, height: number): Rect => ({ x
 
 let shell: FakeShell;
 let push: PushLog;
-let boxes: MessageBox[];
 
 function createManager(platform: Platform = 'linux'): WindowManager {
-  boxes = [];
   push = new PushLog();
   shell = new FakeShell([
     fakeDisplay('main', rect(0, 25, 1440, 875)),
     fakeDisplay('right', rect(1440, 0, 1920, 1080)),
   ]);
-  const message = async (box: MessageBox) => boxes.push(box);
   return new WindowManager({
-    shell: Object.assign(shell, { dialogs: { message, open: async () => null, save: async () => null } }),
+    shell,
+    userData: '',
     desktop: { platform, session: getLinuxSessionInfo({}) },
     target: { lastTargetPid: null, getTargetWindowBounds: async () => null },
     push,
@@ -82,7 +80,7 @@ describe('opening', () => {
     window.emit('load-failed', -6, 'FILE_NOT_FOUND', 'https://app/');
     await expect(created).rejects.toThrow('FILE_NOT_FOUND: https://app/');
     window.emit('load-failed', -6, 'FILE_NOT_FOUND', 'https://app/');
-    expect(boxes).toHaveLength(1);
+    expect(shell.boxes).toHaveLength(1);
   });
 });
 

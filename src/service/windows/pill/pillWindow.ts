@@ -26,7 +26,7 @@ export interface PillWindowNeeds {
   desktop: Desktop;
   input: InputState;
   target: DictationTarget;
-  loadFailureDialog: LoadFailureDialog;
+  loadFailureDialog: Pick<LoadFailureDialog, 'show'>;
   push: Push;
   translate: Translate;
   logger: Logger;

@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { Rect } from '../../../shell/index.ts';
+import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
+import { getLinuxSessionInfo } from '../linuxSession.ts';
+import { ControlPanelWindow } from './controlPanelWindow.ts';
+import { clampedBounds, restoredBounds } from './savedBounds.ts';
+
+const rect = (x: number, y: number, width: number, height: number): Rect => ({ x, y, width, height });
+const workArea = rect(0, 0, 1920, 1040);
+
+let userData: string;
+let shell: FakeShell;
+let push: PushLog;
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvane-panel-'));
+});
+afterEach(() => rmSync(userData, { recursive: true }));
+
+/** The application as it starts once more with the same user data. */
+async function start(): Promise<{ panel: ControlPanelWindow; window: FakeWindow }> {
+  shell = new FakeShell([fakeDisplay('main', workArea)]);
+  push = new PushLog();
+  const panel = new ControlPanelWindow({
+    shell,
+    userData,
+    desktop: { platform: 'linux', session: getLinuxSessionInfo({}) },
+    openExternalUrl: (url) =>
+      url.includes('broken') ? Promise.reject(new Error('No browser')) : shell.openExternal(url),
+    loadFailureDialog: { show: () => undefined },
+    push,
+    translate: (key) => key,
+    logger: silentLogger,
+  });
+  const created = panel.createControlPanelWindow();
+  const window = await vi.waitUntil(() => shell.windows[0], { interval: 1 });
+  window.finishLoading();
+  await created;
+  return { panel, window };
+}
+
+it('opens in the middle, and the next time where and how large the user left it', async () => {
+  const first = await start();
+  expect(first.window.getBounds()).toEqual(rect(360, 120, 1200, 800));
+  await first.window.setBounds(rect(40, 50, 900, 700));
+  first.window.maximize();
+  await first.panel.stop();
+
+  const { window } = await start();
+  expect(window.getBounds()).toEqual(rect(40, 50, 900, 700));
+  expect(window.maximized).toBe(true);
+});
+
+it('hides when it is closed, comes back when it is asked for, and closes when the application ends', async () => {
+  const { panel, window } = await start();
+  window.close();
+  expect(window).toMatchObject({ destroyed: false, visible: false });
+  await panel.openSettings();
+  expect(shell.windows).toEqual([window]);
+  expect(window).toMatchObject({ visible: true, focused: true });
+  expect(push.sent).toEqual([['onShowSettings']]);
+  await panel.stop();
+  window.close();
+  expect(window.destroyed).toBe(true);
+  expect(panel.window).toBeNull();
+});
+
+it('stands beside a meeting and goes back to the size from before, which stays the saved one', async () => {
+  const { panel, window } = await start();
+  const own = window.getBounds();
+  await panel.snapControlPanelToMeetingMode();
+  await panel.snapControlPanelToMeetingMode();
+  expect(window.getBounds()).toEqual(rect(1280, 0, 640, 1040));
+  await panel.restoreControlPanelFromMeetingMode();
+  expect(window.getBounds()).toEqual(own);
+  await panel.snapControlPanelToMeetingMode();
+  await panel.stop();
+  expect((await start()).window.getBounds()).toEqual(own);
+});
+
+it('opens links in the browser, and says so when that fails', async () => {
+  const { window } = await start();
+  window.emit('navigate', 'https://a.example/');
+  window.emit('navigate', 'file:///etc/passwd');
+  window.emit('new-window', 'mailto:a@b.example');
+  window.emit('new-window', 'smb://server/share');
+  window.emit('new-window', 'https://broken.example/');
+  await vi.waitUntil(() => shell.boxes.length > 0);
+  expect(shell.links).toEqual(['https://a.example/', 'mailto:a@b.example']);
+  expect(shell.boxes).toEqual([
+    { kind: 'error', title: 'dialog.openLink.title', message: 'dialog.openLink.message' },
+  ]);
+});
+
+describe('saved bounds', () => {
+  const displays = [workArea, rect(1920, 0, 1280, 1000)];
+
+  it.each([
+    ['most of them on the second display', rect(1800, 100, 900, 700), rect(1920, 100, 900, 700)],
+    ['equally on both', rect(1820, 0, 200, 500), rect(1720, 0, 200, 500)],
+    ['on a display that is gone', rect(-1500, 0, 900, 700), null],
+  ])('%s', (_name, saved, restored) => {
+    expect(restoredBounds(saved, displays)).toEqual(restored);
+  });
+
+  it('shrink to a smaller display', () => {
+    expect(clampedBounds(rect(500, 500, 2500, 700), workArea)).toEqual(rect(0, 340, 1920, 700));
+  });
+});

@@ -1,0 +1,202 @@
+import { join } from 'node:path';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import type { DragResult } from '../../../shared/bridge/windowRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { PageGoneReason, Rect, Shell, ShellWindow } from '../../../shell/index.ts';
+import { replaceFile } from '../../main/files/replaceFile.ts';
+import type { Push } from '../../main/hub.ts';
+import { resolveDockVisibility } from '../dockPolicy.ts';
+import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
+import type { LoadFailureDialog } from '../loadFailureDialog.ts';
+import { pageLoaded } from '../pageLoaded.ts';
+import { CONTROL_PANEL_SIZE, controlPanelSpec, type Desktop } from '../windowConfig.ts';
+import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
+import { readSavedBounds, restoredBounds, type SavedControlPanelBounds } from './savedBounds.ts';
+
+export interface ControlPanelWindowNeeds {
+  shell: Pick<Shell, 'open' | 'displays' | 'dialogs'>;
+  userData: string;
+  desktop: Desktop;
+  openExternalUrl: OpenExternalUrl;
+  loadFailureDialog: Pick<LoadFailureDialog, 'show'>;
+  push: Push;
+  translate: Translate;
+  logger: Logger;
+  /** Only where the desktop has one. */
+  setDockIcon?(visible: boolean): void;
+}
+
+const SAVE_AFTER_MS = 500;
+const RELOAD_AFTER_MS = 1000;
+
+/** The one ordinary window. Closing it leaves it hidden until the application ends. */
+export class ControlPanelWindow {
+  readonly #needs: ControlPanelWindowNeeds;
+  readonly #open = singleFlight(() => this.#create());
+  readonly #boundsFile: string;
+  readonly #writes = new SerialQueue();
+  #window: ShellWindow | null = null;
+  #saveSoon: NodeJS.Timeout | undefined;
+  /** Held while the window is docked beside a meeting. */
+  #ownBounds: Rect | null = null;
+  #quitting = false;
+
+  constructor(needs: ControlPanelWindowNeeds) {
+    this.#needs = needs;
+    this.#boundsFile = join(needs.userData, 'control-panel-bounds.json');
+  }
+
+  get window(): ShellWindow | null {
+    return this.#window;
+  }
+
+  /** Brings the window back, or opens it and waits for its page. */
+  async createControlPanelWindow(): Promise<void> {
+    const window = this.#window;
+    if (!window) return this.#open();
+    if (window.minimized) window.restore();
+    await this.#show(window);
+  }
+
+  async openSettings(): Promise<void> {
+    await this.createControlPanelWindow();
+    this.#needs.push.to(this.#window, 'onShowSettings');
+  }
+
+  hideControlPanelToTray(): void {
+    void this.#window?.hide();
+    this.#surfaced(false);
+  }
+
+  async #create(): Promise<void> {
+    const { shell, desktop } = this.#needs;
+    const saved = await readSavedBounds(this.#boundsFile);
+    const workAreas = shell.displays.all().map(({ workArea }) => workArea);
+    const restored = saved && restoredBounds(saved, workAreas);
+    const bounds = restored ?? centredBounds(CONTROL_PANEL_SIZE, shell.displays.primary());
+    const window = await shell.open({ ...controlPanelSpec(desktop), bounds });
+    this.#window = window;
+    if (restored && saved.maximized) window.maximize();
+    this.#follow(window);
+    await pageLoaded(window);
+  }
+
+  #follow(window: ShellWindow): void {
+    const { loadFailureDialog } = this.#needs;
+    for (const change of ['move', 'resize', 'maximize', 'unmaximize'] as const) {
+      window.on(change, () => this.#saveBoundsSoon());
+    }
+    window.once('ready', () => void this.#show(window));
+    window.on('loaded', () => this.refreshTitle());
+    window.on('load-failed', (code, text, url) => {
+      loadFailureDialog.show({ windowName: 'Control panel', code, text, url });
+      void this.#show(window);
+    });
+    window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));
+    window.on('navigate', (url) => {
+      if (isExternalBrowserUrl(url)) void this.#openLink(url);
+    });
+    window.on('new-window', (url) => {
+      if (isExternalBrowserUrl(url) || url.startsWith('mailto:')) void this.#openLink(url);
+    });
+    window.on('close-request', (refuse) => {
+      this.#saveBounds();
+      if (this.#quitting) return;
+      refuse();
+      this.hideControlPanelToTray();
+    });
+    window.once('closed', () => {
+      clearTimeout(this.#saveSoon);
+      this.#window = null;
+      this.#ownBounds = null;
+      this.#surfaced(false);
+    });
+  }
+
+  async #show(window: ShellWindow): Promise<void> {
+    this.#surfaced(true);
+    await window.show();
+  }
+
+  #surfaced(visible: boolean): void {
+    const icon = resolveDockVisibility(this.#needs.desktop.platform, visible);
+    if (icon !== null) this.#needs.setDockIcon?.(icon);
+  }
+
+  #recover(window: ShellWindow, reason: PageGoneReason, exitCode: number): void {
+    if (reason === 'clean-exit') return;
+    this.#needs.logger.error('The page of the control panel is gone and is loaded again:', reason, exitCode);
+    const reload = setTimeout(() => void window.reload(), RELOAD_AFTER_MS);
+    window.once('closed', () => clearTimeout(reload));
+  }
+
+  /** No page leaves the application. What it links to opens in the user's browser. */
+  async #openLink(url: string): Promise<void> {
+    const { openExternalUrl, translate, shell } = this.#needs;
+    try {
+      await openExternalUrl(url);
+    } catch (failure) {
+      const error = failure instanceof Error ? failure.message : String(failure);
+      const title = translate('dialog.openLink.title');
+      const message = translate('dialog.openLink.message', { url, error });
+      await shell.dialogs.message({ kind: 'error', title, message });
+    }
+  }
+
+  #saveBoundsSoon(): void {
+    clearTimeout(this.#saveSoon);
+    this.#saveSoon = setTimeout(() => this.#saveBounds(), SAVE_AFTER_MS);
+  }
+
+  #saveBounds(): void {
+    clearTimeout(this.#saveSoon);
+    const window = this.#window;
+    if (!window || window.fullScreen || window.minimized || this.#ownBounds) return;
+    const bounds: SavedControlPanelBounds = { ...window.getNormalBounds(), maximized: window.maximized };
+    this.#writes
+      .run(() => replaceFile(this.#boundsFile, JSON.stringify(bounds)))
+      .catch((failure) =>
+        this.#needs.logger.debug('Could not save control panel bounds', { error: String(failure) }, 'window'),
+      );
+  }
+
+  /** Docks it to the right third of the main display. A second call keeps the bounds to return to. */
+  async snapControlPanelToMeetingMode(): Promise<void> {
+    const window = this.#window;
+    if (!window) return;
+    if (window.maximized) window.unmaximize();
+    this.#ownBounds ??= window.getNormalBounds();
+    const { x, y, width, height } = this.#needs.shell.displays.primary().workArea;
+    const third = Math.round(width / 3);
+    await window.setBounds({ x: x + width - third, y, width: third, height });
+    window.focus();
+  }
+
+  async restoreControlPanelFromMeetingMode(): Promise<void> {
+    const window = this.#window;
+    if (!window) return;
+    const display = this.#needs.shell.displays.matching(window.getBounds());
+    const bounds = this.#ownBounds ?? centredBounds(CONTROL_PANEL_SIZE, display);
+    this.#ownBounds = null;
+    await window.setBounds(bounds);
+  }
+
+  startControlPanelDrag(): DragResult {
+    if (!this.#window) return { success: false, message: 'Window not available' };
+    void dragWithinDisplays(this.#window, this.#needs.shell.displays);
+    return { success: true };
+  }
+
+  refreshTitle(): void {
+    this.#window?.setTitle(this.#needs.translate('window.controlPanelTitle'));
+  }
+
+  /** From now on a close really closes. */
+  async stop(): Promise<void> {
+    this.#quitting = true;
+    this.#saveBounds();
+    await this.#writes.idle();
+  }
+}

@@ -1,0 +1,95 @@
+import { dictationMembers } from '../../shared/bridge/dictation.ts';
+import { windowPreferenceMembers } from '../../shared/bridge/preferences.ts';
+import { screenContextMembers } from '../../shared/bridge/systemAccess.ts';
+import { controlPanelMembers, mainWindowMembers } from '../../shared/bridge/windows.ts';
+import {
+  normalizeDictationInputKind,
+  normalizeDictationLifecycle,
+} from '../../shared/windows/dictationLifecycle.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import type { Hub } from '../main/hub.ts';
+import type { WindowManager } from './windowManager.ts';
+
+export interface WindowChannelNeeds {
+  windows: WindowManager;
+  settings: {
+    saveFloatingIconAutoHide(enabled: boolean): unknown;
+    savePanelStartPosition(position: string): unknown;
+    saveStartMinimized(enabled: boolean): unknown;
+  };
+}
+
+type PillMembers = Omit<
+  typeof mainWindowMembers,
+  'setAssistantPanelOpen' | 'setAssistantPanelBusy' | 'setNotificationInteractivity'
+>;
+
+export function registerWindowChannels(hub: Hub, { windows, settings }: WindowChannelNeeds): void {
+  const { pill, controlPanel, input } = windows;
+  const { placement } = pill;
+  const isPill = (window: ShellWindow) => window === pill.window;
+
+  hub.handle<PillMembers>(mainWindowMembers, {
+    hideWindow: () => pill.hideDictationPanel(),
+    showDictationPanel: () => pill.showDictationPanel({ reposition: true }),
+    startWindowDrag: () => placement.startWindowDrag(),
+    // It ends by itself, when the button is up
+    stopWindowDrag: () => ({ success: true }),
+    getMainWindowHorizontalDirection: () => placement.getMainWindowHorizontalDirection(),
+    ackMainWindowResizeMask: (_from, token) => placement.acknowledgeResizeMask(token),
+    setMainWindowInteractivity: (_from, interactive) => {
+      pill.setMainWindowInteractivity(Boolean(interactive));
+      return { success: true };
+    },
+    setMainWindowInputRegion: (from, region) => (isPill(from) ? pill.setMainWindowInputRegion(region) : null),
+    resizeMainWindow: (_from, sizeKey) => placement.resizeMainWindow(sizeKey),
+    resizeAssistantWindowToContent: (_from, height) => placement.resizeAssistantWindowToContent(height),
+    resizeDictationErrorWindowToContent: (_from, height) =>
+      placement.resizeDictationErrorWindowToContent(height),
+  });
+
+  hub.handle(controlPanelMembers, {
+    windowMinimize: () => controlPanel.window?.minimize(),
+    windowMaximize: () => {
+      const { window } = controlPanel;
+      if (window?.maximized) window.unmaximize();
+      else window?.maximize();
+    },
+    windowClose: () => controlPanel.window?.close(),
+    windowIsMaximized: () => controlPanel.window?.maximized ?? false,
+    snapToMeetingMode: () => controlPanel.snapControlPanelToMeetingMode(),
+    restoreFromMeetingMode: () => controlPanel.restoreControlPanelFromMeetingMode(),
+    startControlPanelDrag: () => controlPanel.startControlPanelDrag(),
+    stopControlPanelDrag: () => ({ success: true }),
+  });
+
+  hub.handle<Pick<typeof dictationMembers, 'dictationLifecycleStateChanged'>>(dictationMembers, {
+    dictationLifecycleStateChanged: (from, state, kind) => {
+      if (!isPill(from)) return;
+      input.change({
+        lifecycle: normalizeDictationLifecycle(state),
+        inputKind: normalizeDictationInputKind(kind),
+      });
+    },
+  });
+
+  hub.handle<Pick<typeof screenContextMembers, 'setScreenContextEnabled'>>(screenContextMembers, {
+    setScreenContextEnabled: (_from, enabled) => {
+      pill.setScreenContextProtection(Boolean(enabled));
+      return { success: true };
+    },
+  });
+
+  hub.handle(windowPreferenceMembers, {
+    notifyFloatingIconAutoHideChanged: (_from, enabled) => {
+      pill.setFloatingIconAutoHide(enabled);
+      settings.saveFloatingIconAutoHide(enabled);
+      hub.push.to(pill.window, 'onFloatingIconAutoHideChanged', enabled);
+    },
+    notifyPanelStartPositionChanged: (_from, position) => {
+      void placement.setPanelStartPosition(position);
+      settings.savePanelStartPosition(position);
+    },
+    notifyStartMinimizedChanged: (_from, enabled) => void settings.saveStartMinimized(enabled),
+  });
+}
