@@ -2,28 +2,23 @@ import type { Scope } from '../../shared/async/scope.ts';
 import { SidecarPidFiles } from '../speech/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../speech/processes/sidecarRegistry.ts';
-import { EnvironmentManager } from './environment/environmentManager.ts';
+import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { changeLanguage } from './i18nMain.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
-import { keychainItem } from './secrets/keychain.ts';
-import { SecretCrypto } from './secrets/secretCrypto.ts';
 import { trustSystemAuthorities } from './systemAuthorities.ts';
 
 export interface BackgroundNeeds {
   userData: string;
-  /** Settings that come with the application; the user's own come before them. */
-  packagedSettings: readonly string[];
+  environment: EnvironmentManager;
   scope: Scope;
 }
 
 export type Background = Awaited<ReturnType<typeof prepareBackground>>;
 
 /** Builds every part that needs no window, each once, from the settings file up to the speech engines. */
-export async function prepareBackground({ userData, packagedSettings, scope }: BackgroundNeeds) {
+export async function prepareBackground({ userData, environment, scope }: BackgroundNeeds) {
   scope.onStop(() => logger.flush());
   trustSystemAuthorities();
-  const crypto = new SecretCrypto({ userData, logger, keychain: keychainItem() });
-  const environment = new EnvironmentManager({ userData, logger, crypto, fallbackFiles: packagedSettings });
   scope.onStop(() => environment.idle());
   changeLanguage(environment.getUiLanguage(Intl.DateTimeFormat().resolvedOptions().locale));
   logger.refreshLogLevel();
@@ -39,5 +34,5 @@ export async function prepareBackground({ userData, packagedSettings, scope }: B
   const leftoversGone = reapStaleSidecars({ logger, pidFiles });
 
   await environment.init();
-  return { environment, pidFiles, sidecars, leftoversGone };
+  return { pidFiles, sidecars, leftoversGone };
 }

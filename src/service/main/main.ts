@@ -4,11 +4,14 @@ import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
 import { applicationFolders } from '../speech/processes/applicationFolders.ts';
 import type { Background } from './background.ts';
-import { readEnvironmentSync } from './environment/environmentFile.ts';
+import { fillEnvironment } from './environment/environmentFile.ts';
+import { EnvironmentManager } from './environment/environmentManager.ts';
 import { debugLogger } from './log/debugLogger.ts';
 import { pageFiles } from './pageFiles.ts';
 import { surviveStrayErrors } from './processErrors.ts';
 import { resolveAppChannel, userDataFolder } from './releaseChannel.ts';
+import { keychainItem } from './secrets/keychain.ts';
+import { SecretCrypto } from './secrets/secretCrypto.ts';
 import { Shutdown } from './shutdown.ts';
 import { relaunchUnderXWayland, shouldForceXWayland } from './xwayland.ts';
 
@@ -24,12 +27,14 @@ if (shouldForceXWayland(argv)) {
 
 const { source, resources } = applicationFolders();
 const packagedSettings = [source, ...(resources ? [resources] : [])].map((folder) => join(folder, '.env'));
-for (const [key, value] of packagedSettings.flatMap((path) => [...readEnvironmentSync(path)])) {
-  process.env[key] ??= value;
-}
+fillEnvironment(packagedSettings);
 const channel = resolveAppChannel(process.env, import.meta.filename.endsWith('.ts'));
-process.env.ORVANE_CHANNEL = channel;
 const userData = userDataFolder(channel);
+
+// Before any child starts: this takes the provider keys out of what children inherit.
+const crypto = new SecretCrypto({ userData, logger: debugLogger, keychain: keychainItem() });
+const environment = new EnvironmentManager({ userData, logger: debugLogger, crypto });
+process.env.ORVANE_CHANNEL = channel;
 
 const scope = new Scope();
 const shutdown = new Shutdown({ scope, logger: debugLogger });
@@ -39,13 +44,16 @@ let background: Promise<Background> | undefined;
 /** Whatever needs no window is made while the browser starts. */
 function prepare(): Promise<Background> {
   background ??= import('./background.ts').then(({ prepareBackground }) =>
-    prepareBackground({ userData, packagedSettings, scope }),
+    prepareBackground({ userData, environment, scope }),
   );
   return background;
 }
 
 let shell: Shell | null = null;
 try {
+  if (process.platform === 'linux' && !process.env.DISPLAY) {
+    throw new Error('There is no desktop to open a window on (DISPLAY is not set)');
+  }
   shell = await createShell(
     {
       userData,
@@ -62,12 +70,12 @@ try {
   scope.onStop(quit.bind(shell));
   shell.on('gone', () => void shutdown.quit(1));
   const { startApp } = await import('./startApp.ts');
-  await startApp({ userData, shell, background: await prepare(), scope });
+  await startApp({ userData, environment, shell, background: await prepare(), scope });
 } catch (error) {
   // A quit in mid-start takes the ground from under it; that is no failure.
   if (!shutdown.begun) {
     const { reportFailedStart } = await import('./failedStart.ts');
     await reportFailedStart(error, shell).catch(() => undefined);
+    await shutdown.quit(1);
   }
-  await shutdown.quit(1);
 }

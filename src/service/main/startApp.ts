@@ -7,6 +7,7 @@ import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { AudioPaths } from './audioPaths.ts';
 import type { Background } from './background.ts';
+import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { translate } from './i18nMain.ts';
 import { IPCHandlers } from './ipcHandlers.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
@@ -16,20 +17,20 @@ import { registerSecretKeyChannels } from './secrets/secretKeyChannels.ts';
 interface ApplicationNeeds {
   userData: string;
   shell: Shell;
+  environment: EnvironmentManager;
   background: Background;
   scope: Scope;
 }
 
 /** Builds each part that works with windows, once, top to bottom, and then opens them. */
-export async function startApp({ userData, shell, background, scope }: ApplicationNeeds): Promise<void> {
-  const { environment } = background;
+export async function startApp({ userData, environment, shell, scope }: ApplicationNeeds): Promise<void> {
   const platform = process.platform as Platform;
   const desktop = { platform, session: getLinuxSessionInfo() };
 
   const hub = new IPCHandlers({ logger, shell, audioPaths: new AudioPaths([tmpdir(), userData]) });
   const { push } = hub;
   const target = { lastTargetPid: null, getTargetWindowBounds: async () => null };
-  const windowManager = new WindowManager({ shell, desktop, target, push, translate, logger });
+  const windowManager = new WindowManager({ userData, shell, desktop, target, push, translate, logger });
   const { pill, input } = windowManager;
 
   const hotkeys = createHotkeys({

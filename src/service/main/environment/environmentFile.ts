@@ -45,6 +45,16 @@ export function readEnvironmentSync(path: string): Map<string, string> {
   }
 }
 
+/** Takes from the files only what is still unset; the first file that names a variable decides. */
+export function fillEnvironment(
+  paths: readonly string[],
+  env: Record<string, string | undefined> = process.env,
+): void {
+  for (const path of paths) {
+    for (const [key, value] of readEnvironmentSync(path)) env[key] ??= value;
+  }
+}
+
 /** The settings file. All its writers take turns, each with the text that the one before has left. */
 export class EnvironmentFile {
   readonly path: string;

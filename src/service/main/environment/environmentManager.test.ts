@@ -10,8 +10,9 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { silentLogger } from '../../../shared/logger.ts';
+import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { SecretCrypto } from '../secrets/secretCrypto.ts';
+import { fillEnvironment } from './environmentFile.ts';
 import { EnvironmentManager } from './environmentManager.ts';
 
 let userData: string;
@@ -39,12 +40,9 @@ const settings = () => readFileSync(settingsFile(), 'utf8');
 const sealed = () => readdirSync(join(userData, 'secure-keys')).sort();
 
 /** A start of the service: what it inherits, and the settings that lie on disk. */
-function start(
-  env: Record<string, string> = {},
-  { logger = silentLogger, fallbackFiles = [] as string[] } = {},
-) {
+function start(env: Record<string, string> = {}, logger: Logger = silentLogger) {
   const crypto = new SecretCrypto({ userData, logger: silentLogger, keychain });
-  return new EnvironmentManager({ userData, crypto, logger, fallbackFiles, env });
+  return new EnvironmentManager({ userData, crypto, logger, env });
 }
 
 async function restarted(env?: Record<string, string>) {
@@ -54,12 +52,13 @@ async function restarted(env?: Record<string, string>) {
 }
 
 describe('settings', () => {
-  it('prefers the saved value, then the inherited one, then a fallback file', () => {
+  it('prefers the saved value, then the inherited one, then one that comes with the application', () => {
+    const packaged = join(userData, 'packaged.env');
+    writeFileSync(packaged, 'DICTATION_KEY=F1\nMEETING_KEY=F2\nTRANSLATION_KEY=F3\n');
     writeFileSync(settingsFile(), 'DICTATION_KEY=F9#"\nexport WHISPER_THREADS = 4\n');
-    const fallback = join(userData, 'packaged.env');
-    writeFileSync(fallback, 'DICTATION_KEY=F1\nMEETING_KEY=F2\nTRANSLATION_KEY=F3\n');
     const env = { DICTATION_KEY: 'F8', MEETING_KEY: 'F7' };
-    start(env, { fallbackFiles: [fallback] });
+    fillEnvironment([join(userData, 'missing.env'), packaged], env);
+    start(env);
     expect(env).toEqual({
       DICTATION_KEY: 'F9#"',
       MEETING_KEY: 'F7',
@@ -122,7 +121,7 @@ describe('settings', () => {
   it('says when the settings file cannot be written, and goes on', async () => {
     const logger = { ...silentLogger, error: vi.fn() };
     mkdirSync(`${settingsFile()}.tmp`);
-    const environment = start({}, { logger });
+    const environment = start({}, logger);
     environment.saveDictationKey('F8');
     await vi.waitFor(() => expect(logger.error).toHaveBeenCalledOnce());
     expect([environment.getDictationKey(), existsSync(settingsFile())]).toEqual(['F8', false]);

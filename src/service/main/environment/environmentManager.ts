@@ -35,8 +35,6 @@ interface EnvironmentManagerNeeds {
   userData: string;
   crypto: SecretCrypto;
   logger: Logger;
-  /** Settings files that fill only what is still unset, the first one first. */
-  fallbackFiles?: readonly string[];
   env?: Record<string, string | undefined>;
 }
 
@@ -57,13 +55,11 @@ export class EnvironmentManager {
   readonly #sealedFiles: SealedFiles;
   readonly #secrets: SecretKeyStore;
 
-  constructor({ userData, crypto, logger, fallbackFiles = [], env = process.env }: EnvironmentManagerNeeds) {
+  constructor({ userData, crypto, logger, env = process.env }: EnvironmentManagerNeeds) {
     this.#env = env;
     this.#logger = logger;
     this.file = new EnvironmentFile(join(userData, '.env'));
     for (const [key, value] of readEnvironmentSync(this.file.path)) env[key] = value;
-    for (const [key, value] of fallbackFiles.flatMap((path) => [...readEnvironmentSync(path)]))
-      env[key] ??= value;
     this.#sealedFiles = new SealedFiles(userData, crypto);
     this.#secrets = new SecretKeyStore({
       env,
