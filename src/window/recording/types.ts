@@ -1,5 +1,6 @@
 // The records of one dictation, from the open microphone to the finished text.
 
+import type { ScreenContextImage } from '../../shared/bridge/systemAccess.ts';
 import type { PcmTap } from './audio/pcmTap.ts';
 import type { SegmentRecorder } from './audio/segmentRecorder.ts';
 import type { LivePreview } from './batch/livePreview.ts';
@@ -81,7 +82,7 @@ export interface ResultDirectives {
 /** The command goes to the assistant panel instead of being pasted. */
 export interface AssistantConversationDirective {
   transcript: string;
-  screenContext: ScreenContext | null;
+  screenContext: ScreenContextImage | null;
   selectedContext?: AgentSelectionContext;
   deliverySessionId?: string;
 }
@@ -106,12 +107,6 @@ export interface TranslationFallbackNotice {
 export interface AgentSelectionContext {
   text: string;
   sourceMessageId: string;
-}
-
-/** A picture of the display at the press, as Base64 text. */
-export interface ScreenContext {
-  mediaType: string;
-  data: string;
 }
 
 /** Kept with the last recording for its history row. */

@@ -1,5 +1,6 @@
 import type { DictationPreviewOptions } from '../../../shared/bridge/dictation.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { PcmTap } from '../audio/pcmTap.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
@@ -14,7 +15,6 @@ interface LocalEngineAudioNeeds {
   bridge: RecordingBridge;
   logger: Logger;
   getSettings: () => RecordingSettings;
-  isOnlineParakeetModel: (model: string) => boolean;
 }
 
 /** Makes the 16 kHz listeners that a recording for a local engine has beside it. */
@@ -45,9 +45,12 @@ export class LocalEngineAudio {
 
   /** An online model recognises while the audio streams in, and its text becomes the transcript. */
   #commitsText(): boolean {
-    const { getSettings, isOnlineParakeetModel } = this.#needs;
-    const { useLocalWhisper, localTranscriptionProvider, parakeetModel } = getSettings();
-    return useLocalWhisper && localTranscriptionProvider === 'nvidia' && isOnlineParakeetModel(parakeetModel);
+    const { useLocalWhisper, localTranscriptionProvider, parakeetModel } = this.#needs.getSettings();
+    return (
+      useLocalWhisper &&
+      localTranscriptionProvider === 'nvidia' &&
+      getModelRuntime(parakeetModel) === 'online'
+    );
   }
 
   #attempt<Part>(name: string, create: () => Part): Part | null {

@@ -41,7 +41,6 @@ export interface AudioManagerNeeds {
   refineTranscript: RefineTranscript;
   resolveMicrophone: ResolveMicrophone;
   followsSystemDefaultMic: (settings: RecordingSettings) => boolean;
-  isOnlineParakeetModel: (model: string) => boolean;
   createHistory: (core: EngineCore) => HistoryPart;
   createTranscription: (core: EngineCore, history: HistoryPart) => TranscriptionPart;
   platform?: AudioPlatform;
@@ -89,7 +88,6 @@ export class AudioManager {
         bridge,
         logger,
         getSettings,
-        isOnlineParakeetModel: needs.isOnlineParakeetModel,
       }),
     });
     this.#recovery = new ActiveMicRecoveryController({

@@ -1,9 +1,10 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import type { AgentSelectionContext, ResultDirectives, ScreenContext } from '../types.ts';
+import type { AgentSelectionContext, ResultDirectives } from '../types.ts';
 import { normalizeAgentSelectionContext } from './agentSelectionContext.ts';
 
 /** Protects the delivery from a screenshot that never comes; one normally takes well under a second. */
@@ -22,7 +23,7 @@ export class DictationRequest {
   #voiceAgentRequested = false;
   #translationRequested = false;
   #assistantSelection: AgentSelectionContext | null = null;
-  #screenContext: Promise<ScreenContext | null> | null = null;
+  #screenContext: Promise<ScreenContextImage | null> | null = null;
   #selectionCapture: Promise<SelectionCapture> | null = null;
   #directives: ResultDirectives = {};
 
@@ -65,7 +66,7 @@ export class DictationRequest {
     this.#screenContext = this.#needs.bridge.captureScreenContext().catch(() => null);
   }
 
-  async consumeScreenContext(): Promise<ScreenContext | null> {
+  async consumeScreenContext(): Promise<ScreenContextImage | null> {
     const capture = this.#screenContext;
     this.#screenContext = null;
     if (!capture) return null;
