@@ -4,13 +4,24 @@ import { logger } from '../logger.ts';
 import * as languageModels from './languageModelActions.ts';
 import { selectResolvedLLMConfig } from './resolvedConfig.ts';
 import { SettingsKeeper } from './settingsKeeper.ts';
+import { followChanges } from './startup/followChanges.ts';
+import { startupExchange } from './startup/startupExchange.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
 
 /** This window's settings, whole as soon as this module is loaded. */
 export const settings = new SettingsKeeper({ storage: localStorage, service: bridge, log: logger });
 
+followChanges(settings);
+
 export const useSettingsStore = settings.store;
 export const getSettings = useSettingsStore.getState;
+
+let exchange: Promise<void> | undefined;
+/** Brings this window and the service in step, once. */
+export const initializeSettings = (): Promise<void> => {
+  exchange ??= startupExchange(settings);
+  return exchange;
+};
 
 type TextSetting = { [Key in SettingKey]: string extends StoredSettings[Key] ? Key : never }[SettingKey];
 export const setStringSetting = (setting: TextSetting, value: string): void => {

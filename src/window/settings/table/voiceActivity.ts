@@ -2,7 +2,9 @@ import {
   clampVadField,
   DEFAULT_WHISPER_VAD_CONFIG,
   type VadField,
+  type WhisperVadSettings,
 } from '../../../shared/config/whisperVad.ts';
+import type { StoredSettings } from './index.ts';
 import { flag, realNumber } from './setting.ts';
 
 const tuning = (field: VadField, meaning: string) =>
@@ -29,3 +31,16 @@ export const voiceActivity = {
   whisperVadSpeechPadMs: tuning('speechPadMs', 'Sound kept before and after speech'),
   whisperVadSamplesOverlap: tuning('samplesOverlap', 'Overlap of neighbouring stretches'),
 };
+
+/** The same settings under the service's names. */
+export const whisperVadConfigOf = (settings: StoredSettings): WhisperVadSettings => ({
+  dictationSileroEnabled: settings.dictationSileroEnabled,
+  noteRecordingSileroEnabled: settings.noteRecordingSileroEnabled,
+  meetingSileroEnabled: settings.meetingSileroEnabled,
+  threshold: settings.whisperVadThreshold,
+  minSpeechDurationMs: settings.whisperVadMinSpeechDurationMs,
+  minSilenceDurationMs: settings.whisperVadMinSilenceDurationMs,
+  maxSpeechDurationS: settings.whisperVadMaxSpeechDurationS,
+  speechPadMs: settings.whisperVadSpeechPadMs,
+  samplesOverlap: settings.whisperVadSamplesOverlap,
+});

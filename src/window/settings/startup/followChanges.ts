@@ -1,0 +1,34 @@
+import { KEYS_CHANGED_ENTRY } from '../secretKeys.ts';
+import type { SettingsKeeper } from '../settingsKeeper.ts';
+import { PROMPT_KIND_LIST } from '../settingsState.ts';
+import { isSettingKey, readStored } from '../table/index.ts';
+
+/** Takes over what another window wrote. */
+function takeOver(settings: SettingsKeeper, key: string, stored: string): void {
+  if (key === KEYS_CHANGED_ENTRY) {
+    settings.secretKeys
+      .refresh()
+      .catch((error: Error) =>
+        settings.log.warn('Failed to ask for saved keys', { error: error.message }, 'settings'),
+      );
+    return;
+  }
+  const prompt = PROMPT_KIND_LIST.find((kind) => key === `customPrompt.${kind}`);
+  if (prompt) settings.show({ customPrompts: { ...settings.state.customPrompts, [prompt]: stored } });
+  if (!isSettingKey(key)) return;
+  const value = readStored(key, stored);
+  if (value !== undefined) settings.show({ [key]: value });
+}
+
+/** From here on this window hears of every change made in another window or in the service. */
+export function followChanges(settings: SettingsKeeper): void {
+  addEventListener('storage', ({ key, newValue, storageArea }) => {
+    if (key !== null && newValue !== null && storageArea === settings.storage)
+      takeOver(settings, key, newValue);
+  });
+  settings.service.onDictationKeyActive((activeDictationKey) => settings.show({ activeDictationKey }));
+  settings.service.onSettingUpdated(({ key, value }) => {
+    if (!isSettingKey(key)) return;
+    settings.keep({ [key]: readStored(key, typeof value === 'string' ? value : JSON.stringify(value)) });
+  });
+}
