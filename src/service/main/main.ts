@@ -70,7 +70,7 @@ try {
   scope.onStop(quit.bind(shell));
   shell.on('gone', () => void shutdown.quit(1));
   const { startApp } = await import('./startApp.ts');
-  await startApp({ userData, environment, shell, background: await prepare(), scope });
+  await startApp({ userData, environment, shell, background: await prepare(), scope }, argv);
 } catch (error) {
   // A quit in mid-start takes the ground from under it; that is no failure.
   if (!shutdown.begun) {

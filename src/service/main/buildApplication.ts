@@ -1,0 +1,64 @@
+import { tmpdir } from 'node:os';
+import type { Scope } from '../../shared/async/scope.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { Shell } from '../../shell/index.ts';
+import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
+import { registerWindowChannels } from '../windows/windowChannels.ts';
+import { WindowManager } from '../windows/windowManager.ts';
+import { AudioPaths } from './audioPaths.ts';
+import type { Background } from './background.ts';
+import type { EnvironmentManager } from './environment/environmentManager.ts';
+import { translate } from './i18nMain.ts';
+import { IPCHandlers } from './ipcHandlers.ts';
+import { debugLogger as logger } from './log/debugLogger.ts';
+import { registerLogChannels } from './log/logChannels.ts';
+import { registerSecretKeyChannels } from './secrets/secretKeyChannels.ts';
+
+export interface ApplicationNeeds {
+  userData: string;
+  environment: EnvironmentManager;
+  background: Background;
+  shell: Shell;
+  scope: Scope;
+}
+
+export type Application = ReturnType<typeof buildApplication>;
+
+/** Builds each part that works with windows, once, top to bottom. No window opens yet. */
+export function buildApplication({ userData, environment, shell, scope }: ApplicationNeeds) {
+  const platform = process.platform as Platform;
+  const desktop = { platform, session: getLinuxSessionInfo() };
+
+  const hub = new IPCHandlers({ logger, shell, audioPaths: new AudioPaths([tmpdir(), userData]) });
+  const { push } = hub;
+  const target = { lastTargetPid: null, getTargetWindowBounds: async () => null };
+  const windows = scope.own(new WindowManager({ userData, shell, desktop, target, push, translate, logger }));
+
+  const hotkeys = scope.own(
+    createHotkeys({
+      platform,
+      shell,
+      settings: environment,
+      input: windows.input,
+      pill: windows.pill,
+      controlPanel: () => windows.controlPanel.window,
+      agentPill: { available: false, show: () => undefined },
+      captureTarget: async () => null,
+      startManualMeeting: async () => undefined,
+      hub,
+      translate,
+      logger,
+    }),
+  );
+
+  registerWindowChannels(hub, { windows, settings: environment });
+  registerSecretKeyChannels(hub, environment);
+  registerLogChannels(hub, {
+    userData,
+    logger,
+    settingsFile: environment.file,
+    openPath: (path) => shell.openPath(path),
+  });
+  return { hub, windows, hotkeys };
+}
