@@ -1,3 +1,4 @@
+export { getAgentName } from './agentName.ts';
 export { bindDocumentLanguage } from './documentLanguage.ts';
 export { i18n, useUiLocale } from './i18n.ts';
 export type { SpeechJob } from './offeredModels.ts';
@@ -9,11 +10,13 @@ export {
   selectResolvedNoteFormatting,
   selectResolvedUploadTranscription,
 } from './resolvedConfig.ts';
+export { SettingsProvider, useSettings } from './SettingsProvider.tsx';
 export {
   clearMissingLocalModelSelections,
   flushPendingSecretWrites,
   getEffectiveCleanupModel,
   getSettings,
+  initializeSettings,
   setResolvedLLMConfig,
   setStringSetting,
   useSettingsStore,
@@ -35,3 +38,4 @@ export {
   takeTinfoilModelSwitches,
   tinfoilModelSwitchStore,
 } from './tinfoilModelSwitches.ts';
+export { useLocalStorage } from './useLocalStorage.ts';

@@ -90,3 +90,11 @@ test('a setting that the service changed is kept for all windows', async () => {
     ['startMinimized', 'true'],
   ]);
 });
+
+test('words and snippets that the service changed are taken over and not sent back', () => {
+  const { settings, service } = follow();
+  service.push('onDictionaryUpdated', ['Ada']);
+  service.push('onSnippetsUpdated', [{ trigger: 'brb', replacement: 'be right back' }]);
+  expect(settings.state).toMatchObject({ customDictionary: ['Ada'], snippets: [{ trigger: 'brb' }] });
+  expect(service.calls).toEqual([]);
+});

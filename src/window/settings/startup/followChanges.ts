@@ -26,8 +26,11 @@ export function followChanges(settings: SettingsKeeper): void {
     if (key !== null && newValue !== null && storageArea === settings.storage)
       takeOver(settings, key, newValue);
   });
-  settings.service.onDictationKeyActive((activeDictationKey) => settings.show({ activeDictationKey }));
-  settings.service.onSettingUpdated(({ key, value }) => {
+  const { service, state } = settings;
+  service.onDictionaryUpdated(state.applyCustomDictionaryFromExternal);
+  service.onSnippetsUpdated(state.applySnippetsFromExternal);
+  service.onDictationKeyActive((activeDictationKey) => settings.show({ activeDictationKey }));
+  service.onSettingUpdated(({ key, value }) => {
     if (!isSettingKey(key)) return;
     settings.keep({ [key]: readStored(key, typeof value === 'string' ? value : JSON.stringify(value)) });
   });

@@ -4,6 +4,7 @@ import type { SettingsKeeper } from '../settingsKeeper.ts';
 import type { StoredSettings } from '../table/index.ts';
 import { whisperVadConfigOf } from '../table/voiceActivity.ts';
 import { hydrateSecrets } from './hydrateSecrets.ts';
+import { keepServiceTold } from './keepServiceTold.ts';
 
 type Adoptable = 'dictationKey' | 'voiceAgentKey' | 'translationKey' | 'activationMode' | 'uiLanguage';
 
@@ -119,8 +120,7 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
   'Failed to resolve upload engine default': chooseUploadEngine,
 };
 
-/** Never rejects: a step that fails is logged and the next one runs. */
-export async function startupExchange(settings: SettingsKeeper): Promise<void> {
+async function takeSteps(settings: SettingsKeeper): Promise<void> {
   for (const [failure, step] of Object.entries(STEPS)) {
     try {
       await step(settings);
@@ -129,4 +129,11 @@ export async function startupExchange(settings: SettingsKeeper): Promise<void> {
       settings.log.warn(failure, { error: message }, 'settings');
     }
   }
+}
+
+/** Never rejects: a step that fails is logged and the next one runs. */
+export function startupExchange(settings: SettingsKeeper): Promise<void> {
+  const steps = takeSteps(settings);
+  keepServiceTold(settings);
+  return steps;
 }

@@ -44,6 +44,9 @@ export const delivery = {
   showTranscriptionPreview: flag(false, 'The words show while they are spoken'),
   pauseMediaOnDictation: flag(false, 'Playing media pauses during a dictation'),
   audioCuesEnabled: flag(true, 'A sound at start and stop'),
+  autoLearnCorrections: flag(true, "Words are learned from the user's corrections", {
+    tell: (service, on) => service.setAutoLearnEnabled(on),
+  }),
   customDictionary: list(isText, 'Words that the user taught', {
     tell: (service, words) => service.setDictionary([...words]),
     untold: 'Failed to sync dictionary to SQLite',

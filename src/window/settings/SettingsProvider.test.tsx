@@ -1,0 +1,52 @@
+import { act, render, renderHook, screen } from '@testing-library/react';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { fakeService } from '../bridge/fakeService.ts';
+import { SettingsProvider, useSettings } from './SettingsProvider.tsx';
+import { getSettings } from './settings.ts';
+
+const Model = () => useSettings().whisperModel;
+
+test('a window starts its exchange once and tells the service what it keeps, again after each change', async () => {
+  const service = fakeService();
+  onTestFinished(service.stop);
+  const told = (...members: string[]) => service.calls.filter(([member]) => members.includes(member));
+  render(
+    <SettingsProvider>
+      <SettingsProvider>
+        <Model />
+      </SettingsProvider>
+    </SettingsProvider>,
+  );
+  expect(service.calls.map(([member]) => member)).toEqual([
+    'getSecretKeyStatus',
+    'getCortiClientId',
+    'setAutoLearnEnabled',
+    'syncRetentionSettings',
+    'syncStartupPreferences',
+  ]);
+  expect(told('syncRetentionSettings')).toEqual([
+    [
+      'syncRetentionSettings',
+      { audioRetentionDays: 30, transcriptRetentionDays: 0, dataRetentionEnabled: true },
+    ],
+  ]);
+  await vi.waitFor(() => expect(told('listReprocessEngines')).toHaveLength(1));
+
+  service.calls.length = 0;
+  act(() => {
+    getSettings().setWhisperModel('turbo');
+    getSettings().setTheme('dark');
+    getSettings().setAudioRetentionDays(7);
+  });
+  expect(screen.getByText('turbo')).toBeDefined();
+  expect(service.calls).toMatchObject([
+    ['syncStartupPreferences', { localTranscriptionProvider: 'whisper', model: 'turbo', language: 'auto' }],
+    ['syncRetentionSettings', { audioRetentionDays: 7 }],
+  ]);
+});
+
+test('settings are not at hand outside their provider', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  expect(() => renderHook(useSettings)).toThrow('useSettings must be used within a SettingsProvider');
+  vi.restoreAllMocks();
+});

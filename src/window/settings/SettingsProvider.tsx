@@ -1,0 +1,18 @@
+import { createContext, type ReactNode, use, useEffect } from 'react';
+import { initializeSettings, useSettingsStore } from './settings.ts';
+import type { SettingsState } from './settingsState.ts';
+
+const SettingsContext = createContext<SettingsState | null>(null);
+
+/** Stands around all views of a window. */
+export function SettingsProvider({ children }: { children: ReactNode }) {
+  useEffect(() => void initializeSettings(), []);
+  return <SettingsContext value={useSettingsStore()}>{children}</SettingsContext>;
+}
+
+/** All settings, so the view is drawn again on every change. One that needs a single setting asks the store for it. */
+export function useSettings(): SettingsState {
+  const settings = use(SettingsContext);
+  if (!settings) throw new Error('useSettings must be used within a SettingsProvider');
+  return settings;
+}

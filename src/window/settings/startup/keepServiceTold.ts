@@ -1,0 +1,55 @@
+import { shallow } from 'zustand/shallow';
+import type { StartupPreferences } from '../../../shared/bridge/preferences.ts';
+import type { SettingsKeeper } from '../settingsKeeper.ts';
+import type { StoredSettings } from '../table/index.ts';
+
+const retentionOf = (settings: StoredSettings) => ({
+  audioRetentionDays: settings.audioRetentionDays,
+  transcriptRetentionDays: settings.transcriptRetentionDays,
+  dataRetentionEnabled: settings.dataRetentionEnabled,
+});
+
+const MODEL_SETTINGS = { whisper: 'whisperModel', nvidia: 'parakeetModel', cohere: 'cohereModel' } as const;
+
+const startupPreferencesOf = (settings: StoredSettings): StartupPreferences => ({
+  useLocalWhisper: settings.useLocalWhisper,
+  localTranscriptionProvider: settings.localTranscriptionProvider,
+  model: settings[MODEL_SETTINGS[settings.localTranscriptionProvider]] || undefined,
+  language: settings.preferredLanguage || undefined,
+  useCleanupModel: settings.useCleanupModel,
+  cleanupMode: settings.cleanupMode,
+  cleanupModel: settings.cleanupModel,
+  useDictationAgent: settings.useDictationAgent,
+  dictationAgentMode: settings.dictationAgentMode,
+  dictationAgentModel: settings.dictationAgentModel,
+});
+
+/** Sends what is picked from the settings now, and again whenever it has changed. */
+function send<Picked extends object>(
+  { store, state }: SettingsKeeper,
+  pick: (settings: StoredSettings) => Picked,
+  tell: (picked: Picked) => void,
+): void {
+  let told = pick(state);
+  tell(told);
+  store.subscribe((settings) => {
+    const picked = pick(settings);
+    if (shallow(picked, told)) return;
+    told = picked;
+    tell(picked);
+  });
+}
+
+/** The service keeps these for itself: it sweeps old recordings and readies servers while no window is open. */
+export function keepServiceTold(settings: SettingsKeeper): void {
+  const { service, state, log } = settings;
+  service.setAutoLearnEnabled(state.autoLearnCorrections);
+  send(settings, retentionOf, service.syncRetentionSettings);
+  send(settings, startupPreferencesOf, (preferences) => {
+    service
+      .syncStartupPreferences(preferences)
+      .catch((error: Error) =>
+        log.warn('Failed to sync startup preferences', { error: error.message }, 'settings'),
+      );
+  });
+}
