@@ -1,0 +1,124 @@
+import { expect, test, vi } from 'vitest';
+import type { hotkeyMembers, storedHotkeyMembers } from '../../shared/bridge/hotkeys.ts';
+import type { Handlers } from '../../shared/bridge/member.ts';
+import { silentLogger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import type { Hub } from '../main/hub.ts';
+import { FakeWindow } from '../windows/fakeShell.ts';
+import { InputState } from '../windows/inputState.ts';
+import type { PressDispatch } from './dispatch/pressDispatch.ts';
+import { aHotkeyManager, FakeSettings } from './fakes.ts';
+import { registerHotkeyChannels } from './hotkeyChannels.ts';
+import { TapSlots } from './tapSlots.ts';
+
+type Channels = Handlers<typeof hotkeyMembers, ShellWindow> &
+  Handlers<typeof storedHotkeyMembers, ShellWindow>;
+
+function openChannels({ platform = 'linux' as Platform, voiceAgentKey = '' } = {}) {
+  const stored = { voiceAgentKey, translationKey: '', meetingKey: '' };
+  const settings = Object.assign(new FakeSettings(), {
+    getVoiceAgentKey: () => stored.voiceAgentKey,
+    saveVoiceAgentKey: (hotkeys: string) => (stored.voiceAgentKey = hotkeys),
+    getTranslationKey: () => stored.translationKey,
+    saveTranslationKey: (hotkeys: string) => (stored.translationKey = hotkeys),
+    getMeetingKey: () => stored.meetingKey,
+    saveMeetingKey: (hotkeys: string) => (stored.meetingKey = hotkeys),
+  });
+  const manager = aHotkeyManager({ platform }, settings);
+  const voiceAgent = vi.fn();
+  const presses = {
+    createHotkeyCallback: () => () => undefined,
+    createVoiceAgentCallback: () => voiceAgent,
+    createTranslationCallback: () => () => undefined,
+    createMeetingCallback: () => () => undefined,
+  } as unknown as PressDispatch;
+  const input = new InputState();
+  const tapSlots = new TapSlots({ ...manager, presses, settings, logger: silentLogger });
+  const channels = {} as Channels;
+  const hub: Hub = { push: manager.push, handle: (_, handlers) => void Object.assign(channels, handlers) };
+  registerHotkeyChannels(hub, {
+    ...manager,
+    pill: () => manager.pill,
+    platform,
+    presses,
+    tapSlots,
+    settings,
+    input,
+  });
+  return {
+    ...manager,
+    channels,
+    input,
+    stored,
+    tapSlots,
+    voiceAgent,
+    window: new FakeWindow(2, { path: '/' }),
+  };
+}
+
+test('a slot keeps what was saved until a new hotkey is bound', async () => {
+  const { channels, window, stored, shortcuts, tapSlots, voiceAgent } = openChannels({ voiceAgentKey: 'F7' });
+  await tapSlots.restore();
+  await channels.updateHotkey(window, 'F8');
+  expect(await channels.updateVoiceAgentHotkey(window, 'F8')).toEqual({
+    success: false,
+    message: 'This hotkey is already used for dictation.',
+  });
+  expect(stored.voiceAgentKey).toBe('F7');
+  shortcuts.press('F7');
+  expect(voiceAgent).toHaveBeenCalledOnce();
+  expect(await channels.updateVoiceAgentHotkey(window, 'F9')).toEqual({
+    success: true,
+    message: 'Voice agent hotkey updated to: F9',
+  });
+  expect(await channels.getVoiceAgentKey(window)).toBe('F9');
+  expect(await channels.updateVoiceAgentHotkey(window, '')).toEqual({
+    success: true,
+    message: 'Voice agent hotkey cleared',
+  });
+  expect([stored.voiceAgentKey, ...shortcuts.held.keys()]).toEqual(['', 'F8']);
+});
+
+test('the cancel key reaches the pill that records', async () => {
+  const { channels, window, shortcuts, push } = openChannels();
+  expect(await channels.registerCancelHotkey(window, 'Escape')).toMatchObject({ success: true });
+  shortcuts.press('Escape');
+  expect(push.sent).toEqual([['onCancelHotkeyPressed']]);
+  expect(await channels.unregisterCancelHotkey(window)).toEqual({ success: true });
+  expect(shortcuts.held.size).toBe(0);
+});
+
+test('choosing a hotkey silences all others, and ends with the page that asked for it', async () => {
+  const { channels, window, shortcuts, input } = openChannels();
+  await channels.updateHotkey(window, 'F8');
+  expect(await channels.setHotkeyListeningMode(window, true)).toEqual({ success: true });
+  expect(await channels.setHotkeyListeningMode(window, true)).toEqual({ success: true, skipped: true });
+  expect([input.now.capturingHotkey, shortcuts.held.size]).toEqual([true, 0]);
+  window.emit('document-start');
+  await vi.waitFor(() => expect([...shortcuts.held.keys()]).toEqual(['F8']));
+  expect([input.now.capturingHotkey, window.listenerCount('document-start')]).toEqual([false, 0]);
+});
+
+test('on Windows the window that chooses a hotkey comes to the front', async () => {
+  const { channels, window } = openChannels({ platform: 'win32' });
+  window.minimize();
+  await channels.setHotkeyListeningMode(window, true);
+  await vi.waitFor(() =>
+    expect([window.minimized, window.visible, window.focused]).toEqual([false, true, true]),
+  );
+});
+
+test('a window learns how each hotkey can be used', async () => {
+  const { channels, window } = openChannels({ platform: 'darwin' });
+  expect(await channels.getHotkeyModeInfo(window, 'F8,GLOBE')).toEqual({
+    isUsingGnome: false,
+    isUsingHyprland: false,
+    isUsingKDE: false,
+    isUsingNativeShortcut: false,
+    supportsPushToTalk: false,
+    pushToTalkUnavailableReason: expect.stringMatching(/^Hold-to-talk needs a key/),
+  });
+  expect(await channels.getHotkeyModeInfo(window)).toMatchObject({ supportsPushToTalk: true });
+  expect(await channels.getHyprlandConfigStatus(window)).toBeNull();
+});

@@ -1,0 +1,123 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { fakeService } from '../bridge/fakeService.ts';
+import { i18n, useSettingsStore } from '../settings/index.ts';
+import {
+  formatHotkeyListLabel,
+  type UseHotkeyRegistrationOptions,
+  useHotkey,
+  useHotkeyModeInfo,
+  useHotkeyRegistration,
+  validateHotkeyForSlot,
+} from './index.ts';
+
+beforeEach(() => {
+  vi.spyOn(navigator, 'platform', 'get').mockReturnValue('Win32');
+});
+
+test.each([
+  ['Control+Super,F8', 'Ctrl+Win / F8'],
+  ['', 'Ctrl+Win'],
+])('the list "%s" reads %s', (list, label) => {
+  expect(formatHotkeyListLabel(list)).toBe(label);
+});
+
+test('a hotkey of another slot is refused with that slot’s name', () => {
+  const others = { 'window.controlPanelTitle': 'F9', 'window.voiceRecorderTitle': 'F9,f8' };
+  expect(validateHotkeyForSlot('F8', others, i18n.t)).toBe('This hotkey is already used for Voice Recorder.');
+  expect(validateHotkeyForSlot('F7', others, i18n.t)).toBeNull();
+  expect(validateHotkeyForSlot('K', {}, i18n.t)).toMatch(/^Shortcuts must include/);
+});
+
+test('the hotkey that is bound counts before the one that was chosen', () => {
+  const { result } = renderHook(useHotkey);
+  expect(result.current.hotkey).toBe('Control+Super');
+  act(() => useSettingsStore.setState({ dictationKey: 'F7,F8' }));
+  expect(result.current.hotkey).toBe('F7,F8');
+  act(() => useSettingsStore.setState({ activeDictationKey: 'F8' }));
+  expect(result.current.hotkey).toBe('F8');
+});
+
+test('only the answer for the latest hotkey counts', async () => {
+  const answers: Array<(supportsPushToTalk: boolean) => void> = [];
+  const { stop } = fakeService({
+    getHotkeyModeInfo: () =>
+      new Promise((resolve) => {
+        answers.push((supportsPushToTalk) =>
+          resolve({
+            isUsingGnome: false,
+            isUsingHyprland: true,
+            isUsingKDE: false,
+            isUsingNativeShortcut: true,
+            supportsPushToTalk,
+            pushToTalkUnavailableReason: null,
+          }),
+        );
+      }),
+    getHyprlandConfigStatus: () => ({ canWrite: false, path: '/hypr.conf' }),
+  });
+  onTestFinished(stop);
+  const { result, rerender } = renderHook(({ hotkey }) => useHotkeyModeInfo('settings', hotkey), {
+    initialProps: { hotkey: 'F8' },
+  });
+  rerender({ hotkey: 'F9' });
+  await waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]?.(false);
+  answers[0]?.(true);
+  await waitFor(() =>
+    expect(result.current).toEqual({
+      isUsingHyprland: true,
+      isUsingNativeShortcut: true,
+      supportsPushToTalk: false,
+      pushToTalkUnavailableReason: null,
+      hyprlandConfigStatus: { canWrite: false, path: '/hypr.conf' },
+      loaded: true,
+    }),
+  );
+});
+
+describe('registering a hotkey', () => {
+  function setUp(registerFn: UseHotkeyRegistrationOptions['registerFn']) {
+    const showAlert = vi.fn();
+    const onError = vi.fn();
+    const { result } = renderHook(() => useHotkeyRegistration({ showAlert, onError, registerFn }));
+    return { result, showAlert, onError };
+  }
+  const reject = (reason: unknown) => () => Promise.reject(reason);
+
+  test.each<[string, string, string, UseHotkeyRegistrationOptions['registerFn']?]>([
+    ['', 'Invalid Hotkey', 'Please enter a valid hotkey'],
+    ['Control+Shift+Alt+K', 'Invalid Hotkey', 'Shortcuts are limited to three keys.'],
+    [
+      'F8',
+      'Hotkey Not Registered',
+      'This key could not be registered. Please choose a different key.',
+      async () => ({ success: false }),
+    ],
+    ['F8', 'Hotkey Not Registered', 'Taken.', async () => ({ success: false, message: 'Taken.' })],
+    ['F8', 'Hotkey Error', 'No service', reject(new Error('No service'))],
+    ['F8', 'Hotkey Error', 'Failed to register hotkey. Please try again.', reject('?')],
+  ])('"%s" can end in "%s: %s"', async (hotkey, title, description, registerFn) => {
+    const { result, showAlert, onError } = setUp(registerFn);
+    expect(await act(() => result.current.registerHotkey(hotkey))).toBe(false);
+    expect(showAlert.mock.calls).toEqual([[{ title, description }]]);
+    expect(onError.mock.calls).toEqual([[description, hotkey]]);
+    expect([result.current.lastError, result.current.isRegistering]).toEqual([description, false]);
+  });
+
+  test('goes one at a time, and says what is used now', async () => {
+    let finish = (_: { success: boolean }) => {};
+    const { result, showAlert, onError } = setUp(() => new Promise((resolve) => (finish = resolve)));
+    let first: Promise<boolean> | undefined;
+    act(() => {
+      first = result.current.registerHotkey('F8,Control+Super');
+    });
+    expect(await act(() => result.current.registerHotkey(''))).toBe(false);
+    expect([showAlert.mock.calls, onError.mock.calls]).toEqual([[], []]);
+    await act(async () => finish({ success: true }));
+    expect(await first).toBe(true);
+    expect(showAlert.mock.calls).toEqual([
+      [{ title: 'Hotkey Saved', description: 'Now using F8 / Ctrl+Win for dictation' }],
+    ]);
+  });
+});
