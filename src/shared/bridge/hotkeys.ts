@@ -1,7 +1,5 @@
+import type { ActivationMode } from '../hotkeys/hotkeyClasses.ts';
 import { eventFirst, push, request, send, signal } from './member.ts';
-
-/** Press to start and press again to stop, or speak while the key is held. */
-export type ActivationMode = 'tap' | 'push';
 
 export interface HotkeyUpdateResult {
   success: boolean;

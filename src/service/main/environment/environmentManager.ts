@@ -4,6 +4,7 @@ import {
   SECRET_SLOTS,
   type SecretSlotRow,
 } from '../../../shared/config/secretSlots.ts';
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { normalizeUiLanguage, type UiLanguage } from '../../../shared/uiLanguage.ts';
 import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
@@ -29,7 +30,6 @@ type Saved = { success: true };
 const SAVED: Saved = { success: true };
 
 const PANEL_START_POSITIONS: readonly PanelStartPosition[] = ['bottom-right', 'center', 'bottom-left'];
-export type ActivationMode = 'tap' | 'push';
 
 interface EnvironmentManagerNeeds {
   userData: string;
