@@ -6,6 +6,7 @@ import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import { registerWindowChannels } from '../windows/windowChannels.ts';
 import { WindowManager } from '../windows/windowManager.ts';
+import { registerAccessChannels } from './access/accessChannels.ts';
 import { AudioPaths } from './audioPaths.ts';
 import type { Background } from './background.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
@@ -53,6 +54,12 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
   );
 
   registerWindowChannels(hub, { windows, settings: environment });
+  registerAccessChannels(hub, {
+    platform,
+    logger,
+    translate,
+    openExternal: (url) => shell.openExternal(url),
+  });
   registerSecretKeyChannels(hub, environment);
   registerLogChannels(hub, {
     userData,

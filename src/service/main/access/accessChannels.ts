@@ -1,0 +1,43 @@
+import { accessibilityMembers, systemAccessMembers } from '../../../shared/bridge/systemAccess.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { Hub } from '../hub.ts';
+import { createSystemDefaultMicrophoneResolver } from './systemDefaultMicrophone.ts';
+import { openSystemSettings, type SettingsPane } from './systemSettings.ts';
+
+interface AccessChannelNeeds {
+  platform: Platform;
+  logger: Logger;
+  translate: Translate;
+  openExternal(url: string): Promise<void>;
+}
+
+type HandledMembers = Omit<typeof systemAccessMembers, 'checkSystemAudioAccess' | 'requestSystemAudioAccess'>;
+
+/** What the system lets the application do. Only macOS asks the user about the microphone and about other programs' windows. */
+export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): void {
+  const resolveSystemDefaultMicrophone = createSystemDefaultMicrophoneResolver(needs);
+  // The first press of a hotkey must not wait for it.
+  void resolveSystemDefaultMicrophone();
+  const pane = (name: SettingsPane) => () => openSystemSettings(name, needs);
+
+  hub.handle<HandledMembers>(systemAccessMembers, {
+    requestMicrophoneAccess: () => ({ granted: true }),
+    checkMicrophoneAccess: () => ({ granted: true, status: 'granted' }),
+    getSystemDefaultMicrophone: (_window, options) =>
+      resolveSystemDefaultMicrophone({ refresh: options?.refresh === true }),
+    openMicrophoneSettings: pane('microphone'),
+    openSoundInputSettings: pane('sound'),
+    openAccessibilitySettings: pane('accessibility'),
+    openSystemAudioSettings: pane('systemAudio'),
+    openScreenRecordingSettings: pane('screenRecording'),
+    openLoginItemsSettings: pane('loginItems'),
+  });
+  hub.handle(accessibilityMembers, {
+    markMacAccessibilityFeaturesReady: () => undefined,
+    checkAccessibilityPermission: () => true,
+    promptAccessibilityPermission: () => true,
+    checkAccessibilityTrusted: () => true,
+  });
+}

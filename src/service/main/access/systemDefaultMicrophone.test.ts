@@ -1,0 +1,71 @@
+import { expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import { createSystemDefaultMicrophoneResolver, type ReadProgram } from './systemDefaultMicrophone.ts';
+
+const PIPEWIRE = `id 51, type PipeWire:Interface:Node
+    alsa.card = "1"
+  * node.description = "Desk Microphone"
+  * node.name = "alsa_input.usb"`;
+
+function aResolver(outputs: Record<string, string>, now = () => 0) {
+  const read = vi.fn<ReadProgram>(async (program, ...args) => {
+    const output = outputs[`${program} ${args[0]}`];
+    if (output === undefined) throw new Error(`${program} is missing`);
+    return output;
+  });
+  return {
+    read,
+    ask: createSystemDefaultMicrophoneResolver({ platform: 'linux', logger: silentLogger, read, now }),
+  };
+}
+
+const pulse = (sources: object[]) => ({
+  'pactl get-default-source': 'vmic',
+  'pactl --format=json': JSON.stringify(sources),
+});
+const found = { platform: 'linux', source: 'system' };
+const unavailable = { name: '', platform: 'linux', source: 'unavailable' };
+
+it.each([
+  [
+    'PipeWire',
+    { 'wpctl inspect': PIPEWIRE },
+    { ...found, name: 'Desk Microphone', nativeId: 'alsa_input.usb' },
+  ],
+  [
+    'PipeWire, only a node',
+    { 'wpctl inspect': 'node.name = "mic"' },
+    { ...found, name: 'mic', nativeId: 'mic' },
+  ],
+  [
+    'PulseAudio',
+    pulse([{ name: 'other' }, { name: 'vmic', description: 'Virtual' }]),
+    { ...found, name: 'Virtual', nativeId: 'vmic' },
+  ],
+  ['a default that is gone', pulse([{ name: 'other' }]), unavailable],
+  ['no sound at all', {}, unavailable],
+])('names the default microphone: %s', async (_name, outputs, answer) => {
+  expect(await aResolver(outputs).ask()).toEqual(answer);
+});
+
+it('shares a running look-up and keeps what it found until a device changes', async () => {
+  const { read, ask } = aResolver({ 'wpctl inspect': PIPEWIRE });
+  await Promise.all([ask(), ask({ refresh: true })]);
+  await ask();
+  expect(read).toHaveBeenCalledTimes(1);
+  await ask({ refresh: true });
+  expect(read).toHaveBeenCalledTimes(2);
+});
+
+it('looks again half a minute after a failure', async () => {
+  let time = 0;
+  const { read, ask } = aResolver({}, () => time);
+  await ask();
+  const calls = read.mock.calls.length;
+  time = 29_999;
+  await ask();
+  expect(read).toHaveBeenCalledTimes(calls);
+  time = 30_000;
+  await ask();
+  expect(read).toHaveBeenCalledTimes(calls * 2);
+});

@@ -1,0 +1,103 @@
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import type { SystemDefaultMicrophone } from '../../../shared/bridge/systemAccess.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { resolveBundledBinary } from '../../speech/processes/helperPrograms.ts';
+import { runProgram } from '../../speech/processes/runProgram.ts';
+
+const COMMAND_TIMEOUT_MS = 3000;
+/** A busy moment must not leave the answer missing for the rest of the run. */
+const FAILURE_RETRY_MS = 30_000;
+
+interface Device {
+  name: string;
+  nativeId?: string;
+}
+
+/** Answers what a program printed; fails when it did not end well. */
+export type ReadProgram = (program: string, ...args: string[]) => Promise<string>;
+
+const readProgram: ReadProgram = async (program, ...args) => {
+  const { code, stdout, stderr, error } = await runProgram(program, args, { timeoutMs: COMMAND_TIMEOUT_MS });
+  if (code !== 0) throw error ?? new Error(stderr.trim() || `${program} ended with ${code}`);
+  return stdout.trim();
+};
+
+export function parseWpctlResult(output: string): Device | null {
+  const value = (keys: string) => output.match(new RegExp(`^[\\s*]*(?:${keys})\\s*=\\s*"([^"]*)"`, 'm'))?.[1];
+  const nativeId = value('node\\.name');
+  const name = value('node\\.description|device\\.description') ?? nativeId;
+  return name ? { name, ...(nativeId && { nativeId }) } : null;
+}
+
+interface PulseSource {
+  name: string;
+  description?: string;
+  properties?: Record<string, string>;
+}
+
+export function parsePactlSources(json: string, defaultSource: string): Device | null {
+  const sources = JSON.parse(json) as PulseSource[];
+  const source = sources.find(({ name }) => name === defaultSource);
+  if (!source) return null;
+  const name = source.description || source.properties?.['device.description'] || source.name;
+  return { name, nativeId: source.name };
+}
+
+async function findOnLinux(read: ReadProgram): Promise<Device | null> {
+  // Without PipeWire's session manager there is still the sound server that it stands in for.
+  const inspected = await read('wpctl', 'inspect', '@DEFAULT_AUDIO_SOURCE@').catch(() => '');
+  const device = parseWpctlResult(inspected);
+  if (device) return device;
+  const defaultSource = await read('pactl', 'get-default-source');
+  if (!defaultSource) return null;
+  return parsePactlSources(await read('pactl', '--format=json', 'list', 'sources'), defaultSource);
+}
+
+/** The helper's last line is a record with the device's name and id. */
+async function findOnMac(read: ReadProgram): Promise<Device | null> {
+  const helper = resolveBundledBinary('macos-mic-listener', 'audio');
+  if (!helper) return null;
+  const line = (await read(helper, '--print-default-input')).split(/\r?\n/).at(-1) ?? 'null';
+  const { name, id } = Object(JSON.parse(line)) as { name?: string; id?: string };
+  return name?.trim() ? { name: name.trim(), ...(id && { nativeId: id }) } : null;
+}
+
+interface ResolverNeeds {
+  platform: Platform;
+  logger: Logger;
+  read?: ReadProgram;
+  now?(): number;
+}
+
+/**
+ * Which input the system uses by default, by its name. A look-up is too slow for the moment a hotkey is pressed, so
+ * the answer is kept until a window sees a device come or go.
+ */
+export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
+  const { platform, logger, read = readProgram, now = Date.now } = needs;
+  const find = { linux: findOnLinux, darwin: findOnMac, win32: async () => null }[platform];
+  let known: SystemDefaultMicrophone | null = null;
+  let knownAt = 0;
+
+  const lookUp = singleFlight(async () => {
+    const device = await find(read).catch((error) => {
+      logger.debug(
+        'Failed to resolve the system default microphone',
+        { platform, error: String(error) },
+        'audio',
+      );
+      return null;
+    });
+    known = device
+      ? { ...device, platform, source: 'system' }
+      : { name: '', platform, source: 'unavailable' };
+    knownAt = now();
+    return known;
+  });
+
+  return async ({ refresh = false } = {}): Promise<SystemDefaultMicrophone> => {
+    const isFresh = known?.source === 'system' || now() - knownAt < FAILURE_RETRY_MS;
+    return known && isFresh && !refresh ? known : lookUp();
+  };
+}
