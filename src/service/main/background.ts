@@ -1,3 +1,4 @@
+import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
 import { SidecarPidFiles } from '../speech/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
@@ -24,7 +25,12 @@ export async function prepareBackground({ userData, environment, scope }: Backgr
   logger.refreshLogLevel();
   logger.writeBelow({
     userData,
-    system: { platform: process.platform, node: process.version, userDataPath: userData },
+    system: {
+      appVersion: version,
+      platform: process.platform,
+      node: process.version,
+      userDataPath: userData,
+    },
   });
 
   const pidFiles = new SidecarPidFiles(userData);

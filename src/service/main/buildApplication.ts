@@ -1,4 +1,5 @@
 import { tmpdir } from 'node:os';
+import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
@@ -9,6 +10,7 @@ import { WindowManager } from '../windows/windowManager.ts';
 import { registerAccessChannels } from './access/accessChannels.ts';
 import { AudioPaths } from './audioPaths.ts';
 import type { Background } from './background.ts';
+import { registerApplicationChannels } from './channels/applicationChannels.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { translate } from './i18nMain.ts';
 import { IPCHandlers } from './ipcHandlers.ts';
@@ -60,6 +62,7 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
     translate,
     openExternal: (url) => shell.openExternal(url),
   });
+  registerApplicationChannels(hub, { version, openExternalUrl: windows.openExternalUrl });
   registerSecretKeyChannels(hub, environment);
   registerLogChannels(hub, {
     userData,
