@@ -1,0 +1,85 @@
+/* Which window has the focus, and what kind of program it belongs to. */
+#include "program.h"
+#include <X11/Xatom.h>
+#include <X11/Xutil.h>
+#include <stdio.h>
+#include <string.h>
+#include <strings.h>
+
+/* Parts of the names of terminals. The service keeps the same list; a test compares the two. */
+static const char *const terminals[] = {
+    "konsole", "gnome-terminal", "terminal", "kitty",  "alacritty", "terminator", "xterm",    "urxvt",     "rxvt",
+    "tilix",   "terminology",    "wezterm",  "foot",   "st",        "yakuake",    "ghostty",  "guake",     "tilda",
+    "hyper",   "tabby",          "sakura",   "warp",   "termius",   "waveterm",   "ptyxis",   "kgx",       "org.gnome.console",
+};
+static const char *const insert_only[] = {"konsole", "xterm", "rxvt"};
+
+#define holds_one_of(text, names) holds(text, names, sizeof(names) / sizeof(*names))
+static bool holds(const char *text, const char *const *names, size_t count) {
+  for (size_t i = 0; i < count; i++)
+    if (strcasestr(text, names[i])) return true;
+  return false;
+}
+bool is_terminal(const char *class) { return holds_one_of(class, terminals); }
+bool wants_insert(const char *class) { return holds_one_of(class, insert_only); }
+
+static unsigned long read_number(Display *display, Window window, const char *name, Atom type) {
+  Atom property = XInternAtom(display, name, True), found;
+  int format;
+  unsigned long count, rest, number = 0;
+  unsigned char *data = NULL;
+  if (property == None) return 0;
+  XGetWindowProperty(display, window, property, 0, 1, False, type, &found, &format, &count, &rest, &data);
+  if (data && count && format == 32) number = *(unsigned long *)data;
+  if (data) XFree(data);
+  return number;
+}
+
+Window active_window(Display *display) {
+  return read_number(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW);
+}
+
+static bool read_class(Display *display, Window window, Target *target) {
+  XClassHint hint = {0};
+  if (!XGetClassHint(display, window, &hint)) return false;
+  snprintf(target->class, sizeof(target->class), "%s", hint.res_class ? hint.res_class : "");
+  if (hint.res_name) XFree(hint.res_name);
+  if (hint.res_class) XFree(hint.res_class);
+  return true;
+}
+
+/* Without a window manager only the keyboard's focus is known, which may lie in a part of the window. */
+static Window focused_window(Display *display) {
+  Window window, root, parent, *children;
+  int revert;
+  unsigned count;
+  Target ignored;
+  XGetInputFocus(display, &window, &revert);
+  while (window > PointerRoot && !read_class(display, window, &ignored)) {
+    if (!XQueryTree(display, window, &root, &parent, &children, &count)) return None;
+    if (children) XFree(children);
+    window = parent == root ? None : parent;
+  }
+  return window > PointerRoot ? window : None;
+}
+
+Target find_target(Display *display, Window window) {
+  Target target = {.window = window};
+  if (target.window == None) target.window = active_window(display);
+  if (target.window == None) target.window = focused_window(display);
+  if (target.window == None) return target;
+  read_class(display, target.window, &target);
+  target.pid = read_number(display, target.window, "_NET_WM_PID", XA_CARDINAL);
+  return target;
+}
+
+int print_active_window(void) {
+  Display *display = XOpenDisplay(NULL);
+  if (!display) return 1;
+  Target target = find_target(display, None);
+  if (target.window == None) return 1;
+  printf("WINDOW %lu\n", target.window);
+  if (*target.class) printf("CLASS %s\n", target.class);
+  if (target.pid) printf("PID %lu\n", target.pid);
+  return 0;
+}
