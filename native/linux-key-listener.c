@@ -159,6 +159,12 @@ static void say(const char *line) {
   fflush(stdout);
 }
 
+/* There the X server is only told of keys that are typed into its own windows. */
+static bool is_wayland(void) {
+  const char *session = getenv("XDG_SESSION_TYPE");
+  return getenv("WAYLAND_DISPLAY") || (session && strcasecmp(session, "wayland") == 0);
+}
+
 /* Raw events come whichever program holds the keyboard, from version 2.1 of the extension on. */
 static int open_raw_keys(Display *display) {
   int opcode, event, error, major = 2, minor = 2;
@@ -187,8 +193,7 @@ int main(int count, char **arguments) {
     fprintf(stderr, "Not a hotkey: %s\n", count == 2 ? arguments[1] : "");
     return 2;
   }
-  /* Under Wayland the display server only tells of keys that are typed into its own windows. */
-  Display *display = getenv("WAYLAND_DISPLAY") ? NULL : XOpenDisplay(NULL);
+  Display *display = is_wayland() ? NULL : XOpenDisplay(NULL);
   int opcode = display ? open_raw_keys(display) : -1;
   if (opcode < 0) {
     say("NO_PERMISSION");

@@ -23,7 +23,7 @@ beforeAll(async () => {
   server = await XServer.connect();
   const settings = Object.assign(new FakeSettings(), {
     getVoiceAgentKey: () => 'Control+Alt+V',
-    getTranslationKey: () => '',
+    getTranslationKey: () => 'Control+Super',
     getMeetingKey: () => '',
     saveVoiceAgentKey: nothing,
     saveTranslationKey: nothing,
@@ -76,9 +76,12 @@ it.each([
   expect(told()).toEqual(['onPrepareDictation', 'onToggleDictation']);
 });
 
-it('answers to the other slots as well', async () => {
-  await desktop.key('ctrl+alt+v');
-  await expect.poll(told).toEqual(['onPrepareDictation', 'onToggleVoiceAgent']);
+it.each([
+  ['ctrl+alt+v', 'onToggleVoiceAgent'],
+  ['ctrl+super', 'onToggleTranslation'],
+])('answers to %s with %s', async (keys, toggle) => {
+  await desktop.key(keys);
+  await expect.poll(told).toEqual(['onPrepareDictation', toggle]);
 });
 
 it('dictates for as long as the key is held', async () => {

@@ -4,6 +4,7 @@ import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../main/hub.ts';
 import type { InputState } from '../windows/inputState.ts';
+import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import type { HotkeySettings } from './dictationHotkey.ts';
 import { PressDispatch, type PressDispatchNeeds } from './dispatch/pressDispatch.ts';
 import { registerHotkeyChannels } from './hotkeyChannels.ts';
@@ -43,7 +44,8 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
     pill,
     shortcuts: shell.shortcuts,
     readWindowSetting: (key) => shell.storageItem(key),
-    canWatchKeys: () => listeners.isAvailable(),
+    // Wayland shows no program the keys of another
+    canWatchKeys: () => !getLinuxSessionInfo().isWayland && listeners.isAvailable(),
   });
   const presses = new PressDispatch({ ...common, hotkeys });
   const tapSlots = new TapSlots({ hotkeys, presses, settings, logger });

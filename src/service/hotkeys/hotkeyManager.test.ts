@@ -79,7 +79,7 @@ describe('a slot', () => {
     ['linux', 'MouseButton4', 'Mouse button hotkeys are currently supported on macOS only.'],
     ['darwin', 'Fn+K', 'The Globe/Fn key can only be used by itself.'],
     ['linux', 'RightControl', undefined],
-    ['win32', 'Control+Super', undefined],
+    ['linux', 'Control+Super', undefined],
     ['linux', ' , ', inUse(' , ')],
   ])('on %s answers to %s without the shell, or says why not: %s', async (platform, hotkey, error) => {
     const { hotkeys, shortcuts } = aHotkeyManager({ platform });

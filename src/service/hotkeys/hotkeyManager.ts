@@ -10,7 +10,6 @@ import {
   isRightSideModifier,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
-import type { Shortcuts } from '../../shell/index.ts';
 import {
   type DesktopConfigStatus,
   type DesktopShortcuts,
@@ -21,15 +20,13 @@ import {
 import { DictationHotkey, type DictationHotkeyNeeds, type HotkeyUpdate } from './dictationHotkey.ts';
 import { PUSH_TO_TALK_UNAVAILABLE, pushToTalkObstacle } from './pushToTalkObstacle.ts';
 import type { RegistrationResult } from './registration.ts';
+import type { ShellBindingNeeds } from './shellBinding.ts';
 import { SlotBinder } from './slotBinder.ts';
 
 /** A desktop's own service needs a moment before the first hotkey is bound on it. */
 const HOTKEY_REGISTRATION_DELAY_MS = 1000;
 
-export interface HotkeyManagerNeeds extends DictationHotkeyNeeds {
-  shortcuts: Shortcuts;
-  /** Whether a key listener is at hand, which sees releases. */
-  canWatchKeys(): boolean;
+export interface HotkeyManagerNeeds extends DictationHotkeyNeeds, ShellBindingNeeds {
   openDesktop?: OpenDesktopShortcuts;
 }
 

@@ -16,6 +16,8 @@ import { type BoundHotkey, normalizeToAccelerator, type SlotTable } from './slot
 
 export interface ShellBindingNeeds {
   shortcuts: Shortcuts;
+  /** A key listener is at hand, which sees what the shell cannot bind: modifiers alone, and the release of a key. */
+  canWatchKeys(): boolean;
   platform: Platform;
   translate: Translate;
   logger: Logger;
@@ -104,9 +106,7 @@ export class ShellBinding {
         reason: 'fn_combination_unsupported',
       };
     }
-    if (isRightSideModifier(hotkey) || (platform === 'win32' && isModifierOnlyHotkey(hotkey))) {
-      return { hotkey, accelerator: null };
-    }
+    if (isRightSideModifier(hotkey) || this.#isWatchedChord(hotkey)) return { hotkey, accelerator: null };
 
     const accelerator = normalizeToAccelerator(hotkey);
     try {
@@ -118,6 +118,12 @@ export class ShellBinding {
     }
     logger.error('Failed to register hotkey', hotkey);
     return this.#explainRefusal(accelerator);
+  }
+
+  /** A Mac has no listener for them. */
+  #isWatchedChord(hotkey: string): boolean {
+    const { platform, canWatchKeys } = this.#needs;
+    return platform !== 'darwin' && isModifierOnlyHotkey(hotkey) && canWatchKeys();
   }
 
   #explainRefusal(accelerator: string): Refusal {

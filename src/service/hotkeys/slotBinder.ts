@@ -18,7 +18,10 @@ const REFUSAL_TEXTS: Record<Exclude<BindOutcome, 'bound'>, string> = {
   unavailable: 'registrationFailed',
 };
 
-/** Binds the slots by whichever means this desktop offers. Its callers see to it that one change ends before the next begins. */
+/**
+ * Binds the slots by whichever means this desktop offers. Its callers see to it that one change ends before the next
+ * begins.
+ */
 export class SlotBinder {
   readonly slots: SlotTable;
   /** How dictation is used; the other slots are always tapped. */
@@ -131,7 +134,7 @@ export class SlotBinder {
   /** While the user chooses a hotkey, every key has to reach the window. */
   async suspend(): Promise<void> {
     this.#shell.unbind('cancel');
-    for (const slot of this.#desktopSlots()) {
+    for (const slot of this.#heldSlots()) {
       if (!this.desktop) this.#shell.suspend(slot);
       else if (!(await this.desktop.unbind(slot))) {
         this.#needs.logger.warn('Hotkey remained active during capture', { slot }, 'hotkey');
@@ -140,7 +143,7 @@ export class SlotBinder {
   }
 
   async resume(): Promise<void> {
-    for (const slot of this.#desktopSlots()) {
+    for (const slot of this.#heldSlots()) {
       if (!this.desktop) await this.#shell.resume(slot);
       else if (!(await this.#bindAgain(this.desktop, slot))) {
         this.#needs.logger.warn('Hotkey was not restored after capture', { slot }, 'hotkey');
@@ -170,8 +173,8 @@ export class SlotBinder {
     }
   }
 
-  #desktopSlots(): DesktopSlot[] {
-    return this.slots.slots().filter((slot) => slot !== 'cancel');
+  #heldSlots(): DesktopSlot[] {
+    return this.slots.boundSlots().filter((slot) => slot !== 'cancel');
   }
 
   #modeOf(slot: HotkeySlot): ActivationMode {

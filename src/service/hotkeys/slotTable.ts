@@ -52,7 +52,7 @@ export class SlotTable {
 
   /** Those whose hotkeys do something. */
   boundSlots(): HotkeySlot[] {
-    return this.slots().filter((slot) => this.get(slot).press !== null);
+    return this.slots().filter((slot) => this.get(slot).press !== null && this.get(slot).hotkeys.length > 0);
   }
 
   hotkeysOf(slot: HotkeySlot): string[] {
