@@ -1,6 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
-import { clearMissingLocalModelSelections, setResolvedLLMConfig } from './languageModelActions.ts';
+import {
+  clearMissingLocalModelSelections,
+  replaceWithdrawnModels,
+  setResolvedLLMConfig,
+} from './languageModelActions.ts';
 import { openSettings } from './testSettings.ts';
 
 const firstModel = (provider: string) =>
@@ -52,5 +56,22 @@ test('only scopes that run here forget a local model that is gone', () => {
     cleanupModel: '',
     chatAgentModel: 'gone',
     translationModel: 'here',
+  });
+});
+
+test('a model that its provider dropped is replaced by the default one', () => {
+  const { settings } = openSettings({
+    cleanupProvider: 'openai',
+    cleanupModel: 'gone',
+    chatAgentProvider: 'openrouter',
+    chatAgentModel: 'anything',
+    translationProvider: 'tinfoil',
+    translationModel: 'gone',
+  });
+  replaceWithdrawnModels(settings);
+  expect(settings.state).toMatchObject({
+    cleanupModel: firstModel('openai'),
+    chatAgentModel: 'anything',
+    translationModel: 'gone',
   });
 });

@@ -4,7 +4,7 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
-import { offersLanguageModel } from './offeredModels.ts';
+import { defaultLanguageModel, offersLanguageModel } from './offeredModels.ts';
 import { type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
 import type { SettingsKeeper } from './settingsKeeper.ts';
 import type { StoredSettings } from './table/index.ts';
@@ -50,6 +50,18 @@ export function switchReasoningProvider(
     provider,
     model: offersLanguageModel(provider, last) ? last : fallbackModel,
   });
+}
+
+/** A provider drops models without notice; a request to one of them fails. Tinfoil's list is live and repaired there. */
+export function replaceWithdrawnModels(settings: SettingsKeeper): void {
+  for (const { storeKeys } of Object.values<InferenceScopeRow>(INFERENCE_SCOPES)) {
+    const { [storeKeys.provider]: provider, [storeKeys.model]: from } = settings.state;
+    const to = defaultLanguageModel(provider);
+    if (provider === 'tinfoil' || !from || !to || offersLanguageModel(provider, from)) continue;
+    settings.keep({ [storeKeys.model]: to });
+    const details = { scope: storeKeys.model, from, to };
+    settings.log.info('Repointed retired cloud model selection', details, 'settings');
+  }
 }
 
 /** Forgets local models that are no longer on this computer. In every other mode the name is one of a remote model. */

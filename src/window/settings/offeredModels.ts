@@ -27,3 +27,9 @@ export function offersLanguageModel(provider: string, model: string): boolean {
     ({ id, models }) => id === provider && models.some((known) => known.id === model),
   );
 }
+
+/** Undefined for a provider that is not in the catalogue, such as a custom one. */
+export function defaultLanguageModel(provider: string): string | undefined {
+  const known = cloudProviders.find(({ id }) => id === provider);
+  return (known?.models.find(({ id }) => id === known.defaultModel) ?? known?.models[0])?.id;
+}

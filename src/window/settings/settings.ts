@@ -2,16 +2,23 @@ import type { InferenceScope } from '../../shared/config/inferenceScopes.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
 import * as languageModels from './languageModelActions.ts';
+import { migrateStorage } from './migrations/migrateStorage.ts';
+import { removeRetiredPrompts } from './migrations/retiredPrompts.ts';
 import { selectResolvedLLMConfig } from './resolvedConfig.ts';
 import { SettingsKeeper } from './settingsKeeper.ts';
 import { followChanges } from './startup/followChanges.ts';
 import { startupExchange } from './startup/startupExchange.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
 
+migrateStorage(localStorage, logger);
+
 /** This window's settings, whole as soon as this module is loaded. */
 export const settings = new SettingsKeeper({ storage: localStorage, service: bridge, log: logger });
 
 followChanges(settings);
+removeRetiredPrompts(settings).catch((error: Error) =>
+  logger.warn('Retired prompt sweep failed', { error: error.message }, 'settings'),
+);
 
 export const useSettingsStore = settings.store;
 export const getSettings = useSettingsStore.getState;

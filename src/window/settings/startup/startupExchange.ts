@@ -1,5 +1,5 @@
 import { ensureAgentNameInDictionary } from '../agentName.ts';
-import { clearMissingLocalModelSelections } from '../languageModelActions.ts';
+import { clearMissingLocalModelSelections, replaceWithdrawnModels } from '../languageModelActions.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
 import type { StoredSettings } from '../table/index.ts';
 import { whisperVadConfigOf } from '../table/voiceActivity.ts';
@@ -116,6 +116,7 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
   'Failed to sync whisper VAD config on startup': ({ service, state }) =>
     service.setWhisperVadConfig(whisperVadConfigOf(state)),
 
+  'Failed to replace withdrawn models on startup': replaceWithdrawnModels,
   'Failed to reconcile local model selections on startup': forgetMissingModels,
   'Failed to resolve upload engine default': chooseUploadEngine,
 };

@@ -1,0 +1,125 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { takeTinfoilModelSwitches } from '../tinfoilModelSwitches.ts';
+import { migrateStorage } from './migrateStorage.ts';
+
+const log = { info: vi.fn(), warn: vi.fn() };
+beforeEach(() => void vi.clearAllMocks());
+
+function migrate(entries: Readonly<Record<string, string>>): Record<string, string> {
+  localStorage.clear();
+  for (const [key, stored] of Object.entries(entries)) localStorage.setItem(key, stored);
+  migrateStorage(localStorage, log);
+  return { ...localStorage };
+}
+
+test('a first start ends with everything local and every migration done, and a second one writes nothing', () => {
+  const first = migrate({});
+  expect(first).toEqual({
+    microphoneSelectionMode: 'system',
+    transcriptionMode: 'local',
+    meetingTranscriptionMode: 'local',
+    uploadTranscriptionMode: 'local',
+    useLocalWhisper: 'true',
+    uploadUseLocalWhisper: 'true',
+    cleanupMode: 'local',
+    noteFormattingMode: 'local',
+    chatAgentMode: 'local',
+    dictationAgentMode: 'local',
+    meetingFollowsTranscription: 'false',
+    meetingFollowsReasoning: 'false',
+    uploadTranscriptionMigrated: 'true',
+    _providerSettingsMigrated: '1',
+    _agentModeMigrated: '1',
+    _promptsMigrated: '1',
+    _llmScopeKeysMigrated: '1',
+    _dictationAgentSeeded: 'key-pending',
+    _retiredGroqModelsMigrated: '1',
+    _retiredTinfoilModelsMigrated2: '1',
+  });
+  log.info.mockClear();
+  expect(migrate(first)).toEqual(first);
+  expect(log.info).not.toHaveBeenCalled();
+});
+
+test.each<[string, Record<string, string>, Record<string, string | undefined>]>([
+  [
+    "a custom provider on the user's own key is a server of the user's",
+    {
+      cloudTranscriptionProvider: 'custom',
+      cloudTranscriptionMode: 'byok',
+      cloudTranscriptionBaseUrl: 'https://speech.example',
+    },
+    {
+      transcriptionMode: 'self-hosted',
+      meetingTranscriptionMode: 'self-hosted',
+      remoteTranscriptionType: 'openai-compatible',
+      remoteTranscriptionUrl: 'https://speech.example',
+    },
+  ],
+  [
+    'dictation that was paid for otherwise goes on here',
+    { useLocalWhisper: 'false' },
+    { transcriptionMode: 'local', useLocalWhisper: 'true' },
+  ],
+  [
+    'the chosen microphone stays chosen',
+    { selectedMicDeviceId: 'headset', preferredLanguage: 'zh' },
+    { microphoneSelectionMode: 'specific', preferredLanguage: 'zh-CN' },
+  ],
+  [
+    'one prompt becomes two, but not over the words of the user',
+    { customUnifiedPrompt: '"Old"', agentSystemPrompt: 'Chat', 'customPrompt.cleanup': 'Mine' },
+    {
+      'customPrompt.cleanup': 'Mine',
+      'customPrompt.dictationAgent': 'Old',
+      'customPrompt.chatAgent': 'Chat',
+      customUnifiedPrompt: undefined,
+    },
+  ],
+  [
+    'a renamed setting gives way to one that has the new name already',
+    { reasoningModel: 'old', cleanupModel: 'new', remoteAgentUrl: 'http://lan' },
+    { cleanupModel: 'new', reasoningModel: undefined, chatAgentRemoteUrl: 'http://lan' },
+  ],
+  [
+    'an assistant with a model of its own keeps it',
+    { dictationAgentModel: 'own', agentModel: 'chat' },
+    { dictationAgentModel: 'own', dictationAgentMode: undefined, _dictationAgentSeeded: '1' },
+  ],
+  [
+    'a meeting on the local engine runs here',
+    {
+      meetingFollowsTranscription: 'false',
+      meetingUseLocalWhisper: 'true',
+      meetingTranscriptionMode: 'providers',
+    },
+    { meetingTranscriptionMode: 'local' },
+  ],
+])('%s', (_name, before, after) => {
+  const entries = migrate(before);
+  expect(Object.fromEntries(Object.keys(after).map((key) => [key, entries[key]]))).toEqual(after);
+});
+
+test('withdrawn models are replaced once, and the user hears once of each', () => {
+  const before = {
+    cleanupProvider: 'tinfoil',
+    cleanupModel: 'kimi-k2-6',
+    translationProvider: 'tinfoil',
+    translationModel: 'kimi-k2-6',
+    chatAgentProvider: 'groq',
+    chatAgentModel: 'llama-3.1-8b-instant',
+    noteFormattingProvider: 'openai',
+    noteFormattingModel: 'llama-3.1-8b-instant',
+    tinfoilModels: '{"models":[{"id":"kimi-k2-6","name":"Kimi K2.6"}]}',
+  };
+  const after = migrate(before);
+  expect(after).toMatchObject({
+    cleanupModel: 'kimi-k3',
+    translationModel: 'kimi-k3',
+    chatAgentModel: 'openai/gpt-oss-20b',
+    noteFormattingModel: 'llama-3.1-8b-instant',
+  });
+  expect(takeTinfoilModelSwitches()).toEqual([{ from: 'Kimi K2.6', to: expect.any(String) }]);
+  expect(takeTinfoilModelSwitches()).toEqual([]);
+  expect(migrate({ ...after, chatAgentModel: 'qwen/qwen3-32b' }).chatAgentModel).toBe('qwen/qwen3-32b');
+});
