@@ -15,13 +15,13 @@ export const binFolders = ({ resources, source }: ApplicationFolders = applicati
   join(source, 'resources', 'bin'),
 ];
 
-/** The servers' lookup: the first file of that name whose metadata can be read. */
+/** The servers' lookup: the first file of these names whose metadata can be read, folder by folder. */
 export const resolveBinaryPath = (
-  name: string,
+  names: string | readonly string[],
   folders: ApplicationFolders = applicationFolders(),
 ): string | null =>
   binFolders(folders)
-    .map((folder) => join(folder, name))
+    .flatMap((folder) => [names].flat().map((name) => join(folder, name)))
     .find(isReadable) ?? null;
 
 /** The native helpers' lookup: the source tree first, and only files that may be executed. */

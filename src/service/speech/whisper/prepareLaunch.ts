@@ -1,0 +1,52 @@
+import { existsSync } from 'node:fs';
+import { delimiter, dirname } from 'node:path';
+import { findAvailablePort } from '../processes/localPorts.ts';
+import { getSafeTempDir } from '../processes/safeTempDir.ts';
+import { appliedDevice, type StartAttempt } from './startAttempt.ts';
+import { backendOf, buildWhisperServerArgs, type GpuBackend } from './whisperServerArgs.ts';
+import type { ServerLaunch } from './whisperServerChild.ts';
+
+interface Needs {
+  findProgram(backend: GpuBackend | null): string | null;
+  /** Folders of a CUDA toolkit that the system's loader does not know. */
+  findCudaLibraryFolders?: (() => Promise<string[]>) | undefined;
+  portRange: readonly [first: number, last: number];
+}
+
+/** Gathers all that a server of this model is launched with. */
+export async function prepareLaunch(
+  modelPath: string,
+  { options, threads }: StartAttempt,
+  { findProgram, findCudaLibraryFolders, portRange }: Needs,
+): Promise<ServerLaunch> {
+  const backend = backendOf(options);
+  const program = findProgram(backend);
+  if (!program) throw new Error('whisper-server binary not found');
+  if (!existsSync(modelPath)) throw new Error(`Model file not found: ${modelPath}`);
+  const port = await findAvailablePort(...portRange);
+  const args = buildWhisperServerArgs({
+    ...options,
+    modelPath,
+    port,
+    threads: threads.threads,
+    vulkanDeviceIndex: appliedDevice(options),
+  });
+  const env = {
+    // Companion libraries lie beside the program.
+    PATH: dirname(program) + delimiter + (process.env.PATH ?? ''),
+    ...(process.platform === 'win32' && { TEMP: getSafeTempDir(), TMP: getSafeTempDir() }),
+    ...(backend === 'cuda' && cudaEnvironment((await findCudaLibraryFolders?.()) ?? [])),
+  };
+  return { program, args, env, modelPath, port, backend };
+}
+
+function cudaEnvironment(libraryFolders: readonly string[]): NodeJS.ProcessEnv {
+  const { TRANSCRIPTION_GPU_UUID, LD_LIBRARY_PATH } = process.env;
+  return {
+    CUDA_DEVICE_ORDER: 'PCI_BUS_ID',
+    ...(TRANSCRIPTION_GPU_UUID && { CUDA_VISIBLE_DEVICES: TRANSCRIPTION_GPU_UUID }),
+    ...(libraryFolders.length > 0 && {
+      LD_LIBRARY_PATH: [...libraryFolders, LD_LIBRARY_PATH].filter(Boolean).join(delimiter),
+    }),
+  };
+}

@@ -1,0 +1,120 @@
+import { request } from 'node:http';
+import { abortError } from '../../../shared/async/abortError.ts';
+import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
+import { SERVER_HOST } from './whisperServerChild.ts';
+
+export interface InferenceOptions {
+  language?: string | undefined;
+  initialPrompt?: string | undefined;
+  signal?: AbortSignal | undefined;
+  /** For the short pieces of a meeting, which have guards of their own: the thresholds cost them repeated decoding. */
+  skipDecoderThresholds?: boolean | undefined;
+}
+
+/** Stricter than the server's own, which let mostly silent windows through and answer invented closing phrases. */
+export const INFERENCE_DECODER_FIELDS = { entropy_thold: '2.8', logprob_thold: '-1.25' } as const;
+
+export interface InferenceForm {
+  boundary: string;
+  body: Buffer;
+}
+
+/** The connection broke, as it does when the server dies. */
+export class WhisperConnectionError extends Error {
+  readonly code: string | undefined;
+
+  constructor(cause: NodeJS.ErrnoException) {
+    super(`whisper-server request failed: ${cause.message}`, { cause });
+    this.code = cause.code;
+  }
+}
+
+export function buildInferenceForm(
+  wav: Uint8Array,
+  { language, initialPrompt, skipDecoderThresholds }: InferenceOptions = {},
+): InferenceForm {
+  const boundary = `----WhisperBoundary${Date.now()}`;
+  const fields = {
+    language: language || 'auto',
+    ...(skipDecoderThresholds ? {} : INFERENCE_DECODER_FIELDS),
+    ...(initialPrompt ? { prompt: initialPrompt } : {}),
+    response_format: 'json',
+  };
+  const part = (headers: string, content: string | Uint8Array) => [
+    Buffer.from(`--${boundary}\r\nContent-Disposition: form-data; ${headers}\r\n\r\n`),
+    Buffer.from(content as Uint8Array),
+    Buffer.from('\r\n'),
+  ];
+  const parts = [
+    part('name="file"; filename="audio.wav"\r\nContent-Type: audio/wav', wav),
+    ...Object.entries(fields).map(([name, value]) => part(`name="${name}"`, value)),
+  ];
+  return { boundary, body: Buffer.concat([...parts.flat(), Buffer.from(`--${boundary}--\r\n`)]) };
+}
+
+/** Sends one clip and answers the server's parsed reply. */
+export function postInference(
+  port: number,
+  { boundary, body }: InferenceForm,
+  signal?: AbortSignal,
+): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const cancelled = () => abortError('whisper-server request cancelled');
+    if (signal?.aborted) {
+      reject(cancelled());
+      return;
+    }
+    const sending = request({
+      host: SERVER_HOST,
+      port,
+      path: '/inference',
+      method: 'POST',
+      agent: false,
+      headers: {
+        'Content-Type': `multipart/form-data; boundary=${boundary}`,
+        'Content-Length': body.length,
+      },
+      // The server sends nothing while it decodes, so this limits the wait for the answer.
+      timeout: computeTranscriptionTimeoutMs(body.length / PCM16_MONO_16K_BYTES_PER_SECOND),
+    });
+    const settle = (outcome: () => void) => {
+      signal?.removeEventListener('abort', cancel);
+      outcome();
+    };
+    const drop = (reason: Error) => {
+      settle(() => reject(reason));
+      sending.destroy();
+    };
+    const cancel = () => drop(cancelled());
+    const disconnected = (error: Error) => settle(() => reject(new WhisperConnectionError(error)));
+
+    signal?.addEventListener('abort', cancel, { once: true });
+    sending.on('timeout', () => drop(new Error('whisper-server request timed out')));
+    sending.on('error', disconnected);
+    sending.on('response', (response) => {
+      const pieces: Buffer[] = [];
+      response.on('data', (piece) => pieces.push(piece));
+      response.on('error', disconnected);
+      response.on('end', () =>
+        settle(() => {
+          try {
+            resolve(parseReply(response.statusCode, Buffer.concat(pieces).toString('utf8')));
+          } catch (failure) {
+            reject(failure);
+          }
+        }),
+      );
+    });
+    sending.end(body);
+  });
+}
+
+function parseReply(status: number | undefined, text: string): unknown {
+  if (status !== 200) throw new Error(`whisper-server returned status ${status}: ${text}`);
+  try {
+    return JSON.parse(text);
+  } catch (failure) {
+    throw new Error(`Failed to parse whisper-server response: ${(failure as Error).message}`);
+  }
+}
