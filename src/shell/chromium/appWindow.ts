@@ -196,8 +196,10 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#limits.resizable = on;
     this.#applyLimits();
   }
+  /** The browser writes the page's own title on the window whenever it likes, so both must say the same. */
   setTitle(title: string): void {
     this.#desktop.hints.setTitle(title);
+    this.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => undefined);
   }
   setLevel(level: WindowLevel): void {
     this.#desktop.setStates(['_NET_WM_STATE_ABOVE'], level !== 'none');

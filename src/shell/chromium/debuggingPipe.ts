@@ -37,6 +37,11 @@ export class Session extends EventEmitter<Events> {
     return this.#pipe.send(method, parameters ?? {}, this.#id);
   }
 
+  /** A crashed page answers nothing that it was asked before. */
+  refusePending(): void {
+    this.#pipe.refusePending(this.#id);
+  }
+
   /** For commands whose failure means nothing: the page may go at any moment. */
   tell<Method extends keyof Commands>(
     method: Method,
@@ -110,24 +115,25 @@ export class DebuggingPipe {
   #detach(sessionId: string): void {
     const session = this.#sessions.get(sessionId);
     this.#sessions.delete(sessionId);
-    this.#refusePending((command) => command.sessionId === sessionId);
+    this.refusePending(sessionId);
     session?.emit('detached');
   }
 
   #close(): void {
     if (this.#closed) return;
     this.#closed = true;
-    this.#refusePending(() => true);
     for (const id of [...this.#sessions.keys()]) this.#detach(id);
+    this.refusePending(undefined);
     this.browser.emit('detached');
   }
 
-  /** The browser never answers what was asked of a page that has gone. */
-  #refusePending(concerns: (command: PendingCommand) => boolean): void {
+  refusePending(sessionId: string | undefined): void {
     for (const [id, command] of this.#pending) {
-      if (!concerns(command)) continue;
+      if (command.sessionId !== sessionId) continue;
       this.#pending.delete(id);
-      command.reject(new Error(`${command.method}: the page has gone`));
+      command.reject(
+        new Error(`${command.method}: ${sessionId ? 'the page has gone' : 'the browser has ended'}`),
+      );
     }
   }
 }

@@ -43,6 +43,8 @@ export class Page extends EventEmitter<PageEvents> {
   #menu: readonly MenuItem[] = [];
   #leavingUntil = 0;
   #closing = false;
+  /** The browser shows its own page about an error. */
+  #failed = false;
   loading = true;
   crashed = false;
   url = '';
@@ -136,6 +138,7 @@ export class Page extends EventEmitter<PageEvents> {
     this.crashed = true;
     this.loading = false;
     this.#context = null;
+    this.#needs.session.refusePending();
     this.emit('page-gone', GONE_REASONS[status] ?? 'crashed', exitCode);
   }
 
@@ -157,6 +160,7 @@ export class Page extends EventEmitter<PageEvents> {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
       this.url = frame.url;
+      this.#failed = frame.unreachableUrl !== undefined;
       if (frame.unreachableUrl) this.emit('load-failed', FAILED, 'ERR_FAILED', frame.unreachableUrl);
     });
     session.on('Page.lifecycleEvent', ({ frameId, name }) => {
@@ -164,7 +168,7 @@ export class Page extends EventEmitter<PageEvents> {
     });
     session.on('Page.loadEventFired', () => {
       this.loading = false;
-      this.emit('loaded');
+      if (!this.#failed) this.emit('loaded');
     });
   }
 
@@ -226,6 +230,7 @@ export class Page extends EventEmitter<PageEvents> {
   }
 
   async #run(expression: string, returnByValue: boolean): Promise<RemoteObject> {
+    if (this.crashed) throw new Error('The page has crashed');
     const { result, exceptionDetails } = await this.#needs.session.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,

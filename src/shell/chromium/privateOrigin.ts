@@ -48,11 +48,11 @@ export class PrivateOrigin {
   }
 
   async #respond(paused: PausedRequest): Promise<PageResponse | null> {
-    const { origin, serve, forward, pageOf, onForeignNavigation } = this.#needs;
+    const { origin, serve, pageOf, onForeignNavigation } = this.#needs;
     const url = new URL(paused.request.url);
     const isDocument = paused.resourceType === 'Document';
     if (url.origin !== origin) {
-      if (!isDocument) return (await forward?.(pageRequest(url, paused))) ?? null;
+      if (!isDocument) return this.#forward(pageRequest(url, paused));
       onForeignNavigation(paused.frameId, url.href);
       return null;
     }
@@ -64,12 +64,34 @@ export class PrivateOrigin {
     if (isDocument && response.status >= 400) throw new Error(`The page is missing (${response.status})`);
     return response;
   }
+
+  /** Whoever forwards decides what is allowed, so the browser is told that the other side allows all of it. */
+  async #forward(request: PageRequest): Promise<PageResponse | null> {
+    const { forward, origin } = this.#needs;
+    if (!forward) return null;
+    const allowed = { 'access-control-allow-origin': origin, 'access-control-allow-credentials': 'true' };
+    const asksFirst = request.method === 'OPTIONS' && 'access-control-request-method' in request.headers;
+    if (asksFirst) {
+      return {
+        status: 204,
+        headers: {
+          ...allowed,
+          'access-control-allow-methods': request.headers['access-control-request-method'] ?? '',
+          'access-control-allow-headers': request.headers['access-control-request-headers'] ?? '',
+          'access-control-allow-private-network': 'true',
+        },
+      };
+    }
+    const response = await forward(request);
+    if (!response) return null;
+    const headers = lowerCaseNames(response.headers ?? {});
+    const readable = { 'access-control-expose-headers': Object.keys(headers).join(', ') };
+    return { ...response, headers: { ...headers, ...allowed, ...readable } };
+  }
 }
 
 function pageRequest(url: URL, { request }: PausedRequest): PageRequest {
-  const headers = Object.fromEntries(
-    Object.entries(request.headers).map(([name, value]) => [name.toLowerCase(), value]),
-  );
+  const headers = lowerCaseNames(request.headers);
   const range = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '');
   const parts = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? '', 'base64'));
   return {
@@ -80,6 +102,9 @@ function pageRequest(url: URL, { request }: PausedRequest): PageRequest {
     ...(parts && { body: Buffer.concat(parts) }),
   };
 }
+
+const lowerCaseNames = (headers: Record<string, string>): Record<string, string> =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
 
 const headerEntries = (headers: Record<string, string>): HeaderEntry[] =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));

@@ -1,9 +1,7 @@
 import { eventMask, reply, type XServer } from '../x11/server.ts';
 
-interface Expected {
-  token: string;
-  found(window: number): void;
-}
+/** How long after a page's wish for a window of its own the browser may take to make it. */
+const POPUP_MS = 1000;
 
 /**
  * Takes each new application window from the browser before its first appearance. The browser maps a window some
@@ -13,9 +11,11 @@ interface Expected {
 export class WindowNursery {
   readonly #server: XServer;
   readonly #browserPid: number;
-  readonly #expected = new Set<Expected>();
+  /** Who waits for a window, by the name that it will bear. */
+  readonly #expected = new Map<string, (window: number) => void>();
   readonly #caught = new Set<number>();
   readonly #stops: Array<() => void>;
+  #popupUntil = 0;
 
   constructor(server: XServer, browserPid: number) {
     this.#server = server;
@@ -23,7 +23,7 @@ export class WindowNursery {
     server.watchRoot(eventMask.SubstructureNotify);
     this.#stops = [
       server.listen('CreateNotify', ({ wid, width, overrideRedirect }) => {
-        if (!overrideRedirect && width > 1 && this.#expected.size > 0) void this.#catch(wid);
+        if (!overrideRedirect && width > 1 && this.#expectsAny()) void this.#catch(wid);
       }),
       server.listen('MapNotify', ({ wid }) => {
         if (this.#caught.delete(wid)) void this.#deliver(wid);
@@ -31,44 +31,45 @@ export class WindowNursery {
     ];
   }
 
-  /** The browser writes the last part of the page's address into the window's class. */
-  next(token: string): Promise<number> {
+  /** The browser ends the name of a window's class with the last part of its page's address. */
+  next(name: string): Promise<number> {
     return new Promise((resolve) => {
-      const expected = {
-        token,
-        found: (window: number) => {
-          this.#expected.delete(expected);
-          resolve(window);
-        },
-      };
-      this.#expected.add(expected);
+      this.#expected.set(name, resolve);
     });
+  }
+
+  /** The next window is one that a page asked for. It is closed as soon as it is there, and never seen. */
+  expectPopup(): void {
+    this.#popupUntil = Date.now() + POPUP_MS;
   }
 
   stop(): void {
     for (const stop of this.#stops) stop();
   }
 
+  #expectsAny(): boolean {
+    return this.#expected.size > 0 || Date.now() < this.#popupUntil;
+  }
+
   async #catch(window: number): Promise<void> {
     if ((await this.#ownerOf(window)) !== this.#browserPid) return;
     this.#caught.add(window);
-    const shape = await this.#server.extension('shape');
     this.#server.x.ChangeWindowAttributes(window, { overrideRedirect: true });
-    shape.Rectangles(0, 0, window, 0, 0, []);
+    this.#server.cut(window, 'outline', []);
   }
 
   async #deliver(window: number): Promise<void> {
     const { x } = this.#server;
-    const name = (await this.#server.bytes(window, 'WM_CLASS')).toString();
-    const expected = [...this.#expected].find(({ token }) => name.includes(token));
+    const [className = ''] = (await this.#server.bytes(window, 'WM_CLASS')).toString().split('\0');
+    const name = [...this.#expected.keys()].find((expected) => className.endsWith(expected));
     x.UnmapWindow(window);
     x.ChangeWindowAttributes(window, { overrideRedirect: false });
-    if (expected) {
-      expected.found(window);
-    } else {
-      // a dialog of the browser's own, for one
-      const shape = await this.#server.extension('shape');
-      shape.Mask(0, 0, window, 0, 0, 0);
+    if (name) {
+      this.#expected.get(name)?.(window);
+      this.#expected.delete(name);
+    } else if (Date.now() >= this.#popupUntil) {
+      // the browser's own, a file dialog for one
+      this.#server.cut(window, 'outline', null);
       x.MapWindow(window);
     }
   }

@@ -87,12 +87,12 @@ export class WindowOpener {
     const page = new Page({ session, targetId, browser: browser.pipe.browser, origin });
     this.#pages.set(targetId, page);
     page.once('closed', () => this.#pages.delete(targetId));
-    const [nativeId, shape] = await Promise.all([
+    page.on('new-window', () => this.#nursery.expectPopup());
+    const [nativeId] = await Promise.all([
       born,
-      server.extension('shape'),
       page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background)),
     ]);
-    const desktop = new DesktopWindow(server, shape, nativeId, bounds);
+    const desktop = new DesktopWindow(server, nativeId, bounds);
     await dress(desktop, spec, bounds);
     const skin = spec.transparent ? await makeTransparent(server, desktop, session) : null;
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);

@@ -1,6 +1,16 @@
 /// <reference path="./x11.d.ts" />
-import x11, { type Display, type Done, type Extensions, type XClient, type XEvents } from 'x11';
+import x11, {
+  type Display,
+  type Done,
+  type Extensions,
+  type ShapeExtension,
+  type XClient,
+  type XEvents,
+} from 'x11';
+import type { Rect } from '../index.ts';
 import { ATOM_NAMES, type AtomName } from './atoms.ts';
+
+const SHAPES = { outline: 0, input: 2 } as const;
 
 export const eventMask = x11.eventMask;
 
@@ -21,15 +31,17 @@ export class XServer {
   readonly root: number;
   readonly keycodes: { first: number; last: number };
   readonly atoms: Readonly<Record<AtomName, number>>;
+  readonly #shape: ShapeExtension;
   #rootMask = 0;
 
-  private constructor(display: Display, atoms: Record<AtomName, number>) {
+  private constructor(display: Display, atoms: Record<AtomName, number>, shape: ShapeExtension) {
     const [screen] = display.screen;
     if (!screen) throw new Error('The display server has no screen');
     this.x = display.client;
     this.root = screen.root;
     this.keycodes = { first: display.min_keycode, last: display.max_keycode };
     this.atoms = atoms;
+    this.#shape = shape;
     this.x.setMaxListeners(0);
     this.x.on('error', () => undefined); // windows of other programs vanish at any time
   }
@@ -44,7 +56,8 @@ export class XServer {
         await reply<number>((done) => display.client.InternAtom(false, name, done)),
       ]),
     );
-    return new XServer(display, Object.fromEntries(atoms) as Record<AtomName, number>);
+    const shape = await reply<ShapeExtension>((done) => display.client.require('shape', done));
+    return new XServer(display, Object.fromEntries(atoms) as Record<AtomName, number>, shape);
   }
 
   stop(): void {
@@ -103,6 +116,18 @@ export class XServer {
       return value.data;
     } catch {
       return Buffer.alloc(0);
+    }
+  }
+
+  /** Cuts what exists of a window (`outline`), or what takes the pointer (`input`). Null is the whole window. */
+  cut(window: number, part: keyof typeof SHAPES, region: readonly Rect[] | null): void {
+    const replace = 0;
+    if (region) {
+      const rectangles = region.map(({ x, y, width, height }) => [x, y, width, height]);
+      this.#shape.Rectangles(replace, SHAPES[part], window, 0, 0, rectangles);
+    } else {
+      const none = 0;
+      this.#shape.Mask(replace, SHAPES[part], window, 0, 0, none);
     }
   }
 

@@ -49,9 +49,7 @@ export class Skin {
     if (depth !== ARGB_DEPTH) return null;
     const { visual } = await reply<{ visual: number }>((done) => server.x.GetWindowAttributes(window, done));
     const skin = new Skin(server, window, visual);
-    const shape = await server.extension('shape');
-    const [set, input] = [0, 2];
-    shape.Rectangles(set, input, skin.#layer, 0, 0, []);
+    server.cut(skin.#layer, 'input', []);
     server.x.MapWindow(skin.#layer);
     return skin;
   }
