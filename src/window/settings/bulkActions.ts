@@ -123,7 +123,7 @@ export function updateCustomDictionary(
   service
     .applyDictionaryChanges({ add: [...add], remove: [...remove] })
     .then(() => service.getDictionary())
-    .then((customDictionary) => settings.keep({ customDictionary }))
+    .then((words) => Array.isArray(words) && settings.keep({ customDictionary: words }))
     .catch((error: Error) =>
       log.warn('Failed to apply dictionary changes to SQLite', { error: error.message }, 'settings'),
     );

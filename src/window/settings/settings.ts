@@ -23,12 +23,13 @@ removeRetiredPrompts(settings).catch((error: Error) =>
 export const useSettingsStore = settings.store;
 export const getSettings = useSettingsStore.getState;
 
+let exchange: Promise<void> | undefined;
+
 /** Brings this window and the service in step. Only the first call does anything. */
 export function initializeSettings(): Promise<void> {
   exchange ??= startupExchange(settings);
   return exchange;
 }
-let exchange: Promise<void> | undefined;
 
 type TextSetting = { [Key in SettingKey]: string extends StoredSettings[Key] ? Key : never }[SettingKey];
 export const setStringSetting = (setting: TextSetting, value: string): void => {
