@@ -82,7 +82,9 @@ test.each([
 ])('a request with %j carries these fields', async (options, fields) => {
   const { body, boundary } = buildInferenceForm(Uint8Array.of(1, 2, 3), options);
   const headers = { 'Content-Type': `multipart/form-data; boundary=${boundary}` };
-  const { file, ...others } = Object.fromEntries(await new Response(body, { headers }).formData());
+  const { file, ...others } = Object.fromEntries(
+    await new Response(new Uint8Array(body), { headers }).formData(),
+  );
   expect(others).toEqual(fields);
   expect(file).toMatchObject({ name: 'audio.wav', type: 'audio/wav', size: 3 });
 });
