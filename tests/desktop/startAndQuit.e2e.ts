@@ -13,12 +13,14 @@ beforeAll(async () => {
 });
 afterAll(() => desktop.stop());
 
-/** Programs of the application that still run, by their command lines. */
+/** The desktop itself, and what its bus has started. */
+const NOT_OURS = /^(\S*\/)?(Xvfb|dbus-daemon|openbox|picom|ps) |DBUS_STARTER/;
+
+/** Programs that the application has started and that still run: they inherit the desktop's environment. */
 async function leftovers(): Promise<string[]> {
-  const all = await desktop.run('ps', ['-eo', 'args']);
-  return all
-    .split('\n')
-    .filter((line) => line.includes(desktop.home) && /chromium|main\.mjs|-server/.test(line));
+  const all = (await desktop.run('ps', ['axeww', '-o', 'args'])).split('\n');
+  const ours = all.filter((line) => line.includes(`HOME=${desktop.home} `) && !NOT_OURS.test(line));
+  return ours.map((line) => line.replace(/ \w+=.*/, ''));
 }
 
 async function nothingLeft(): Promise<void> {
@@ -51,6 +53,7 @@ it('starts again after it was killed', async () => {
   await first.waitFor(READY);
   first.process.kill('SIGKILL');
   await first.ended();
+  await nothingLeft();
   const second = startApplication(desktop);
   await second.waitFor(READY);
   await second.quit();
