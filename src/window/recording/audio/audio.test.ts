@@ -160,8 +160,8 @@ describe('dictation cues', () => {
   function createCues(enabled: boolean) {
     const audio = new FakeAudio();
     const notes: unknown[] = [];
-    const createAudioContext = () => {
-      const context = audio.platform.createAudioContext();
+    const createOutputContext = () => {
+      const context = audio.platform.createOutputContext();
       const ramp = (name: string) => (value: number, at: number) => notes.push([name, value, at.toFixed(3)]);
       return Object.assign(context, {
         createOscillator: () => ({
@@ -185,7 +185,7 @@ describe('dictation cues', () => {
       });
     };
     const cues = new DictationCues({
-      platform: { createAudioContext },
+      platform: { createOutputContext },
       areEnabled: () => enabled,
       logger: silentLogger,
     });

@@ -4,23 +4,33 @@ export interface AudioPlatform {
     MediaDevices,
     'getUserMedia' | 'enumerateDevices' | 'addEventListener' | 'removeEventListener'
   >;
-  createAudioContext(options?: AudioContextOptions): AudioContext;
+  /** For sound that is heard. */
+  createOutputContext(): AudioContext;
+  /** For sound that is only listened to, at the microphone's own rate unless another is given. */
+  createListeningContext(sampleRate?: number): AudioContext;
   createWorkletNode(context: AudioContext, name: string, options?: AudioWorkletNodeOptions): AudioWorkletNode;
   createRecorder(stream: MediaStream): MediaRecorder;
   createStream(tracks: MediaStreamTrack[]): MediaStream;
 }
 
+/** Runs without a loudspeaker: opening one can swallow the first half second, or hang while it is wedged. */
+const WITHOUT_OUTPUT = { sinkId: { type: 'none' } };
+
 export const browserAudio: AudioPlatform = {
   get mediaDevices() {
     return navigator.mediaDevices;
   },
-  createAudioContext: (options) => new AudioContext(options),
+  createOutputContext: () => new AudioContext(),
+  createListeningContext: (sampleRate) => {
+    const options: AudioContextOptions & typeof WITHOUT_OUTPUT = { ...WITHOUT_OUTPUT };
+    return new AudioContext(sampleRate ? { ...options, sampleRate } : options);
+  },
   createWorkletNode: (context, name, options) => new AudioWorkletNode(context, name, options),
   createRecorder: (stream) => new MediaRecorder(stream),
   createStream: (tracks) => new MediaStream(tracks),
 };
 
-/** Never waited for: a resume can hang while the output device is wedged. */
+/** Never waited for: a resume can hang. */
 export function resumeInBackground(context: AudioContext): void {
   if (context.state === 'suspended') context.resume().catch(() => undefined);
 }

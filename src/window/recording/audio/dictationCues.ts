@@ -14,7 +14,7 @@ const MAX_GAIN = 0.2;
 const MIN_GAIN = 0.0001;
 
 interface DictationCuesNeeds {
-  platform: Pick<AudioPlatform, 'createAudioContext'>;
+  platform: Pick<AudioPlatform, 'createOutputContext'>;
   areEnabled: () => boolean;
   logger: Logger;
 }
@@ -48,7 +48,7 @@ export class DictationCues {
   async #resumeContextIfNeeded(): Promise<AudioContext | null> {
     try {
       if (!this.#context || this.#context.state === 'closed') {
-        this.#context = this.#needs.platform.createAudioContext();
+        this.#context = this.#needs.platform.createOutputContext();
       }
       const context = this.#context;
       if (context.state === 'suspended') await context.resume();

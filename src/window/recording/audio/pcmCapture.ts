@@ -5,7 +5,7 @@ import { PCM_PROCESSOR, PCM_SAMPLE_RATE } from './pcmWorklet.ts';
 const FLUSH_WATCHDOG_MS = 1000;
 
 interface PcmCaptureNeeds {
-  platform: Pick<AudioPlatform, 'createAudioContext' | 'createWorkletNode'>;
+  platform: Pick<AudioPlatform, 'createListeningContext' | 'createWorkletNode'>;
   workletUrl: string;
   onFrame: (samples: ArrayBuffer) => void;
 }
@@ -23,7 +23,7 @@ export class PcmCapture {
   #onFlushed: () => void = () => undefined;
 
   constructor(needs: PcmCaptureNeeds) {
-    this.#context = needs.platform.createAudioContext({ sampleRate: PCM_SAMPLE_RATE });
+    this.#context = needs.platform.createListeningContext(PCM_SAMPLE_RATE);
     resumeInBackground(this.#context);
     this.ready = this.#build(needs).then(
       () => true,

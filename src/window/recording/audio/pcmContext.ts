@@ -3,12 +3,12 @@ import { PCM_SAMPLE_RATE, type PcmWorklet } from './pcmWorklet.ts';
 
 /** The 16 kHz audio context that streamed dictations share, with the worklet loaded once. */
 export class PcmContext {
-  readonly #platform: Pick<AudioPlatform, 'createAudioContext'>;
+  readonly #platform: Pick<AudioPlatform, 'createListeningContext'>;
   readonly #worklet: PcmWorklet;
   #context: AudioContext | null = null;
   #moduleLoaded: Promise<void> | null = null;
 
-  constructor(platform: Pick<AudioPlatform, 'createAudioContext'>, worklet: PcmWorklet) {
+  constructor(platform: Pick<AudioPlatform, 'createListeningContext'>, worklet: PcmWorklet) {
     this.#platform = platform;
     this.#worklet = worklet;
   }
@@ -16,7 +16,7 @@ export class PcmContext {
   /** Ready for a worklet node. */
   async getOrCreate(): Promise<AudioContext> {
     if (!this.#context || this.#context.state === 'closed') {
-      this.#context = this.#platform.createAudioContext({ sampleRate: PCM_SAMPLE_RATE });
+      this.#context = this.#platform.createListeningContext(PCM_SAMPLE_RATE);
       this.#moduleLoaded = null;
     }
     const context = this.#context;

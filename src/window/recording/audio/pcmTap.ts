@@ -8,7 +8,7 @@ const MAX_SECONDS = 240;
 const COVERAGE_TOLERANCE_MS = 100;
 
 interface PcmTapNeeds {
-  platform: Pick<AudioPlatform, 'createAudioContext' | 'createWorkletNode'>;
+  platform: Pick<AudioPlatform, 'createListeningContext' | 'createWorkletNode'>;
   workletUrl: string;
   maxSamples?: number;
 }

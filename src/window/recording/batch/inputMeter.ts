@@ -11,7 +11,7 @@ const FFT_SIZE = 2048;
 const WINDOW_PERIOD_MS = 100;
 
 interface InputMeterNeeds {
-  platform: Pick<AudioPlatform, 'createAudioContext'>;
+  platform: Pick<AudioPlatform, 'createListeningContext'>;
   logger: Logger;
 }
 
@@ -27,7 +27,7 @@ export class InputMeter {
 
   constructor(stream: MediaStream, { platform, logger }: InputMeterNeeds) {
     try {
-      this.#context = platform.createAudioContext();
+      this.#context = platform.createListeningContext();
       resumeInBackground(this.#context);
       this.#analyser = this.#context.createAnalyser();
       this.#analyser.fftSize = FFT_SIZE;

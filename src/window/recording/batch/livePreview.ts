@@ -8,7 +8,7 @@ type PreviewBridge = Pick<
 >;
 
 interface LivePreviewNeeds {
-  platform: Pick<AudioPlatform, 'createAudioContext' | 'createWorkletNode'>;
+  platform: Pick<AudioPlatform, 'createListeningContext' | 'createWorkletNode'>;
   workletUrl: string;
   bridge: PreviewBridge;
   /** The engine's text becomes the transcript, so it has to hear every word. */

@@ -175,11 +175,8 @@ export class FakeAudio {
 
   readonly platform = {
     mediaDevices: this.mediaDevices,
-    createAudioContext: () => {
-      const context = new FakeAudioContext();
-      this.contexts.push(context);
-      return context;
-    },
+    createOutputContext: () => this.#createContext(),
+    createListeningContext: () => this.#createContext(),
     createWorkletNode: () => {
       const node = new FakeWorkletNode();
       this.worklets.push(node);
@@ -196,4 +193,10 @@ export class FakeAudio {
       return stream;
     },
   } as unknown as AudioPlatform;
+
+  #createContext(): FakeAudioContext {
+    const context = new FakeAudioContext();
+    this.contexts.push(context);
+    return context;
+  }
 }

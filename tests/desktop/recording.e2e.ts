@@ -1,0 +1,100 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { createServer, type ViteDevServer } from 'vite';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { encodeWav } from '../../src/window/recording/audio/wav.ts';
+import type { RecordedSound } from './recordingPage.ts';
+
+const SAMPLE_RATE = 16_000;
+const FIRST_HERTZ = 300;
+const HERTZ_PER_SECOND = 500;
+const LASTING_MS = 2000;
+
+/** A tone that rises steadily, so that its pitch tells how far into the file a moment was. */
+function risingTone(seconds: number): Float32Array {
+  return Float32Array.from({ length: seconds * SAMPLE_RATE }, (_value, index) => {
+    const time = index / SAMPLE_RATE;
+    return 0.6 * Math.sin(2 * Math.PI * (FIRST_HERTZ * time + (HERTZ_PER_SECOND / 2) * time ** 2));
+  });
+}
+
+/** How many seconds into the tone the 40 ms around this moment of the recording were. */
+function positionInTone(samples: readonly number[], seconds: number): number {
+  const from = Math.round((seconds - 0.02) * SAMPLE_RATE);
+  const rises: number[] = [];
+  for (let index = from; index < from + 0.04 * SAMPLE_RATE; index += 1) {
+    const [before = 0, after = 0] = [samples[index - 1], samples[index]];
+    if (before < 0 && after >= 0) rises.push(index - after / (after - before));
+  }
+  const hertz = ((rises.length - 1) * SAMPLE_RATE) / ((rises.at(-1) ?? 0) - (rises[0] ?? 0));
+  return (hertz - FIRST_HERTZ) / HERTZ_PER_SECOND;
+}
+
+let folder: string;
+let server: ViteDevServer;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'orvane-recording-'));
+  const microphone = join(folder, 'microphone.wav');
+  await writeFile(microphone, await encodeWav([risingTone(5)], SAMPLE_RATE).bytes());
+  server = await createServer({
+    configFile: false,
+    cacheDir: join(folder, 'cache'),
+    logLevel: 'error',
+    optimizeDeps: { noDiscovery: true },
+    server: { host: '127.0.0.1', port: 0, hmr: false, watch: null },
+  });
+  await server.listen();
+  browser = await chromium.launch({
+    executablePath: '/usr/bin/chromium',
+    args: [
+      '--no-sandbox',
+      '--autoplay-policy=no-user-gesture-required',
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+      `--use-file-for-fake-audio-capture=${microphone}%noloop`,
+    ],
+  });
+  page = await browser.newPage();
+  await page.route('**/empty', (route) =>
+    route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }),
+  );
+  await page.goto(`${server.resolvedUrls?.local[0]}empty`);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const record = (preparedMs: number): Promise<RecordedSound> =>
+  page.evaluate(
+    `import('/tests/desktop/recordingPage.ts').then((page) => page.record(${preparedMs}, ${LASTING_MS}))`,
+  );
+
+it.each([
+  ['opened by the start', 0],
+  ['prepared before it', 500],
+])('records every moment of a microphone that was %s', async (_name, preparedMs) => {
+  const { durationSeconds, copy, compressed } = await record(preparedMs);
+  expect(durationSeconds).toBeCloseTo((preparedMs + LASTING_MS) / 1000, 0);
+  // The encoder keeps whole frames of 60 ms only, so the last one may be missing.
+  for (const [samples, missingEnd] of [
+    [copy, 0],
+    [compressed, 0.08],
+  ] as const) {
+    const lasting = samples.length / SAMPLE_RATE;
+    expect(lasting).toBeGreaterThan(durationSeconds - missingEnd - 0.03);
+    const delays = [];
+    for (let moment = 0.1; moment < lasting - 0.05; moment += 0.05) {
+      delays.push(moment - positionInTone(samples, moment));
+    }
+    expect(Math.min(...delays)).toBeGreaterThan(-0.03);
+    expect(Math.max(...delays) - Math.min(...delays)).toBeLessThan(0.02);
+  }
+});

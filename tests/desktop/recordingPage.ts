@@ -1,0 +1,65 @@
+// Loaded into a page by the test beside it: records with the real engine and gives the sound back.
+
+import { silentLogger } from '../../src/shared/logger.ts';
+import { convertToWav } from '../../src/window/recording/audio/audioContainer.ts';
+import { AudioManager } from '../../src/window/recording/engine/audioManager.ts';
+import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
+import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
+import type { BatchAudioMetadata } from '../../src/window/recording/types.ts';
+
+export interface RecordedSound {
+  durationSeconds: number;
+  /** 16 kHz samples of the copy for local engines, and of the compressed recording. */
+  copy: number[];
+  compressed: number[];
+}
+
+const settings = {
+  useLocalWhisper: true,
+  localTranscriptionProvider: 'whisper',
+  preferredLanguage: 'auto',
+  micWarmHoldSeconds: 0,
+} as RecordingSettings;
+
+const samplesOf = async (wav: Blob | undefined) =>
+  wav ? [...new Int16Array(await wav.arrayBuffer(), 44)] : [];
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+export async function record(preparedMs: number, lastingMs: number): Promise<RecordedSound> {
+  let hand: (recording: { audio: Blob; metadata: BatchAudioMetadata }) => void = () => undefined;
+  const handedOver = new Promise<{ audio: Blob; metadata: BatchAudioMetadata }>((resolve) => {
+    hand = resolve;
+  });
+  const engine = new AudioManager({
+    settings: { get: () => settings, subscribe: () => () => undefined },
+    bridge: {
+      micWarmHoldChanged: () => undefined,
+      getSystemDefaultMicrophone: async () => ({ name: '' }),
+      stopDictationPreview: async () => ({ success: true }),
+    } as unknown as RecordingBridge,
+    logger: silentLogger,
+    textRules: {} as never,
+    refineTranscript: async (transcript) => transcript,
+    resolveMicrophone: async () => ({ mode: 'system', status: 'unavailable', device: null }),
+    followsSystemDefaultMic: () => true,
+    createHistory: () => ({}) as never,
+    createTranscription: () => ({
+      abort: () => undefined,
+      processAudio: async (audio, metadata) => hand({ audio, metadata }),
+    }),
+  });
+  if (preparedMs > 0) {
+    await engine.prepareMicCapture();
+    await wait(preparedMs);
+  }
+  await engine.startRecording();
+  await wait(lastingMs);
+  engine.stopRecording();
+  const { audio, metadata } = await handedOver;
+  engine.cleanup();
+  return {
+    durationSeconds: metadata.durationSeconds ?? 0,
+    copy: await samplesOf(metadata.rawWav),
+    compressed: await samplesOf(await convertToWav(audio)),
+  };
+}
