@@ -1,0 +1,77 @@
+import type { Logger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { Shell } from '../../shell/index.ts';
+import type { LinuxSessionInfo } from '../windows/linuxSession.ts';
+import { ClipboardManager } from './clipboard/clipboardManager.ts';
+import { DesktopClipboard } from './clipboard/desktopClipboard.ts';
+import { type OutsidePrograms, outsidePrograms } from './outsidePrograms.ts';
+import { DesktopPortal } from './paste/desktopPortal.ts';
+import { LinuxPaste } from './paste/linuxPaste.ts';
+import { LinuxPasteSetup } from './paste/linuxPasteSetup.ts';
+import { MacAccessibility } from './paste/macAccessibility.ts';
+import { MacPaste } from './paste/macPaste.ts';
+import type { PasteKeys } from './paste/pasteRequest.ts';
+import { PasteTools } from './paste/pasteTools.ts';
+import { WindowsPaste } from './paste/windowsPaste.ts';
+import { Ydotool } from './paste/ydotool.ts';
+import { SelectionManager } from './target/selectionManager.ts';
+import { TextEditMonitor } from './target/textEditMonitor.ts';
+
+export interface TextInsertionNeeds {
+  platform: Platform;
+  session(): LinuxSessionInfo;
+  shell: Pick<Shell, 'clipboard' | 'dialogs'>;
+  logger: Logger;
+  /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
+  isAccessibilityTrusted?(prompt: boolean): boolean;
+  programs?: OutsidePrograms;
+}
+
+export type TextInsertion = ReturnType<typeof createTextInsertion>;
+
+/** Builds everything that brings text into other programs. */
+export function createTextInsertion(needs: TextInsertionNeeds) {
+  const { platform, shell, logger, programs = outsidePrograms() } = needs;
+  const common = { ...needs, programs };
+  const desktopClipboard = new DesktopClipboard({ ...common, clipboard: shell.clipboard });
+  const ydotool = new Ydotool(programs);
+  const accessibility = new MacAccessibility({
+    programs,
+    isTrusted: needs.isAccessibilityTrusted ?? (() => platform !== 'darwin'),
+  });
+  const createKeys: Record<Platform, () => PasteKeys> = {
+    linux: () => new LinuxPaste({ ...common, ydotool, portal: new DesktopPortal(common) }),
+    darwin: () =>
+      new MacPaste({ programs, accessibility, writeText: (text) => desktopClipboard.writeText(text) }),
+    win32: () => new WindowsPaste(programs),
+  };
+  const keys = createKeys[platform]();
+  const clipboard = new ClipboardManager({ clipboard: desktopClipboard, keys, logger });
+  const monitor = new TextEditMonitor(common);
+  const selection = new SelectionManager(common);
+  const setup = new LinuxPasteSetup({ ...common, dialogs: shell.dialogs });
+  return {
+    platform,
+    clipboard,
+    accessibility,
+    monitor,
+    selection,
+    setup,
+    tools: new PasteTools({ ...common, keys, ydotool }),
+
+    /** Remembers the program in front; answers its process on macOS. To be called before a window of ours shows. */
+    async captureTarget(): Promise<number | null> {
+      const [pid] = await Promise.all([monitor.captureTargetPid(), selection.captureTarget()]);
+      return pid;
+    },
+
+    /** Once the windows stand: looks up what the first paste needs, and tells the user what is missing for it. */
+    async start(): Promise<void> {
+      logger.debug('Paste helper', { path: keys.helper }, 'clipboard');
+      await setup.ensureYdotool();
+    },
+
+    /** Settles when the user's own clipboard is back. */
+    stop: () => clipboard.idle(),
+  };
+}

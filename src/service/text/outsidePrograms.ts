@@ -1,0 +1,58 @@
+import { accessSync, chmodSync, constants, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { type ApplicationFolders, applicationFolders } from '../speech/processes/applicationFolders.ts';
+import { runProgram } from '../speech/processes/runProgram.ts';
+
+/** What text insertion runs. Passed in, so that a test can stand for any desktop. */
+export interface OutsidePrograms {
+  run: typeof runProgram;
+  /** Whether a program of this name is on the search path. */
+  has(command: string): boolean;
+  /** A helper that comes with the application. Looked up once; a missing one stays missing until the next start. */
+  helper(name: string): string | null;
+}
+
+export function outsidePrograms(folders: ApplicationFolders = applicationFolders()): OutsidePrograms {
+  const helpers = new Map<string, string | null>();
+  return {
+    run: runProgram,
+    has: (command) =>
+      (process.env.PATH ?? '').split(delimiter).some((folder) => folder && mayExecute(join(folder, command))),
+    helper: (name) => {
+      if (!helpers.has(name)) helpers.set(name, findHelper(name, folders));
+      return helpers.get(name) ?? null;
+    },
+  };
+}
+
+function findHelper(name: string, { source, resources }: ApplicationFolders): string | null {
+  const places = [join(source, 'resources', 'bin'), join(source, 'resources')];
+  if (resources !== null) {
+    places.push(resources, join(resources, 'bin'), join(resources, 'resources'));
+    places.push(join(resources, 'resources', 'bin'));
+  }
+  return (
+    places.map((place) => join(place, name)).find((path) => mayExecute(path) || becomesExecutable(path)) ??
+    null
+  );
+}
+
+function mayExecute(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** Unpacking an archive can lose the right to execute. */
+function becomesExecutable(path: string): boolean {
+  try {
+    if (!statSync(path).isFile()) return false;
+    chmodSync(path, 0o755);
+    return true;
+  } catch {
+    return false;
+  }
+}

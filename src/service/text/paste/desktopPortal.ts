@@ -1,0 +1,90 @@
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { PRODUCT_SLUG } from '../../../shared/brand.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { PasteChord } from './linuxPasteTarget.ts';
+
+export interface DesktopPortalNeeds {
+  programs: Pick<OutsidePrograms, 'run'>;
+  logger: Logger;
+  environment?: Readonly<Record<string, string | undefined>>;
+}
+
+export interface PortalKeys {
+  chord: PasteChord;
+  /** Copies instead. */
+  copy?: boolean;
+}
+
+/** Without a token the desktop asks the user first; with one, a slow answer means a session that is dead. */
+const LIMIT_MS = { asking: 15_000, granted: 2500 } as const;
+const REFUSED = 3;
+const PROBLEMS: Readonly<Record<number, string>> = {
+  [REFUSED]: 'portal-denied',
+  5: 'portal support not compiled in',
+  6: 'portal symbolic keyboard input unavailable',
+};
+const CHORD_FLAGS: Record<PasteChord, string[]> = {
+  insert: ['--shift-insert'],
+  terminal: ['--terminal'],
+  plain: [],
+};
+
+/** Presses keys with the desktop's consent, which it keeps as a token for the next time. */
+export class DesktopPortal {
+  readonly #needs: DesktopPortalNeeds;
+  readonly #tokenFile: string;
+  /** A portal that was refused or has failed costs one wait, not one for each paste. */
+  #usable = true;
+
+  constructor(needs: DesktopPortalNeeds) {
+    const environment = needs.environment ?? process.env;
+    const cache = environment.XDG_CACHE_HOME || join(environment.HOME || homedir(), '.cache');
+    this.#needs = needs;
+    this.#tokenFile = join(cache, PRODUCT_SLUG, 'portal-paste-token');
+  }
+
+  get usable(): boolean {
+    return this.#usable;
+  }
+
+  async hasToken(): Promise<boolean> {
+    return (await this.#readToken()) !== null;
+  }
+
+  async press(helper: string, { chord, copy = false }: PortalKeys): Promise<void> {
+    const token = await this.#readToken();
+    const args = ['--portal', ...(copy ? ['--copy'] : []), ...CHORD_FLAGS[chord]];
+    if (token !== null) args.push('--restore-token', token);
+    const timeoutMs = token === null ? LIMIT_MS.asking : LIMIT_MS.granted;
+    this.#needs.logger.debug('Asking the desktop portal for keys', { hasToken: token !== null }, 'clipboard');
+
+    const { ended, error, code, stdout, stderr } = await this.#needs.programs.run(helper, args, {
+      timeoutMs,
+    });
+    if (ended === 'itself' && stdout.trim()) await this.#saveToken(stdout.trim());
+    if (code === 0) return;
+    this.#usable = false;
+    if (error) throw error;
+    if (ended === 'timeout') throw new Error('linux-fast-paste --portal timed out');
+    const details = stderr.trim() && `: ${stderr.trim()}`;
+    throw new Error(PROBLEMS[code ?? -1] ?? `linux-fast-paste --portal exited with code ${code}${details}`);
+  }
+
+  async #readToken(): Promise<string | null> {
+    const text = await readFile(this.#tokenFile, 'utf8').catch(() => '');
+    return text.trim() || null;
+  }
+
+  async #saveToken(token: string): Promise<void> {
+    try {
+      await mkdir(dirname(this.#tokenFile), { recursive: true });
+      await writeFile(this.#tokenFile, token, { mode: 0o600 });
+      await chmod(this.#tokenFile, 0o600); // an older file keeps its own mode
+    } catch (error) {
+      this.#needs.logger.warn('Failed to save portal-paste token', { error: String(error) }, 'clipboard');
+    }
+  }
+}

@@ -1,0 +1,93 @@
+import { delay } from '../../../shared/async/delay.ts';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { MacAccessibility } from './macAccessibility.ts';
+import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
+
+export interface MacPasteNeeds {
+  programs: OutsidePrograms;
+  accessibility: MacAccessibility;
+  writeText(text: string): Promise<void>;
+}
+
+const RESTORE_MS = 450;
+const TIMEOUT_MS = 3000;
+const RETRY_MS = 200;
+/** How long the program in front may need before it takes the keys. */
+const SETTLE_MS = { usual: 120, streamedHelper: 15, streamedScript: 50 } as const;
+const KEYBOARD_LAYOUT_PROBLEM = 3;
+const PRESS_SCRIPT = 'tell application "System Events" to key code 9 using command down';
+const BY_HAND = 'please paste manually with Cmd+V.';
+
+export class MacPaste implements PasteKeys {
+  readonly #needs: MacPasteNeeds;
+  #helperFailed = false;
+
+  constructor(needs: MacPasteNeeds) {
+    this.#needs = needs;
+  }
+
+  /** Gone once it has failed: the script takes over until the next start. */
+  get helper(): string | null {
+    return this.#helperFailed ? null : this.#needs.programs.helper('macos-fast-paste');
+  }
+
+  async press({
+    text,
+    allowClipboardFallback,
+    fromStreaming = false,
+  }: PasteRequest): Promise<PressedKeys | null> {
+    const mayLeaveOnClipboard = allowClipboardFallback === true;
+    if (!this.#needs.accessibility.check(mayLeaveOnClipboard)) {
+      if (mayLeaveOnClipboard) return null;
+      throw new Error(
+        `Accessibility permissions required for automatic pasting. Text has been copied to clipboard - ${BY_HAND}`,
+      );
+    }
+    try {
+      return await this.#pressOnce(fromStreaming);
+    } catch {
+      await this.#needs.writeText(text);
+      await delay(RETRY_MS);
+      return this.#pressOnce(fromStreaming);
+    }
+  }
+
+  async #pressOnce(fromStreaming: boolean): Promise<PressedKeys> {
+    const { helper } = this;
+    const streamed = helper === null ? SETTLE_MS.streamedScript : SETTLE_MS.streamedHelper;
+    await delay(fromStreaming ? streamed : SETTLE_MS.usual);
+    if (helper !== null && (await this.#runHelper(helper))) {
+      return { method: 'cgevent', restoreAfterMs: RESTORE_MS };
+    }
+    await this.#runScript();
+    return { method: 'applescript', restoreAfterMs: RESTORE_MS };
+  }
+
+  async #runHelper(helper: string): Promise<boolean> {
+    const { code, ended } = await this.#needs.programs.run(helper, [], { timeoutMs: TIMEOUT_MS });
+    if (ended === 'timeout') throw timedOut();
+    if (code === KEYBOARD_LAYOUT_PROBLEM) {
+      throw new Error(
+        `Paste could not resolve the active keyboard layout. Text is copied to clipboard - ${BY_HAND}`,
+      );
+    }
+    this.#helperFailed = code !== 0;
+    return code === 0;
+  }
+
+  async #runScript(): Promise<void> {
+    const options = { timeoutMs: TIMEOUT_MS };
+    const { programs, accessibility } = this.#needs;
+    const { code, ended, error, stderr } = await programs.run('osascript', ['-e', PRESS_SCRIPT], options);
+    if (ended === 'timeout') throw timedOut();
+    if (error) {
+      throw new Error(`Paste command failed: ${error.message}. Text is copied to clipboard - ${BY_HAND}`);
+    }
+    if (code === 0) return;
+    accessibility.forget();
+    const reason = stderr.trim() && `: ${stderr.trim()}`;
+    throw new Error(`Paste failed (code ${code}${reason}). Text is copied to clipboard - ${BY_HAND}`);
+  }
+}
+
+const timedOut = () => new Error(`Paste operation timed out. Text is copied to clipboard - ${BY_HAND}`);

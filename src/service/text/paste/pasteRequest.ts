@@ -1,0 +1,41 @@
+import type { ShellWindow } from '../../../shell/index.ts';
+
+export interface PasteOptions {
+  /** Puts the old clipboard back afterwards. On unless it is exactly false. */
+  restoreClipboard?: boolean;
+  /** Where the system forbids us to press keys, the text may stay on the clipboard instead. */
+  allowClipboardFallback?: boolean;
+  /** The text was transcribed live, so the program in front has settled by now. */
+  fromStreaming?: boolean;
+  /** The window that asked. On some desktops its page is the last way to the clipboard. */
+  sendingWindow?: ShellWindow;
+  /** Windows only: the handle of the window to bring back before the keys are pressed. */
+  targetWindow?: string | null;
+}
+
+export interface PasteRequest extends PasteOptions {
+  text: string;
+}
+
+export interface PressedKeys {
+  /** What pressed them: `xtest`, `sendinput`, … */
+  method: string;
+  /** How long the program in front may take to read the clipboard. */
+  restoreAfterMs: number;
+}
+
+/** One platform's way to make the program in front paste. */
+export interface PasteKeys {
+  /** The program that comes with the application for this, where it is there and works. */
+  readonly helper: string | null;
+  /** Null when the system forbids it and the text may stay on the clipboard. Fails with a message for the user. */
+  press(request: PasteRequest): Promise<PressedKeys | null>;
+}
+
+export interface PasteResult {
+  /** False when the text only stands on the clipboard. */
+  pasted: boolean;
+  method: string | null;
+  /** Settles when the old clipboard is back, or when it is no longer wanted. */
+  restoreComplete: Promise<void>;
+}

@@ -1,0 +1,118 @@
+import type { PasteToolsResult } from '../../../shared/bridge/textInsertion.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { PasteKeys } from './pasteRequest.ts';
+import { canAccessUinput, type Ydotool } from './ydotool.ts';
+
+/** What there is on this machine to press keys with. */
+export interface PasteMeans {
+  /** The helper that comes with the application was found. */
+  helper: boolean;
+  session: LinuxSessionInfo;
+  uinput: boolean;
+  /** The helper can ask the desktop portal for keys. */
+  portal: boolean;
+  commands: Readonly<Record<'xdotool' | 'wtype' | 'hyprctl', boolean>>;
+  ydotool: boolean;
+}
+
+const firstOf = (ways: ReadonlyArray<readonly [name: string, usable: boolean]>): string[] =>
+  ways.filter(([, usable]) => usable).map(([name]) => name);
+
+/** How a text gets into other programs here, for the windows to show. */
+export function describePasteTools(platform: Platform, means: PasteMeans): PasteToolsResult {
+  const { helper } = means;
+  const common = { platform, available: true, tools: [] };
+  switch (platform) {
+    case 'darwin':
+      return { ...common, method: helper ? 'cgevent' : 'applescript', requiresPermission: true };
+    case 'win32':
+      return {
+        ...common,
+        method: helper ? 'sendinput' : 'powershell',
+        requiresPermission: false,
+        terminalAware: helper,
+      };
+    case 'linux':
+      return describeLinux(means);
+  }
+}
+
+function describeLinux({ helper, session, uinput, portal, commands, ydotool }: PasteMeans): PasteToolsResult {
+  const { isWayland, isWlroots, isHyprland, xwaylandAvailable } = session;
+  const hasWtype = isWlroots && commands.wtype;
+  const compositorWays = [
+    ['wtype', hasWtype],
+    ['hyprland-sendshortcut', isHyprland && commands.hyprctl],
+    ['portal', !isWlroots && portal],
+  ] as const;
+  const tools = firstOf([
+    ...compositorWays,
+    ['xdotool', commands.xdotool && (!isWayland || xwaylandAvailable)],
+    ['ydotool', ydotool],
+  ]);
+  const helperWorks = helper && (!isWayland || uinput || xwaylandAvailable);
+  const [method = null] = [
+    ...firstOf(compositorWays),
+    ...(helperWorks ? [isWayland ? 'uinput' : 'xtest'] : []),
+    ...tools,
+  ];
+  const available = helperWorks || tools.length > 0;
+  return {
+    platform: 'linux',
+    available,
+    method,
+    requiresPermission: method === 'portal',
+    isWayland,
+    xwaylandAvailable,
+    hasNativeBinary: helper,
+    hasUinput: uinput,
+    hasWtype,
+    isWlroots,
+    tools,
+    ...(!available && { recommendedInstall: isWlroots ? 'wtype' : 'xdotool' }),
+  };
+}
+
+export interface PasteToolsNeeds {
+  platform: Platform;
+  session(): LinuxSessionInfo;
+  programs: OutsidePrograms;
+  keys: Pick<PasteKeys, 'helper'>;
+  ydotool: Ydotool;
+}
+
+export class PasteTools {
+  readonly #needs: PasteToolsNeeds;
+  #portal: Promise<boolean> | null = null;
+
+  constructor(needs: PasteToolsNeeds) {
+    this.#needs = needs;
+  }
+
+  async check(): Promise<PasteToolsResult> {
+    const { platform, programs, keys, ydotool } = this.#needs;
+    const session = this.#needs.session();
+    const { helper } = keys;
+    const asksPortal = helper !== null && (session.isGnome || session.isKde);
+    if (asksPortal) this.#portal ??= this.#canAskPortal(helper);
+    return describePasteTools(platform, {
+      helper: helper !== null,
+      session,
+      uinput: canAccessUinput(),
+      portal: asksPortal && (await this.#portal) === true,
+      commands: {
+        xdotool: programs.has('xdotool'),
+        wtype: programs.has('wtype'),
+        hyprctl: programs.has('hyprctl'),
+      },
+      ydotool: await ydotool.isUsable(),
+    });
+  }
+
+  async #canAskPortal(helper: string): Promise<boolean> {
+    const { code, stdout } = await this.#needs.programs.run(helper, ['--capabilities'], { timeoutMs: 1000 });
+    return code === 0 && stdout.split(/\s+/).includes('portal-keysym-v1');
+  }
+}

@@ -1,0 +1,69 @@
+import { accessSync, constants } from 'node:fs';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { PasteChord } from './linuxPasteTarget.ts';
+
+/** Key codes of the kernel, each pressed (1) and released (0). The first series of `ydotool` takes names instead. */
+const KEYS: Record<PasteChord, { codes: string[]; names: string }> = {
+  insert: { codes: ['42:1', '110:1', '110:0', '42:0'], names: 'shift+Insert' },
+  terminal: { codes: ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0'], names: 'ctrl+shift+v' },
+  plain: { codes: ['29:1', '47:1', '47:0', '29:0'], names: 'ctrl+v' },
+};
+
+const mayWrite = (path: string): boolean => {
+  try {
+    accessSync(path, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+};
+
+/** The kernel's way to make a keyboard. */
+export const canAccessUinput = (): boolean => mayWrite('/dev/uinput');
+
+/** A program that types through a daemon, which keeps a virtual keyboard of its own. */
+export class Ydotool {
+  readonly #programs: OutsidePrograms;
+  readonly #environment: NodeJS.ProcessEnv;
+  #takesNames: Promise<boolean> | null = null;
+
+  constructor(programs: OutsidePrograms, environment: NodeJS.ProcessEnv = process.env) {
+    this.#programs = programs;
+    this.#environment = environment;
+  }
+
+  get installed(): boolean {
+    return this.#programs.has('ydotool');
+  }
+
+  async isUsable(): Promise<boolean> {
+    return this.installed && (await this.isDaemonRunning());
+  }
+
+  /** Remembers its socket in the environment, where every `ydotool` looks for it. */
+  async isDaemonRunning(): Promise<boolean> {
+    const user = process.getuid?.();
+    const socket = [
+      this.#environment.YDOTOOL_SOCKET,
+      user === undefined ? undefined : `/run/user/${user}/.ydotool_socket`,
+      '/tmp/.ydotool_socket',
+    ].find((path) => path && mayWrite(path));
+    if (socket) {
+      this.#environment.YDOTOOL_SOCKET = socket;
+      return true;
+    }
+    return (await this.#programs.run('pidof', ['ydotoold'], { timeoutMs: 1000 })).code === 0;
+  }
+
+  async argumentsFor(chord: PasteChord): Promise<string[]> {
+    this.#takesNames ??= this.#isFirstSeries();
+    const { codes, names } = KEYS[chord];
+    return ['key', ...((await this.#takesNames) ? [names] : codes)];
+  }
+
+  /** Only its later series knows this subcommand. */
+  async #isFirstSeries(): Promise<boolean> {
+    const { error, stdout, stderr } = await this.#programs.run('ydotool', ['help'], { timeoutMs: 2000 });
+    return !error && !`${stdout}${stderr}`.includes('bakers');
+  }
+}

@@ -1,0 +1,63 @@
+import { basename } from 'node:path';
+import { delay } from '../../../shared/async/delay.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
+import type { PasteOptions } from '../paste/pasteRequest.ts';
+import type { SelectionManager } from '../target/selectionManager.ts';
+import type { TextEditMonitor } from '../target/textEditMonitor.ts';
+import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
+import { applySmartSpacing } from './smartSpacing.ts';
+
+export interface PasteDictationNeeds {
+  platform: Platform;
+  clipboard: Pick<ClipboardManager, 'pasteText'>;
+  selection: Pick<SelectionManager, 'getWinTarget'>;
+  monitor: Pick<TextEditMonitor, 'activateTargetPid'>;
+  pill(): ShellWindow | null;
+  /** Every window of the application. */
+  windows(): readonly ShellWindow[];
+  /** The first run's demo shows the text itself, in a field that has the focus. */
+  isOnboardingDemoActive(): boolean;
+}
+
+/** Until the program that had the focus has it again. */
+const FOCUS_MS = { hidden: 120, blurred: 80 } as const;
+
+/** Puts a finished dictation into the program that the user was in. */
+export async function pasteDictation(
+  needs: PasteDictationNeeds,
+  text: string,
+  options: PasteOptions,
+): Promise<{ success: true; pasted: boolean }> {
+  if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
+  if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs);
+  const targetWindow = await windowToBringBack(needs);
+  const { pasted } = await needs.clipboard.pasteText(applySmartSpacing(text), { ...options, targetWindow });
+  return { success: true, pasted };
+}
+
+async function yieldFocus({ platform, pill }: PasteDictationNeeds): Promise<void> {
+  const window = pill();
+  if (!window || window.destroyed || !window.focused) return;
+  if (platform === 'darwin') {
+    await window.hide();
+    await delay(FOCUS_MS.hidden);
+    await window.showInactive();
+  } else {
+    window.blur();
+    await delay(FOCUS_MS.blurred);
+  }
+}
+
+async function windowToBringBack({
+  platform,
+  selection,
+  windows,
+}: PasteDictationNeeds): Promise<string | null> {
+  if (platform !== 'win32') return null;
+  const target = await selection.getWinTarget();
+  const ownWindowHandles = windows().flatMap(({ destroyed, nativeId }) => (destroyed ? [] : [nativeId]));
+  const ownExeName = basename(process.execPath);
+  return target && isRestorablePasteTarget({ target, ownExeName, ownWindowHandles }) ? target.id : null;
+}

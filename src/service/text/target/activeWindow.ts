@@ -1,0 +1,45 @@
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+
+/** The X11 window that has the focus. */
+export interface ActiveWindow {
+  /** In decimal. */
+  id: string | null;
+  /** Lower-cased. */
+  windowClass: string | null;
+  pid: number | null;
+}
+
+const ANSWER_MS = 1000;
+const nothing: ActiveWindow = { id: null, windowClass: null, pid: null };
+
+const positive = (text: string | null | undefined): number | null => Number(text) || null;
+
+/** Our own helper tells all of it in one run; without it `xdotool` is asked for one thing after the other. */
+export async function findActiveWindow(programs: OutsidePrograms): Promise<ActiveWindow> {
+  const helper = programs.helper('linux-fast-paste');
+  if (helper !== null) {
+    const { code, stdout } = await programs.run(helper, ['--active-window'], { timeoutMs: ANSWER_MS });
+    if (code === 0) return readHelperAnswer(stdout);
+  }
+  return programs.has('xdotool') ? askXdotool(programs) : nothing;
+}
+
+function readHelperAnswer(text: string): ActiveWindow {
+  const value = (name: string) => new RegExp(`^${name} (.+)$`, 'm').exec(text)?.[1] ?? null;
+  return {
+    id: value('WINDOW'),
+    windowClass: value('CLASS')?.toLowerCase() ?? null,
+    pid: positive(value('PID')),
+  };
+}
+
+async function askXdotool(programs: OutsidePrograms): Promise<ActiveWindow> {
+  const ask = async (...args: string[]): Promise<string | null> => {
+    const { code, stdout } = await programs.run('xdotool', args, { timeoutMs: ANSWER_MS });
+    return (code === 0 && stdout.trim()) || null;
+  };
+  const id = await ask('getactivewindow');
+  const about = (question: string) => ask(...(id === null ? ['getactivewindow', question] : [question, id]));
+  const [windowClass, pid] = await Promise.all([about('getwindowclassname'), about('getwindowpid')]);
+  return { id, windowClass: windowClass?.toLowerCase() ?? null, pid: positive(pid) };
+}

@@ -1,0 +1,16 @@
+/** The program or window that a text goes to, as it was found when the hotkey was pressed. */
+export type PasteTarget =
+  | { kind: 'mac-pid'; pid: number; appName?: string | null }
+  | {
+      kind: 'win-hwnd';
+      /** The handle in hexadecimal, as the helper prints it. */
+      id: string;
+      windowClass: string | null;
+      exeName: string | null;
+      isTerminal: boolean;
+    }
+  | { kind: 'x11-window' | 'kde-window' | 'hyprland-window'; id: string; windowClass: string | null }
+  /** A process that the accessibility bus names. */
+  | { kind: 'atspi-pid'; id: string };
+
+export type WindowsTarget = Extract<PasteTarget, { kind: 'win-hwnd' }>;
