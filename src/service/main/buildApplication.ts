@@ -11,6 +11,7 @@ import { registerAccessChannels } from './access/accessChannels.ts';
 import { AudioPaths } from './audioPaths.ts';
 import type { Background } from './background.ts';
 import { registerApplicationChannels } from './channels/applicationChannels.ts';
+import { registerVoiceDraftChannels } from './channels/voiceDrafts.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { translate } from './i18nMain.ts';
 import { IPCHandlers } from './ipcHandlers.ts';
@@ -63,6 +64,7 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
     openExternal: (url) => shell.openExternal(url),
   });
   registerApplicationChannels(hub, { version, openExternalUrl: windows.openExternalUrl });
+  registerVoiceDraftChannels(hub);
   registerSecretKeyChannels(hub, environment);
   registerLogChannels(hub, {
     userData,
