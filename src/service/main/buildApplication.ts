@@ -4,6 +4,8 @@ import type { Scope } from '../../shared/async/scope.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { createTextInsertion } from '../text/createTextInsertion.ts';
+import { registerTextChannels } from '../text/textChannels.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import { registerWindowChannels } from '../windows/windowChannels.ts';
 import { WindowManager } from '../windows/windowManager.ts';
@@ -36,7 +38,8 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
 
   const hub = new IPCHandlers({ logger, shell, audioPaths: new AudioPaths([tmpdir(), userData]) });
   const { push } = hub;
-  const target = { lastTargetPid: null, getTargetWindowBounds: async () => null };
+  const text = scope.own(createTextInsertion({ platform, session: getLinuxSessionInfo, shell, logger }));
+  const target = text.monitor;
   const windows = scope.own(new WindowManager({ userData, shell, desktop, target, push, translate, logger }));
 
   const hotkeys = scope.own(
@@ -48,7 +51,7 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
       pill: windows.pill,
       controlPanel: () => windows.controlPanel.window,
       agentPill: { available: false, show: () => undefined },
-      captureTarget: async () => null,
+      captureTarget: () => text.captureTarget(),
       startManualMeeting: async () => undefined,
       hub,
       translate,
@@ -57,6 +60,12 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
   );
 
   registerWindowChannels(hub, { windows, settings: environment });
+  registerTextChannels(hub, {
+    text,
+    pill: () => windows.pill.window,
+    windows: () => shell.windows,
+    isOnboardingDemoActive: () => windows.input.now.onboardingDemoKind !== null,
+  });
   registerAccessChannels(hub, {
     platform,
     logger,
@@ -72,5 +81,5 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
-  return { hub, windows, hotkeys };
+  return { hub, windows, hotkeys, text };
 }

@@ -4,7 +4,7 @@ import { debugLogger as logger } from './log/debugLogger.ts';
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds, argv: readonly string[]): Promise<void> {
   const { environment, shell } = needs;
-  const { windows, hotkeys } = buildApplication(needs);
+  const { windows, hotkeys, text } = buildApplication(needs);
   const { pill, controlPanel } = windows;
 
   shell.on('second-launch', () => {
@@ -17,5 +17,5 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   logger.info('Pill ready', { milliseconds: Math.round(performance.now()) });
 
   const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');
-  await Promise.all([hotkeys.start(), startsHidden || controlPanel.createControlPanelWindow()]);
+  await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);
 }

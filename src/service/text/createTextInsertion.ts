@@ -60,9 +60,9 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     tools: new PasteTools({ ...common, keys, ydotool }),
 
     /** Remembers the program in front; answers its process on macOS. To be called before a window of ours shows. */
-    async captureTarget(): Promise<number | null> {
-      const [pid] = await Promise.all([monitor.captureTargetPid(), selection.captureTarget()]);
-      return pid;
+    captureTarget(): Promise<number | null> {
+      void selection.captureTarget();
+      return monitor.captureTargetPid();
     },
 
     /** Once the windows stand: looks up what the first paste needs, and tells the user what is missing for it. */

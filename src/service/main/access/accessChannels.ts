@@ -14,6 +14,11 @@ interface AccessChannelNeeds {
 }
 
 type HandledMembers = Omit<typeof systemAccessMembers, 'checkSystemAudioAccess' | 'requestSystemAudioAccess'>;
+/** The others go with pasting. */
+type OwnAccessibilityMembers = Pick<
+  typeof accessibilityMembers,
+  'markMacAccessibilityFeaturesReady' | 'checkAccessibilityTrusted'
+>;
 
 /** What the system lets the application do. Only macOS asks the user about the microphone and about other programs' windows. */
 export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): void {
@@ -34,10 +39,8 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
     openScreenRecordingSettings: pane('screenRecording'),
     openLoginItemsSettings: pane('loginItems'),
   });
-  hub.handle(accessibilityMembers, {
+  hub.handle<OwnAccessibilityMembers>(accessibilityMembers, {
     markMacAccessibilityFeaturesReady: () => undefined,
-    checkAccessibilityPermission: () => true,
-    promptAccessibilityPermission: () => true,
     checkAccessibilityTrusted: () => true,
   });
 }
