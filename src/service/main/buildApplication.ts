@@ -59,6 +59,8 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
     }),
   );
 
+  windows.pill.on('page-gone', () => hotkeys.presses.resetPushToTalk());
+
   registerWindowChannels(hub, { windows, settings: environment });
   registerTextChannels(hub, {
     text,
