@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { samePlace, sameRect, sameSize, scaled, wholePixels } from '../geometry.ts';
+import { samePlace, sameRect, sameSize, toPage, toScreen, wholePixels } from '../geometry.ts';
 import type {
   MenuItem,
   Point,
@@ -44,7 +44,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   #bounds: Rect;
   #normalBounds: Rect;
   #boundsRest: NodeJS.Timeout | undefined;
-  #limits: { minSize?: Size; maxSize?: Size; resizable: boolean };
+  #limits: Pick<WindowSpec, 'minSize' | 'maxSize'> & { resizable: boolean };
   #was = { minimized: false, maximized: false, fullScreen: false };
 
   constructor(needs: AppWindowNeeds, spec: WindowSpec) {
@@ -54,12 +54,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop = needs.desktop;
     this.id = needs.id;
     this.nativeId = needs.desktop.id;
-    this.#bounds = this.#normalBounds = scaled(needs.desktop.bounds, 1 / needs.scale);
-    this.#limits = {
-      resizable: spec.resizable ?? true,
-      ...(spec.minSize && { minSize: spec.minSize }),
-      ...(spec.maxSize && { maxSize: spec.maxSize }),
-    };
+    this.#bounds = this.#normalBounds = toPage(needs.desktop.bounds, needs.scale);
+    this.#limits = { resizable: true, ...spec };
     this.#applyLimits();
     this.#passOnPageEvents();
     this.#desktop.on('bounds', () => this.#boundsChanged());
@@ -181,9 +177,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     const next = wholePixels(bounds);
     if (this.#destroyed || sameRect(next, this.#bounds)) return;
     const before = this.#desktop.bounds;
-    const after = scaled(next, this.#needs.scale);
+    const after = toScreen(next, this.#needs.scale);
     this.#bounds = next;
-    if (!this.#limits.resizable) this.#applyLimits();
     if (!sameSize(before, after)) this.#needs.skin?.windowChanges(before, after);
     await this.#desktop.setBounds(after);
   }
@@ -214,7 +209,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.setEveryWorkspace(on);
   }
   setInputRegion(region: Rect[] | null): void {
-    this.#desktop.setInputRegion(region?.map((rect) => scaled(rect, this.#needs.scale)) ?? null);
+    this.#desktop.setInputRegion(region?.map((rect) => toScreen(rect, this.#needs.scale)) ?? null);
   }
   popUpMenu(items: readonly MenuItem[], at: Point): void {
     this.#page.popUpMenu(items, at);
@@ -250,7 +245,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
 
   #boundsChanged(): void {
     const before = this.#bounds;
-    this.#bounds = scaled(this.#desktop.bounds, 1 / this.#needs.scale);
+    this.#bounds = toPage(this.#desktop.bounds, this.#needs.scale);
     clearTimeout(this.#boundsRest);
     if (!this.#isSpecial()) this.#boundsRest = setTimeout(() => this.#keepNormalBounds(), BOUNDS_REST_MS);
     if (!samePlace(before, this.#bounds)) this.emit('move');
@@ -279,12 +274,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
 
   #applyLimits(): void {
     const { minSize, maxSize, resizable } = this.#limits;
-    const onScreen = (size: Size) => scaled({ x: 0, y: 0, ...size }, this.#needs.scale);
-    const smallest = resizable ? minSize : this.#bounds;
-    const largest = resizable ? maxSize : this.#bounds;
-    this.#desktop.setSizeLimits({
-      ...(smallest && { smallest: onScreen(smallest) }),
-      ...(largest && { largest: onScreen(largest) }),
-    });
+    const onScreen = (size?: Size) => size && toScreen({ x: 0, y: 0, ...size }, this.#needs.scale);
+    this.#desktop.setSizeLimits({ resizable, smallest: onScreen(minSize), largest: onScreen(maxSize) });
   }
 }

@@ -18,6 +18,7 @@ import { X11Clipboard } from '../x11/clipboard.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { FocusHistory } from '../x11/focusHistory.ts';
 import { followPointer } from '../x11/pointer.ts';
+import { readScaleFactor } from '../x11/scaleFactor.ts';
 import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
 import { BrowserProcess } from './browserProcess.ts';
@@ -64,9 +65,11 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     const { userData, origin, browserArguments = [], log = () => undefined } = options;
     const profile = join(userData, 'browser');
     await endOrphan(profile);
-    const browser = scope.own(new BrowserProcess(profile, browserArguments));
     const server = scope.own(await XServer.connect());
-    const scale = 1;
+    const scale = await readScaleFactor(server);
+    const browser = scope.own(
+      new BrowserProcess(profile, [`--force-device-scale-factor=${scale}`, ...browserArguments]),
+    );
     const windows = new Set<ShellWindow>();
     const focus = new FocusHistory(server, (id) => [...windows].some(({ nativeId }) => nativeId === id));
     const opener = scope.own(

@@ -1,4 +1,4 @@
-import { scaled, wholePixels } from '../geometry.ts';
+import { toScreen, wholePixels } from '../geometry.ts';
 import type { Rect, WindowSpec } from '../index.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
@@ -73,7 +73,7 @@ export class WindowOpener {
   async open(spec: WindowSpec): Promise<AppWindow> {
     const id = ++this.#lastId;
     const { server, browser, origin, scale } = this.#needs;
-    const bounds = scaled(wholePixels(spec.bounds ?? DEFAULT_BOUNDS), scale);
+    const bounds = toScreen(wholePixels(spec.bounds ?? DEFAULT_BOUNDS), scale);
     const token = `window-${id}`;
     const attached = new Promise<{ session: Session; targetId: string }>((resolve) => {
       this.#openings.set(token, {

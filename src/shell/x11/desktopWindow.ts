@@ -47,7 +47,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   #seenBounds: Rect;
   #obeyUntil = 0;
   #settled: Array<() => void> = [];
-  #limits: SizeLimits = {};
+  #limits: SizeLimits = { resizable: true };
   #reading: 'no' | 'yes' | 'again' = 'no';
   focused = false;
 

@@ -10,8 +10,10 @@ const KINDS: Readonly<Record<WindowKind, AtomName>> = {
 };
 
 export interface SizeLimits {
-  smallest?: Size;
-  largest?: Size;
+  /** False: the user can't change the present size. */
+  resizable: boolean;
+  smallest?: Size | undefined;
+  largest?: Size | undefined;
 }
 
 /** What window managers read from a window's properties. */
@@ -50,7 +52,9 @@ export class WindowHints {
   }
 
   /** The user's own choice of place and size, as far as the window manager can tell, so it keeps them. */
-  setPlacement(bounds: Rect, { smallest, largest }: SizeLimits): void {
+  setPlacement(bounds: Rect, limits: SizeLimits): void {
+    const smallest = limits.resizable ? limits.smallest : bounds;
+    const largest = limits.resizable ? limits.largest : bounds;
     const place = 1 | 4;
     const size = 2 | 8;
     const gravity = 512;
