@@ -36,7 +36,7 @@ async function syncList<Key extends 'customDictionary' | 'snippets'>(
   if (stored.length > 0 && settings.state[key] === before) settings.keep({ [key]: stored });
 }
 
-/** An empty dictionary that could not be read must not lose its words to the assistant's name alone. */
+/** The assistant's name joins only a dictionary that could be read. */
 async function syncDictionary(settings: SettingsKeeper): Promise<void> {
   const { getDictionary, setDictionary } = settings.service;
   await syncList(settings, 'customDictionary', getDictionary, (words) => setDictionary([...words]));
