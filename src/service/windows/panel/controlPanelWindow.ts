@@ -9,8 +9,8 @@ import { replaceFile } from '../../main/files/replaceFile.ts';
 import type { Push } from '../../main/hub.ts';
 import { resolveDockVisibility } from '../dockPolicy.ts';
 import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
+import { pageLoaded, showWhenPainted } from '../firstLoad.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
-import { pageLoaded } from '../pageLoaded.ts';
 import { CONTROL_PANEL_SIZE, controlPanelSpec, type Desktop } from '../windowConfig.ts';
 import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
 import { readSavedBounds, restoredBounds, type SavedControlPanelBounds } from './savedBounds.ts';
@@ -42,6 +42,7 @@ export class ControlPanelWindow {
   /** Held while the window is docked beside a meeting. */
   #ownBounds: Rect | null = null;
   #quitting = false;
+  #callOffFirstShow: () => void = () => undefined;
 
   constructor(needs: ControlPanelWindowNeeds) {
     this.#needs = needs;
@@ -66,6 +67,7 @@ export class ControlPanelWindow {
   }
 
   hideControlPanelToTray(): void {
+    this.#callOffFirstShow();
     void this.#window?.hide();
     this.#surfaced(false);
   }
@@ -88,7 +90,7 @@ export class ControlPanelWindow {
     for (const change of ['move', 'resize', 'maximize', 'unmaximize'] as const) {
       window.on(change, () => this.#saveBoundsSoon());
     }
-    window.once('ready', () => void this.#show(window));
+    this.#callOffFirstShow = showWhenPainted(window, () => void this.#show(window));
     window.on('loaded', () => this.refreshTitle());
     window.on('load-failed', (code, text, url) => {
       loadFailureDialog.show({ windowName: 'Control panel', code, text, url });

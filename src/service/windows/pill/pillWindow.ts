@@ -5,9 +5,9 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Display, PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../main/hub.ts';
+import { pageLoaded, showWhenPainted } from '../firstLoad.ts';
 import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
-import { pageLoaded } from '../pageLoaded.ts';
 import { type Desktop, pillWindowSpec, resolveStackingLevel } from '../windowConfig.ts';
 import { toWindowRegion } from './inputRegion.ts';
 import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
@@ -37,8 +37,6 @@ interface PillWindowEvents {
   'page-gone': [];
 }
 
-/** A page that never paints must not leave the user without a pill. */
-const SHOW_AT_LAST_MS = 10_000;
 const RELOAD_AFTER_MS = 1000;
 
 /** The small window above all others whose page owns every dictation. One for the life of the application. */
@@ -83,11 +81,8 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
 
   #follow(window: ShellWindow): void {
     const { loadFailureDialog } = this.#needs;
-    const showAtLast = setTimeout(() => this.#showUnlessHiding(), SHOW_AT_LAST_MS);
-    window.once('ready', () => {
-      clearTimeout(showAtLast);
-      this.enforceMainWindowOnTop();
-      this.#showUnlessHiding();
+    showWhenPainted(window, () => {
+      if (!this.#autoHide) this.showDictationPanel();
     });
     window.on('loaded', () => {
       this.refreshTitle();
@@ -101,7 +96,6 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     );
     window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));
     window.once('closed', () => {
-      clearTimeout(showAtLast);
       this.#window = null;
     });
     if (this.#needs.desktop.platform === 'linux') this.#tellVisibility(window);
@@ -166,10 +160,6 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   /** With auto-hide on, only a dictation shows the pill. */
   setFloatingIconAutoHide(enabled: boolean): void {
     this.#autoHide = enabled;
-  }
-
-  #showUnlessHiding(): void {
-    if (!this.#autoHide) this.showDictationPanel();
   }
 
   /** Whether the window takes the pointer. On Windows it always does: clicks cannot be let through reliably there. */

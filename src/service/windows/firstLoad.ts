@@ -1,0 +1,28 @@
+import type { ShellWindow } from '../../shell/index.ts';
+
+/** Settles with the load that is under way in a new window. */
+export function pageLoaded(window: ShellWindow): Promise<void> {
+  return new Promise((resolve, reject) => {
+    window.once('loaded', resolve);
+    window.once('load-failed', (_code, text, url) => reject(new Error(`${text}: ${url}`)));
+    window.once('closed', () => reject(new Error('The window was closed before its page had loaded')));
+  });
+}
+
+const SHOW_AT_LAST_MS = 10_000;
+
+/** Shows a window with its first picture, and at last also one whose page never paints. Answers how to call it off. */
+export function showWhenPainted(window: ShellWindow, show: () => void): () => void {
+  const callOff = () => {
+    clearTimeout(atLast);
+    window.off('ready', painted);
+  };
+  const painted = () => {
+    callOff();
+    show();
+  };
+  const atLast = setTimeout(painted, SHOW_AT_LAST_MS);
+  window.on('ready', painted);
+  window.once('closed', callOff);
+  return callOff;
+}
