@@ -1,41 +1,25 @@
 // How the pill's page tells the service about its dictation, and what the service concludes from it.
 
-export const DICTATION_LIFECYCLE = {
-  IDLE: 'idle',
+export const DICTATION_LIFECYCLE = [
+  'idle',
   /** A start was accepted and the microphone is being made ready. */
-  PREPARING: 'preparing',
-  RECORDING: 'recording',
+  'preparing',
+  'recording',
   /** The recording stopped; transcription, clean-up and paste are running. */
-  PROCESSING: 'processing',
-} as const;
-export type DictationLifecycle = (typeof DICTATION_LIFECYCLE)[keyof typeof DICTATION_LIFECYCLE];
+  'processing',
+] as const;
+export type DictationLifecycle = (typeof DICTATION_LIFECYCLE)[number];
 
 /** What a recording is for. */
-export const DICTATION_INPUT_KIND = {
-  DICTATION: 'dictation',
-  ASSISTANT: 'assistant',
-  TRANSLATION: 'translation',
-} as const;
-export type DictationInputKind = (typeof DICTATION_INPUT_KIND)[keyof typeof DICTATION_INPUT_KIND];
+export const DICTATION_INPUT_KIND = ['dictation', 'assistant', 'translation'] as const;
+export type DictationInputKind = (typeof DICTATION_INPUT_KIND)[number];
 
-const lifecycles: ReadonlySet<unknown> = new Set(Object.values(DICTATION_LIFECYCLE));
-const inputKinds: ReadonlySet<unknown> = new Set(Object.values(DICTATION_INPUT_KIND));
+/** Anything that is no lifecycle leaves nothing running. */
+export const normalizeDictationLifecycle = (state: unknown): DictationLifecycle =>
+  DICTATION_LIFECYCLE.find((known) => known === state) ?? 'idle';
 
-export function normalizeDictationLifecycle(state: unknown): DictationLifecycle {
-  return lifecycles.has(state) ? (state as DictationLifecycle) : 'idle';
-}
-
-export function normalizeDictationInputKind(kind: unknown): DictationInputKind {
-  return inputKinds.has(kind) ? (kind as DictationInputKind) : 'dictation';
-}
-
-export function shouldIgnoreDictationHotkey(state: unknown): boolean {
-  return normalizeDictationLifecycle(state) === 'processing';
-}
-
-export function isDictationRecording(state: unknown): boolean {
-  return normalizeDictationLifecycle(state) === 'recording';
-}
+export const normalizeDictationInputKind = (kind: unknown): DictationInputKind =>
+  DICTATION_INPUT_KIND.find((known) => known === kind) ?? 'dictation';
 
 /** The agent pill shows plain dictations only: it must not stop a recording that belongs to somebody else. */
 export function resolveAgentDictationPillState(
