@@ -46,11 +46,11 @@ export class CaptureStreams {
     this.#needs = needs;
   }
 
-  /** A clone of the held microphone, or a newly opened one. */
-  async acquire(signal: AbortSignal): Promise<CaptureStream> {
+  /** A clone of the held microphone, or a newly opened one, which is asked for before this returns. */
+  async acquire(constraints: CaptureConstraints, signal: AbortSignal): Promise<CaptureStream> {
     const { device, logger } = this.#needs;
     try {
-      return await this.#acquireWith(await device.getConstraints(), signal);
+      return await this.#acquireWith(constraints, signal);
     } catch (error) {
       if (signal.aborted || !isStaleDeviceError(error)) throw error;
       logger.warn('Pinned microphone unavailable, retrying on default mic', {}, 'audio');

@@ -95,6 +95,13 @@ describe('a prepared microphone', () => {
     expect(openReports).toEqual([true]);
   });
 
+  it('that died since is opened anew', async () => {
+    const { access, mediaDevices } = openAccess();
+    await access.prepare();
+    mediaDevices.opened[0]?.tracks[0]?.die();
+    expect((await access.take(signal)).stream).toBe(mediaDevices.opened[1]);
+  });
+
   it('that failed to open is opened anew by the start, which meets the failure', async () => {
     const { access, mediaDevices } = openAccess();
     mediaDevices.open = () => Promise.reject(new Error('busy'));

@@ -81,7 +81,10 @@ export class MicrophoneAccess {
   /** The microphone for a recording that begins now: the prepared one, else one opened for it. */
   async take(signal: AbortSignal): Promise<PreparedCapture> {
     const prepared = await this.#prepared.take();
-    return prepared ?? this.#open(signal);
+    const hasDied = prepared?.stream.getAudioTracks()[0]?.readyState === 'ended';
+    if (prepared && !hasDied) return prepared;
+    if (prepared) this.dispose(prepared);
+    return this.#open(signal);
   }
 
   dispose(capture: PreparedCapture): void {
@@ -101,7 +104,8 @@ export class MicrophoneAccess {
     signal.throwIfAborted();
     const { localEngineAudio } = this.#needs;
     const willStream = this.#needs.willStream();
-    const opening = this.streams.acquire(signal);
+    const constraints = await this.device.getConstraints();
+    const opening = this.streams.acquire(constraints, signal);
     // Built while the device opens, so that both are ready for its first sound.
     const pcmTap = willStream ? null : localEngineAudio.createPcmTap();
     const livePreview = willStream ? null : localEngineAudio.createLivePreview();

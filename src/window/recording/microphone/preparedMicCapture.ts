@@ -2,7 +2,7 @@ import { isAbortError } from '../../../shared/async/abortError.ts';
 import type { PreparedCapture } from '../types.ts';
 
 /** Preparations are guesses that the window may decline; a forgotten one would keep the microphone open. */
-export const PREPARED_MAX_AGE_MS = 10_000;
+const PREPARED_MAX_AGE_MS = 10_000;
 
 interface PreparedMicCaptureNeeds {
   dispose: (capture: PreparedCapture) => void;
