@@ -13,6 +13,7 @@ import { registerAccessChannels } from './access/accessChannels.ts';
 import { AudioPaths } from './audioPaths.ts';
 import type { Background } from './background.ts';
 import { registerApplicationChannels } from './channels/applicationChannels.ts';
+import { registerPreferenceChannels } from './channels/preferenceChannels.ts';
 import { registerVoiceDraftChannels } from './channels/voiceDrafts.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { translate } from './i18nMain.ts';
@@ -75,6 +76,12 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
     openExternal: (url) => shell.openExternal(url),
   });
   registerApplicationChannels(hub, { version, openExternalUrl: windows.openExternalUrl });
+  registerPreferenceChannels(hub, {
+    environment,
+    logger,
+    servers: {},
+    refreshLocalizedUi: () => windows.refreshLocalizedUi(),
+  });
   registerVoiceDraftChannels(hub);
   registerSecretKeyChannels(hub, environment);
   registerLogChannels(hub, {
