@@ -3,7 +3,6 @@ import { Scope } from '../../shared/async/scope.ts';
 import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
 import { applicationFolders } from '../speech/processes/applicationFolders.ts';
-import type { Background } from './background.ts';
 import { fillEnvironment } from './environment/environmentFile.ts';
 import { EnvironmentManager } from './environment/environmentManager.ts';
 import { debugLogger } from './log/debugLogger.ts';
@@ -40,16 +39,18 @@ const scope = new Scope();
 const shutdown = new Shutdown({ scope, logger: debugLogger });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutdown.quit());
 
-let background: Promise<Background> | undefined;
-/** Whatever needs no window is made while the browser starts. */
-function prepare(): Promise<Background> {
-  background ??= import('./background.ts').then(({ prepareBackground }) =>
-    prepareBackground({ userData, environment, scope }),
-  );
-  return background;
+/** Whatever needs no window is loaded and made while the browser starts. */
+async function prepareApp() {
+  const [{ prepareBackground }, { startApp }] = await Promise.all([
+    import('./background.ts'),
+    import('./startApp.ts'),
+  ]);
+  const background = await prepareBackground({ userData, environment, scope });
+  return (shell: Shell) => startApp({ userData, environment, background, shell, scope }, argv);
 }
 
 let shell: Shell | null = null;
+let preparing: ReturnType<typeof prepareApp> | undefined;
 try {
   if (process.platform === 'linux' && !process.env.DISPLAY) {
     throw new Error('There is no desktop to open a window on (DISPLAY is not set)');
@@ -60,8 +61,11 @@ try {
       origin: ORIGIN,
       serve: pageFiles(join(source, 'dist', 'window')),
       log: (message, details) => debugLogger.debug(message, details, 'shell'),
-      // A failure shows where the outcome is awaited.
-      onLocked: () => void prepare().catch(() => undefined),
+      onLocked: () => {
+        preparing = prepareApp();
+        // A failure shows below, where the outcome is awaited.
+        preparing.catch(() => undefined);
+      },
     },
     argv,
   );
@@ -69,8 +73,8 @@ try {
   const { quit } = shell;
   scope.onStop(quit.bind(shell));
   shell.on('gone', () => void shutdown.quit(1));
-  const { startApp } = await import('./startApp.ts');
-  await startApp({ userData, environment, shell, background: await prepare(), scope }, argv);
+  const start = await (preparing ?? prepareApp());
+  await start(shell);
 } catch (error) {
   // A quit in mid-start takes the ground from under it; that is no failure.
   if (!shutdown.begun) {

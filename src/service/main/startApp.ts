@@ -1,6 +1,8 @@
 import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 
+const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
+
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds, argv: readonly string[]): Promise<void> {
   const { environment, shell } = needs;
@@ -13,8 +15,10 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   });
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
+  // The first window is the pill; its first paint is what a user waits for.
+  shell.once('opened', (window) => window.once('ready', () => logger.info('Pill painted', sinceStart())));
   await pill.createMainWindow();
-  logger.info('Pill ready', { milliseconds: Math.round(performance.now()) });
+  logger.info('Pill ready', sinceStart());
 
   const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');
   await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);
