@@ -20,6 +20,8 @@ typedef struct {
   unsigned long pid;
 } Target;
 
+enum { NOBODY_IN_FRONT = 3 };
+
 /* The program that takes the keys. */
 Target find_target(Display *display, Window window);
 Window active_window(Display *display);

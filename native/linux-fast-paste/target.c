@@ -45,10 +45,13 @@ static bool read_class(Display *display, Window window, Target *target) {
   snprintf(target->class, sizeof(target->class), "%s", hint.res_class ? hint.res_class : "");
   if (hint.res_name) XFree(hint.res_name);
   if (hint.res_class) XFree(hint.res_class);
-  return true;
+  return *target->class;
 }
 
-/* Without a window manager only the keyboard's focus is known, which may lie in a part of the window. */
+/*
+ * Without a window manager only the keyboard's focus is known, which may lie in a part of the window. A window without
+ * a class is where a window manager parks the focus that nobody wants.
+ */
 static Window focused_window(Display *display) {
   Window window, root, parent, *children;
   int revert;
@@ -63,10 +66,22 @@ static Window focused_window(Display *display) {
   return window > PointerRoot ? window : None;
 }
 
+static int windows_may_vanish(Display *display, XErrorEvent *error) {
+  (void)display, (void)error;
+  return 0;
+}
+
+/* Some window managers go on naming a window that was closed. */
+static bool exists(Display *display, Window window) {
+  XWindowAttributes ignored;
+  return window != None && XGetWindowAttributes(display, window, &ignored);
+}
+
 Target find_target(Display *display, Window window) {
+  XSetErrorHandler(windows_may_vanish);
   Target target = {.window = window};
   if (target.window == None) target.window = active_window(display);
-  if (target.window == None) target.window = focused_window(display);
+  if (!exists(display, target.window)) target.window = focused_window(display);
   if (target.window == None) return target;
   read_class(display, target.window, &target);
   target.pid = read_number(display, target.window, "_NET_WM_PID", XA_CARDINAL);
@@ -77,7 +92,7 @@ int print_active_window(void) {
   Display *display = XOpenDisplay(NULL);
   if (!display) return 1;
   Target target = find_target(display, None);
-  if (target.window == None) return 1;
+  if (target.window == None) return NOBODY_IN_FRONT;
   printf("WINDOW %lu\n", target.window);
   if (*target.class) printf("CLASS %s\n", target.class);
   if (target.pid) printf("PID %lu\n", target.pid);

@@ -104,6 +104,10 @@ int send_with_xtest(const Request *request) {
   Display *display = open_display();
   if (!display) return 1;
   Target target = find_target(display, request->window);
+  if (target.window == None) {
+    fputs("No program has the focus\n", stderr);
+    return NOBODY_IN_FRONT;
+  }
   if (request->window != None && !activate(display, request->window)) {
     fputs("The window does not take the focus\n", stderr);
     return 1;

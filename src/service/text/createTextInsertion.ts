@@ -1,6 +1,6 @@
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
-import type { Shell } from '../../shell/index.ts';
+import type { Clipboard, Dialogs } from '../../shell/index.ts';
 import type { LinuxSessionInfo } from '../windows/linuxSession.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
 import { DesktopClipboard } from './clipboard/desktopClipboard.ts';
@@ -20,7 +20,7 @@ import { TextEditMonitor } from './target/textEditMonitor.ts';
 export interface TextInsertionNeeds {
   platform: Platform;
   session(): LinuxSessionInfo;
-  shell: Pick<Shell, 'clipboard' | 'dialogs'>;
+  shell: { clipboard: Clipboard; dialogs: Pick<Dialogs, 'message'> };
   logger: Logger;
   /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
   isAccessibilityTrusted?(prompt: boolean): boolean;

@@ -46,9 +46,10 @@ export class ClipboardManager {
    */
   async pasteWithinTurn(text: string, options: PasteOptions = {}): Promise<PasteResult> {
     const { clipboard, keys } = this.#needs;
-    const saved = options.restoreClipboard === false ? null : await clipboard.save();
-    await clipboard.lend(text, options.sendingWindow);
-    const pressed = await keys.press({ ...options, text });
+    const saving = options.restoreClipboard === false ? Promise.resolve(null) : clipboard.save();
+    const lent = saving.then(() => clipboard.lend(text, options.sendingWindow));
+    const pressed = await keys.press({ ...options, text, lent });
+    const saved = await saving;
     return {
       pasted: pressed !== null,
       method: pressed?.method ?? null,

@@ -74,9 +74,9 @@ export class LinuxPaste implements PasteKeys {
     return this.#needs.programs.helper('linux-fast-paste');
   }
 
-  async press({ text }: PasteRequest): Promise<PressedKeys> {
+  async press({ text, lent }: PasteRequest): Promise<PressedKeys> {
     const { logger } = this.#needs;
-    const facts = await this.#look();
+    const [facts] = await Promise.all([this.#look(), lent]);
     const { session, target } = facts;
     const failed: FailedAttempt[] = [];
     for await (const { method, press, tool } of this.#ways(facts, text)) {
@@ -114,6 +114,8 @@ export class LinuxPaste implements PasteKeys {
   /** The quick and reliable ways first. What comes later is decided when the earlier ones have failed. */
   async *#ways(facts: PasteFacts, text: string): AsyncGenerator<PasteWay> {
     const { session, target, helper } = facts;
+    // The keys would get lost, and the text with them once the old clipboard is back
+    if (target.isNobody) return;
     if (session.isWlroots) yield* this.#compositorWays(facts);
     if (helper !== null)
       yield* session.isWayland ? this.#waylandWays(facts, helper) : [this.#xtest(facts, helper)];

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import { type ActiveWindow, findActiveWindow } from '../target/activeWindow.ts';
+import { type ActiveWindow, findActiveWindow, unknownWindow } from '../target/activeWindow.ts';
 import {
   type CompositorNeeds,
   detectKdeWindowClass,
@@ -31,6 +31,8 @@ export interface LinuxPasteTarget {
   isTerminal: boolean;
   /** It ignores the keys of our helper, but not those of `xdotool`. */
   ignoresHelper: boolean;
+  /** Nothing has the focus. */
+  isNobody: boolean;
 }
 
 /** Terminals that drop a pressed Ctrl+Shift+V, or know no such key. */
@@ -64,12 +66,11 @@ export async function findLinuxPasteTarget(
 ): Promise<LinuxPasteTarget> {
   const { isWayland, xwaylandAvailable } = session;
   const window: ActiveWindow =
-    isWayland && !xwaylandAvailable
-      ? { id: null, windowClass: null, pid: null }
-      : await findActiveWindow(needs.programs);
+    isWayland && !xwaylandAvailable ? unknownWindow : await findActiveWindow(needs.programs);
   const windowClass = window.windowClass ?? (await askCompositor(session, needs));
   const facts = { isWayland, windowClass, ...inspectProcess(window.pid) };
-  return { windowId: window.id, windowClass, ...classifyPasteTarget(facts) };
+  const isNobody = !isWayland && window.isNobody === true;
+  return { windowId: window.id, windowClass, isNobody, ...classifyPasteTarget(facts) };
 }
 
 async function askCompositor(session: LinuxSessionInfo, needs: CompositorNeeds): Promise<string | null> {

@@ -33,9 +33,11 @@ export class MacPaste implements PasteKeys {
 
   async press({
     text,
+    lent,
     allowClipboardFallback,
     fromStreaming = false,
   }: PasteRequest): Promise<PressedKeys | null> {
+    await lent;
     const mayLeaveOnClipboard = allowClipboardFallback === true;
     if (!this.#needs.accessibility.check(mayLeaveOnClipboard)) {
       if (mayLeaveOnClipboard) return null;

@@ -15,6 +15,8 @@ export interface PasteOptions {
 
 export interface PasteRequest extends PasteOptions {
   text: string;
+  /** Settles when the text is on the clipboard. Until then there is time to look around. */
+  lent: Promise<void>;
 }
 
 export interface PressedKeys {

@@ -28,7 +28,8 @@ export class WindowsPaste implements PasteKeys {
   }
 
   /** The helper can bring the right window back first; PowerShell types into whichever is in front. */
-  async press({ targetWindow }: PasteRequest): Promise<PressedKeys> {
+  async press({ targetWindow, lent }: PasteRequest): Promise<PressedKeys> {
+    await lent;
     const { helper } = this;
     if (helper !== null && (await this.#runHelper(helper, targetWindow))) {
       return { method: 'sendinput', restoreAfterMs: RESTORE_MS };

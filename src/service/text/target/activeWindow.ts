@@ -7,10 +7,13 @@ export interface ActiveWindow {
   /** Lower-cased. */
   windowClass: string | null;
   pid: number | null;
+  /** No program has the focus, so pressed keys would be lost. */
+  isNobody?: true;
 }
 
 const ANSWER_MS = 1000;
-const nothing: ActiveWindow = { id: null, windowClass: null, pid: null };
+const NOBODY_IN_FRONT = 3;
+export const unknownWindow: ActiveWindow = { id: null, windowClass: null, pid: null };
 
 const positive = (text: string | null | undefined): number | null => Number(text) || null;
 
@@ -20,8 +23,9 @@ export async function findActiveWindow(programs: OutsidePrograms): Promise<Activ
   if (helper !== null) {
     const { code, stdout } = await programs.run(helper, ['--active-window'], { timeoutMs: ANSWER_MS });
     if (code === 0) return readHelperAnswer(stdout);
+    if (code === NOBODY_IN_FRONT) return { ...unknownWindow, isNobody: true };
   }
-  return programs.has('xdotool') ? askXdotool(programs) : nothing;
+  return programs.has('xdotool') ? askXdotool(programs) : unknownWindow;
 }
 
 function readHelperAnswer(text: string): ActiveWindow {

@@ -1,0 +1,133 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
+import { getLinuxSessionInfo } from '../../src/service/windows/linuxSession.ts';
+import { delay } from '../../src/shared/async/delay.ts';
+import { silentLogger } from '../../src/shared/logger.ts';
+import type { ClipboardContent } from '../../src/shell/index.ts';
+import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
+import { XServer } from '../../src/shell/x11/server.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const { DISPLAY } = process.env;
+const TEXT = 'Grüße aus Orvane – 42 € 😀\nund eine zweite Zeile';
+let desktop: VirtualDesktop;
+let servers: XServer[];
+/** The clipboard of another program, in which the user copies. */
+let user: X11Clipboard;
+let text: TextInsertion;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  process.env.DISPLAY = desktop.env.DISPLAY;
+  servers = [await XServer.connect(), await XServer.connect()];
+  const [ours, theirs] = servers.map((server) => new X11Clipboard(server));
+  user = theirs as X11Clipboard;
+  text = createTextInsertion({
+    platform: 'linux',
+    session: () => getLinuxSessionInfo({}),
+    shell: { clipboard: ours as X11Clipboard, dialogs: { message: async () => 0 } },
+    logger: silentLogger,
+  });
+});
+afterAll(async () => {
+  for (const server of servers) server.stop();
+  process.env.DISPLAY = DISPLAY;
+  await desktop.stop();
+});
+
+const HELPER = new URL('../../resources/bin/linux-fast-paste', import.meta.url).pathname;
+const windowInFront = () => desktop.run(HELPER, ['--active-window']).catch(() => '');
+
+/** Starts a program that writes what it is given to a file, and waits until it has the focus. */
+async function open(windowClass: string, command: string, file: string): Promise<void> {
+  writeFileSync(file, '');
+  desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${command}`, 'sh', file]);
+  await expect.poll(windowInFront, { timeout: 10_000 }).toContain(`CLASS ${windowClass}`);
+  await delay(300); // until its text field stands
+}
+
+async function openAnyProgram(): Promise<void> {
+  if ((await windowInFront()) === '') await open('XTerm', 'xterm -e cat', join(desktop.home, 'any.txt'));
+}
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await desktop.key(key);
+}
+
+/** Millions of bytes are compared at once this way, not one by one. */
+const asText = ({ image, ...texts }: ClipboardContent) => ({
+  ...texts,
+  image: image && Buffer.from(image).toString('base64'),
+});
+
+const content = (file: string) => readFileSync(file, 'utf8').trimEnd();
+
+it.each([
+  ['Mousepad', 'mousepad "$1"', ['ctrl+s', 'ctrl+q']],
+  ['Zenity', 'zenity --text-info --editable > "$1"', ['ctrl+Tab', 'Tab', 'Return']],
+  // It knows no Ctrl+Shift+V
+  ['XTerm', `xterm -e sh -c 'cat > "$1"' sh "$1"`, ['Return', 'ctrl+d']],
+])(
+  'brings umlauts, emoji and line breaks into %s, twice in a row',
+  async (windowClass, command, saveKeys) => {
+    await user.write({ text: 'copied before' });
+    const file = join(desktop.home, `${windowClass}.txt`);
+    await open(windowClass, command, file);
+    await Promise.all([text.clipboard.pasteText(`${TEXT}\n`), text.clipboard.pasteText(TEXT)]);
+    await text.clipboard.idle();
+    await press(...saveKeys);
+    await expect.poll(() => content(file)).toBe(`${TEXT}\n${TEXT}`);
+    expect(await user.readText()).toBe('copied before');
+  },
+);
+
+it('runs nothing that it pastes at a shell prompt', async () => {
+  const folder = join(desktop.home, 'shell');
+  await open('XTerm', 'xterm -e bash --norc -i', folder);
+  await text.clipboard.pasteText(`touch ${folder}-1\ntouch ${folder}-2\n`);
+  await text.clipboard.idle();
+  expect([existsSync(`${folder}-1`), existsSync(`${folder}-2`)]).toEqual([false, false]);
+  await press('Return');
+  await expect.poll(() => existsSync(`${folder}-2`)).toBe(true);
+  await press('ctrl+d');
+});
+
+it('leaves the text on the clipboard when no program is in front', async () => {
+  await user.write({ text: 'copied before' });
+  await expect.poll(windowInFront).toBe('');
+  await expect(text.clipboard.pasteText(TEXT)).rejects.toThrow(
+    /^Clipboard copied, but paste simulation failed/,
+  );
+  expect(await user.readText()).toBe(TEXT);
+});
+
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+it.each<[string, ClipboardContent]>([
+  ['formatted text', { text: 'bold', html: '<b>bold</b>', rtf: '{\\rtf1\\b bold}' }],
+  ['a picture', { image: PICTURE }],
+  ['a large picture', { image: Buffer.concat([PICTURE, Buffer.alloc(3_000_000, 7)]) }],
+])('gives %s on the clipboard back', async (_, copied) => {
+  await openAnyProgram();
+  await user.write(copied);
+  const { restoreComplete } = await text.clipboard.pasteText(TEXT);
+  expect(await user.readText()).toBe(TEXT);
+  await restoreComplete;
+  expect(asText(await user.read())).toEqual(asText(copied));
+});
+
+it('keeps what the user copies or marks meanwhile', async () => {
+  await openAnyProgram();
+  await user.write({ text: 'marked' }, 'primary');
+  const first = await text.clipboard.pasteText(TEXT);
+  await first.restoreComplete;
+  expect(await user.readText('primary')).toBe('marked');
+  const second = await text.clipboard.pasteText(TEXT);
+  await user.write({ text: 'copied since' });
+  await second.restoreComplete;
+  expect(await user.readText()).toBe('copied since');
+});
