@@ -1,9 +1,11 @@
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { devServerPort } from './src/service/windows/devServer.ts';
 
 export default defineConfig({
   root: 'src/window',
   plugins: [react(), tailwindcss()],
+  server: { port: devServerPort(), strictPort: true },
   build: { outDir: '../../dist/window', emptyOutDir: true, target: 'chrome140', chunkSizeWarningLimit: 1500 },
 });

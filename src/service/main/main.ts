@@ -3,6 +3,7 @@ import { Scope } from '../../shared/async/scope.ts';
 import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
 import { applicationFolders } from '../speech/processes/applicationFolders.ts';
+import { devServerPages } from '../windows/devServer.ts';
 import { fillEnvironment } from './environment/environmentFile.ts';
 import { EnvironmentManager } from './environment/environmentManager.ts';
 import { debugLogger } from './log/debugLogger.ts';
@@ -18,6 +19,7 @@ import { relaunchUnderXWayland, shouldForceXWayland } from './xwayland.ts';
 const ORIGIN = 'https://app.orvane.localhost';
 
 const argv = process.argv.slice(2);
+const isDevelopment = process.env.NODE_ENV === 'development';
 surviveStrayErrors();
 if (shouldForceXWayland(argv)) {
   relaunchUnderXWayland();
@@ -59,7 +61,7 @@ try {
     {
       userData,
       origin: ORIGIN,
-      serve: pageFiles(join(source, 'dist', 'window')),
+      serve: isDevelopment ? devServerPages() : pageFiles(join(source, 'dist', 'window')),
       log: (message, details) => debugLogger.debug(message, details, 'shell'),
       onLocked: () => {
         preparing = prepareApp();
