@@ -2,7 +2,7 @@ import { request } from 'node:http';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
-import { SERVER_HOST } from './whisperServerChild.ts';
+import { CLOSED_BY_CLIENT, SERVER_HOST } from './whisperServerChild.ts';
 
 export interface InferenceOptions {
   language?: string | undefined;
@@ -70,8 +70,9 @@ export function postInference(
       port,
       path: '/inference',
       method: 'POST',
-      agent: false,
+      ...CLOSED_BY_CLIENT,
       headers: {
+        ...CLOSED_BY_CLIENT.headers,
         'Content-Type': `multipart/form-data; boundary=${boundary}`,
         'Content-Length': body.length,
       },

@@ -12,6 +12,11 @@ const HEALTH_CHECK_INTERVAL_MS = 5000;
 const HEALTH_CHECK_TIMEOUT_MS = 2000;
 
 export const SERVER_HOST = '127.0.0.1';
+/**
+ * Lets this side close each connection. Closed by the server, it would keep the server's port taken for a minute, and
+ * a few restarts would use up the whole range.
+ */
+export const CLOSED_BY_CLIENT = { agent: false, headers: { Connection: 'keep-alive' } } as const;
 
 export interface ServerLaunch {
   program: string;
@@ -122,17 +127,8 @@ export class WhisperServerChild {
 /** Any HTTP answer counts, whatever its status. */
 export function isAnswering(port: number): Promise<boolean> {
   return new Promise((resolve) => {
-    const request = get({
-      host: SERVER_HOST,
-      port,
-      path: '/',
-      agent: false,
-      timeout: HEALTH_CHECK_TIMEOUT_MS,
-    });
-    request.on('response', (response) => {
-      response.resume();
-      resolve(true);
-    });
+    const request = get({ ...CLOSED_BY_CLIENT, host: SERVER_HOST, port, timeout: HEALTH_CHECK_TIMEOUT_MS });
+    request.on('response', (response) => response.resume().socket.on('close', () => resolve(true)));
     request.on('timeout', () => request.destroy(new Error('timeout')));
     request.on('error', () => resolve(false));
   });

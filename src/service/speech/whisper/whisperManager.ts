@@ -1,0 +1,268 @@
+import { existsSync } from 'node:fs';
+import { abortError } from '../../../shared/async/abortError.ts';
+import type {
+  AudioDiagnosticsResult,
+  FFmpegAvailabilityResult,
+  WhisperCheckResult,
+  WhisperServerStatus,
+} from '../../../shared/bridge/localSpeechRecords.ts';
+import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
+import { clearCache, getFFmpegPath } from '../audio/ffmpegPath.ts';
+import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
+import { applicationFolders } from '../processes/applicationFolders.ts';
+import { resolveBinaryPath } from '../processes/helperPrograms.ts';
+import { chooseGpuBackend, type GpuPacks, type GpuStartOptions } from './gpuStartOptions.ts';
+import { WhisperModels } from './whisperModels.ts';
+import { type LocalTranscriptionResult, parseWhisperResult } from './whisperResult.ts';
+import type { WhisperStartOptions } from './whisperServerArgs.ts';
+import { WhisperServerManager, type WhisperServerNeeds } from './whisperServerManager.ts';
+
+const DEFAULT_MODEL = 'base';
+const VAD_MODEL = 'whisper-vad/ggml-silero-v5.1.2.bin';
+const FFMPEG_ANSWER_LASTS_MS = 30_000;
+
+export interface WhisperManagerNeeds extends WhisperServerNeeds {
+  fetch?: typeof fetch;
+}
+
+export interface WhisperTranscriptionOptions {
+  model?: string | undefined;
+  language?: string | undefined;
+  /** Words that the recogniser should know. */
+  initialPrompt?: string | undefined;
+  vadEnabled?: boolean | undefined;
+  vadConfig?: Partial<WhisperVadConfig> | undefined;
+  signal?: AbortSignal | undefined;
+  skipDecoderThresholds?: boolean | undefined;
+}
+
+export type ServerStartResult = { success: true; port: number } | { success: false; reason: string };
+
+/** The local whisper engine: its models, the one server that runs them, and the text it hears. */
+export class WhisperManager {
+  readonly models: WhisperModels;
+  readonly server: WhisperServerManager;
+  /** The registry's name of the model that the server was last started with. */
+  currentServerModel: string | null = null;
+
+  readonly #needs: WhisperManagerNeeds;
+  #packs: GpuPacks = {};
+  #transcriptions = 0;
+  #rewarming = false;
+  #ffmpegAnswer: { result: FFmpegAvailabilityResult; expiresAt: number } | null = null;
+
+  constructor(needs: WhisperManagerNeeds) {
+    this.#needs = needs;
+    this.models = new WhisperModels(needs);
+    this.server = new WhisperServerManager(needs);
+  }
+
+  /** The downloadable graphics builds of the server. Without them it runs on the processor. */
+  setGpuBinaryManagers(packs: GpuPacks): void {
+    this.#packs = packs;
+  }
+
+  /** Decided anew at every start, so that a pack counts as soon as it is there or gone. */
+  resolveGpuStartOptions(): GpuStartOptions {
+    return chooseGpuBackend(this.#packs, process.env);
+  }
+
+  /** Makes the server ready that the first dictation will ask for. Never fails. */
+  async initializeAtStartup(settings: {
+    localTranscriptionProvider: string;
+    whisperModel: string | undefined;
+  }): Promise<void> {
+    const { logger } = this.#needs;
+    const startedAt = Date.now();
+    try {
+      await cleanupStaleDownloads(this.models.getModelsDir(), logger);
+      await this.#preWarm(settings);
+    } catch (failure) {
+      logger.warn('Whisper initialization error', { error: (failure as Error).message }, 'whisper');
+    }
+    const facts = { totalMs: Date.now() - startedAt, serverReady: this.server.ready };
+    logger.info('Whisper initialization complete', facts, 'whisper');
+    this.logDependencyStatus();
+  }
+
+  logDependencyStatus(): void {
+    const { logger } = this.#needs;
+    const server = this.server.getServerBinaryPath();
+    const ffmpeg = getFFmpegPath(logger);
+    const models = this.models.describeDownloaded();
+    const found = (path: string | null) => (path ? `✓ ${path}` : '✗ Not found');
+    logger.info('Orvane dependency check', {
+      whisperServer: { available: server !== null, path: server },
+      ffmpeg: { available: ffmpeg !== null, path: ffmpeg },
+      models,
+    });
+    logger.info(`[Dependencies] whisper-server: ${found(server)}`);
+    logger.info(`[Dependencies] FFmpeg: ${found(ffmpeg)}`);
+    const list = models.map(({ name, size }) => `${name} (${size})`).join(', ');
+    logger.info(`[Dependencies] Models: ${list || 'None downloaded'}`);
+  }
+
+  /** Fails only for a name that no model has; every other refusal is an answer. */
+  async startServer(model: string, options: WhisperStartOptions = {}): Promise<ServerStartResult> {
+    if (!this.server.isAvailable()) return { success: false, reason: 'whisper-server binary not found' };
+    const path = this.models.getModelPath(model);
+    if (!existsSync(path)) return { success: false, reason: `Model "${model}" not downloaded` };
+    try {
+      await this.server.start(path, options);
+      this.currentServerModel = model;
+      return { success: true, port: this.server.port ?? 0 };
+    } catch (failure) {
+      const reason = (failure as Error).message;
+      this.#needs.logger.error('Failed to start whisper-server', { model, reason });
+      return { success: false, reason };
+    }
+  }
+
+  async stopServer(): Promise<void> {
+    await this.server.stop();
+    this.currentServerModel = null;
+  }
+
+  /** For a server that no setting asks for any more: a meeting or an upload may still be using it. */
+  async stopServerWhenIdle(): Promise<void> {
+    if (this.#transcriptions === 0) await this.stopServer();
+  }
+
+  /** Gives the graphics card another chance with the loaded model, after a pack, a card or a failure changed. */
+  async restartServerWithGpuPreference(
+    model = this.currentServerModel,
+  ): Promise<{ success: true; restarted: false } | (ServerStartResult & { restarted: true })> {
+    if (!model) return { success: true, restarted: false };
+    return { ...(await this.#restartServer(model)), restarted: true };
+  }
+
+  /** Sleep throws a graphics server's model out of the card's memory. Answers whether it was loaded again. */
+  async onWakeFromSleep(): Promise<boolean> {
+    const { logger } = this.#needs;
+    const model = this.currentServerModel;
+    if (!model || !this.server.backend || this.#transcriptions > 0 || this.#rewarming) return false;
+    this.#rewarming = true;
+    try {
+      logger.info('Re-warming whisper-server after wake from sleep', { model }, 'whisper');
+      const start = await this.#restartServer(model);
+      if (!start.success) logger.warn('whisper-server wake re-warm failed', start, 'whisper');
+      return start.success;
+    } finally {
+      this.#rewarming = false;
+    }
+  }
+
+  getServerStatus(): WhisperServerStatus {
+    return this.server.getStatus();
+  }
+
+  checkWhisperInstallation(): WhisperCheckResult {
+    const path = this.server.getServerBinaryPath();
+    return path ? { installed: true, working: true, path } : { installed: false, working: false };
+  }
+
+  /** Turns audio into text. Takes bytes or Base64 text. */
+  async transcribeLocalWhisper(
+    audio: unknown,
+    options: WhisperTranscriptionOptions = {},
+  ): Promise<LocalTranscriptionResult> {
+    if (!this.server.isAvailable()) {
+      throw new Error('whisper-server binary not found. Please ensure the app is installed correctly.');
+    }
+    const model = options.model || DEFAULT_MODEL;
+    const path = this.models.getModelPath(model);
+    if (!existsSync(path)) {
+      throw new Error(`Whisper model "${model}" not downloaded. Please download it from Settings.`);
+    }
+    if (options.signal?.aborted) throw abortError('whisper-server transcription cancelled');
+    this.#transcriptions++;
+    try {
+      const answer = await this.server.use(
+        path,
+        { ...this.resolveGpuStartOptions(), ...this.#voiceActivity(options) },
+        () => {
+          this.currentServerModel = model;
+          return this.server.transcribe(toBytes(audio), {
+            ...options,
+            skipDecoderThresholds: options.skipDecoderThresholds === true,
+          });
+        },
+        options.signal,
+      );
+      return parseWhisperResult(answer);
+    } finally {
+      this.#transcriptions--;
+    }
+  }
+
+  checkFFmpegAvailability(): FFmpegAvailabilityResult {
+    if (this.#ffmpegAnswer && Date.now() < this.#ffmpegAnswer.expiresAt) return this.#ffmpegAnswer.result;
+    const path = getFFmpegPath(this.#needs.logger);
+    const result = path ? { available: true, path } : { available: false, error: 'FFmpeg not found' };
+    this.#ffmpegAnswer = { result, expiresAt: Date.now() + FFMPEG_ANSWER_LASTS_MS };
+    return result;
+  }
+
+  async getDiagnostics(): Promise<AudioDiagnosticsResult> {
+    clearCache();
+    const ffmpeg = getFFmpegPath(this.#needs.logger);
+    const server = this.server.getServerBinaryPath();
+    const { resources } = applicationFolders();
+    return {
+      platform: process.platform,
+      arch: process.arch,
+      resourcesPath: resources,
+      isPackaged: resources !== null,
+      ffmpeg: ffmpeg ? { available: true, path: ffmpeg } : { available: false, error: 'Not found' },
+      whisperServer: server ? { available: true, path: server } : { available: false },
+      modelsDir: this.models.getModelsDir(),
+      models: await this.models.installedFiles(),
+    };
+  }
+
+  async #preWarm({
+    localTranscriptionProvider,
+    whisperModel,
+  }: Parameters<WhisperManager['initializeAtStartup']>[0]): Promise<void> {
+    const { logger } = this.#needs;
+    const skip = (reason: string) => logger.debug('Skipping whisper-server pre-warm', { reason }, 'whisper');
+    if (localTranscriptionProvider !== 'whisper') return skip('provider not whisper');
+    if (!whisperModel) return skip('no model selected');
+    if (!this.server.isAvailable()) return skip('server binary not available');
+    if (!this.models.isModelDownloaded(whisperModel)) return skip('model not downloaded');
+    logger.info('Pre-warming whisper-server', { model: whisperModel }, 'whisper');
+    // Dictation leaves voice activity off, so its first request finds the server as it needs it.
+    const start = await this.startServer(whisperModel, this.resolveGpuStartOptions());
+    if (!start.success) logger.warn('Server pre-warm failed (will start on first use)', start, 'whisper');
+  }
+
+  async #restartServer(model: string): Promise<ServerStartResult> {
+    const options = { ...this.server.lastStartOptions, ...this.resolveGpuStartOptions() };
+    await this.stopServer();
+    return this.startServer(model, options);
+  }
+
+  #voiceActivity({ vadEnabled, vadConfig }: WhisperTranscriptionOptions): WhisperStartOptions {
+    if (vadEnabled !== true) return { vadEnabled: false };
+    const vadModelPath = resolveBinaryPath(VAD_MODEL);
+    if (!vadModelPath) {
+      const message = 'VAD requested but ggml-silero model not found; running without VAD';
+      this.#needs.logger.warn(message, undefined, 'whisper');
+    }
+    return { vadEnabled, vadModelPath, vadConfig };
+  }
+}
+
+function toBytes(audio: unknown): Uint8Array {
+  const bytes = bytesOf(audio);
+  if (bytes.length === 0) throw new Error('Audio buffer is empty - no audio data received');
+  return bytes;
+}
+
+function bytesOf(audio: unknown): Uint8Array {
+  if (typeof audio === 'string') return Buffer.from(audio, 'base64');
+  // A view may show only a part of a larger block.
+  if (ArrayBuffer.isView(audio)) return new Uint8Array(audio.buffer, audio.byteOffset, audio.byteLength);
+  if (audio instanceof ArrayBuffer) return new Uint8Array(audio);
+  throw new Error(`Unsupported audio data type: ${typeof audio}`);
+}
