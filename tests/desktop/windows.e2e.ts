@@ -93,6 +93,9 @@ it('follows the pointer while the button is down, and grows and shrinks where it
   expect(await desktop.run('xwininfo', ['-id', `${pill().nativeId}`])).toContain(
     `Absolute upper-left X:  ${dropped.x}\n  Absolute upper-left Y:  ${dropped.y}`,
   );
+  await point(BESIDE_PILL);
+  await desktop.run('xdotool', ['click', '1']);
+  await expect.poll(clicksBeneath).toBe(2);
 });
 
 it('hides the control panel when the desktop closes it, and brings it back', async () => {
