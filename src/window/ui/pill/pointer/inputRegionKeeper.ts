@@ -11,20 +11,10 @@ const SAMPLE_MS = 50;
 /** Longer than any movement of the pill takes to begin. */
 const SAMPLES_AT_REST = 10;
 
-const NOTHING: MainWindowInputRegion = {
-  x: 0,
-  y: 0,
-  width: 0,
-  height: 0,
-  viewportWidth: 1,
-  viewportHeight: 1,
-};
-
 /** Only the pill itself takes the pointer; clicks beside it reach the window beneath. */
 export function regionOf(element: Element | null, takesPointer: boolean): MainWindowInputRegion {
   const viewport = { viewportWidth: window.innerWidth, viewportHeight: window.innerHeight };
-  if (!element || !takesPointer) return { ...NOTHING, ...viewport };
-  const { x, y, width, height } = element.getBoundingClientRect();
+  const { x, y, width, height } = element && takesPointer ? element.getBoundingClientRect() : new DOMRect();
   return { x, y, width, height, ...viewport };
 }
 

@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { AudioManager } from '../../recording/engine/audioManager.ts';
 import type { EngineCore, TranscriptionPart } from '../../recording/engine/parts.ts';
 import { canStartDictation } from '../../recording/rules/dictationReadiness.ts';
+import type { MicCaptureStatus } from '../../recording/types.ts';
 import { getSettings, useSettingsStore } from '../../settings/index.ts';
 
 /** Sends each recording to the local whisper server. */
@@ -52,38 +53,79 @@ const createEngine = () =>
     createTranscription: localWhisper,
   });
 
-type Activity = 'idle' | 'recording' | 'processing';
+export interface DictationSession {
+  isRecording: boolean;
+  isProcessing: boolean;
+  isAssistantVoice: boolean;
+  isPreparing: boolean;
+  isStopping: boolean;
+  micCaptureStatus: MicCaptureStatus;
+  toggleListening(voiceAgentRequested: boolean): Promise<void>;
+  cancelRecording(): Promise<boolean>;
+  cancelProcessing(): boolean;
+  getAudioLevel(): number | null;
+}
+
+const atRest = { isRecording: false, isProcessing: false, micCaptureStatus: 'inactive' as MicCaptureStatus };
 
 /** The least of a dictation: the pushes start and stop the recording, and its text is pasted. */
-export function useFirstDictation(): Activity {
-  const [activity, setActivity] = useState<Activity>('idle');
+export function useAudioRecording(onToggle: () => void): DictationSession {
+  const [state, setState] = useState(atRest);
+  const [isPreparing, setIsPreparing] = useState(false);
+  const running = useRef<AudioManager>(null);
+
+  const start = useCallback(async () => {
+    const engine = running.current;
+    if (!engine || !canStartDictation(engine.getState())) return;
+    setIsPreparing(true);
+    await engine.startRecording();
+    setIsPreparing(false);
+  }, []);
+  const toggle = useCallback(async () => {
+    if (running.current?.getState().isRecording) running.current.stopRecording();
+    else await start();
+  }, [start]);
+
   useEffect(() => {
     const engine = createEngine();
-    const report = (now: Activity) => {
-      setActivity(now);
-      bridge.dictationLifecycleStateChanged(now, 'dictation');
-    };
-    report('idle');
+    running.current = engine;
+    bridge.dictationLifecycleStateChanged('idle', 'dictation');
     engine.setCallbacks({
-      onStateChange: ({ isRecording, isProcessing }) =>
-        report(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle'),
+      onStateChange({ isRecording, isProcessing, micCaptureStatus }) {
+        const lifecycle = isRecording ? 'recording' : isProcessing ? 'processing' : 'idle';
+        bridge.dictationLifecycleStateChanged(lifecycle, 'dictation');
+        setState((before) => ({
+          isRecording,
+          isProcessing,
+          micCaptureStatus: micCaptureStatus ?? before.micCaptureStatus,
+        }));
+      },
       onError: ({ title, description }) => void logger.error(title, { description }, 'dictation'),
       onTranscriptionComplete: ({ text }) => void engine.safePaste(text.trim()),
     });
-    const start = () => {
-      if (canStartDictation(engine.getState())) void engine.startRecording();
+    const answer = (act: () => unknown) => () => {
+      act();
+      onToggle();
     };
-    const stop = () => void engine.stopRecording();
     const stops = [
-      bridge.onToggleDictation(() => (engine.getState().isRecording ? stop() : start())),
-      bridge.onStartDictation(start),
-      bridge.onStopDictation(stop),
-      bridge.onCancelHotkeyPressed(() => engine.cancelRecording()),
+      bridge.onToggleDictation(answer(toggle)),
+      bridge.onStartDictation(answer(start)),
+      bridge.onStopDictation(answer(() => engine.stopRecording())),
     ];
     return () => {
       for (const unsubscribe of stops) unsubscribe();
       engine.cleanup();
     };
-  }, []);
-  return activity;
+  }, [start, toggle, onToggle]);
+
+  return {
+    ...state,
+    isPreparing,
+    isAssistantVoice: false,
+    isStopping: false,
+    toggleListening: toggle,
+    cancelRecording: async () => running.current?.cancelRecording() ?? false,
+    cancelProcessing: () => running.current?.cancelProcessing() ?? false,
+    getAudioLevel: () => running.current?.getRecordingAudioLevel() ?? null,
+  };
 }

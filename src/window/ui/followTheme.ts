@@ -1,0 +1,14 @@
+import { getSettings, useSettingsStore } from '../settings/index.ts';
+
+/** Keeps the page in the chosen colour theme, or in the system's where that is the choice. */
+export function followTheme(): void {
+  const systemPrefersDark = matchMedia('(prefers-color-scheme: dark)');
+  const apply = () => {
+    const { theme } = getSettings();
+    const isDark = theme === 'dark' || (theme === 'auto' && systemPrefersDark.matches);
+    document.documentElement.classList.toggle('dark', isDark);
+  };
+  apply();
+  systemPrefersDark.addEventListener('change', apply);
+  useSettingsStore.subscribe(apply);
+}

@@ -1,0 +1,64 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { PillAlignment } from './PillTooltip.tsx';
+import './pillCommandMenu.css';
+
+interface PillCommandMenuProps {
+  /** A press on the pill is no press outside: the pill itself decides what it means. */
+  buttonRef: RefObject<Element | null>;
+  align: PillAlignment;
+  isRecording: boolean;
+  isHovered: boolean;
+  setWindowInteractivity(capture: boolean): void;
+  onToggleListening(): void;
+  onAskAssistant(): void;
+  onStartMeeting(): void;
+  onHide(): void;
+  onClose(): void;
+}
+
+export function PillCommandMenu(props: PillCommandMenuProps) {
+  const { buttonRef, isRecording, onClose } = props;
+  const { t } = useTranslation();
+  const menu = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const closeOutside = ({ target }: MouseEvent) => {
+      const isInside = [menu, buttonRef].some(({ current }) => current?.contains(target as Node));
+      if (!isInside) onClose();
+    };
+    document.addEventListener('mousedown', closeOutside);
+    return () => document.removeEventListener('mousedown', closeOutside);
+  }, [buttonRef, onClose]);
+
+  const entries = [
+    {
+      text: isRecording ? 'app.commandMenu.stopListening' : 'app.commandMenu.startListening',
+      act: props.onToggleListening,
+    },
+    ...(isRecording
+      ? []
+      : [
+          { text: 'app.commandMenu.askAssistant', act: props.onAskAssistant },
+          { text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting },
+        ]),
+    { text: 'app.commandMenu.hideForNow', act: props.onHide },
+  ];
+  return (
+    <div
+      ref={menu}
+      role="menu"
+      tabIndex={-1}
+      className="pill-menu"
+      data-align={props.align}
+      onMouseEnter={() => props.setWindowInteractivity(true)}
+      onMouseLeave={() => props.isHovered || props.setWindowInteractivity(false)}
+    >
+      {entries.map(({ text, act }) => (
+        <button key={text} type="button" role="menuitem" onClick={act}>
+          {t(text)}
+        </button>
+      ))}
+    </div>
+  );
+}

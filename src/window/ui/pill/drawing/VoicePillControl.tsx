@@ -1,0 +1,97 @@
+import { ChevronUp } from 'lucide-react';
+import type { ComponentPropsWithRef } from 'react';
+import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
+import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
+
+import { LiveWaveform } from './LiveWaveform.tsx';
+import { VoiceIdentityIcon } from './VoiceIdentityIcon.tsx';
+import './pill.css';
+
+export type VoicePillControlState =
+  'idle' | 'hover' | 'recording' | 'processing' | 'thinking' | 'unavailable';
+
+interface VoicePillControlProps extends ComponentPropsWithRef<'div'> {
+  /** Free on the desktop, or inside an open panel. */
+  variant: 'floating' | 'panel';
+  state: VoicePillControlState;
+  getAudioLevel(): number | null;
+  /** A capsule even when nothing records. */
+  expanded?: boolean;
+  /** A circle, whatever else holds. */
+  collapseToLogo?: boolean;
+  waveformVisible?: boolean;
+  waveformOnlyWhileRecording?: boolean;
+  /** The panel's outline stands in for the pill's own. */
+  integratedWithPanel?: boolean;
+  /** The cancel control's outline stands in for the pill's own. */
+  liquidFused?: boolean;
+  agentMode?: boolean;
+  showExpandChevron?: boolean;
+  isDragging?: boolean;
+  horizontalDirection?: HorizontalDirection;
+}
+
+const IDLE_BARS = [6, 12, 5, 9, 7, 22, 18, 5, 20, 12, 17].map((height, index) => ({ height, index }));
+
+/** The pill itself: a circle at rest, a capsule with a waveform while it listens. */
+export function VoicePillControl({
+  variant,
+  state,
+  getAudioLevel,
+  expanded = false,
+  collapseToLogo = false,
+  waveformVisible = true,
+  waveformOnlyWhileRecording = false,
+  integratedWithPanel = false,
+  liquidFused = false,
+  agentMode = false,
+  showExpandChevron = false,
+  isDragging = false,
+  horizontalDirection = 'right',
+  className = '',
+  style,
+  ...attributes
+}: VoicePillControlProps) {
+  const isRecording = state === 'recording';
+  const isThinking = state === 'thinking';
+  const alwaysCapsule = variant === 'panel' && !waveformOnlyWhileRecording;
+  const isCapsule = !collapseToLogo && !isThinking && (isRecording || expanded || alwaysCapsule);
+  const showsIdleBars = isCapsule && waveformVisible && !isRecording;
+  const { width, height } = VOICE_PILL_FOOTPRINT[isCapsule ? 'recording' : 'idle'];
+
+  return (
+    <div
+      {...attributes}
+      className={`voice-pill ${className}`}
+      style={{ width, height, ...style }}
+      data-variant={variant}
+      data-state={state}
+      data-direction={horizontalDirection}
+      data-capsule={isCapsule || undefined}
+      data-idle-bars={showsIdleBars || undefined}
+      data-bare={integratedWithPanel || liquidFused || undefined}
+      data-agent={agentMode || undefined}
+      data-dragging={isDragging || undefined}
+    >
+      <span className="voice-pill-glow" aria-hidden="true">
+        <span />
+        <span />
+      </span>
+      <span className="voice-pill-identity" data-chevron={showExpandChevron || undefined}>
+        <VoiceIdentityIcon size={22} agentMode={agentMode} />
+        <ChevronUp size={20} strokeWidth={2} />
+      </span>
+      <span className="voice-pill-divider" />
+      <span className="voice-pill-waveform" aria-hidden="true">
+        <span className="waveform" data-visible={showsIdleBars || undefined}>
+          {IDLE_BARS.map(({ height: barHeight, index }) => (
+            <span key={index} style={{ height: barHeight }} />
+          ))}
+        </span>
+        <span data-visible={(isCapsule && waveformVisible && isRecording) || undefined}>
+          <LiveWaveform getLevel={getAudioLevel} active={isRecording} />
+        </span>
+      </span>
+    </div>
+  );
+}

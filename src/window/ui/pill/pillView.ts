@@ -1,0 +1,118 @@
+import type { VoicePillControlState } from './drawing/VoicePillControl.tsx';
+import type { AssistantPanel, LiveTranscriptPanel } from './panels.ts';
+import { resolveAssistantFooterPresentation } from './presentation/assistantFooter.ts';
+import {
+  type ListeningEntrancePhase,
+  resolveListeningEntrancePresentation,
+} from './presentation/listeningEntrance.ts';
+import {
+  resolveVoicePillInteraction,
+  shouldOfferLiveTranscriptReopen,
+} from './presentation/pillInteraction.ts';
+import {
+  resolvePillVisualSuppression,
+  shouldSuppressPillForAssistantActions,
+} from './presentation/pillSuppression.ts';
+import { resolveAgentModeActive, resolveVoiceActivityPresentation } from './presentation/voiceActivity.ts';
+import type { DictationSession } from './useAudioRecording.ts';
+
+type Activity = Pick<
+  DictationSession,
+  'isRecording' | 'isProcessing' | 'isPreparing' | 'isStopping' | 'isAssistantVoice' | 'micCaptureStatus'
+>;
+
+/** What the pill is doing, before any panel has a say in how it looks. */
+export type VoicePillState = Exclude<VoicePillControlState, 'thinking'>;
+
+export function resolveVoicePillState(activity: Activity, hovered: boolean): VoicePillState {
+  const { isRecording, isProcessing, isPreparing, isStopping, micCaptureStatus } = activity;
+  const isMicrophoneLost = micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable';
+  if (isRecording) return isMicrophoneLost ? 'unavailable' : 'recording';
+  if (isProcessing || isPreparing || isStopping) return 'processing';
+  return hovered ? 'hover' : 'idle';
+}
+
+/** The dictation that this pill shows; a plain one beside the open assistant belongs to the agent pill. */
+export function resolveOwnActivity(activity: Activity, assistant: AssistantPanel) {
+  const ownsVoice = !assistant.open || assistant.closing || activity.isAssistantVoice;
+  return {
+    isRecording: activity.isRecording && ownsVoice,
+    isProcessing: (activity.isProcessing || activity.isStopping) && ownsVoice,
+  };
+}
+
+interface PillViewFacts {
+  activity: Activity;
+  hovered: boolean;
+  entrancePhase: ListeningEntrancePhase;
+  assistant: AssistantPanel;
+  liveTranscript: LiveTranscriptPanel;
+  /** The window changes its size around the pill. */
+  dictationErrorSuppressed: boolean;
+  panelReturnResizeActive: boolean;
+}
+
+/** How the pill looks and what it takes, from all that happens in its window. */
+export function resolvePillView(facts: PillViewFacts) {
+  const { activity, hovered, assistant, liveTranscript } = facts;
+  const { isRecording, isProcessing, isPreparing, isStopping, isAssistantVoice } = activity;
+  const pillState = resolveVoicePillState(activity, hovered);
+  const own = resolveOwnActivity(activity, assistant);
+  const voice = resolveVoiceActivityPresentation({
+    ...own,
+    isAssistantVoice,
+    assistantThinking: assistant.thinking || assistant.busy,
+  });
+  const entrance = resolveListeningEntrancePresentation({
+    isRecording: own.isRecording,
+    phase: facts.entrancePhase,
+  });
+  const footer = resolveAssistantFooterPresentation(assistant.footerPhase);
+  const hasLiveActivity = own.isRecording || own.isProcessing;
+  const restingState = assistant.open ? (hovered ? 'hover' : 'idle') : pillState;
+  const controlState: VoicePillControlState =
+    pillState === 'unavailable' ? pillState : (entrance.activeState ?? voice.activeState ?? restingState);
+
+  return {
+    pillState,
+    controlState,
+    isAgentThinking: voice.isAgentThinking,
+    isCompact: own.isRecording ? entrance.compactPill : voice.compactPill,
+    collapseToLogo: entrance.collapseToLogo || footer.collapsePillToLogo,
+    waveformVisible: entrance.waveformVisible,
+    agentMode: resolveAgentModeActive({
+      isAssistantVoice,
+      isRecording,
+      isProcessing: isProcessing || isPreparing || isStopping,
+      assistantPanelMounted: assistant.mounted,
+    }),
+    canReopenLiveTranscript:
+      !assistant.mounted &&
+      !liveTranscript.mounted &&
+      shouldOfferLiveTranscriptReopen({
+        manuallyCollapsed: liveTranscript.manuallyCollapsed,
+        isRecording,
+        isProcessing,
+        isAssistantVoice,
+      }),
+    ...resolveVoicePillInteraction({
+      assistantMounted: assistant.mounted,
+      liveTranscriptMounted: liveTranscript.mounted,
+      isRecording,
+      isProcessing,
+      isHovered: hovered,
+    }),
+    suppressed: resolvePillVisualSuppression({
+      dictationErrorSuppressed: facts.dictationErrorSuppressed,
+      assistantActionsSuppressed: shouldSuppressPillForAssistantActions({
+        assistantOpen: assistant.open,
+        footerPillVisible: footer.pillVisible,
+        assistantClosing: assistant.closing,
+        hasLiveActivity,
+      }),
+      assistantClosing: assistant.closing,
+      panelReturnResizeActive: facts.panelReturnResizeActive,
+      hasLiveActivity,
+    }),
+  };
+}

@@ -1,0 +1,33 @@
+import { useTranslation } from 'react-i18next';
+import { formatHotkeyListLabel, useHotkey } from '../../hotkeys/index.ts';
+import type { AssistantPanel, LiveTranscriptPanel } from './panels.ts';
+import type { VoicePillState } from './pillView.ts';
+
+const ACTIVITY_TEXTS: { readonly [State in VoicePillState]?: string } = {
+  recording: 'app.mic.recording',
+  unavailable: 'app.mic.waitingForMicrophone',
+  processing: 'app.mic.processing',
+};
+
+/** "Ctrl+Space" reads better with room around the plus. */
+export const pillHotkeyLabel = (hotkey: string): string =>
+  formatHotkeyListLabel(hotkey).replaceAll('+', ' + ').replace(/\s+/g, ' ').trim();
+
+interface PillLabelFacts {
+  pillState: VoicePillState;
+  canReopenLiveTranscript: boolean;
+}
+
+/** What the pill says of itself: what it does or, at rest, which key starts it. */
+export function usePillLabel(
+  { pillState, canReopenLiveTranscript }: PillLabelFacts,
+  panels: { assistant: AssistantPanel; liveTranscript: LiveTranscriptPanel },
+): string {
+  const { t } = useTranslation();
+  const { hotkey } = useHotkey();
+  if (canReopenLiveTranscript) return t('transcriptionPreview.label');
+  if (panels.assistant.mounted) return t('settingsPage.agentConfig.title');
+  if (panels.liveTranscript.mounted) return t('transcriptionPreview.label');
+  const activityText = ACTIVITY_TEXTS[pillState];
+  return activityText ? t(activityText) : pillHotkeyLabel(hotkey);
+}
