@@ -1,0 +1,159 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  SaveTranscriptionOptions,
+  TranscriptionItem,
+  TranscriptionStatus,
+} from '../../../shared/bridge/history.ts';
+import { toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import { invalidateAnalyticsHistoryFromTranscription } from '../insights/analyticsHistory.ts';
+import type { Store } from '../store.ts';
+
+/** How a kept recording was transcribed. */
+export interface TranscriptionAudio {
+  hasAudio: boolean;
+  audioDurationMs: number | null;
+  provider: string | null;
+  model: string | null;
+}
+
+/** The dictation history: one row a dictation, whatever became of it. */
+export class DictationHistory {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  saveTranscription(
+    text: string,
+    rawText: string | null = null,
+    options: SaveTranscriptionOptions = {},
+  ): { id: number; success: true; transcription: TranscriptionItem } {
+    return this.#store.operation('Error saving transcription', () => {
+      const insert = this.#store.sql<TranscriptionItem>(`
+        INSERT INTO transcriptions (
+          text, raw_text, timestamp, status, error_message, error_code, route_kind, client_transcription_id)
+        VALUES (
+          @text, @rawText, COALESCE(@spokenAt, CURRENT_TIMESTAMP), @status, @errorMessage, @errorCode, @routeKind,
+          @clientId)
+        RETURNING *`);
+      const transcription = insert.get({
+        text,
+        rawText,
+        spokenAt: toDbTimestamp(options.analyticsOccurredAt),
+        status: options.status ?? 'completed',
+        errorMessage: options.errorMessage ?? null,
+        errorCode: options.errorCode ?? null,
+        routeKind: options.routeKind ?? null,
+        clientId: options.clientTranscriptionId ?? randomUUID(),
+      }) as TranscriptionItem;
+      return { id: transcription.id, success: true, transcription };
+    });
+  }
+
+  /** Newest first. */
+  getTranscriptions(
+    limit = 50,
+    { includeDiscarded = false }: { includeDiscarded?: boolean } = {},
+  ): TranscriptionItem[] {
+    const shown = includeDiscarded ? '' : "AND status <> 'discarded'";
+    return this.#store.operation('Error getting transcriptions', () =>
+      this.#store
+        .sql<TranscriptionItem>(
+          `SELECT * FROM transcriptions WHERE deleted_at IS NULL ${shown} ORDER BY timestamp DESC LIMIT ?`,
+        )
+        .all(limit),
+    );
+  }
+
+  getTranscriptionById(id: number): TranscriptionItem | null {
+    return this.#store.operation('Error getting transcription by id', () => this.#row(id));
+  }
+
+  deleteTranscription(id: number): { success: boolean; id: number } {
+    return this.#store.operation('Error deleting transcription', () => {
+      const { changes } = this.#store.sql('DELETE FROM transcriptions WHERE id = ?').run(id);
+      return { success: changes > 0, id };
+    });
+  }
+
+  /** The counters go as well. One of a dictation that is still under way stays away, told by its time. */
+  clearTranscriptions(): { cleared: number; success: true } {
+    return this.#store.operation('Error clearing transcriptions', () => {
+      const { changes } = this.#store.sql('DELETE FROM transcriptions').run();
+      this.#store
+        .sql(`
+          INSERT INTO analytics_device_clear_state (id, cleared_through) VALUES (1, ?)
+          ON CONFLICT (id) DO UPDATE SET cleared_through = MAX(cleared_through, excluded.cleared_through)`)
+        .run(new Date().toISOString());
+      this.#store.sql('DELETE FROM analytics_events').run();
+      return { cleared: changes, success: true };
+    });
+  }
+
+  /** Counters can outlive their dictations, so they are purged by their own age. */
+  deleteTranscriptionsExpiredBefore(days: number): { ids: number[]; analyticsPurged: number } {
+    return this.#store.operation('Error purging expired transcriptions', () => {
+      const cutoff = this.#store.sql<string>("SELECT datetime('now', ?)").pluck().get(`-${days} days`);
+      const expired = this.#store.sql<number>('DELETE FROM transcriptions WHERE created_at < ? RETURNING id');
+      const counters = this.#store.sql('DELETE FROM analytics_events WHERE created_at < ?');
+      return { ids: expired.pluck().all(cutoff), analyticsPurged: counters.run(cutoff).changes };
+    });
+  }
+
+  updateTranscriptionAudio(id: number, audio: TranscriptionAudio): { success: true } {
+    return this.#store.operation('Error updating transcription audio', () => {
+      this.#store
+        .sql(`
+          UPDATE transcriptions SET has_audio = ?, audio_duration_ms = ?, provider = ?, model = ? WHERE id = ?`)
+        .run(audio.hasAudio ? 1 : 0, audio.audioDurationMs, audio.provider, audio.model, id);
+      return { success: true };
+    });
+  }
+
+  updateTranscriptionText(id: number, text: string, rawText: string | null): { success: true } {
+    return this.#store.operation('Error updating transcription text', () => {
+      const row = this.#row(id);
+      if (row && (row.text !== text || row.raw_text !== rawText)) this.#countAnew(id);
+      this.#store.sql('UPDATE transcriptions SET text = ?, raw_text = ? WHERE id = ?').run(text, rawText, id);
+      return { success: true };
+    });
+  }
+
+  updateTranscriptionStatus(
+    id: number,
+    status: TranscriptionStatus,
+    errorMessage: string | null = null,
+    errorCode: string | null = null,
+  ): { success: true } {
+    return this.#store.operation('Error updating transcription status', () => {
+      const row = this.#row(id);
+      if (row && row.status !== status && status === 'completed') this.#countAnew(id);
+      this.#store
+        .sql('UPDATE transcriptions SET status = ?, error_message = ?, error_code = ? WHERE id = ?')
+        .run(status, errorMessage, errorCode, id);
+      return { success: true };
+    });
+  }
+
+  clearAudioFlags(ids: readonly number[]): { success: true } {
+    return this.#store.operation('Error clearing audio flags', () => {
+      for (const id of ids) this.#store.sql('UPDATE transcriptions SET has_audio = 0 WHERE id = ?').run(id);
+      return { success: true };
+    });
+  }
+
+  clearAllAudioFlags(): void {
+    this.#store.operation('Error clearing audio flags', () =>
+      this.#store.sql('UPDATE transcriptions SET has_audio = 0 WHERE has_audio = 1').run(),
+    );
+  }
+
+  #row(id: number): TranscriptionItem | null {
+    return this.#store.sql<TranscriptionItem>('SELECT * FROM transcriptions WHERE id = ?').get(id) ?? null;
+  }
+
+  #countAnew(id: number): void {
+    invalidateAnalyticsHistoryFromTranscription(this.#store, id);
+  }
+}

@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import BetterSqlite, { type Database } from 'better-sqlite3';
+import type { Logger } from '../../shared/logger.ts';
+import { initDatabase } from './schema/initDatabase.ts';
+import { DATABASE_VERSION, versionOf } from './schema/versionedSteps.ts';
+import { Store } from './store.ts';
+
+export interface StoreNeeds {
+  userData: string;
+  logger: Logger;
+}
+
+export const databasePath = (userData: string): string =>
+  join(userData, process.env.NODE_ENV === 'development' ? 'transcriptions-dev.db' : 'transcriptions.db');
+
+/** What a user can do about a database that does not open, by the first code that fits. */
+const REMEDIES: ReadonlyArray<readonly [RegExp, string]> = [
+  [/BUSY|LOCKED/, 'Another program is using the database. Close that program and start Orvane again.'],
+  [/FULL|ENOSPC/, 'The disk is full. Free some space and start Orvane again.'],
+  [
+    /NOTADB|CORRUPT/,
+    'The database is damaged. Put a backup in its place, or move the file away to start with an empty one.',
+  ],
+  [
+    /READONLY|CANTOPEN|PERM|AUTH/,
+    'The database cannot be opened for writing. Check the rights of the file and its folder.',
+  ],
+];
+
+function readableError(error: unknown, path: string): Error {
+  const { code = '', message } = error as Error & { code?: string };
+  const remedy = REMEDIES.find(([codes]) => codes.test(code))?.[1];
+  return new Error(`${remedy ?? message}\n${path}`, { cause: error });
+}
+
+function refuseNewerFile(db: Database): void {
+  if (versionOf(db) <= DATABASE_VERSION) return;
+  throw new Error(
+    'The database was written by a newer version of Orvane. Please install that version again.',
+  );
+}
+
+/** Opens the database, or makes it, and brings it up to date. What cannot be opened stays as it is. */
+export function openStore({ userData, logger }: StoreNeeds): Store {
+  const path = databasePath(userData);
+  let db: Database | undefined;
+  try {
+    db = new BetterSqlite(path);
+    refuseNewerFile(db);
+    db.pragma('journal_mode = WAL');
+    // A power cut takes nothing that a window was told is stored.
+    db.pragma('synchronous = FULL');
+    db.pragma('foreign_keys = ON');
+    initDatabase(db, logger);
+    return new Store(db, logger);
+  } catch (error) {
+    db?.close();
+    logger.error('Database initialization failed', error);
+    throw readableError(error, path);
+  }
+}

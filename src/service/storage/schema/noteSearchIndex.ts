@@ -1,0 +1,32 @@
+import type { Database } from 'better-sqlite3';
+
+/** The index holds no texts of its own: it reads those of `notes`, and triggers keep the two in step. */
+const CREATE = `
+  CREATE VIRTUAL TABLE IF NOT EXISTS notes_fts USING fts5(
+    title, content, enhanced_content, content = 'notes', content_rowid = 'id');
+  CREATE TRIGGER IF NOT EXISTS notes_fts_insert AFTER INSERT ON notes BEGIN
+    INSERT INTO notes_fts (rowid, title, content, enhanced_content)
+      VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
+  END;
+  CREATE TRIGGER IF NOT EXISTS notes_fts_update AFTER UPDATE ON notes BEGIN
+    INSERT INTO notes_fts (notes_fts, rowid, title, content, enhanced_content)
+      VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
+    INSERT INTO notes_fts (rowid, title, content, enhanced_content)
+      VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
+  END;
+  CREATE TRIGGER IF NOT EXISTS notes_fts_delete AFTER DELETE ON notes BEGIN
+    INSERT INTO notes_fts (notes_fts, rowid, title, content, enhanced_content)
+      VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
+  END`;
+
+/** `notes_fts` itself answers with the ids of `notes`; only its bookkeeping says what is indexed. */
+const ADD_MISSING = `
+  INSERT INTO notes_fts (rowid, title, content, enhanced_content)
+  SELECT id, title, content, enhanced_content FROM notes
+  WHERE id IN (SELECT id FROM notes EXCEPT SELECT id FROM notes_fts_docsize)`;
+
+/** Comes before any other write to `notes`: the update of a note that the index lacks would break the index. */
+export function indexNotes(db: Database): void {
+  db.exec(CREATE);
+  db.exec(ADD_MISSING);
+}
