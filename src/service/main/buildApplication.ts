@@ -4,6 +4,7 @@ import type { Scope } from '../../shared/async/scope.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { createSpeech } from '../speech/createSpeech.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
@@ -33,7 +34,7 @@ export interface ApplicationNeeds {
 export type Application = ReturnType<typeof buildApplication>;
 
 /** Builds each part that works with windows, once, top to bottom. No window opens yet. */
-export function buildApplication({ userData, environment, shell, scope }: ApplicationNeeds) {
+export function buildApplication({ userData, environment, background, shell, scope }: ApplicationNeeds) {
   const platform = process.platform as Platform;
   const desktop = { platform, session: getLinuxSessionInfo() };
 
@@ -62,6 +63,17 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
 
   windows.pill.on('page-gone', () => hotkeys.presses.resetPushToTalk());
 
+  const speech = createSpeech({
+    ...background,
+    logger,
+    userData,
+    version,
+    environment,
+    hub,
+    controlPanel: () => windows.controlPanel.window,
+    openPath: (path) => shell.openPath(path),
+  });
+
   registerWindowChannels(hub, { windows, settings: environment });
   registerTextChannels(hub, {
     text,
@@ -79,7 +91,7 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
   registerPreferenceChannels(hub, {
     environment,
     logger,
-    servers: {},
+    servers: { whisper: speech.whisper },
     refreshLocalizedUi: () => windows.refreshLocalizedUi(),
   });
   registerVoiceDraftChannels(hub);
@@ -90,5 +102,5 @@ export function buildApplication({ userData, environment, shell, scope }: Applic
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
-  return { hub, windows, hotkeys, text };
+  return { hub, windows, hotkeys, text, speech };
 }

@@ -1,12 +1,13 @@
 import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
+import { watchWake } from './wakeWatch.ts';
 
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds, argv: readonly string[]): Promise<void> {
-  const { environment, shell } = needs;
-  const { windows, hotkeys, text } = buildApplication(needs);
+  const { environment, shell, scope } = needs;
+  const { windows, hotkeys, text, speech } = buildApplication(needs);
   const { pill, controlPanel } = windows;
 
   shell.on('second-launch', () => {
@@ -19,6 +20,9 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   shell.once('opened', (window) => window.once('ready', () => logger.info('Pill painted', sinceStart())));
   await pill.createMainWindow();
   logger.info('Pill ready', sinceStart());
+
+  void speech.start();
+  scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');
   await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);

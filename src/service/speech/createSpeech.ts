@@ -1,0 +1,50 @@
+import type { Logger } from '../../shared/logger.ts';
+import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
+import type { EnvironmentManager } from '../main/environment/environmentManager.ts';
+import type { Hub } from '../main/hub.ts';
+import type { SidecarPidFiles } from './processes/sidecarPidFiles.ts';
+import type { SidecarRegistry } from './processes/sidecarRegistry.ts';
+import { registerSpeechChannels, type SpeechChannelNeeds } from './speechChannels.ts';
+import { VoiceActivitySettings } from './voiceActivitySettings.ts';
+import { GpuFailures } from './whisper/gpuFailures.ts';
+import { resetWhisperGpuFailureOnUpgrade } from './whisper/resetWhisperGpuFailureOnUpgrade.ts';
+import { WhisperManager } from './whisper/whisperManager.ts';
+import type { WhisperServerNeeds } from './whisper/whisperServerManager.ts';
+
+export interface SpeechNeeds extends Pick<SpeechChannelNeeds, 'controlPanel' | 'openPath'> {
+  logger: Logger;
+  userData: string;
+  version: string;
+  environment: EnvironmentManager;
+  hub: Hub;
+  pidFiles: SidecarPidFiles;
+  sidecars: SidecarRegistry;
+  /** Settles when no server of an earlier run holds a port any more. */
+  leftoversGone: Promise<unknown>;
+  watchHelperProcess?: WhisperServerNeeds['watchHelperProcess'];
+  trackTelemetry?: SpeechChannelNeeds['trackTelemetry'];
+}
+
+/** Builds local speech recognition and answers the windows for it. Nothing runs before `start`. */
+export function createSpeech(needs: SpeechNeeds) {
+  const { logger, hub, environment, sidecars, leftoversGone, trackTelemetry = () => undefined } = needs;
+  const whisper = new WhisperManager(needs);
+  const voiceActivity = new VoiceActivitySettings();
+  const downloads = new LocalModelDownloadStatus();
+  const gpuFailures = new GpuFailures({ logger, settings: environment, whisper, push: hub.push });
+  sidecars.register('whisper', () => whisper.stopServer());
+  registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, gpuFailures, trackTelemetry });
+  return {
+    whisper,
+    voiceActivity,
+    /** Of every kind of local model. */
+    downloads,
+    /** Loads the model that the user dictates with, so that the first dictation need not wait for it. */
+    async start(): Promise<void> {
+      await leftoversGone;
+      resetWhisperGpuFailureOnUpgrade(needs);
+      const { LOCAL_TRANSCRIPTION_PROVIDER: provider = '', LOCAL_WHISPER_MODEL: model } = process.env;
+      await whisper.initializeAtStartup({ localTranscriptionProvider: provider, whisperModel: model });
+    },
+  };
+}

@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import { fakeHub } from '../main/channels/fakeHub.ts';
+import type { SettingKey } from '../main/environment/persistedKeys.ts';
+import { registerSpeechChannels } from './speechChannels.ts';
+import { VoiceActivitySettings } from './voiceActivitySettings.ts';
+import { GpuFailures } from './whisper/gpuFailures.ts';
+import { WhisperManager } from './whisper/whisperManager.ts';
+import { clip, whisperTestBed } from './whisper/whisperTestBed.ts';
+
+const bed = whisperTestBed();
+let whisper: WhisperManager;
+let channels: ReturnType<typeof fakeHub>;
+let tracked: string[];
+let downloads: LocalModelDownloadStatus;
+
+beforeEach(() => {
+  whisper = new WhisperManager(bed.needs);
+  channels = fakeHub();
+  tracked = [];
+  downloads = new LocalModelDownloadStatus();
+  const { logger } = bed.needs;
+  const { push } = channels.hub;
+  const settings = {
+    syncStartupEnv: (changes: { readonly [Key in SettingKey]?: string | null }) => {
+      for (const [key, value] of Object.entries(changes)) vi.stubEnv(key, value ?? '');
+    },
+  };
+  registerSpeechChannels(channels.hub, {
+    logger,
+    whisper,
+    downloads,
+    gpuFailures: new GpuFailures({ logger, settings, whisper, push }),
+    voiceActivity: new VoiceActivitySettings(),
+    controlPanel: () => ({ loading: false }) as ShellWindow,
+    openPath: async () => true,
+    trackTelemetry: (_event, { model_id }) => tracked.push(model_id),
+  });
+});
+afterEach(() => whisper.stopServer());
+
+describe('a transcription asked for by a window', () => {
+  test('uses voice activity as the settings say, unless the request skips it', async () => {
+    const use = vi.spyOn(whisper.server, 'use');
+    const isOn = () => use.mock.lastCall?.[1].vadEnabled;
+    await channels.call('transcribeLocalWhisper', clip);
+    expect(isOn()).toBe(false);
+    await channels.call('setWhisperVadConfig', { dictationSileroEnabled: true, threshold: 2, other: 1 });
+    await channels.call('transcribeLocalWhisper', clip, { model: 'base', vadEnabled: false });
+    expect(isOn()).toBe(true);
+    expect(use.mock.lastCall?.[1].vadConfig?.threshold).toBe(0.95);
+    await channels.call('transcribeLocalWhisper', clip, { skipVad: true });
+    expect(isOn()).toBe(false);
+  });
+
+  test.each([
+    [clip, { model: 'tiny' }, 'model_not_found', 'Whisper model "tiny" not downloaded.'],
+    [Buffer.from('no audio'), {}, 'ffmpeg_error', 'Audio conversion failed.'],
+    [new Uint8Array(), {}, 'no_audio_data', 'No audio detected'],
+  ])('answers failures that the window can explain', async (audio, options, error, message) => {
+    expect(await channels.call('transcribeLocalWhisper', audio, options)).toEqual({
+      success: false,
+      error,
+      message: expect.stringContaining(message),
+    });
+  });
+
+  test('fails for any other reason', async () => {
+    await expect(channels.call('transcribeLocalWhisper', clip, { model: 'x' })).rejects.toThrow(
+      'Invalid model name',
+    );
+  });
+});
+
+describe('a model download asked for by a window', () => {
+  const told = () => channels.pushed.map(([, event]) => event);
+
+  test('of a model on disk tells of its end once', async () => {
+    expect(await channels.call('downloadWhisperModel', 'base')).toMatchObject({
+      success: true,
+      path: bed.model,
+    });
+    expect(told()).toEqual([{ type: 'complete', model: 'base', percentage: 100, sequence: 2 }]);
+    expect(tracked).toEqual(['base']);
+  });
+
+  test('is refused while another runs, without touching it', async () => {
+    const endless = (_url: unknown, { signal }: RequestInit = {}) =>
+      new Promise<Response>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+    vi.stubGlobal('fetch', endless);
+    const running = channels.call('downloadWhisperModel', 'tiny');
+    for (const model of ['tiny', 'small']) {
+      expect(await channels.call('downloadWhisperModel', model)).toMatchObject({
+        code: 'DOWNLOAD_IN_PROGRESS',
+      });
+    }
+    expect(downloads.getActiveDownloads().map(({ modelId }) => modelId)).toEqual(['tiny']);
+    expect(told()).toEqual([]);
+
+    expect(await channels.call('cancelWhisperDownload')).toMatchObject({ success: true });
+    expect(await running).toMatchObject({ success: false, code: 'DOWNLOAD_CANCELLED' });
+    expect(told()).toEqual([expect.objectContaining({ type: 'error', code: 'DOWNLOAD_CANCELLED' })]);
+    expect(downloads.getActiveDownloads()).toEqual([]);
+    vi.unstubAllGlobals();
+  });
+});
+
+test('a graphics card that fails is remembered, told of, and tried again when the user wants', async () => {
+  bed.installPack('cuda', 'SMALL_RECOGNISER_TROUBLE=exit-early');
+  whisper.setGpuBinaryManagers({ cuda: { isDownloaded: () => true } });
+  await channels.call('transcribeLocalWhisper', clip);
+  expect(process.env.WHISPER_GPU_FAILED).toBe('cuda');
+  expect(channels.pushed).toEqual([['onCudaFallbackNotification']]);
+  expect(whisper.resolveGpuStartOptions().useCuda).toBe(false);
+
+  bed.installPack('cuda');
+  expect(await channels.call('whisperGpuRetry')).toEqual({ success: true, willRestart: true });
+  await vi.waitFor(() =>
+    expect(whisper.getServerStatus()).toMatchObject({ running: true, gpuBackend: 'cuda' }),
+  );
+});
