@@ -14,6 +14,7 @@ import type { PasteKeys } from './paste/pasteRequest.ts';
 import { PasteTools } from './paste/pasteTools.ts';
 import { WindowsPaste } from './paste/windowsPaste.ts';
 import { Ydotool } from './paste/ydotool.ts';
+import { findPasteTarget } from './target/findPasteTarget.ts';
 import { SelectionManager } from './target/selectionManager.ts';
 import { TextEditMonitor } from './target/textEditMonitor.ts';
 
@@ -48,7 +49,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const keys = createKeys[platform]();
   const clipboard = new ClipboardManager({ clipboard: desktopClipboard, keys, logger });
   const monitor = new TextEditMonitor(common);
-  const selection = new SelectionManager(common);
+  const selection = new SelectionManager(() => findPasteTarget(common));
   const setup = new LinuxPasteSetup({ ...common, dialogs: shell.dialogs });
   return {
     platform,

@@ -1,4 +1,3 @@
-import { type FindTargetNeeds, findPasteTarget } from './findPasteTarget.ts';
 import type { PasteTarget, WindowsTarget } from './pasteTarget.ts';
 
 /** Remembers which window the user was in when a dictation began. */
@@ -7,7 +6,7 @@ export class SelectionManager {
   #lastTarget: PasteTarget | null = null;
   #probe: Promise<PasteTarget | null> | null = null;
 
-  constructor(needs: FindTargetNeeds, find = () => findPasteTarget(needs)) {
+  constructor(find: () => Promise<PasteTarget | null>) {
     this.#find = find;
   }
 

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { PasteKeys } from '../paste/pasteRequest.ts';
+import { FakeClipboard } from '../testing/fakeClipboard.ts';
+import { aSession, FakePrograms } from '../testing/fakePrograms.ts';
+import { ClipboardManager } from './clipboardManager.ts';
+import { DesktopClipboard } from './desktopClipboard.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Notes what the program in front finds on the clipboard when the keys are pressed. */
+function aManager(press?: PasteKeys['press']) {
+  const shell = new FakeClipboard();
+  const pasted: unknown[] = [];
+  const keys: PasteKeys = {
+    helper: null,
+    press:
+      press ??
+      (async ({ lent }) => {
+        await lent;
+        pasted.push(shell.held.clipboard.text);
+        return { method: 'test', restoreAfterMs: 800 };
+      }),
+  };
+  const programs = new FakePrograms();
+  const clipboard = new DesktopClipboard({
+    platform: 'linux',
+    session: aSession(),
+    clipboard: shell,
+    programs,
+  });
+  return { manager: new ClipboardManager({ clipboard, keys, logger: silentLogger }), shell, pasted };
+}
+
+it('gives the clipboard back before the next text may have it', async () => {
+  const { manager, shell, pasted } = aManager();
+  shell.held.clipboard = { text: 'mine', html: '<b>mine</b>' };
+  shell.held.primary = { text: 'marked' };
+  const answers = [manager.pasteText('one'), manager.pasteText('two')];
+  expect(await answers[0]).toMatchObject({ pasted: true, method: 'test' });
+  await vi.advanceTimersByTimeAsync(799);
+  expect([pasted, shell.held.clipboard]).toEqual([['one'], { text: 'one' }]);
+  await vi.advanceTimersByTimeAsync(801);
+  await manager.idle();
+  expect(pasted).toEqual(['one', 'two']);
+  expect(shell.held).toEqual({
+    clipboard: { text: 'mine', html: '<b>mine</b>' },
+    primary: { text: 'marked' },
+  });
+});
+
+it('leaves the text on the clipboard when asked to, and after a failure, which stops nobody else', async () => {
+  const { manager, shell, pasted } = aManager();
+  await (await manager.pasteText('kept', { restoreClipboard: false })).restoreComplete;
+  expect(shell.held.clipboard).toEqual({ text: 'kept' });
+
+  const failing = aManager(async ({ lent }) => {
+    await lent;
+    throw new Error('no keys');
+  });
+  const paste = failing.manager.pasteText('lost?');
+  const next = failing.manager.runClipboardOperation(async () => failing.shell.held.clipboard.text);
+  await expect(paste).rejects.toThrow('no keys');
+  expect(await next).toBe('lost?');
+  expect(pasted).toEqual(['kept']);
+});
+
+it('says when the text only stands on the clipboard', async () => {
+  const { manager, shell } = aManager(async ({ lent }) => {
+    await lent;
+    return null;
+  });
+  const { pasted, restoreComplete } = await manager.pasteText('by hand');
+  await restoreComplete;
+  expect([pasted, shell.held.clipboard]).toEqual([false, { text: 'by hand' }]);
+});

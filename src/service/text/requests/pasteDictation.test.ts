@@ -1,0 +1,88 @@
+import { basename } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import type { Platform } from '../../../shared/platform.ts';
+import { FakeWindow } from '../../windows/fakeShell.ts';
+import type { WindowsTarget } from '../target/pasteTarget.ts';
+import { pasteDictation } from './pasteDictation.ts';
+import { isRestorablePasteTarget, parseWindowHandle } from './restorablePasteTarget.ts';
+import { applySmartSpacing } from './smartSpacing.ts';
+
+it.each([
+  ['Hello.', 'Hello. '],
+  ['안녕', '안녕 '],
+  ['gut 😀', 'gut 😀 '],
+  ...['', 'done ', 'line\n', '漢字', 'ひらがな', 'カタカナ', '好。', '好！'].map((text) => [text, text]),
+])('ends %j as %j, for the next dictation to follow', (text, expected) => {
+  expect(applySmartSpacing(text ?? '')).toBe(expected);
+});
+
+it.each([
+  ['0x1A', 26n],
+  ['0000001a', 26n],
+  ['ffffffffffffffff', 0xffffffffffffffffn],
+  ['', null],
+  ['window', null],
+])('reads the handle %j', (text, expected) => {
+  expect(parseWindowHandle(text)).toBe(expected);
+});
+
+it.each([
+  [{ id: '1a', exeName: 'notepad.exe' }, true],
+  [{ id: '1a', exeName: null }, true],
+  [{ id: '1a', exeName: 'ORVANE.exe' }, true],
+  [{ id: '1b', exeName: 'orvane.exe' }, false],
+  [{ id: 'none', exeName: 'orvane.exe' }, false],
+  [null, false],
+])('brings %j back: %s', (target, expected) => {
+  expect(isRestorablePasteTarget({ target, ownExeName: 'Orvane.exe', ownWindowHandles: [26] })).toBe(
+    expected,
+  );
+});
+
+function aRequest(platform: Platform, activated = false) {
+  const pill = new FakeWindow(1, { path: '/' });
+  const events: string[] = [];
+  for (const event of ['hide', 'show', 'blur'] as const) pill.on(event, () => events.push(event));
+  const pasteText = vi.fn(async () => ({ pasted: true, method: 'test', restoreComplete: Promise.resolve() }));
+  const target: WindowsTarget = {
+    kind: 'win-hwnd',
+    id: '0x5',
+    windowClass: null,
+    exeName: basename(process.execPath),
+    isTerminal: false,
+  };
+  const needs = {
+    platform,
+    clipboard: { pasteText },
+    selection: { getWinTarget: async () => target },
+    monitor: { activateTargetPid: async () => activated },
+    pill: () => pill,
+    windows: () => [pill, new FakeWindow(5, { path: '/?panel=true' })],
+    isOnboardingDemoActive: () => false,
+  };
+  return { needs, pill, events, pasteText };
+}
+
+it.each<[string, Platform, boolean, boolean, string[]]>([
+  ['takes the focus from the pill', 'linux', false, true, ['blur']],
+  ['hides the pill for a moment', 'darwin', false, true, ['hide', 'show']],
+  ['leaves the pill alone when its target is in front', 'darwin', true, true, []],
+  ['leaves a pill without the focus alone', 'linux', false, false, []],
+])('%s on %s', async (_, platform, activated, focused, expected) => {
+  const { needs, pill, events, pasteText } = aRequest(platform, activated);
+  pill.focused = focused;
+  expect(await pasteDictation(needs, 'Hello', {})).toEqual({ success: true, pasted: true });
+  expect([events, pasteText.mock.calls]).toEqual([expected, [['Hello ', { targetWindow: null }]]]);
+});
+
+it('brings the window back on Windows, also one of our own', async () => {
+  const { needs, pasteText } = aRequest('win32');
+  await pasteDictation(needs, 'Hello ', { restoreClipboard: false });
+  expect(pasteText).toHaveBeenCalledWith('Hello ', { restoreClipboard: false, targetWindow: '0x5' });
+});
+
+it('pastes nothing while the demo shows the text itself', async () => {
+  const { needs, pasteText } = aRequest('linux');
+  const answer = await pasteDictation({ ...needs, isOnboardingDemoActive: () => true }, 'Hello', {});
+  expect([answer, pasteText.mock.calls]).toEqual([{ success: true, pasted: false }, []]);
+});

@@ -1,0 +1,75 @@
+import { readFileSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { expect, it } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
+import { detectKdeWindowClass } from './compositorWindow.ts';
+import { findPasteTarget } from './findPasteTarget.ts';
+
+const xdotool = ([question, about]: readonly string[]) => {
+  const answers: Record<string, string> = {
+    getactivewindow: '7',
+    getwindowclassname: 'XTerm',
+    getwindowpid: '1',
+  };
+  return about === undefined || about === '7' ? { stdout: `${answers[question ?? '']}\n` } : failed;
+};
+const hyprctl = { stdout: '{"address":"0x5","class":"Kitty"}' };
+const WINDOWS_ANSWER = 'TARGET 0x1A\r\nWINDOW_CLASS Notepad\r\nEXE_NAME notepad.exe\r\nIS_TERMINAL true\r\n';
+
+it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, object | null]>([
+  [
+    'by our helper',
+    'linux',
+    { 'linux-fast-paste': { stdout: 'WINDOW 9\nCLASS Code\n' }, xdotool },
+    undefined,
+    { kind: 'x11-window', id: '9', windowClass: 'code' },
+  ],
+  ['by xdotool', 'linux', { xdotool }, undefined, { kind: 'x11-window', id: '7', windowClass: 'xterm' }],
+  [
+    'by the accessibility bus on Wayland, where X11 may be out of date',
+    'linux',
+    { 'linux-fast-paste': { stdout: 'TARGET ATSPI 42\n' }, xdotool },
+    { xwaylandAvailable: true },
+    { kind: 'atspi-pid', id: '42' },
+  ],
+  [
+    'by KDE',
+    'linux',
+    { kdotool: ([question]) => ({ stdout: question === 'getactivewindow' ? '{a}' : 'Dolphin' }) },
+    { isKde: true },
+    { kind: 'kde-window', id: '{a}', windowClass: 'dolphin' },
+  ],
+  ['by Hyprland', 'linux', { hyprctl }, {}, { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty' }],
+  ['by nobody', 'linux', { hyprctl: { stdout: 'no JSON' } }, {}, null],
+  [
+    'by the Windows helper',
+    'win32',
+    { 'windows-fast-paste.exe': { stdout: WINDOWS_ANSWER } },
+    undefined,
+    { kind: 'win-hwnd', id: '0x1A', windowClass: 'Notepad', exeName: 'notepad.exe', isTerminal: true },
+  ],
+  ['not at all on macOS', 'darwin', {}, undefined, null],
+])('finds the window in front %s', async (_, platform, answers, wayland, expected) => {
+  const needs = { platform, session: aSession(wayland), programs: new FakePrograms(answers) };
+  expect(await findPasteTarget({ ...needs, logger: silentLogger })).toEqual(expected);
+});
+
+it('has KDE run a script that nobody else can change, and reads its answer in the journal', async () => {
+  const marker = `ORVANE_CLASS_${process.pid}`;
+  const scripts: unknown[] = [];
+  const programs = new FakePrograms({
+    qdbus: ([, , action, script = '']) => {
+      if (action !== 'loadScript') return {};
+      scripts.push([statSync(dirname(script)).mode & 0o777, readFileSync(script, 'utf8').includes(marker)]);
+      return { stdout: '3\n' };
+    },
+    journalctl: ([first]) =>
+      first === '--user' ? { stdout: `${marker}:\n` } : { stdout: `${marker}:Org.KDE.kate\n${marker}:\n` },
+  });
+  expect(await detectKdeWindowClass({ programs, logger: silentLogger })).toBe('org.kde.kate');
+  expect(scripts).toEqual([[0o700, true]]);
+  expect(programs.runs.at(-1)).toBe('qdbus org.kde.KWin /Scripting/Script3 stop');
+});

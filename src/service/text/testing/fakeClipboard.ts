@@ -1,0 +1,16 @@
+import type { Clipboard, ClipboardContent, Selection } from '../../../shell/index.ts';
+
+/** Keeps what was written last, as a desktop without other programs would. */
+export class FakeClipboard implements Clipboard {
+  readonly held: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
+
+  formats = async () => [];
+  readText = async (from: Selection = 'clipboard') => this.held[from].text ?? '';
+  read = async (from: Selection = 'clipboard') => this.held[from];
+  write = async (content: ClipboardContent, to: Selection = 'clipboard') => {
+    this.held[to] = content;
+  };
+  clear = async (of: Selection = 'clipboard') => {
+    this.held[of] = {};
+  };
+}
