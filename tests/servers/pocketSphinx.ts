@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   closeSync,
   existsSync,
@@ -69,8 +70,8 @@ export class PocketSphinx {
     });
   }
 
-  stop(): void {
-    this.#process.kill('SIGKILL');
+  async stop(): Promise<void> {
+    if (this.#process.kill('SIGKILL')) await once(this.#process, 'exit');
     closeSync(this.#names);
     rmSync(this.#folder, { recursive: true, force: true });
   }

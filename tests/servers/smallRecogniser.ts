@@ -32,9 +32,12 @@ if (trouble === 'exit-early') {
   process.exit(3);
 }
 const recogniser = fixedAnswer === undefined ? new PocketSphinx() : null;
-process.on('exit', () => recogniser?.stop());
 for (const signal of ['SIGTERM', 'SIGINT'] as const) {
-  process.on(signal, () => trouble !== 'ignore-sigterm' && process.exit(0));
+  process.on(signal, async () => {
+    if (trouble === 'ignore-sigterm') return;
+    await recogniser?.stop();
+    process.exit(0);
+  });
 }
 
 createServer(async (request, response) => {
