@@ -1,15 +1,18 @@
+import type { ChineseScript, ChineseScriptPreference } from '../../text/index.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { neverCancelled, type WasCancelled } from '../types.ts';
 import type { DictationRequest } from './dictationRequest.ts';
-
-export type ChineseScript = 'simplified' | 'traditional';
 
 /** The text rules that a dictation applies around its speech engine. */
 export interface TextRules {
   getDictionaryHintWords(settings: Pick<RecordingSettings, 'customDictionary' | 'snippets'>): string[];
   matchesDictionaryPrompt(text: string, prompt: string | null): boolean;
   mergeWhisperPrompt(dictionaryPrompt: string | null, target: ChineseScript | null): string | null;
-  resolveChineseScriptTarget(language: string, preference: string, text?: string): ChineseScript | null;
+  resolveChineseScriptTarget(
+    language: string,
+    preference: ChineseScriptPreference,
+    text?: string,
+  ): ChineseScript | null;
   applyChineseScript(text: string, target: ChineseScript | null): Promise<string>;
 }
 

@@ -6,6 +6,7 @@ import type { EngineCore, TranscriptionPart } from '../../recording/engine/parts
 import { canStartDictation } from '../../recording/rules/dictationReadiness.ts';
 import type { MicCaptureStatus } from '../../recording/types.ts';
 import { getSettings, useSettingsStore } from '../../settings/index.ts';
+import * as textRules from '../../text/index.ts';
 
 /** Sends each recording to the local whisper server. */
 const localWhisper = ({ state, pipelines, language }: EngineCore): TranscriptionPart => ({
@@ -16,9 +17,9 @@ const localWhisper = ({ state, pipelines, language }: EngineCore): Transcription
       const { whisperModel: model } = getSettings();
       const spoken = language.getEffectiveSttLanguage();
       const answer = await bridge.transcribeLocalWhisper(audio, { model, language: spoken });
+      const text = await language.processTranscription(answer.text ?? '', 'local');
       if (!pipelines.settle(pipeline)) return;
-      if (answer.success)
-        state.callbacks.onTranscriptionComplete?.({ success: true, text: answer.text ?? '' });
+      if (answer.success) state.callbacks.onTranscriptionComplete?.({ success: true, text });
       else state.callbacks.onError?.({ title: 'Transcription failed', description: answer.error ?? '' });
     } catch (error) {
       pipelines.settle(pipeline);
@@ -35,13 +36,7 @@ const createEngine = () =>
     },
     bridge,
     logger,
-    textRules: {
-      getDictionaryHintWords: () => [],
-      matchesDictionaryPrompt: () => false,
-      mergeWhisperPrompt: (prompt) => prompt,
-      resolveChineseScriptTarget: () => null,
-      applyChineseScript: async (text) => text,
-    },
+    textRules,
     refineTranscript: async (transcript) => transcript,
     resolveMicrophone: async () => ({ mode: 'system', status: 'default', device: null }),
     followsSystemDefaultMic: () => true,
@@ -101,7 +96,8 @@ export function useAudioRecording(onToggle: () => void): DictationSession {
         }));
       },
       onError: ({ title, description }) => void logger.error(title, { description }, 'dictation'),
-      onTranscriptionComplete: ({ text }) => void engine.safePaste(text.trim()),
+      onTranscriptionComplete: ({ text }) =>
+        void engine.safePaste(textRules.expandSnippets(text.trim(), getSettings().snippets)),
     });
     const answer = (act: () => unknown) => () => {
       act();

@@ -1,0 +1,29 @@
+export {
+  applyChineseScript,
+  type ChineseScript,
+  type ChineseScriptPreference,
+  mergeWhisperPrompt,
+  resolveChineseScriptTarget,
+  resolveCleanupLanguage,
+} from './chineseScript.ts';
+export {
+  analyzeDictionaryPromptFragment,
+  DICTIONARY_ECHO_CODE,
+  dictionaryEchoError,
+  matchesDictionaryPrompt,
+  payloadSendsDictionaryBias,
+} from './dictionaryEcho.ts';
+export {
+  dictionaryKeywords,
+  dictionaryPromptLimit,
+  trimDictionaryPrompt,
+  usesTranscriptionKeywords,
+  WHISPER_DECODER_PROMPT_CHARS,
+} from './dictionaryPrompt.ts';
+export { getBaseLanguageCode, getLanguageInstruction, getLanguageLabel } from './languageSupport.ts';
+export {
+  expandSnippets,
+  findSnippetTriggerRanges,
+  getDictionaryHintWords,
+  type SnippetTriggerRange,
+} from './snippets.ts';

@@ -1,0 +1,83 @@
+import type { Snippet } from '../../shared/bridge/dictionary.ts';
+
+/** Finds every trigger at once. Its pattern knows more spellings than there are keys, so a match may have no text. */
+interface SnippetMatcher {
+  readonly pattern: RegExp;
+  readonly replacements: ReadonlyMap<string, string>;
+}
+
+/** Where a trigger stands, in the text as it was given. */
+export interface SnippetTriggerRange {
+  readonly start: number;
+  readonly end: number;
+}
+
+const BOUNDARY = String.raw`[\p{White_Space}\p{P}\p{S}]`;
+
+// Lower-casing turns "İ" into two characters, and "I" into "i" although Turkish reads it as "ı".
+const foldCapitalIDot = (text: string) => text.replaceAll('İ', 'i');
+const keyOf = (text: string) => foldCapitalIDot(text).toLowerCase();
+const dotlessKeyOf = (text: string) => foldCapitalIDot(text).replaceAll('I', 'ı').toLowerCase();
+
+const patternOf = (key: string) =>
+  key
+    .replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
+    .replaceAll('i', '[iİ]')
+    .replaceAll('ı', '[ıI]');
+
+function buildMatcher(snippets: readonly Snippet[]): SnippetMatcher | null {
+  const usable = snippets
+    .map(({ trigger, replacement }) => ({ trigger: trigger.trim().normalize('NFC'), replacement }))
+    .filter(({ trigger }) => trigger !== '');
+  if (usable.length === 0) return null;
+  const replacements = new Map(usable.map(({ trigger, replacement }) => [keyOf(trigger), replacement]));
+  for (const { trigger } of usable) {
+    const dotless = dotlessKeyOf(trigger);
+    if (!replacements.has(dotless)) replacements.set(dotless, replacements.get(keyOf(trigger)) ?? '');
+  }
+  const longestFirst = [...replacements.keys()].sort((one, other) => other.length - one.length);
+  const triggers = longestFirst.map(patternOf).join('|');
+  const pattern = new RegExp(`(?<=^|${BOUNDARY})(?:${triggers})(?=$|${BOUNDARY})`, 'giu');
+  return { pattern, replacements };
+}
+
+/** The settings replace the whole list at every change, so the list itself is the key. */
+const matchers = new WeakMap<readonly Snippet[], SnippetMatcher | null>();
+
+function getMatcher(snippets: readonly Snippet[]): SnippetMatcher | null {
+  const known = matchers.get(snippets);
+  if (known !== undefined) return known;
+  const matcher = buildMatcher(snippets);
+  matchers.set(snippets, matcher);
+  return matcher;
+}
+
+const resolveReplacement = ({ replacements }: SnippetMatcher, match: string): string | undefined =>
+  replacements.get(keyOf(match)) ?? replacements.get(dotlessKeyOf(match));
+
+/** Puts the saved text in place of every spoken trigger. */
+export function expandSnippets(text: string, snippets: readonly Snippet[]): string {
+  const matcher = getMatcher(snippets);
+  if (!text || !matcher) return text;
+  return text
+    .normalize('NFC')
+    .replace(matcher.pattern, (match) => resolveReplacement(matcher, match) ?? match);
+}
+
+/** The places where `expandSnippets` would change the text. */
+export function findSnippetTriggerRanges(text: string, snippets: readonly Snippet[]): SnippetTriggerRange[] {
+  const matcher = getMatcher(snippets);
+  if (!matcher) return [];
+  return [...text.matchAll(matcher.pattern)]
+    .filter(([match]) => resolveReplacement(matcher, match) !== undefined)
+    .map(({ 0: match, index }) => ({ start: index, end: index + match.length }));
+}
+
+/** Words that speech and language models are asked to spell as the user does. */
+export const getDictionaryHintWords = (settings: {
+  readonly customDictionary: readonly string[];
+  readonly snippets: readonly Snippet[];
+}): string[] => [
+  ...settings.customDictionary,
+  ...settings.snippets.map(({ trigger }) => trigger).filter(Boolean),
+];
