@@ -3,6 +3,7 @@ import type { Scope } from '../../shared/async/scope.ts';
 import { SidecarPidFiles } from '../speech/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../speech/processes/sidecarRegistry.ts';
+import { DatabaseManager } from '../storage/databaseManager.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { changeLanguage } from './i18nMain.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
@@ -39,6 +40,7 @@ export async function prepareBackground({ userData, environment, scope }: Backgr
   /** A server left by a crash still holds its port, so no new one starts before this. */
   const leftoversGone = reapStaleSidecars({ logger, pidFiles });
 
+  const database = new DatabaseManager({ userData, logger });
   await environment.init();
-  return { pidFiles, sidecars, leftoversGone };
+  return { pidFiles, sidecars, leftoversGone, database };
 }

@@ -5,6 +5,7 @@ import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
+import { createStorage } from '../storage/createStorage.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
@@ -74,6 +75,17 @@ export function buildApplication({ userData, environment, background, shell, sco
     openPath: (path) => shell.openPath(path),
   });
 
+  const storage = scope.own(
+    createStorage({
+      database: background.database,
+      userData,
+      hub,
+      pill: () => windows.pill.window,
+      revealPath: (path) => shell.revealPath(path),
+      logger,
+    }),
+  );
+
   registerWindowChannels(hub, { windows, settings: environment });
   registerTextChannels(hub, {
     text,
@@ -102,5 +114,5 @@ export function buildApplication({ userData, environment, background, shell, sco
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
-  return { hub, windows, hotkeys, text, speech };
+  return { hub, windows, hotkeys, text, speech, storage };
 }

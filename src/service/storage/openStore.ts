@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import type { Logger } from '../../shared/logger.ts';
@@ -45,6 +46,7 @@ export function openStore({ userData, logger }: StoreNeeds): Store {
   const path = databasePath(userData);
   let db: Database | undefined;
   try {
+    mkdirSync(userData, { recursive: true });
     db = new BetterSqlite(path);
     refuseNewerFile(db);
     db.pragma('journal_mode = WAL');

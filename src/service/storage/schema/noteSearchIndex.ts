@@ -19,11 +19,14 @@ const CREATE = `
       VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
   END`;
 
-/** `notes_fts` itself answers with the ids of `notes`; only its bookkeeping says what is indexed. */
+/**
+ * `notes_fts` itself answers with the ids of `notes`; only its bookkeeping says what is indexed. The inner query reads
+ * ids alone, so that a start does not read every note.
+ */
 const ADD_MISSING = `
   INSERT INTO notes_fts (rowid, title, content, enhanced_content)
   SELECT id, title, content, enhanced_content FROM notes
-  WHERE id IN (SELECT id FROM notes EXCEPT SELECT id FROM notes_fts_docsize)`;
+  WHERE id IN (SELECT id FROM notes WHERE id NOT IN (SELECT id FROM notes_fts_docsize))`;
 
 /** Comes before any other write to `notes`: the update of a note that the index lacks would break the index. */
 export function indexNotes(db: Database): void {

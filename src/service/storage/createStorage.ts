@@ -1,0 +1,29 @@
+import type { Logger } from '../../shared/logger.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+import type { Hub } from '../main/hub.ts';
+import type { DatabaseManager } from './databaseManager.ts';
+import { registerDictionaryChannels } from './dictionary/dictionaryChannels.ts';
+import { AudioStorageManager } from './history/audioStorageManager.ts';
+import { DictationArchive } from './history/dictationArchive.ts';
+import { DictationRetention } from './history/dictationRetention.ts';
+import { registerHistoryChannels } from './history/historyChannels.ts';
+
+export interface StorageNeeds {
+  database: DatabaseManager;
+  userData: string;
+  hub: Hub;
+  pill(): ShellWindow | null;
+  revealPath(path: string): Promise<boolean>;
+  logger: Logger;
+}
+
+/** Lets windows work with what the database holds, and keeps it as long as the user wants. */
+export function createStorage({ database, userData, hub, pill, revealPath, logger }: StorageNeeds) {
+  const audio = new AudioStorageManager({ userData, logger });
+  const needs = { history: database.history, audio, push: hub.push, logger };
+  const archive = new DictationArchive(needs);
+  const retention = new DictationRetention(needs);
+  registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath });
+  registerDictionaryChannels(hub, database);
+  return { audio, archive, stop: () => retention.stop() };
+}

@@ -1,0 +1,158 @@
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import { replaceFile } from '../../main/files/replaceFile.ts';
+import type { DictationHistory } from './dictationHistory.ts';
+
+const DAY = 86_400_000;
+const SCOPE = 'audio-storage';
+
+/** The dictation that a recording belongs to. Early versions named a file by the id alone. */
+const idOf = (name: string): number => Number(/(?:^|-)(\d+)\.webm$/.exec(name)?.[1] ?? Number.NaN);
+
+const isRecording = (name: string): boolean => name.endsWith('.webm');
+/** A crash can leave a part of a recording behind. */
+const isRecordingOrPart = (name: string): boolean => isRecording(name) || name.endsWith('.webm.tmp');
+
+/** Named by the local time of the dictation, so that a user finds it in the folder. */
+export function audioFileName(id: number, timestamp: string | null): string {
+  const time = parseDbTimestamp(timestamp);
+  if (!time) return `Orvane-${id}.webm`;
+  const rest = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes(), time.getSeconds()];
+  const digits = rest.map((part) => String(part).padStart(2, '0'));
+  return `Orvane-${[time.getFullYear(), ...digits, id].join('-')}.webm`;
+}
+
+/** The recordings of dictations: one file each. No operation throws. */
+export class AudioStorageManager {
+  readonly #folder: string;
+  readonly #logger: Logger;
+
+  constructor({ userData, logger }: { userData: string; logger: Logger }) {
+    this.#folder = join(userData, 'audio');
+    this.#logger = logger;
+    this.#attempt('Failed to create audio directory', undefined, () => {
+      mkdirSync(this.#folder, { recursive: true });
+    });
+  }
+
+  /** Answers once the recording is on the disk, whole. */
+  async saveAudio(
+    id: number,
+    audio: Uint8Array,
+    timestamp: string | null,
+  ): Promise<IpcResult & { path?: string }> {
+    const file = audioFileName(id, timestamp);
+    const path = join(this.#folder, file);
+    try {
+      await replaceFile(path, audio);
+      this.#logger.debug('Audio saved', { id, file, bytes: audio.length }, SCOPE);
+      return { success: true, path };
+    } catch (error) {
+      this.#logger.error('Failed to save audio', error);
+      return { success: false };
+    }
+  }
+
+  getAudioPath(id: number): string | null {
+    try {
+      const name = readdirSync(this.#folder).find((file) => idOf(file) === id);
+      return name === undefined ? null : join(this.#folder, name);
+    } catch {
+      return null;
+    }
+  }
+
+  async getAudioBuffer(id: number): Promise<Uint8Array | null> {
+    const path = this.getAudioPath(id);
+    if (path === null) return null;
+    try {
+      return await readFile(path);
+    } catch (error) {
+      this.#logger.error('Failed to read audio', error);
+      return null;
+    }
+  }
+
+  /** Succeeds also where there is nothing to delete. */
+  deleteAudio(id: number): IpcResult {
+    return this.deleteAudioOf([id]);
+  }
+
+  deleteAudioOf(ids: readonly number[]): IpcResult {
+    return this.#attempt<IpcResult>('Failed to delete audio', { success: false }, () => {
+      const unwanted = new Set(ids);
+      const files = readdirSync(this.#folder).filter((name) => unwanted.has(idOf(name)));
+      return { success: this.#remove(files) };
+    });
+  }
+
+  /** Goes by the time of the file, not by its name. */
+  cleanupExpiredAudio(
+    days: number,
+    history?: Pick<DictationHistory, 'clearAudioFlags'>,
+  ): { deleted: number; kept: number } {
+    return this.#attempt('Audio cleanup failed', { deleted: 0, kept: 0 }, () => {
+      const cutoff = Date.now() - days * DAY;
+      const deleted: number[] = [];
+      let kept = 0;
+      for (const name of readdirSync(this.#folder).filter(isRecordingOrPart)) {
+        const path = join(this.#folder, name);
+        this.#attempt(`Failed to process audio file during cleanup: ${name}`, undefined, () => {
+          if (statSync(path).mtimeMs >= cutoff) {
+            kept++;
+          } else {
+            rmSync(path);
+            deleted.push(idOf(name));
+          }
+        });
+      }
+      if (deleted.length > 0) history?.clearAudioFlags(deleted);
+      const figures = { deleted: deleted.length, kept };
+      this.#logger.info('Audio cleanup complete', { ...figures, retentionDays: days }, SCOPE);
+      return figures;
+    });
+  }
+
+  /** Answers how many there were. */
+  deleteAllAudio(): { deleted: number } {
+    return this.#attempt('Failed to delete all audio', { deleted: 0 }, () => {
+      const files = readdirSync(this.#folder).filter(isRecordingOrPart);
+      this.#remove(files);
+      return { deleted: files.length };
+    });
+  }
+
+  getStorageUsage(): { fileCount: number; totalBytes: number } {
+    return this.#attempt('Failed to get storage usage', { fileCount: 0, totalBytes: 0 }, () => {
+      const files = readdirSync(this.#folder).filter(isRecording);
+      const sizes = files.map((name) => statSync(join(this.#folder, name)).size);
+      return { fileCount: files.length, totalBytes: sizes.reduce((sum, size) => sum + size, 0) };
+    });
+  }
+
+  /** Whether all are gone. One file that resists does not keep the others. */
+  #remove(files: readonly string[]): boolean {
+    const resisting = files.filter(
+      (name) =>
+        !this.#attempt('Failed to delete audio', false, () => {
+          rmSync(join(this.#folder, name), { force: true });
+          this.#logger.debug('Audio deleted', { name }, SCOPE);
+          return true;
+        }),
+    );
+    return resisting.length === 0;
+  }
+
+  #attempt<Answer>(sentence: string, otherwise: Answer, act: () => Answer): Answer {
+    try {
+      return act();
+    } catch (error) {
+      this.#logger.error(sentence, error);
+      return otherwise;
+    }
+  }
+}

@@ -1,0 +1,104 @@
+import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Push } from '../../main/hub.ts';
+import { afterAnswer } from '../afterAnswer.ts';
+import { positiveIdOrNull } from '../values.ts';
+import type { AudioStorageManager } from './audioStorageManager.ts';
+import type { DictationHistory } from './dictationHistory.ts';
+
+export interface ArchiveNeeds {
+  history: DictationHistory;
+  audio: AudioStorageManager;
+  push: Push;
+  logger: Logger;
+}
+
+export interface AudioMetadata {
+  durationMs?: number;
+  provider?: string;
+  model?: string;
+}
+
+const NO_AUDIO = { hasAudio: false, audioDurationMs: null, provider: null, model: null };
+
+/** Keeps the row of a dictation and its recording in step, and tells the windows. */
+export class DictationArchive {
+  readonly #needs: ArchiveNeeds;
+
+  constructor(needs: ArchiveNeeds) {
+    this.#needs = needs;
+  }
+
+  saveTranscription(...dictation: Parameters<DictationHistory['saveTranscription']>) {
+    const saved = this.#needs.history.saveTranscription(...dictation);
+    afterAnswer(() => this.#needs.push.toAll('onTranscriptionAdded', saved.transcription));
+    return saved;
+  }
+
+  deleteTranscription(id: number): { success: boolean; id: number } {
+    const { history, audio, push } = this.#needs;
+    audio.deleteAudio(id);
+    const deleted = history.deleteTranscription(id);
+    if (deleted.success) afterAnswer(() => push.toAll('onTranscriptionDeleted', { id }));
+    return deleted;
+  }
+
+  clearTranscriptions(): { cleared: number; success: true } {
+    const { history, audio, push } = this.#needs;
+    audio.deleteAllAudio();
+    const answer = history.clearTranscriptions();
+    afterAnswer(() => {
+      push.toAll('onTranscriptionsCleared', { cleared: answer.cleared });
+      push.toAll('onAnalyticsChanged');
+    });
+    return answer;
+  }
+
+  /** The row says that it has a recording only once the recording is on the disk. */
+  async saveTranscriptionAudio(
+    id: number,
+    recording: Uint8Array,
+    metadata: AudioMetadata = {},
+  ): Promise<IpcResult & { path?: string }> {
+    const { history, audio, push } = this.#needs;
+    if (positiveIdOrNull(id) === null) return { success: false };
+    const saved = await audio.saveAudio(id, recording, this.#row(id)?.timestamp ?? null);
+    if (!saved.success) return saved;
+    history.updateTranscriptionAudio(id, {
+      hasAudio: true,
+      audioDurationMs: metadata.durationMs || null,
+      provider: metadata.provider || null,
+      model: metadata.model || null,
+    });
+    const transcription = this.#row(id);
+    if (!transcription) {
+      // The user deleted the dictation in the meantime; its recording would lie there unseen.
+      audio.deleteAudio(id);
+      return { success: false };
+    }
+    push.toAll('onTranscriptionUpdated', transcription);
+    return saved;
+  }
+
+  deleteTranscriptionAudio(id: number): IpcResult {
+    const deleted = this.#needs.audio.deleteAudio(id);
+    if (deleted.success) this.#needs.history.updateTranscriptionAudio(id, NO_AUDIO);
+    return deleted;
+  }
+
+  deleteAllAudio(): { deleted: number } {
+    const { history, audio, logger } = this.#needs;
+    const answer = audio.deleteAllAudio();
+    try {
+      history.clearAllAudioFlags();
+    } catch (error) {
+      logger.error('Failed to clear audio flags after delete-all', error);
+    }
+    return answer;
+  }
+
+  #row(id: number): TranscriptionItem | null {
+    return this.#needs.history.getTranscriptionById(id);
+  }
+}

@@ -1,0 +1,53 @@
+import { dictationAudioMembers, historyMembers } from '../../../shared/bridge/history.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { Hub } from '../../main/hub.ts';
+import { toIpcFailure } from '../../main/ipcFailure.ts';
+import type { ArchiveNeeds, DictationArchive } from './dictationArchive.ts';
+import type { DictationRetention } from './dictationRetention.ts';
+
+export interface HistoryChannelNeeds extends Omit<ArchiveNeeds, 'push'> {
+  archive: DictationArchive;
+  retention: Pick<DictationRetention, 'accept'>;
+  /** Every window sends the retention settings; only the pill's count. */
+  pill(): ShellWindow | null;
+  revealPath(path: string): Promise<boolean>;
+}
+
+export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): void {
+  const { history, audio, archive, retention, pill, revealPath, logger } = needs;
+  hub.handle(historyMembers, {
+    saveTranscription: (_window, text, rawText, options) => archive.saveTranscription(text, rawText, options),
+    getTranscriptions: (_window, limit, options) => history.getTranscriptions(limit, options),
+    getTranscriptionById: (_window, id) => history.getTranscriptionById(id),
+    deleteTranscription: (_window, id) => archive.deleteTranscription(id),
+    clearTranscriptions: () => archive.clearTranscriptions(),
+    updateTranscriptionText: (_window, id, text, rawText) => {
+      try {
+        history.updateTranscriptionText(id, text, rawText);
+        return { success: true, transcription: history.getTranscriptionById(id) ?? undefined };
+      } catch (error) {
+        logger.error('Failed to update transcription text', error);
+        return toIpcFailure(error);
+      }
+    },
+    syncRetentionSettings: (window, settings) => {
+      if (window === pill()) retention.accept(settings);
+    },
+  });
+
+  const { mergeAudioSegments: _merge, retryTranscription: _retry, ...kept } = dictationAudioMembers;
+  hub.handle(kept, {
+    saveTranscriptionAudio: (_window, id, recording, metadata) =>
+      archive.saveTranscriptionAudio(id, recording, metadata),
+    getAudioPath: (_window, id) => audio.getAudioPath(id),
+    showAudioInFolder: async (_window, id) => {
+      const path = audio.getAudioPath(id);
+      if (path !== null) await revealPath(path);
+      return { success: path !== null };
+    },
+    getAudioBuffer: (_window, id) => audio.getAudioBuffer(id),
+    deleteTranscriptionAudio: (_window, id) => archive.deleteTranscriptionAudio(id),
+    getAudioStorageUsage: () => audio.getStorageUsage(),
+    deleteAllAudio: () => archive.deleteAllAudio(),
+  });
+}

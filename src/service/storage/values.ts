@@ -1,0 +1,34 @@
+import type { NoteCursor } from '../../shared/bridge/noteRecords.ts';
+
+// What comes from a window, or from a text column, can be anything.
+
+/** A record of keys and values, as JSON knows them. */
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+/** Empty when the text holds anything else. */
+export function parseJsonObject(text: string | null | undefined): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return isPlainObject(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+export const positiveIdOrNull = (value: unknown): number | null =>
+  Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : null;
+
+const MAX_CURSOR_TIME_LENGTH = 32;
+
+/** Null starts the list from the top. */
+export function sanitizeNoteCursor(cursor: unknown): NoteCursor | null {
+  if (!isPlainObject(cursor)) return null;
+  const { when, id } = cursor;
+  if (typeof when !== 'string' || when.length > MAX_CURSOR_TIME_LENGTH || !Number.isSafeInteger(id))
+    return null;
+  return { when, id: id as number };
+}
