@@ -7,15 +7,23 @@ import { writeFileSync } from 'node:fs';
  * Every token in use has a dimension of its own. The only layer with weights in it turns the dimension of the last
  * token into that of the next, so the decoder walks along the sentence whatever the encoder says.
  */
-export function makeWhisperModel(sentence: string): Buffer {
+export const makeWhisperModel = (sentence: string): Buffer => Buffer.concat(whisperModelPieces(sentence));
+
+/** The same in pieces, and up to the given size of the whole by one very long word that nobody ever says. */
+export function whisperModelPieces(sentence: string, size = 0): Uint8Array[] {
   const words = sentence.trim().split(/\s+/);
   if (words.length > WIDTH - RESERVED_DIMENSIONS) throw new Error('The sentence is too long for this model');
+  const plain = modelOf(words, 0);
+  return size > plain.size ? modelOf(words, size - plain.size).pieces : plain.pieces;
+}
+
+function modelOf(words: readonly string[], padding: number): ModelFile {
   const model = new ModelFile();
   writeHeader(model);
-  writeVocabulary(model, words);
+  writeVocabulary(model, words, padding);
   writeEncoder(model);
   writeDecoder(model, successions(words.length));
-  return model.toBuffer();
+  return model;
 }
 
 const WIDTH = 64;
@@ -81,9 +89,10 @@ function writeHeader(model: ModelFile): void {
   model.bytes(new Float32Array(MELS * FFT_BINS).fill(1 / FFT_BINS));
 }
 
-function writeVocabulary(model: ModelFile, words: readonly string[]): void {
-  model.integers(PLAIN_TOKENS);
-  for (let token = 0; token < PLAIN_TOKENS; token++) {
+function writeVocabulary(model: ModelFile, words: readonly string[], padding: number): void {
+  model.integers(PLAIN_TOKENS, padding);
+  model.zeros(padding);
+  for (let token = 1; token < PLAIN_TOKENS; token++) {
     const word = words[token - FIRST_WORD];
     const text = Buffer.from(token < 256 ? [token] : Buffer.from(word ? ` ${word}` : `[u${token}]`));
     model.integers(text.length);
@@ -147,15 +156,26 @@ function writeAttention(model: ModelFile, block: string, name: string): void {
 
 type Weights = (set: (index: number, value: number) => void) => void;
 
+const ZEROS = new Uint8Array(1 << 20);
+
 class ModelFile {
-  readonly #pieces: Uint8Array[] = [];
+  readonly pieces: Uint8Array[] = [];
+
+  get size(): number {
+    return this.pieces.reduce((size, piece) => size + piece.length, 0);
+  }
 
   integers(...values: number[]): void {
     this.bytes(Int32Array.from(values));
   }
 
   bytes(data: Uint8Array | Int32Array | Uint16Array | Float32Array): void {
-    this.#pieces.push(new Uint8Array(data.buffer, data.byteOffset, data.byteLength));
+    this.pieces.push(new Uint8Array(data.buffer, data.byteOffset, data.byteLength));
+  }
+
+  /** One piece over and over, so that a large file takes no memory. */
+  zeros(count: number): void {
+    for (let rest = count; rest > 0; rest -= ZEROS.length) this.bytes(ZEROS.subarray(0, rest));
   }
 
   /** Single precision, one value throughout. */
@@ -172,10 +192,6 @@ class ModelFile {
     });
     this.#describe(name, shape, 1);
     this.bytes(data);
-  }
-
-  toBuffer(): Buffer {
-    return Buffer.concat(this.#pieces);
   }
 
   #describe(name: string, shape: number[], type: 0 | 1): void {
