@@ -1,3 +1,4 @@
+import type { WhisperVadSettings } from '../config/whisperVad.ts';
 import type { IpcResult } from '../ipcResult.ts';
 import type {
   AudioDiagnosticsResult,
@@ -114,27 +115,14 @@ export const parakeetMembers = {
   parakeetServerStatus: request<() => ParakeetServerStatus>(),
 };
 
-/** How the local engines tell speech from silence. */
-export interface WhisperVadConfig {
-  dictationSileroEnabled: boolean;
-  noteRecordingSileroEnabled: boolean;
-  meetingSileroEnabled: boolean;
-  threshold: number;
-  minSpeechDurationMs: number;
-  minSilenceDurationMs: number;
-  maxSpeechDurationS: number;
-  speechPadMs: number;
-  samplesOverlap: number;
-}
-
 interface WhisperVadResult extends IpcResult {
-  config?: WhisperVadConfig;
+  config?: WhisperVadSettings;
 }
 
 export const voiceActivityMembers = {
   getWhisperVadConfig: request<() => WhisperVadResult>({ channel: 'whisper-vad-get-config' }),
   /** Changes what is given and answers all that now holds. */
-  setWhisperVadConfig: request<(config: Partial<WhisperVadConfig>) => WhisperVadResult>({
+  setWhisperVadConfig: request<(config: Partial<WhisperVadSettings>) => WhisperVadResult>({
     channel: 'whisper-vad-set-config',
   }),
 };
