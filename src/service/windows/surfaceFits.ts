@@ -1,6 +1,9 @@
 // Sizes of the pill's larger surfaces on the display they open on. A window is its surface plus the gutter.
 import { clamp } from '../../shared/clamp.ts';
-import { ASSISTANT_PANEL_SIZE_LIMITS as LIMITS } from '../../shared/windows/voiceSurfaceGeometry.ts';
+import {
+  ASSISTANT_PANEL_SIZE_LIMITS as LIMITS,
+  widestSurface,
+} from '../../shared/windows/voiceSurfaceGeometry.ts';
 import { WINDOW_SIZES } from '../../shared/windows/windowSizes.ts';
 import type { Size } from '../../shell/index.ts';
 
@@ -9,12 +12,7 @@ const MIN_ERROR_SURFACE_HEIGHT = 88;
 
 /** Keeps the panel's proportions and fits both axes. */
 export function fitAssistantWindowToWorkArea(requested: Size, workArea: Size): Size {
-  const availableWidth = Math.max(1, workArea.width - LIMITS.gutter);
-  const availableHeight = Math.max(1, workArea.height - LIMITS.gutter);
-  const maxWidth = Math.max(
-    1,
-    Math.min(LIMITS.maxSurfaceWidth, availableWidth, Math.floor(availableHeight * RATIO)),
-  );
+  const maxWidth = Math.min(LIMITS.maxSurfaceWidth, widestSurface(workArea));
   const minWidth = Math.min(LIMITS.minSurfaceWidth, maxWidth);
   const width = clamp(Math.round(requested.width - LIMITS.gutter), minWidth, maxWidth);
   return { width: width + LIMITS.gutter, height: Math.round(width / RATIO) + LIMITS.gutter };

@@ -1,0 +1,10 @@
+import { Check, Copy, FileText, RotateCcw, X } from 'lucide-react';
+import { createIcon } from './createIcon.tsx';
+
+export type { IconProps } from './createIcon.tsx';
+
+export const CheckIcon = createIcon('check', Check);
+export const CloseIcon = createIcon('close', X);
+export const CopyIcon = createIcon('copy', Copy);
+export const RetryIcon = createIcon('retry', RotateCcw);
+export const TranscriptIcon = createIcon('transcript', FileText);
