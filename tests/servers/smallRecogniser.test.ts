@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { installSmallRecogniser } from './installSmallRecogniser.ts';
 
-const port = 24_000 + (process.pid % 4000);
+const port = 14_000 + (process.pid % 4000);
 let folder: string;
 let server: ChildProcess;
 

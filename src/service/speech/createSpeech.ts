@@ -32,7 +32,7 @@ export function createSpeech(needs: SpeechNeeds) {
   const voiceActivity = new VoiceActivitySettings();
   const downloads = new LocalModelDownloadStatus();
   const gpuFailures = new GpuFailures({ logger, settings: environment, whisper, push: hub.push });
-  sidecars.register('whisper', () => whisper.stopServer());
+  sidecars.register('whisper', () => whisper.server.shutDown());
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, gpuFailures, trackTelemetry });
   return {
     whisper,

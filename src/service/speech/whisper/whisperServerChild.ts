@@ -39,6 +39,7 @@ export class WhisperServerChild {
   startupOutput = '';
   readonly #logger: Logger;
   #starting = true;
+  #requests = 0;
   #healthTimer: NodeJS.Timeout | undefined;
 
   constructor(launch: ServerLaunch, { logger, onClose }: { logger: Logger; onClose: () => void }) {
@@ -91,7 +92,9 @@ export class WhisperServerChild {
 
   startHealthCheck(): void {
     this.stopHealthCheck();
-    this.#healthTimer = setInterval(() => this.checkHealth(), HEALTH_CHECK_INTERVAL_MS);
+    // A busy server may answer late. Replaced for that, it would lose what it is decoding.
+    const check = () => this.#requests === 0 && this.checkHealth();
+    this.#healthTimer = setInterval(check, HEALTH_CHECK_INTERVAL_MS);
   }
 
   /** A server that fails a probe stays out of use: the next start replaces it. */
@@ -103,6 +106,14 @@ export class WhisperServerChild {
 
   stopHealthCheck(): void {
     clearInterval(this.#healthTimer);
+  }
+
+  /** Counts a request as long as it runs. */
+  during<Answer>(request: Promise<Answer>): Promise<Answer> {
+    this.#requests++;
+    return request.finally(() => {
+      this.#requests--;
+    });
   }
 
   /** Ends when the process has closed, or once it has been killed by force. */

@@ -126,6 +126,12 @@ describe('a stop', () => {
   });
 });
 
+test('after a shutdown no server starts any more', async () => {
+  await manager.shutDown();
+  await expect(manager.start(bed.model)).rejects.toThrow('interrupted by stop');
+  expect(bed.launched).toEqual([]);
+});
+
 describe('what keeps a server from starting', () => {
   const servers: Server[] = [];
   afterEach(() => {

@@ -83,6 +83,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   #lastLaunched: WhisperServerChild | null = null;
   #starting: Promise<void> | null = null;
   #stops = 0;
+  #isOver = false;
   /** A processor server took the place of a failed graphics server, and keeps it until the next stop. */
   #gpuFallbackActive = false;
   #signature = { vad: 'vad:off', threads: 'threads:default', gpu: 'gpu:cpu' };
@@ -128,6 +129,12 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     await this.#starting?.catch(() => undefined);
   }
 
+  /** Ends the server for good: whoever wants one later gets none, or it would outlive the application. */
+  shutDown(): Promise<void> {
+    this.#isOver = true;
+    return this.stop();
+  }
+
   /** Answers the running server's parsed reply for one clip. */
   async transcribe(audio: Uint8Array, options: InferenceOptions = {}): Promise<unknown> {
     const { signal } = options;
@@ -159,10 +166,6 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   get port(): number | null {
     return this.#server?.launch.port ?? null;
   }
-  /** Whether a child process exists, ready or not. */
-  get hasProcess(): boolean {
-    return this.#server !== null && !this.#server.closed;
-  }
 
   isAvailable(): boolean {
     return this.getServerBinaryPath() !== null;
@@ -179,7 +182,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   #interruption(): () => void {
     const stops = this.#stops;
     return () => {
-      if (this.#stops !== stops) throw new StartInterruptedError();
+      if (this.#isOver || this.#stops !== stops) throw new StartInterruptedError();
     };
   }
 
@@ -343,7 +346,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     for (;;) {
       if (!server) throw new Error('whisper-server is not running');
       try {
-        return await postInference(server.launch.port, form, cancellation);
+        return await server.during(postInference(server.launch.port, form, cancellation));
       } catch (failure) {
         if (!(failure instanceof WhisperConnectionError)) throw failure;
         server = await this.#replacementOf(server, () => this.#stops !== stops);
@@ -364,19 +367,27 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     const startedSince = () => this.#server !== dead || this.#starting !== null;
     // Only its end tells a crash from a server that refused one request.
     const deadline = Date.now() + (gpuServer ? PROCESS_EXIT_WAIT_MS : 0);
-    while (!dead.closed && !startedSince() && Date.now() < deadline)
+    while (!dead.closed && !startedSince() && Date.now() < deadline) {
       await delay(PROCESS_EXIT_POLL_INTERVAL_MS);
-
-    const facts = { connectionError: true, stopRequested: stopRequested() };
+    }
     if (startedSince()) {
       await this.#starting?.catch(() => undefined);
-      const sameModel = this.#server?.launch.modelPath === dead.launch.modelPath;
-      return shouldRetryAfterServerReplaced({ ...facts, ready: this.ready, sameModel }) ? this.#server : null;
+      const mayRetry = shouldRetryAfterServerReplaced({
+        connectionError: true,
+        stopRequested: stopRequested(),
+        ready: this.ready,
+        sameModel: this.#server?.launch.modelPath === dead.launch.modelPath,
+      });
+      return mayRetry ? this.#server : null;
     }
-    const { closed: exited } = dead;
-    if (!shouldFallbackToCpuAfterRequestError({ ...facts, gpuServer, startedSince: false, exited }))
-      return null;
-    return this.#fallBackToCpu(dead);
+    const mayFallBack = shouldFallbackToCpuAfterRequestError({
+      connectionError: true,
+      stopRequested: stopRequested(),
+      gpuServer,
+      startedSince: false,
+      exited: dead.closed,
+    });
+    return mayFallBack ? this.#fallBackToCpu(dead) : null;
   }
 
   async #fallBackToCpu({

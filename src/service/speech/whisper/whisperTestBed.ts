@@ -26,7 +26,7 @@ export function whisperTestBed() {
     /** Every process that was launched. */
     launched: [] as number[],
     needs: {} as WhisperServerNeeds,
-    firstPort: 20_000 + (process.pid % 4000) * 10,
+    firstPort: 20_000 + (process.pid % 1200) * 10,
     installPack,
   };
   let resources: string;
