@@ -3,8 +3,6 @@ import { launchChild } from './launchChild.ts';
 
 type Child = ChildProcess | null | undefined;
 
-/** Deadlines of outside commands, in milliseconds. */
-export const TIMEOUTS = { INSTALL: 300_000 } as const;
 export const GRACEFUL_STOP_TIMEOUT_MS = 5000;
 
 const stoppedByUs = new WeakSet<ChildProcess>();
