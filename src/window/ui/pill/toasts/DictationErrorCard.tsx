@@ -1,0 +1,92 @@
+import { useEffect, useRef } from 'react';
+import {
+  ASSISTANT_PANEL_SIZE_LIMITS,
+  widestSurface,
+} from '../../../../shared/windows/voiceSurfaceGeometry.ts';
+import { RetryIcon, TranscriptIcon } from '../../kit/icons/index.ts';
+import type { ToastAction } from './toast.ts';
+import './dictationErrorCard.css';
+
+const ICONS = { retry: RetryIcon, transcript: TranscriptIcon };
+
+interface DictationErrorCardProps {
+  title: string | undefined;
+  description: string | undefined;
+  actions: readonly ToastAction[] | undefined;
+  /** How long the line along its top takes to empty; 0 draws none. */
+  progressMs: number;
+  ready: boolean;
+  onAction(action: ToastAction): void;
+  /** Called once the card is as wide as it is going to be, and whenever its height changes after that. */
+  onHeightChange(height: number): void;
+}
+
+/** The width that the service gives the surface of an error. */
+const surfaceWidth = () =>
+  Math.min(
+    ASSISTANT_PANEL_SIZE_LIMITS.ratioWidth,
+    widestSurface({ width: screen.availWidth, height: screen.availHeight }),
+  );
+
+/** With what a window that is still too low hides of it. */
+const wholeHeight = (card: HTMLElement) =>
+  Math.ceil(
+    Math.max(card.getBoundingClientRect().height, card.scrollHeight + card.offsetHeight - card.clientHeight),
+  );
+
+/** What went wrong with a dictation, and what can be done about it. */
+export function DictationErrorCard(props: DictationErrorCardProps) {
+  const { title, description, actions = [], progressMs, onHeightChange } = props;
+  const card = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    let reported = 0;
+    const observer = new ResizeObserver(([entry]) => {
+      const element = entry?.target as HTMLElement;
+      if (Math.abs(element.offsetWidth - surfaceWidth()) > 1) return;
+      const height = wholeHeight(element);
+      if (height === reported) return;
+      reported = height;
+      onHeightChange(height);
+    });
+    if (card.current) observer.observe(card.current);
+    return () => observer.disconnect();
+  }, [onHeightChange]);
+
+  return (
+    <div
+      ref={card}
+      role="alert"
+      className="error-card"
+      data-ready={props.ready || undefined}
+      data-actions={actions.length}
+    >
+      {progressMs > 0 && (
+        <svg className="error-progress" viewBox="0 0 442 17" preserveAspectRatio="none" aria-hidden="true">
+          <path
+            d="M1 16A15 15 0 0 1 16 1H426A15 15 0 0 1 441 16"
+            pathLength={1}
+            style={{ animationDuration: `${progressMs}ms` }}
+          />
+        </svg>
+      )}
+      <div className="error-text">
+        <p className="error-title">{title}</p>
+        {description && <p>{description}</p>}
+      </div>
+      {actions.length > 0 && (
+        <div className="error-actions">
+          {actions.map((action) => {
+            const Icon = action.icon && ICONS[action.icon];
+            return (
+              <button key={action.label} type="button" onClick={() => props.onAction(action)}>
+                {Icon && <Icon size={13} />}
+                <span>{action.label}</span>
+              </button>
+            );
+          })}
+        </div>
+      )}
+    </div>
+  );
+}

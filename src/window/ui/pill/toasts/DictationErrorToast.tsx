@@ -1,0 +1,39 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { bridge } from '../../../bridge/index.ts';
+import { DictationErrorCard } from './DictationErrorCard.tsx';
+import type { ToastViewProps } from './StandardToast.tsx';
+
+/** A card that cannot measure itself shows in the window as it is. */
+const REVEAL_UNMEASURED_MS = 240;
+
+/** Fits the window to the error card before the card shows. */
+export function DictationErrorToast({ toast, dismiss }: ToastViewProps) {
+  const [ready, setReady] = useState(false);
+  const unmeasured = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const reveal = useCallback(() => void requestAnimationFrame(() => setReady(true)), []);
+  useEffect(() => {
+    unmeasured.current = setTimeout(reveal, REVEAL_UNMEASURED_MS);
+    return () => clearTimeout(unmeasured.current);
+  }, [reveal]);
+  const fitWindow = useCallback(
+    (height: number) => {
+      clearTimeout(unmeasured.current);
+      bridge.resizeDictationErrorWindowToContent(height).then(reveal, reveal);
+    },
+    [reveal],
+  );
+  return (
+    <DictationErrorCard
+      title={toast.title}
+      description={toast.description}
+      actions={toast.actions}
+      progressMs={toast.isExiting ? 0 : toast.duration}
+      ready={ready}
+      onHeightChange={fitWindow}
+      onAction={(action) => {
+        if (action.dismissOnClick !== false) dismiss();
+        action.onClick();
+      }}
+    />
+  );
+}

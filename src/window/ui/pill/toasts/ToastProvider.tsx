@@ -1,0 +1,32 @@
+import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { ToastViewport } from './ToastViewport.tsx';
+import { getDictationErrorActionCount } from './toast.ts';
+import { ToastStore } from './toastStore.ts';
+
+const ToastContext = createContext<ToastStore | null>(null);
+
+/** Stands around everything a window shows, and shows the window's notices over it. */
+export function ToastProvider({ children }: { children: ReactNode }) {
+  const [store] = useState(() => new ToastStore());
+  useEffect(() => () => store.stop(), [store]);
+  return (
+    <ToastContext value={store}>
+      {children}
+      <ToastViewport store={store} />
+    </ToastContext>
+  );
+}
+
+export function useToast() {
+  const store = useContext(ToastContext);
+  if (!store) throw new Error('There is no ToastProvider around this component');
+  const toasts = useSyncExternalStore(store.subscribe, store.getToasts);
+  return {
+    toast: store.toast,
+    dismiss: store.dismiss,
+    dismissByPresentation: store.dismissByPresentation,
+    /** Those that play their exit still count: the window must hold them. */
+    toastCount: toasts.length,
+    dictationErrorActionCount: getDictationErrorActionCount(toasts),
+  };
+}
