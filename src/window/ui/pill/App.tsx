@@ -20,7 +20,7 @@ import { useListeningEntrancePhase } from './presentation/useListeningEntrancePh
 import { useMainWindowSizeOwner } from './sizing/useMainWindowSizeOwner.ts';
 import { useResizeCoordinator } from './sizing/useResizeCoordinator.ts';
 import { useWindowResizeCompensation } from './sizing/useWindowResizeCompensation.ts';
-import { useToast } from './toasts.ts';
+import { useMainProcessNotifications, useToast } from './toasts/index.ts';
 import { useAudioRecording } from './useAudioRecording.ts';
 import { useAutoHide } from './useAutoHide.ts';
 import { useCancelKeys } from './useCancelKeys.ts';
@@ -39,7 +39,8 @@ export function App() {
   const pill = useRef<HTMLDivElement>(null);
   const presenceArea = useRef<HTMLDivElement>(null);
 
-  const { toast, toastCount, dictationErrorActionCount } = useToast();
+  const { toast, dismiss, toastCount, dictationErrorActionCount } = useToast();
+  useMainProcessNotifications({ toast, dismiss, t });
   const assistant = noAssistantPanel;
   const liveTranscript = noLiveTranscript;
   const panelOpen = assistant.open || liveTranscript.open;
@@ -138,7 +139,7 @@ export function App() {
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the pointer only changes how the pill looks */}
         <div
           ref={presenceArea}
-          className="relative flex items-center"
+          className="relative isolate flex items-center"
           onMouseEnter={() => setHovered(view.pillInteractive)}
           onMouseLeave={() => setHovered(false)}
         >
