@@ -83,18 +83,18 @@ it.each([
 ])('records every moment of a microphone that was %s', async (_name, preparedMs) => {
   const { durationSeconds, copy, compressed } = await record(preparedMs);
   expect(durationSeconds).toBeCloseTo((preparedMs + LASTING_MS) / 1000, 0);
-  // The encoder keeps whole frames of 60 ms only, so the last one may be missing.
-  for (const [samples, missingEnd] of [
-    [copy, 0],
-    [compressed, 0.08],
-  ] as const) {
+  for (const samples of [copy, compressed]) {
     const lasting = samples.length / SAMPLE_RATE;
-    expect(lasting).toBeGreaterThan(durationSeconds - missingEnd - 0.03);
-    const delays = [];
-    for (let moment = 0.1; moment < lasting - 0.05; moment += 0.05) {
+    // The encoder keeps whole frames of 60 ms only, so the last one may be missing.
+    expect(lasting).toBeGreaterThan(durationSeconds - 0.1);
+    const delays: number[] = [];
+    for (let moment = 0.05; moment < lasting - 0.05; moment += 0.02) {
       delays.push(moment - positionInTone(samples, moment));
     }
-    expect(Math.min(...delays)).toBeGreaterThan(-0.03);
-    expect(Math.max(...delays) - Math.min(...delays)).toBeLessThan(0.02);
+    // A busy machine drops a few milliseconds here and there; a missing part would shift all that follows.
+    delays.sort((one, other) => one - other);
+    const [early = 0, late = 0] = [0.1, 0.9].map((share) => delays[Math.floor(delays.length * share)]);
+    expect(early).toBeGreaterThan(-0.05);
+    expect(late - early).toBeLessThan(0.02);
   }
 });

@@ -49,6 +49,7 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
       processAudio: async (audio, metadata) => hand({ audio, metadata }),
     }),
   });
+  await engine.cacheMicrophoneDeviceId();
   if (preparedMs > 0) {
     await engine.prepareMicCapture();
     await wait(preparedMs);

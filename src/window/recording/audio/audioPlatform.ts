@@ -30,6 +30,17 @@ export const browserAudio: AudioPlatform = {
   createStream: (tracks) => new MediaStream(tracks),
 };
 
+/** A window's first audio context takes about 100 ms, during which nothing else runs. */
+export async function wakeAudioEngine(
+  platform: Pick<AudioPlatform, 'createListeningContext'>,
+): Promise<void> {
+  try {
+    await platform.createListeningContext().close();
+  } catch {
+    // the first recording meets the same failure and reports it
+  }
+}
+
 /** Never waited for: a resume can hang. */
 export function resumeInBackground(context: AudioContext): void {
   if (context.state === 'suspended') context.resume().catch(() => undefined);

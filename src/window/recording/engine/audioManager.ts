@@ -1,5 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
-import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
+import { type AudioPlatform, browserAudio, wakeAudioEngine } from '../audio/audioPlatform.ts';
 import { PcmWorklet } from '../audio/pcmWorklet.ts';
 import { BatchRecorder } from '../batch/batchRecorder.ts';
 import { LocalEngineAudio } from '../batch/localEngineAudio.ts';
@@ -49,6 +49,7 @@ export interface AudioManagerNeeds {
 /** The pill's one recording engine: from an open microphone to a finished text, one dictation at a time. */
 export class AudioManager {
   readonly #needs: AudioManagerNeeds;
+  readonly #platform: AudioPlatform;
   readonly #core: EngineCore;
   readonly #worklet = new PcmWorklet();
   readonly #microphone: MicrophoneAccess;
@@ -71,6 +72,7 @@ export class AudioManager {
       refine: needs.refineTranscript,
     });
     this.#needs = needs;
+    this.#platform = platform;
     this.#core = { state, pipelines, request, language };
     this.#history = needs.createHistory(this.#core);
     this.#transcription = needs.createTranscription(this.#core, this.#history);
@@ -165,8 +167,9 @@ export class AudioManager {
 
   // The microphone.
 
-  cacheMicrophoneDeviceId(): Promise<void> {
-    return this.#microphone.device.cache();
+  /** Does ahead of the first press what only that one would wait for. */
+  async cacheMicrophoneDeviceId(): Promise<void> {
+    await Promise.all([this.#microphone.device.cache(), wakeAudioEngine(this.#platform)]);
   }
   /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
   async prepareMicCapture(): Promise<PreparedCapture | null> {

@@ -10,11 +10,12 @@ export type ResolveMicrophone = (options: {
   refreshSystemDefault: boolean;
 }) => Promise<MicrophoneResolution>;
 
-/** Leaves the choice to the platform. Asking for its devices wakes the audio service, which the first press would wait for. */
-export const platformDefaultMicrophone: ResolveMicrophone = async () => {
-  await navigator.mediaDevices.enumerateDevices();
-  return { mode: 'system', status: 'unavailable', device: null };
-};
+/** Leaves the choice to the platform. */
+export const platformDefaultMicrophone: ResolveMicrophone = async () => ({
+  mode: 'system',
+  status: 'unavailable',
+  device: null,
+});
 
 /** The entry "default" may stand for another device tomorrow. */
 export const isCacheableMicrophoneResolution = ({ device }: MicrophoneResolution): boolean =>
