@@ -101,7 +101,7 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     run,
     start,
     key: async (name) => void (await run('xdotool', ['key', name])),
-    screenshot: async (path) => void (await run('import', ['-window', 'root', `png:${path}`])),
+    screenshot: async (path) => void (await run('import', ['-window', 'root', `png24:${path}`])),
     speak: async (soundFile) => void (await run('paplay', ['-d', 'vmicpipe', soundFile])),
     stop: () => scope.stop(),
   };

@@ -55,7 +55,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.id = needs.id;
     this.nativeId = needs.desktop.id;
     this.#bounds = this.#normalBounds = toPage(needs.desktop.bounds, needs.scale);
-    this.#limits = { resizable: true, ...spec };
+    this.#limits = { resizable: spec.resizable ?? true, minSize: spec.minSize, maxSize: spec.maxSize };
     this.#applyLimits();
     this.#passOnPageEvents();
     this.#desktop.on('bounds', () => this.#boundsChanged());

@@ -85,7 +85,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     const privateOrigin = new PrivateOrigin({
       ...options,
       browser: browser.pipe.browser,
-      pageOf: (token) => opener.pageOf(token),
+      firstPage: (token) => opener.firstPage(token),
       onForeignNavigation: (frameId, url) => opener.foreignNavigation(frameId, url),
     });
     const [displays] = await Promise.all([

@@ -59,7 +59,7 @@ export class Page extends EventEmitter<PageEvents> {
     needs.session.on('detached', () => this.emit('closed'));
   }
 
-  /** Settles when the first document may start. */
+  /** Goes before the first document. */
   async prepare(background: { r: number; g: number; b: number; a: number } | null): Promise<void> {
     const { session } = this.#needs;
     await Promise.all([
@@ -70,14 +70,9 @@ export class Page extends EventEmitter<PageEvents> {
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: windowScript,
         worldName: SCRIPT_WORLD,
-        runImmediately: true,
       }),
       background && session.send('Emulation.setDefaultBackgroundColorOverride', { color: background }),
     ]);
-  }
-
-  start(): void {
-    this.#needs.session.tell('Runtime.runIfWaitingForDebugger');
   }
 
   async load(path: string): Promise<void> {

@@ -4,8 +4,8 @@ import type { HeaderEntry, PausedRequest } from './protocol.ts';
 
 export interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve' | 'forward' | 'log'> {
   browser: Session;
-  /** The address a new window waits for, by the token it was opened with. */
-  pageOf(token: string): string | undefined;
+  /** The first page of a new window, by the token it was opened with, once the window is ready for it. */
+  firstPage(token: string): Promise<string> | undefined;
   /** A window's page wanted to leave for another address. */
   onForeignNavigation(frameId: string, url: string): void;
 }
@@ -48,7 +48,7 @@ export class PrivateOrigin {
   }
 
   async #respond(paused: PausedRequest): Promise<PageResponse | null> {
-    const { origin, serve, pageOf, onForeignNavigation } = this.#needs;
+    const { origin, serve, firstPage, onForeignNavigation } = this.#needs;
     const url = new URL(paused.request.url);
     const isDocument = paused.resourceType === 'Document';
     if (url.origin !== origin) {
@@ -57,7 +57,7 @@ export class PrivateOrigin {
       return null;
     }
     if (url.pathname.startsWith(OPENING_PATH)) {
-      const page = pageOf(url.pathname.slice(OPENING_PATH.length));
+      const page = await firstPage(url.pathname.slice(OPENING_PATH.length));
       return page === undefined ? null : { status: 302, headers: { location: page } };
     }
     const response = await serve(pageRequest(url, paused));

@@ -67,7 +67,6 @@ export interface Commands {
   'Page.addScriptToEvaluateOnNewDocument': Command<{
     source: string;
     worldName: string;
-    runImmediately: boolean;
   }>;
   'Page.enable': Command<None>;
   'Page.handleJavaScriptDialog': Command<{ accept: boolean; promptText?: string }>;
@@ -101,7 +100,6 @@ export interface Commands {
     Evaluation
   >;
   'Runtime.releaseObject': Command<{ objectId: string }>;
-  'Runtime.runIfWaitingForDebugger': Command<None>;
   'SystemInfo.getInfo': Command<
     None,
     { gpu: { devices: { vendorId: number; deviceId: number; vendorString: string; deviceString: string }[] } }

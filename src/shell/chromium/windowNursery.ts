@@ -1,5 +1,6 @@
 import { eventMask, reply, type XServer } from '../x11/server.ts';
 
+const UNMAPPED = 0;
 /** How long after a page's wish for a window of its own the browser may take to make it. */
 const POPUP_MS = 1000;
 
@@ -14,6 +15,8 @@ export class WindowNursery {
   /** Who waits for a window, by the name that it will bear. */
   readonly #expected = new Map<string, (window: number) => void>();
   readonly #caught = new Set<number>();
+  /** Whether a connection to the display server is the browser's. */
+  readonly #connections = new Map<number, Promise<boolean>>();
   readonly #stops: Array<() => void>;
   #popupUntil = 0;
 
@@ -22,12 +25,11 @@ export class WindowNursery {
     this.#browserPid = browserPid;
     server.watchRoot(eventMask.SubstructureNotify);
     this.#stops = [
-      server.listen('CreateNotify', ({ wid, width, overrideRedirect }) => {
-        if (!overrideRedirect && width > 1 && this.#expectsAny()) void this.#catch(wid);
+      server.listen('CreateNotify', ({ wid, overrideRedirect }) => {
+        const ofBrowser = this.#isOfBrowser(wid);
+        if (!overrideRedirect && this.#expectsAny()) void this.#catch(wid, ofBrowser);
       }),
-      server.listen('MapNotify', ({ wid }) => {
-        if (this.#caught.delete(wid)) void this.#deliver(wid);
-      }),
+      server.listen('MapNotify', ({ wid }) => void this.#deliver(wid)),
     ];
   }
 
@@ -51,14 +53,19 @@ export class WindowNursery {
     return this.#expected.size > 0 || Date.now() < this.#popupUntil;
   }
 
-  async #catch(window: number): Promise<void> {
-    if ((await this.#ownerOf(window)) !== this.#browserPid) return;
+  async #catch(window: number, ofBrowser: Promise<boolean>): Promise<void> {
+    if (!(await ofBrowser)) return;
+    const { x } = this.#server;
     this.#caught.add(window);
-    this.#server.x.ChangeWindowAttributes(window, { overrideRedirect: true });
+    x.ChangeWindowAttributes(window, { overrideRedirect: true });
     this.#server.cut(window, 'outline', []);
+    const { mapState } = await reply<{ mapState: number }>((done) => x.GetWindowAttributes(window, done));
+    // on a busy machine it may have appeared already
+    if (mapState !== UNMAPPED) await this.#deliver(window);
   }
 
   async #deliver(window: number): Promise<void> {
+    if (!this.#caught.delete(window)) return;
     const { x } = this.#server;
     const [className = ''] = (await this.#server.bytes(window, 'WM_CLASS')).toString().split('\0');
     const name = [...this.#expected.keys()].find((expected) => className.endsWith(expected));
@@ -74,12 +81,23 @@ export class WindowNursery {
     }
   }
 
-  async #ownerOf(window: number): Promise<number | undefined> {
+  /**
+   * The browser makes some helper windows when it starts, so its connection is known by the time that matters: the
+   * first part of each window's number tells the connection.
+   */
+  #isOfBrowser(window: number): Promise<boolean> {
+    const connection = this.#server.connectionOf(window);
+    const known = this.#connections.get(connection) ?? this.#belongsToBrowser(window);
+    this.#connections.set(connection, known);
+    return known;
+  }
+
+  async #belongsToBrowser(window: number): Promise<boolean> {
     const resources = await this.#server.extension('res');
     const processId = 2;
     const [client] = await reply<{ value: number[] }[]>((done) =>
       resources.QueryClientIds([{ client: window, mask: processId }], done),
     ).catch(() => []);
-    return client?.value[0];
+    return client?.value[0] === this.#browserPid;
   }
 }

@@ -20,7 +20,7 @@ export interface WindowOpenerNeeds {
   followPointer: AppWindowNeeds['followPointer'];
 }
 interface Opening {
-  address: string;
+  firstPage: Promise<string>;
   attached(session: Session, targetId: string): void;
 }
 
@@ -53,7 +53,7 @@ export class WindowOpener {
     await Promise.all([
       browser.send('Target.setAutoAttach', {
         autoAttach: true,
-        waitForDebuggerOnStart: true,
+        waitForDebuggerOnStart: false,
         flatten: true,
         filter,
       }),
@@ -61,9 +61,8 @@ export class WindowOpener {
     ]);
   }
 
-  /** The address that a new window waits for. */
-  pageOf(token: string): string | undefined {
-    return this.#openings.get(token)?.address;
+  firstPage(token: string): Promise<string> | undefined {
+    return this.#openings.get(token)?.firstPage;
   }
 
   foreignNavigation(frameId: string, url: string): void {
@@ -75,9 +74,13 @@ export class WindowOpener {
     const { server, browser, origin, scale } = this.#needs;
     const bounds = toScreen(wholePixels(spec.bounds ?? DEFAULT_BOUNDS), scale);
     const token = `window-${id}`;
+    let begin = () => {};
+    const firstPage = new Promise<string>((resolve) => {
+      begin = () => resolve(spec.path);
+    });
     const attached = new Promise<{ session: Session; targetId: string }>((resolve) => {
       this.#openings.set(token, {
-        address: spec.path,
+        firstPage,
         attached: (session, targetId) => resolve({ session, targetId }),
       });
     });
@@ -98,7 +101,7 @@ export class WindowOpener {
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
     if (spec.show) window.once('loaded', () => void window.show());
     page.once('document-start', () => this.#openings.delete(token));
-    setImmediate(() => page.start()); // whoever awaits this window listens to it by then
+    setImmediate(begin); // whoever awaits this window listens to it by then
     return window;
   }
 
@@ -113,8 +116,7 @@ export class WindowOpener {
       opening.attached(session, targetId);
       return;
     }
-    // A window that a page or a browser key opened. Closed while it waits, it would hold up its opener.
-    session.tell('Runtime.runIfWaitingForDebugger');
+    // a window that a page asked for
     this.#needs.browser.pipe.browser.tell('Target.closeTarget', { targetId });
   }
 }

@@ -29,6 +29,7 @@ const STATES = [
 
 /** A window manager that has not obeyed by then has other plans for the window. */
 const OBEY_MS = 200;
+const WITHDRAWN = 0;
 const EVERY_WORKSPACE = 0xffffffff;
 const FROM_PAGER = 2; // requests of applications themselves may be ignored; those of the user's tools are not
 
@@ -39,8 +40,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   readonly #server: XServer;
   readonly #mapping = new SerialQueue();
   readonly #stops: Array<() => void>;
-  /** On the screen or minimised; the window manager cares for it. */
-  #managed = false;
+  /** Shown or minimised, the window manager cares for it, and says so in its properties once it has taken it over. */
+  #phase: 'hidden' | 'appearing' | 'managed' = 'hidden';
   #states = new Set<WindowState>();
   /** As asked for last, so that whoever reads them next need not wait for the window manager. */
   #bounds: Rect;
@@ -81,7 +82,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   /** Before it is shown the window's own properties say it; afterwards the window manager wants to be asked. */
   setStates(states: readonly WindowState[], on: boolean): void {
-    if (this.#managed) {
+    if (this.#phase !== 'hidden') {
       for (let index = 0; index < states.length; index += 2) {
         const pair = states.slice(index, index + 2).map((state) => this.#server.atoms[state]);
         this.#server.tell(this.id, '_NET_WM_STATE', [on ? 1 : 0, pair[0] ?? 0, pair[1] ?? 0, FROM_PAGER]);
@@ -97,7 +98,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   setEveryWorkspace(on: boolean): void {
     this.setStates(['_NET_WM_STATE_STICKY'], on);
     const workspace = on ? EVERY_WORKSPACE : 0;
-    if (this.#managed) this.#server.tell(this.id, '_NET_WM_DESKTOP', [workspace, FROM_PAGER]);
+    if (this.#phase !== 'hidden') this.#server.tell(this.id, '_NET_WM_DESKTOP', [workspace, FROM_PAGER]);
     else if (on) this.#server.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [workspace]);
     else this.#server.x.DeleteProperty(this.id, this.#server.atoms._NET_WM_DESKTOP);
   }
@@ -110,7 +111,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   /** Appears without taking the focus. */
   show(): Promise<void> {
     return this.#mapping.run(async () => {
-      if (this.#managed) return;
+      if (this.#phase !== 'hidden') return;
       const { atoms, x } = this.#server;
       const wanted = [...this.#states].filter((state) => state !== '_NET_WM_STATE_HIDDEN');
       this.#server.setNumbers(
@@ -121,17 +122,21 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
       );
       this.#server.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0]); // "do not focus me when I appear"
       this.hints.setPlacement(this.#bounds, this.#limits);
-      this.#managed = true;
+      this.#phase = 'appearing';
       x.MapWindow(this.id);
-      await this.setBounds(this.#bounds); // window managers may place what newly appears
+      const placed = this.setBounds(this.#bounds); // window managers may place what newly appears
+      await this.#wmState((state) => state !== WITHDRAWN);
+      this.#phase = 'managed';
+      this.#read();
+      await placed;
     });
   }
 
   /** Taken from the screen and from the window manager's care. */
   hide(): Promise<void> {
     return this.#mapping.run(async () => {
-      if (!this.#managed) return;
-      this.#managed = false;
+      if (this.#phase === 'hidden') return;
+      this.#phase = 'hidden';
       this.focused = false;
       const { x, root } = this.#server;
       x.UnmapWindow(this.id);
@@ -141,7 +146,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
         wid: this.id,
         fromConfigure: false,
       });
-      await this.#forgotten();
+      // shown again too early, it would lose the states that the window manager is still clearing away
+      await this.#wmState((state) => state === WITHDRAWN);
     });
   }
 
@@ -205,7 +211,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
       reply<{ destX: number; destY: number }>((done) => x.TranslateCoordinates(this.id, root, 0, 0, done)),
       this.#server.numbers(this.id, '_NET_WM_STATE'),
     ]);
-    if (this.#managed)
+    if (this.#phase !== 'hidden')
       this.#adoptStates(new Set(STATES.filter((state) => stateAtoms.includes(atoms[state]))));
     this.#adoptBounds({ x: place.destX, y: place.destY, width: size.width, height: size.height });
   }
@@ -237,12 +243,10 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     this.emit('focus');
   }
 
-  /** Shown again too early, the window would lose the states that the window manager is still clearing away. */
-  async #forgotten(): Promise<void> {
-    const withdrawn = 0;
+  async #wmState(wanted: (state: number) => boolean): Promise<void> {
     for (const end = Date.now() + OBEY_MS; Date.now() < end; await delay(5)) {
-      const [state = withdrawn] = await this.#server.numbers(this.id, 'WM_STATE');
-      if (state === withdrawn) return;
+      const [state = WITHDRAWN] = await this.#server.numbers(this.id, 'WM_STATE');
+      if (wanted(state)) return;
     }
   }
 }

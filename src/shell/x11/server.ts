@@ -32,6 +32,7 @@ export class XServer {
   readonly keycodes: { first: number; last: number };
   readonly atoms: Readonly<Record<AtomName, number>>;
   readonly #shape: ShapeExtension;
+  readonly #idMask: number;
   #rootMask = 0;
 
   private constructor(display: Display, atoms: Record<AtomName, number>, shape: ShapeExtension) {
@@ -42,6 +43,7 @@ export class XServer {
     this.keycodes = { first: display.min_keycode, last: display.max_keycode };
     this.atoms = atoms;
     this.#shape = shape;
+    this.#idMask = display.resource_mask;
     this.x.setMaxListeners(0);
     this.x.on('error', () => undefined); // windows of other programs vanish at any time
   }
@@ -66,6 +68,11 @@ export class XServer {
 
   extension<Name extends keyof Extensions>(name: Name): Promise<Extensions[Name]> {
     return reply((done) => this.x.require(name, done));
+  }
+
+  /** Windows of one connection share the first part of their numbers. */
+  connectionOf(window: number): number {
+    return (window & ~this.#idMask) >>> 0;
   }
 
   /** For names beyond the fixed ones; the client keeps what it has asked once. */

@@ -205,6 +205,7 @@ declare module 'x11' {
   export interface Display {
     readonly client: XClient;
     readonly screen: readonly { root: number }[];
+    readonly resource_mask: number;
     readonly min_keycode: number;
     readonly max_keycode: number;
   }

@@ -1,0 +1,222 @@
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import type { PageRequest, Shell, ShellOptions, ShellWindow, WindowSpec } from '../index.ts';
+import { decodePng } from '../png.ts';
+import { BrowserProcess } from './browserProcess.ts';
+import { createShell } from './createShell.ts';
+
+const ORIGIN = 'https://app.orvane.localhost';
+const BOUNDS = { x: 300, y: 200, width: 400, height: 300 };
+const PAGES: Record<string, string> = {
+  '/plain': '<title>Plain</title><input autofocus><a href="https://example.com/away">away</a>',
+  '/pill': '<body style="margin: 0"><div style="width: 50px; height: 100px; background: #ff0000"></div>',
+  '/echo': `<script>
+    const say = (type, detail) => document.dispatchEvent(new CustomEvent(type, { detail }));
+    document.addEventListener('orvane:to-page', ({ detail }) => say('orvane:to-service', detail + '!'));
+    setTimeout(() => say('orvane:ready'), 30);
+  </script>`,
+};
+
+let desktop: VirtualDesktop;
+let shell: Shell;
+const forwarded: PageRequest[] = [];
+
+const options = (): ShellOptions => ({
+  userData: join(desktop.home, 'orvane'),
+  origin: ORIGIN,
+  serve: ({ url }) => {
+    const body = PAGES[url.pathname];
+    return body ? { status: 200, headers: { 'content-type': 'text/html' }, body } : { status: 404 };
+  },
+  forward: async (request) => {
+    forwarded.push(request);
+    return { status: 200, headers: { 'Content-Type': 'text/plain' }, body: 'forwarded' };
+  },
+});
+
+async function openLoaded(spec: WindowSpec): Promise<ShellWindow> {
+  const window = await shell.open({ bounds: BOUNDS, ...spec });
+  await once(window, 'loaded');
+  return window;
+}
+
+const profile = () => join(desktop.home, 'orvane/browser');
+
+/** Ends the processes with this command line. */
+async function kill(commandLine: string): Promise<void> {
+  const pids = await desktop.run('pgrep', ['-f', '--', commandLine]);
+  for (const pid of pids.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
+}
+
+/** Red, green and blue of one point on the screen. */
+async function pixel(x: number, y: number): Promise<number[]> {
+  const path = join(desktop.home, 'screen.png');
+  await desktop.screenshot(path);
+  const { width, bgra } = decodePng(await readFile(path));
+  const at = (y * width + x) * 4;
+  return [bgra[at + 2], bgra[at + 1], bgra[at]] as number[];
+}
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop();
+  for (const name of ['DISPLAY', 'HOME', 'XDG_RUNTIME_DIR', 'DBUS_SESSION_BUS_ADDRESS']) {
+    vi.stubEnv(name, desktop.env[name]);
+  }
+  shell = (await createShell(options(), [])) as Shell;
+}, 30_000);
+
+afterAll(async () => {
+  await shell?.quit();
+  await desktop?.stop();
+  vi.unstubAllEnvs();
+});
+
+describe('A window', () => {
+  it('lets the desktop show through where its page paints nothing', async () => {
+    const pill = await openLoaded({ path: '/pill', transparent: true, focusable: false });
+    await pill.showInactive();
+    await vi.waitFor(async () => expect(await pixel(320, 250)).toEqual([255, 0, 0]), 3000);
+    expect(await pixel(400, 250)).toEqual([0x30, 0x60, 0xa0]);
+    expect(pill.focused).toBe(false);
+    pill.destroy();
+  });
+
+  it('shows its page the place and size that the shell names', async () => {
+    const window = await openLoaded({ path: '/plain', show: true });
+    await once(window, 'show');
+    await window.setBounds({ x: 120.4, y: 90, width: 250.6, height: 170 });
+    expect(window.getBounds()).toEqual({ x: 120, y: 90, width: 251, height: 170 });
+    await vi.waitFor(async () =>
+      expect(await window.evaluate('[screenX, screenY, innerWidth, innerHeight]')).toEqual([
+        120, 90, 251, 170,
+      ]),
+    );
+    window.destroy();
+  });
+
+  it('returns to its own bounds after it was maximised, also when it was hidden meanwhile', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    await window.show();
+    window.maximize();
+    await once(window, 'maximize');
+    await window.hide();
+    await window.showInactive();
+    expect(window.maximized).toBe(true);
+    expect(window.getNormalBounds()).toEqual(BOUNDS);
+    window.unmaximize();
+    await vi.waitFor(() => expect(window.getBounds()).toEqual(BOUNDS));
+    window.destroy();
+  });
+
+  it('gives the focus back to the program that had it', async () => {
+    desktop.start('xterm', ['-title', 'Other']);
+    await vi.waitFor(async () =>
+      expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n'),
+    );
+    const window = await openLoaded({ path: '/plain' });
+    await window.show();
+    await vi.waitFor(() => expect(window.focused).toBe(true));
+    window.blur();
+    await vi.waitFor(() => expect(window.focused).toBe(false));
+    expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n');
+    window.destroy();
+  });
+
+  it('stays when its owner refuses to close it, and goes when nobody does', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    await window.show();
+    const closeButton = () => desktop.run('wmctrl', ['-i', '-c', String(window.nativeId)]);
+    window.once('close-request', (refuse) => refuse());
+    await closeButton();
+    await vi.waitFor(() => expect(window.listenerCount('close-request')).toBe(0));
+    expect(await window.evaluate('document.title')).toBe('Plain');
+    await closeButton();
+    await once(window, 'closed');
+    expect(window.destroyed).toBe(true);
+  });
+});
+
+describe('A page', () => {
+  it('gets texts in order, the first of them before it listens', async () => {
+    const window = await shell.open({ path: '/echo' });
+    const heard: string[] = [];
+    window.on('message', (text) => heard.push(text));
+    window.once('document-start', () => {
+      window.post('one "quoted" \u2028 line');
+      window.post('😀'.repeat(500_000));
+      window.post('three');
+    });
+    await vi.waitFor(() => expect(heard).toHaveLength(3), 5000);
+    expect(heard).toEqual(['one "quoted" \u2028 line!', `${'😀'.repeat(500_000)}!`, 'three!']);
+    window.destroy();
+  });
+
+  it('reaches other addresses through the service, but never leaves for them', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    const answer = await window.evaluate(`
+      fetch('https://api.example.com/v1', { method: 'PUT', body: 'ü', headers: { 'X-Key': 'k' } })
+        .then((response) => response.text())`);
+    expect(answer).toBe('forwarded');
+    expect(
+      forwarded.map(({ url, method, headers, body }) => [url.href, method, headers['x-key'], `${body}`]),
+    ).toEqual([['https://api.example.com/v1', 'PUT', 'k', 'ü']]);
+    const away = once(window, 'navigate');
+    await window.evaluate('document.querySelector("a").click()');
+    expect(await away).toEqual(['https://example.com/away']);
+    expect(await window.evaluate('location.href')).toBe(`${ORIGIN}/plain`);
+    window.destroy();
+  });
+
+  it('loads again after its process has crashed', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    const unanswered = window.evaluate('new Promise(() => {})').catch((failure: Error) => failure.message);
+    const gone = once(window, 'page-gone');
+    await kill(`type=renderer.*${profile()}`);
+    expect(await gone).toEqual(['killed', 9]);
+    expect(window.crashed).toBe(true);
+    expect(await unanswered).toContain('gone');
+    await window.reload();
+    expect([window.crashed, await window.evaluate('document.title')]).toEqual([false, 'Plain']);
+    window.destroy();
+  });
+});
+
+describe('A global key', () => {
+  it('comes once down and once up, however long it is held', async () => {
+    const events: string[] = [];
+    expect(
+      await shell.shortcuts.register(
+        'f8',
+        () => events.push('down'),
+        () => events.push('up'),
+      ),
+    ).toBe(true);
+    await desktop.run('xdotool', ['keydown', 'F8', 'sleep', '0.8', 'keyup', 'F8']);
+    await vi.waitFor(() => expect(events).toEqual(['down', 'up']));
+    shell.shortcuts.unregister('F8');
+    expect(shell.shortcuts.isRegistered('F8')).toBe(false);
+  });
+});
+
+describe('The browser', () => {
+  it('is missed when it dies, and one that outlived its service makes room', async () => {
+    const gone = once(shell, 'gone');
+    await kill(`user-data-dir=${profile()} .*remote-debugging-pipe`);
+    await gone;
+    await shell.quit();
+
+    const orphan = new BrowserProcess(profile(), []);
+    await orphan.pipe.browser.send('SystemInfo.getInfo');
+    shell = (await createShell(options(), [])) as Shell;
+    expect(await (await openLoaded({ path: '/plain' })).evaluate('document.title')).toBe('Plain');
+  });
+
+  it('is shared: a second start hands its arguments over', async () => {
+    const again = once(shell, 'second-launch');
+    expect(await createShell(options(), ['--show'])).toBeNull();
+    expect(await again).toEqual([['--show']]);
+  });
+});
