@@ -12,4 +12,6 @@ export type RecordingBridge = Pick<
   | 'stopDictationPreview'
   | 'dismissDictationPreview'
   | 'mergeAudioSegments'
+  | 'keepRecording'
+  | 'releaseRecording'
 >;

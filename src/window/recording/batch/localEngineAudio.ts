@@ -1,6 +1,7 @@
 import type { DictationPreviewOptions } from '../../../shared/bridge/dictation.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { getBaseLanguageCode } from '../../text/languageSupport.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { PcmTap } from '../audio/pcmTap.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
@@ -73,11 +74,11 @@ export function livePreviewOptions(
     nvidia: settings.parakeetModel,
     cohere: settings.cohereModel,
   };
-  const [language] = settings.preferredLanguage.split('-');
+  const language = getBaseLanguageCode(settings.preferredLanguage);
   return {
     provider,
     model: models[provider],
-    ...(language && language !== 'auto' && { language }),
+    ...(language && { language }),
     display: shouldDisplayDictationPreview(settings.showTranscriptionPreview, voiceAgentRequested),
   };
 }

@@ -19,7 +19,10 @@ interface RecordingHandoverNeeds {
   pipelines: ProcessingPipelines;
   request: Pick<DictationRequest, 'translationRequested'>;
   getSettings: () => RecordingSettings;
-  bridge: Pick<RecordingBridge, 'mergeAudioSegments' | 'stopDictationPreview'>;
+  bridge: Pick<
+    RecordingBridge,
+    'keepRecording' | 'releaseRecording' | 'mergeAudioSegments' | 'stopDictationPreview'
+  >;
   logger: Logger;
   transcription: Pick<TranscriptionPart, 'processAudio'>;
   history: Pick<HistoryPart, 'saveDiscardedTranscription'>;
@@ -72,8 +75,20 @@ export class RecordingHandover {
     if (pipelines.shouldAbandon(pipeline)) pipelines.settle(pipeline);
     else {
       state.lastAudioBlob = assembled.audio;
-      await transcription.processAudio(assembled.audio, metadata, pipeline);
+      const release = this.#keepSafe(assembled.audio, metadata.analyticsOccurredAt);
+      await transcription.processAudio(assembled.audio, metadata, pipeline).finally(release);
     }
+  }
+
+  /** On the disk until the dictation is over: a crash in the meantime must not lose what was said. */
+  #keepSafe(audio: Blob, startedAt: string): () => void {
+    const { getSettings, bridge, logger } = this.#needs;
+    if (!getSettings().dataRetentionEnabled) return () => undefined;
+    audio
+      .arrayBuffer()
+      .then((bytes) => bridge.keepRecording(startedAt, new Uint8Array(bytes)))
+      .catch((error) => logger.warn('Failed to keep a recording safe', { error: String(error) }, 'audio'));
+    return () => bridge.releaseRecording(startedAt);
   }
 
   /** Runs beside whatever follows, and touches nothing but the discarded recording. */

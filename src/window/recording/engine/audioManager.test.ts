@@ -42,6 +42,8 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
       return facts.preview;
     },
     dismissDictationPreview: async () => void events.push('preview dismissed'),
+    keepRecording: async () => undefined,
+    releaseRecording: () => undefined,
     mergeAudioSegments: async (segments: Array<{ buffer: Uint8Array<ArrayBuffer> }>) => {
       if (facts.mergeFails) return { success: false, error: 'no ffmpeg' };
       const buffer = new Uint8Array(await new Blob(segments.map((segment) => segment.buffer)).arrayBuffer());
