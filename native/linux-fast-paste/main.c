@@ -3,31 +3,43 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
-enum { WRONG_ARGUMENTS = 2, NO_PORTAL = 5 };
+enum { NO_DISPLAY = 1, WRONG_ARGUMENTS = 2, NO_PORTAL = 5 };
 
-typedef enum { XTEST, UINPUT, PORTAL, MEDIA_KEY, ACTIVE_WINDOW, INPUT_REGION, CAPABILITIES } Mode;
+static int print_capabilities(Display *display, const Request *request) {
+  (void)display, (void)request;
+  puts("xtest uinput input-region");
+  return 0;
+}
 
-static const struct {
+static int refuse_portal(Display *display, const Request *request) {
+  (void)display, (void)request;
+  fputs("Built without the desktop portal\n", stderr);
+  return NO_PORTAL;
+}
+
+typedef struct {
   const char *name;
-  Mode mode;
-} modes[] = {
-    {"--uinput", UINPUT},
-    {"--portal", PORTAL},
-    {"--media-play-pause", MEDIA_KEY},
-    {"--active-window", ACTIVE_WINDOW},
-    {"--input-region-server", INPUT_REGION},
-    {"--capabilities", CAPABILITIES},
+  int (*act)(Display *display, const Request *request);
+  bool needs_display;
+} Mode;
+
+static const Mode xtest = {"", press_with_xtest, true};
+static const Mode modes[] = {
+    /* Beside another mode it only asks whether the program knows that one, so the last one named counts. */
+    {"--capabilities", print_capabilities, false},
+    {"--active-window", print_active_window, true},
+    {"--input-region-server", serve_input_region, true},
+    {"--media-play-pause", press_media_key, true},
+    {"--portal", refuse_portal, false},
+    {"--uinput", press_with_uinput, false},
 };
 
-static bool read_mode(const char *argument, Mode *mode) {
-  for (size_t i = 0; i < sizeof(modes) / sizeof(*modes); i++) {
-    if (strcmp(argument, modes[i].name)) continue;
-    /* "--capabilities" beside a mode only asks whether the program knows it. */
-    if (modes[i].mode != CAPABILITIES || *mode == XTEST) *mode = modes[i].mode;
-    return true;
-  }
-  return false;
+static const Mode *find_mode(const char *name) {
+  for (size_t i = 0; i < sizeof(modes) / sizeof(*modes); i++)
+    if (!strcmp(name, modes[i].name)) return &modes[i];
+  return NULL;
 }
 
 static bool read_window(const char *text, Window *window) {
@@ -36,10 +48,12 @@ static bool read_window(const char *text, Window *window) {
   return *window != None && !*end;
 }
 
-static bool read_arguments(char **argument, Mode *mode, Request *request) {
+static bool read_arguments(char **argument, const Mode **mode, Request *request) {
   for (; *argument; argument++) {
-    if (read_mode(*argument, mode)) continue;
-    if (!strcmp(*argument, "--copy")) {
+    const Mode *named = find_mode(*argument);
+    if (named) {
+      *mode = named;
+    } else if (!strcmp(*argument, "--copy")) {
       request->copy = true;
     } else if (!strcmp(*argument, "--shift-insert")) {
       request->chord = INSERT;
@@ -47,31 +61,57 @@ static bool read_arguments(char **argument, Mode *mode, Request *request) {
     } else if (!strcmp(*argument, "--terminal")) {
       request->chord = TERMINAL;
       request->chord_given = true;
-    } else if (!strcmp(*argument, "--window")) {
-      if (!read_window(*++argument, &request->window)) return false;
-    } else {
+    } else if (strcmp(*argument, "--window") || !read_window(*++argument, &request->window)) {
       return false;
     }
   }
   return true;
 }
 
-int main(int count, char **arguments) {
-  (void)count;
-  Mode mode = XTEST;
+static int windows_may_vanish(Display *display, XErrorEvent *error) {
+  (void)display, (void)error;
+  return 0;
+}
+
+static int obey(char **arguments) {
+  const Mode *mode = &xtest;
   Request request = {.window = None, .chord = PLAIN};
-  if (!read_arguments(arguments + 1, &mode, &request)) {
+  if (!read_arguments(arguments, &mode, &request)) {
     fputs("Unknown or incomplete arguments\n", stderr);
     return WRONG_ARGUMENTS;
   }
-  switch (mode) {
-  case XTEST: return send_with_xtest(&request);
-  case UINPUT: return send_with_uinput(&request);
-  case MEDIA_KEY: return press_media_key();
-  case ACTIVE_WINDOW: return print_active_window();
-  case INPUT_REGION: return serve_input_region(request.window);
-  case CAPABILITIES: puts("xtest uinput input-region"); return 0;
-  case PORTAL: fputs("Built without the desktop portal\n", stderr); return NO_PORTAL;
+  if (!mode->needs_display) return mode->act(NULL, &request);
+  /* Opened anew each time: an open one would go on with the keyboard layout that it knows. */
+  Display *display = XOpenDisplay(NULL);
+  if (!display) {
+    fputs("No display server\n", stderr);
+    return NO_DISPLAY;
   }
-  return WRONG_ARGUMENTS;
+  int code = mode->act(display, &request);
+  XCloseDisplay(display);
+  return code;
+}
+
+/*
+ * Starting a program takes a service with much memory tens of milliseconds. It can keep this one instead and write it
+ * one command line after the other; each is answered by its output and a line with the exit code.
+ */
+static int serve(void) {
+  enum { MOST_ARGUMENTS = 16 };
+  char line[1024];
+  dup2(STDOUT_FILENO, STDERR_FILENO);
+  while (fgets(line, sizeof(line), stdin)) {
+    char *arguments[MOST_ARGUMENTS + 1] = {0};
+    char *word = strtok(line, " \n");
+    for (int i = 0; word && i < MOST_ARGUMENTS; word = strtok(NULL, " \n")) arguments[i++] = word;
+    int code = obey(arguments);
+    printf("DONE %d\n", code);
+    fflush(stdout);
+  }
+  return 0;
+}
+
+int main(int count, char **arguments) {
+  XSetErrorHandler(windows_may_vanish);
+  return count == 2 && !strcmp(arguments[1], "--serve") ? serve() : obey(arguments + 1);
 }

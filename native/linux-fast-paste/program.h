@@ -24,13 +24,13 @@ enum { NOBODY_IN_FRONT = 3 };
 
 /* The program that takes the keys. */
 Target find_target(Display *display, Window window);
-Window active_window(Display *display);
-int print_active_window(void);
 bool is_terminal(const char *class);
 /* They drop a pressed Ctrl+Shift+V. */
 bool wants_insert(const char *class);
 
-int send_with_xtest(const Request *request);
-int send_with_uinput(const Request *request);
-int press_media_key(void);
-int serve_input_region(Window window);
+int print_active_window(Display *display, const Request *request);
+int press_with_xtest(Display *display, const Request *request);
+int press_media_key(Display *display, const Request *request);
+int serve_input_region(Display *display, const Request *request);
+/* Needs no display server. */
+int press_with_uinput(Display *display, const Request *request);

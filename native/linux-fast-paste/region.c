@@ -7,6 +7,8 @@
 
 /* The region counts in the page's own pixels, so the page's size comes with it. */
 static bool apply(Display *display, Window window, const char *line) {
+  XWindowAttributes real;
+  if (!XGetWindowAttributes(display, window, &real)) return false;
   if (!strcmp(line, "full\n")) {
     XShapeCombineMask(display, window, ShapeInput, 0, 0, None, ShapeSet);
     return true;
@@ -14,8 +16,6 @@ static bool apply(Display *display, Window window, const char *line) {
   double page_width, page_height, x, y, width, height;
   if (sscanf(line, "%lf %lf %lf %lf %lf %lf", &page_width, &page_height, &x, &y, &width, &height) != 6) return false;
   if (!(page_width > 0) || !(page_height > 0)) return false;
-  XWindowAttributes real;
-  if (!XGetWindowAttributes(display, window, &real)) return false;
   double across = real.width / page_width, down = real.height / page_height;
   double left = floor(x * across), top = floor(y * down);
   XRectangle box = {left, top, ceil((x + width) * across) - left, ceil((y + height) * down) - top};
@@ -24,12 +24,10 @@ static bool apply(Display *display, Window window, const char *line) {
   return true;
 }
 
-int serve_input_region(Window window) {
-  Display *display = window == None ? NULL : XOpenDisplay(NULL);
-  if (!display) return 1;
+int serve_input_region(Display *display, const Request *request) {
   char line[256];
   while (fgets(line, sizeof(line), stdin)) {
-    if (!apply(display, window, line)) return 1;
+    if (!apply(display, request->window, line)) return 1;
     XSync(display, False);
     puts("OK");
     fflush(stdout);

@@ -35,7 +35,7 @@ static unsigned long read_number(Display *display, Window window, const char *na
   return number;
 }
 
-Window active_window(Display *display) {
+static Window active_window(Display *display) {
   return read_number(display, DefaultRootWindow(display), "_NET_ACTIVE_WINDOW", XA_WINDOW);
 }
 
@@ -66,11 +66,6 @@ static Window focused_window(Display *display) {
   return window > PointerRoot ? window : None;
 }
 
-static int windows_may_vanish(Display *display, XErrorEvent *error) {
-  (void)display, (void)error;
-  return 0;
-}
-
 /* Some window managers go on naming a window that was closed. */
 static bool exists(Display *display, Window window) {
   XWindowAttributes ignored;
@@ -78,7 +73,6 @@ static bool exists(Display *display, Window window) {
 }
 
 Target find_target(Display *display, Window window) {
-  XSetErrorHandler(windows_may_vanish);
   Target target = {.window = window};
   if (target.window == None) target.window = active_window(display);
   if (!exists(display, target.window)) target.window = focused_window(display);
@@ -88,9 +82,8 @@ Target find_target(Display *display, Window window) {
   return target;
 }
 
-int print_active_window(void) {
-  Display *display = XOpenDisplay(NULL);
-  if (!display) return 1;
+int print_active_window(Display *display, const Request *request) {
+  (void)request;
   Target target = find_target(display, None);
   if (target.window == None) return NOBODY_IN_FRONT;
   printf("WINDOW %lu\n", target.window);

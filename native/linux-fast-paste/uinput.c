@@ -35,7 +35,8 @@ static bool plug_in(int device) {
 }
 
 /* Insert lies on the same key whatever the layout. */
-int send_with_uinput(const Request *request) {
+int press_with_uinput(Display *display, const Request *request) {
+  (void)display;
   const int modifier = request->copy ? KEY_LEFTCTRL : KEY_LEFTSHIFT;
   int device = open("/dev/uinput", O_WRONLY | O_NONBLOCK);
   if (device < 0 || !plug_in(device)) {

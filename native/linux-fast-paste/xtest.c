@@ -10,18 +10,6 @@
 #define MILLISECOND 1000
 enum { ACTIVATION_MS = 500, RELEASE_MS = 150, STEP_MS = 5 };
 
-static Display *open_display(void) {
-  Display *display = XOpenDisplay(NULL);
-  int ignored;
-  if (!display) {
-    fputs("No display server\n", stderr);
-  } else if (!XTestQueryExtension(display, &ignored, &ignored, &ignored, &ignored)) {
-    fputs("The display server takes no test keys\n", stderr);
-    display = NULL;
-  }
-  return display;
-}
-
 /* The text must not go to another window than the one that was looked at. */
 static bool activate(Display *display, Window window) {
   if (find_target(display, None).window == window) return true;
@@ -34,7 +22,7 @@ static bool activate(Display *display, Window window) {
   XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
   for (int waited = 0; waited < ACTIVATION_MS; waited += STEP_MS) {
     XSync(display, False);
-    if (active_window(display) == window) return true;
+    if (find_target(display, None).window == window) return true;
     usleep(STEP_MS * MILLISECOND);
   }
   return false;
@@ -100,9 +88,12 @@ static Chord chord_for(const Request *request, const char *class) {
   return is_terminal(class) ? TERMINAL : PLAIN;
 }
 
-int send_with_xtest(const Request *request) {
-  Display *display = open_display();
-  if (!display) return 1;
+int press_with_xtest(Display *display, const Request *request) {
+  int ignored;
+  if (!XTestQueryExtension(display, &ignored, &ignored, &ignored, &ignored)) {
+    fputs("The display server takes no test keys\n", stderr);
+    return 1;
+  }
   Target target = find_target(display, request->window);
   if (target.window == None) {
     fputs("No program has the focus\n", stderr);
@@ -121,7 +112,7 @@ int send_with_xtest(const Request *request) {
   return failed;
 }
 
-int press_media_key(void) {
-  Display *display = open_display();
-  return display ? press(display, (KeySym[]){XF86XK_AudioPlay, NoSymbol}) : 1;
+int press_media_key(Display *display, const Request *request) {
+  (void)request;
+  return press(display, (KeySym[]){XF86XK_AudioPlay, NoSymbol});
 }

@@ -32,6 +32,7 @@ beforeAll(async () => {
   });
 });
 afterAll(async () => {
+  await text.stop();
   for (const server of servers) server.stop();
   process.env.DISPLAY = DISPLAY;
   await desktop.stop();

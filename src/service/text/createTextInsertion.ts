@@ -66,13 +66,17 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
       return monitor.captureTargetPid();
     },
 
-    /** Once the windows stand: looks up what the first paste needs, and tells the user what is missing for it. */
+    /** Once the windows stand: gets ready what the first paste needs, and tells the user what is missing for it. */
     async start(): Promise<void> {
       logger.debug('Paste helper', { path: keys.helper }, 'clipboard');
+      await selection.captureTarget();
       await setup.ensureYdotool();
     },
 
     /** Settles when the user's own clipboard is back. */
-    stop: () => clipboard.idle(),
+    async stop(): Promise<void> {
+      await clipboard.idle();
+      programs.stop();
+    },
   };
 }

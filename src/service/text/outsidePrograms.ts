@@ -2,6 +2,7 @@ import { accessSync, chmodSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { type ApplicationFolders, applicationFolders } from '../speech/processes/applicationFolders.ts';
 import { runProgram } from '../speech/processes/runProgram.ts';
+import { KeptHelper } from './keptHelper.ts';
 
 /** What text insertion runs. Passed in, so that a test can stand for any desktop. */
 export interface OutsidePrograms {
@@ -10,12 +11,27 @@ export interface OutsidePrograms {
   has(command: string): boolean;
   /** A helper that comes with the application. Looked up once; a missing one stays missing until the next start. */
   helper(name: string): string | null;
+  /** Ends what is kept running. */
+  stop(): void;
 }
+
+const KEPT = 'linux-fast-paste';
+/** What it does at once. Other work of it lasts, and would hold up the next paste. */
+const isQuick = (args: readonly string[]) =>
+  args.every((arg) => /^(--active-window|--window|--terminal|--shift-insert|\d+)$/.test(arg));
 
 export function outsidePrograms(folders: ApplicationFolders = applicationFolders()): OutsidePrograms {
   const helpers = new Map<string, string | null>();
+  let kept: KeptHelper | null = null;
   return {
-    run: runProgram,
+    run: (program, args, options = {}) => {
+      const { timeoutMs } = options;
+      const takesPipe = program === helpers.get(KEPT) && timeoutMs !== undefined && isQuick(args);
+      if (!takesPipe) return runProgram(program, args, options);
+      kept ??= new KeptHelper(program);
+      return kept.run(args, timeoutMs);
+    },
+    stop: () => kept?.stop(),
     has: (command) =>
       (process.env.PATH ?? '').split(delimiter).some((folder) => folder && mayExecute(join(folder, command))),
     helper: (name) => {

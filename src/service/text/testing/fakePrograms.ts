@@ -20,6 +20,7 @@ export class FakePrograms implements OutsidePrograms {
   }
 
   has = (command: string) => command in this.answers;
+  stop = () => undefined;
   helper = (name: string) => (name in this.answers ? name : null);
 
   run = async (
