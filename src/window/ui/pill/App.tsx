@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { useSettingsStore } from '../../settings/index.ts';
@@ -39,7 +39,7 @@ export function App() {
   const pill = useRef<HTMLDivElement>(null);
   const presenceArea = useRef<HTMLDivElement>(null);
 
-  const { toast, dismiss, toastCount, dictationErrorActionCount } = useToast();
+  const { toast, dismiss, dismissByPresentation, toastCount, dictationErrorActionCount } = useToast();
   useMainProcessNotifications({ toast, dismiss, t });
   const assistant = noAssistantPanel;
   const liveTranscript = noLiveTranscript;
@@ -91,6 +91,11 @@ export function App() {
     captureWindow: captureWindow || press.isDragging,
     pillInteractive: view.pillInteractive && !view.suppressed,
   });
+
+  // The card belongs to a dictation that is over
+  useEffect(() => {
+    if (isRecording && dictationErrorActionCount > 0) dismissByPresentation('dictation-error');
+  }, [isRecording, dictationErrorActionCount, dismissByPresentation]);
 
   useAutoHide(!isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelMounted);
   useCancelKeys({ session, assistantMounted: assistant.mounted, menuOpen, closeMenu });

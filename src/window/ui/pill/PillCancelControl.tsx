@@ -1,5 +1,5 @@
-import { X } from 'lucide-react';
 import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { CloseIcon } from '../kit/icons/index.ts';
 import { usePillFootprintTween, usePresenceProgress } from './drawing/growth.ts';
 import { buildLiquidOutlinePath, liquidBlendRadius } from './drawing/liquidOutline.ts';
 import type { VoicePillControlState } from './drawing/VoicePillControl.tsx';
@@ -90,7 +90,7 @@ export function PillCancelControl(props: PillCancelControlProps) {
           props.onCancel();
         }}
       >
-        <X size={13} strokeWidth={2.5} aria-hidden="true" />
+        <CloseIcon size={13} strokeWidth={2.5} />
       </button>
     </div>
   );

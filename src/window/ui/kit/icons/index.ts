@@ -1,9 +1,10 @@
-import { Check, Copy, FileText, RotateCcw, X } from 'lucide-react';
+import { Check, ChevronUp, Copy, FileText, RotateCcw, X } from 'lucide-react';
 import { createIcon } from './createIcon.tsx';
 
 export type { IconProps } from './createIcon.tsx';
 
 export const CheckIcon = createIcon('check', Check);
+export const ChevronUpIcon = createIcon('chevron-up', ChevronUp);
 export const CloseIcon = createIcon('close', X);
 export const CopyIcon = createIcon('copy', Copy);
 export const RetryIcon = createIcon('retry', RotateCcw);

@@ -1,6 +1,6 @@
-import { ChevronUp } from 'lucide-react';
 import type { ComponentPropsWithRef } from 'react';
 import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
+import { ChevronUpIcon } from '../../kit/icons/index.ts';
 import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 
 import { LiveWaveform } from './LiveWaveform.tsx';
@@ -79,7 +79,7 @@ export function VoicePillControl({
       </span>
       <span className="voice-pill-identity" data-chevron={showExpandChevron || undefined}>
         <VoiceIdentityIcon size={22} agentMode={agentMode} />
-        <ChevronUp size={20} strokeWidth={2} />
+        <ChevronUpIcon size={20} />
       </span>
       <span className="voice-pill-divider" />
       <span className="voice-pill-waveform" aria-hidden="true">
