@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
@@ -11,20 +12,30 @@ let desktop: VirtualDesktop;
 let application: Application;
 let spoken: string;
 
+const start = () =>
+  startApplication(desktop, ['--hidden'], {
+    ORVANE_RESOURCES: join(desktop.home, 'resources'),
+    ORVANE_CACHE_ROOT: join(desktop.home, 'models'),
+    DICTATION_KEY: 'F8',
+  });
+
+async function dictate(): Promise<void> {
+  await desktop.key('F8');
+  await application.waitFor('Recording started');
+  await desktop.speak(spoken);
+  await delay(300);
+  await desktop.key('F8');
+}
+
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   spoken = join(desktop.home, 'spoken.wav');
   await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE, '-o', spoken]);
-  const resources = join(desktop.home, 'resources');
   const models = join(desktop.home, 'models', 'whisper-models');
-  await installSmallRecogniser(resources);
+  await installSmallRecogniser(join(desktop.home, 'resources'));
   mkdirSync(models, { recursive: true });
   writeFileSync(join(models, 'ggml-base.bin'), '');
-  application = startApplication(desktop, ['--hidden'], {
-    ORVANE_RESOURCES: resources,
-    ORVANE_CACHE_ROOT: join(desktop.home, 'models'),
-    DICTATION_KEY: 'F8',
-  });
+  application = start();
   await application.waitFor('Pill ready');
 });
 afterAll(async () => {
@@ -44,13 +55,30 @@ it('puts what the user says into the program that the user is in', async () => {
     'windowactivate',
     '--sync',
   ]);
-  await desktop.key('F8');
-  await application.waitFor('Recording started');
-  await desktop.speak(spoken);
-  await delay(300);
-  await desktop.key('F8');
+  await dictate();
   await application.waitFor('Paste successful');
   await delay(300);
   await desktop.key('Return');
   await expect.poll(() => readFileSync(note, 'utf8').trim().toLowerCase()).toBe(`${SENTENCE}.`);
+});
+
+it('finds a recording in the history that was being transcribed when the service was killed', async () => {
+  await application.quit();
+  application = start();
+  await application.waitFor('Pill ready');
+  await delay(500); // until the hotkey is bound
+  await dictate();
+  await application.waitFor('Recording stopped');
+  await delay(200);
+  application.process.kill('SIGKILL');
+  await application.ended();
+
+  application = start();
+  await application.waitFor('Brought back a recording');
+  const database = new Database(join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane', 'transcriptions.db'));
+  const rows = database
+    .prepare('SELECT status, has_audio FROM transcriptions ORDER BY id DESC LIMIT 1')
+    .all();
+  database.close();
+  expect(rows).toEqual([{ status: 'failed', has_audio: 1 }]);
 });

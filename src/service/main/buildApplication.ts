@@ -22,6 +22,8 @@ import { translate } from './i18nMain.ts';
 import { IPCHandlers } from './ipcHandlers.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { registerLogChannels } from './log/logChannels.ts';
+import { registerRecordingChannels } from './recordings/recordingChannels.ts';
+import { RecordingSafe } from './recordings/recordingSafe.ts';
 import { registerSecretKeyChannels } from './secrets/secretKeyChannels.ts';
 
 export interface ApplicationNeeds {
@@ -86,6 +88,11 @@ export function buildApplication({ userData, environment, background, shell, sco
     }),
   );
 
+  const recordingSafe = scope.own(
+    new RecordingSafe({ userData, history: background.database.history, archive: storage.archive, logger }),
+  );
+  registerRecordingChannels(hub, recordingSafe);
+
   registerWindowChannels(hub, { windows, settings: environment });
   registerTextChannels(hub, {
     text,
@@ -114,5 +121,5 @@ export function buildApplication({ userData, environment, background, shell, sco
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
-  return { hub, windows, hotkeys, text, speech, storage };
+  return { hub, windows, hotkeys, text, speech, storage, recordingSafe };
 }

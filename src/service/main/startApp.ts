@@ -7,7 +7,7 @@ const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds, argv: readonly string[]): Promise<void> {
   const { environment, shell, scope } = needs;
-  const { windows, hotkeys, text, speech } = buildApplication(needs);
+  const { windows, hotkeys, text, speech, recordingSafe } = buildApplication(needs);
   const { pill, controlPanel } = windows;
 
   shell.on('second-launch', () => {
@@ -22,6 +22,7 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   logger.info('Pill ready', sinceStart());
 
   void speech.start();
+  void recordingSafe.recover();
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');

@@ -29,6 +29,12 @@ export const recordingLockMembers = {
   releaseRecordingLock: request<(pipeline: string) => { success: true }>(),
 };
 
+/** A recording that has ended lies on the disk until its dictation is in the history, so that no crash loses it. */
+export const recordingSafeMembers = {
+  keepRecording: request<(startedAt: string, audio: Uint8Array) => void>(),
+  releaseRecording: send<[startedAt: string]>(),
+};
+
 export interface DictationPreviewOptions {
   provider: string;
   model: string;

@@ -26,7 +26,12 @@ import {
   providerTestMembers,
 } from './cloudSpeech.ts';
 import { conversationMembers } from './conversations.ts';
-import { dictationMembers, dictationPreviewMembers, recordingLockMembers } from './dictation.ts';
+import {
+  dictationMembers,
+  dictationPreviewMembers,
+  recordingLockMembers,
+  recordingSafeMembers,
+} from './dictation.ts';
 import { dictionaryMembers } from './dictionary.ts';
 import { dictationAudioMembers, historyMembers } from './history.ts';
 import { homeMembers } from './home.ts';
@@ -78,6 +83,7 @@ export const bridgeTable = {
   ...agentPillMembers,
   ...dictationMembers,
   ...recordingLockMembers,
+  ...recordingSafeMembers,
   ...dictationPreviewMembers,
   ...textInsertionMembers,
   ...historyMembers,

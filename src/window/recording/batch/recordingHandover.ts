@@ -50,7 +50,8 @@ export class RecordingHandover {
   async finish(recording: ActiveRecording): Promise<void> {
     const { state, pipelines, transcription } = this.#needs;
     const pipeline = pipelines.start();
-    const metadata: BatchAudioMetadata = timesOf(recording);
+    const times = timesOf(recording);
+    const metadata: BatchAudioMetadata = { ...times };
     recording.meter.close();
     const streamedText = this.#endPreview(recording);
     const rawWav = recording.pcmTap?.stop();
@@ -75,7 +76,7 @@ export class RecordingHandover {
     if (pipelines.shouldAbandon(pipeline)) pipelines.settle(pipeline);
     else {
       state.lastAudioBlob = assembled.audio;
-      const release = this.#keepSafe(assembled.audio, metadata.analyticsOccurredAt);
+      const release = this.#keepSafe(assembled.audio, times.analyticsOccurredAt);
       await transcription.processAudio(assembled.audio, metadata, pipeline).finally(release);
     }
   }

@@ -1,0 +1,88 @@
+import { mkdirSync, readdirSync } from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Logger } from '../../../shared/logger.ts';
+import { parseDbTimestamp, toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import type { DictationArchive } from '../../storage/history/dictationArchive.ts';
+import type { DictationHistory } from '../../storage/history/dictationHistory.ts';
+import { replaceFile } from '../files/replaceFile.ts';
+
+const ENDING = '.webm';
+/** By then the history has the dictation, however slow the program is that its text goes to. */
+const RELEASE_AFTER_MS = 10_000;
+const LATEST_ROWS = 100;
+
+interface RecordingSafeNeeds {
+  userData: string;
+  history: Pick<DictationHistory, 'getTranscriptions'>;
+  archive: Pick<DictationArchive, 'saveTranscription' | 'saveTranscriptionAudio'>;
+  logger: Logger;
+}
+
+/** Keeps each recording from its end until its dictation is in the history, and brings back what a crash left. */
+export class RecordingSafe {
+  readonly #needs: RecordingSafeNeeds;
+  readonly #folder: string;
+  readonly #leftByCrash: readonly string[];
+  readonly #releases = new Set<NodeJS.Timeout>();
+
+  constructor(needs: RecordingSafeNeeds) {
+    this.#needs = needs;
+    this.#folder = join(needs.userData, 'unfinished-recordings');
+    mkdirSync(this.#folder, { recursive: true });
+    this.#leftByCrash = readdirSync(this.#folder).filter((file) => file.endsWith(ENDING));
+  }
+
+  /** A recording is known by the moment it began, as its row in the history is. */
+  async keepRecording(startedAt: string, audio: Uint8Array): Promise<void> {
+    await replaceFile(this.#path(startedAt), audio);
+  }
+
+  releaseRecording(startedAt: string): void {
+    const path = this.#path(startedAt);
+    const release = setTimeout(() => {
+      this.#releases.delete(release);
+      void rm(path, { force: true });
+    }, RELEASE_AFTER_MS);
+    this.#releases.add(release);
+  }
+
+  /** Puts what an earlier run could not finish into the history, from where the user can try again. */
+  async recover(): Promise<void> {
+    const { logger } = this.#needs;
+    for (const file of this.#leftByCrash) {
+      const path = join(this.#folder, file);
+      try {
+        await this.#bringBack(Number.parseInt(file, 10), await readFile(path));
+        await rm(path);
+      } catch (error) {
+        logger.error('Could not bring back a recording', { file }, error);
+      }
+    }
+  }
+
+  /** What is still to be released is looked at again by the next start. */
+  stop(): void {
+    for (const release of this.#releases) clearTimeout(release);
+  }
+
+  async #bringBack(startedAtMs: number, audio: Uint8Array): Promise<void> {
+    const { history, archive, logger } = this.#needs;
+    const startedAt = new Date(startedAtMs).toISOString();
+    const rows = history.getTranscriptions(LATEST_ROWS, { includeDiscarded: true });
+    if (rows.some((row) => row.timestamp === toDbTimestamp(startedAt))) return;
+    const { id } = archive.saveTranscription('', null, {
+      status: 'failed',
+      errorMessage: 'The application ended before this recording was transcribed',
+      analyticsOccurredAt: startedAt,
+    });
+    await archive.saveTranscriptionAudio(id, audio);
+    logger.info('Brought back a recording that was never transcribed', { id, startedAt }, 'audio');
+  }
+
+  #path(startedAt: string): string {
+    const instant = parseDbTimestamp(startedAt);
+    if (!instant) throw new Error('A recording needs the moment it began');
+    return join(this.#folder, `${instant.getTime()}${ENDING}`);
+  }
+}
