@@ -17,7 +17,7 @@ interface DictationErrorCardProps {
   progressMs: number;
   ready: boolean;
   onAction(action: ToastAction): void;
-  /** Called once the card is as wide as it is going to be, and whenever its height changes after that. */
+  /** Called with the height that the window has to show, as soon as the card is as wide as it is going to be. */
   onHeightChange(height: number): void;
 }
 
@@ -28,28 +28,27 @@ const surfaceWidth = () =>
     widestSurface({ width: screen.availWidth, height: screen.availHeight }),
   );
 
-/** With what a window that is still too low hides of it. */
-const wholeHeight = (card: HTMLElement) =>
-  Math.ceil(
-    Math.max(card.getBoundingClientRect().height, card.scrollHeight + card.offsetHeight - card.clientHeight),
-  );
-
 /** What went wrong with a dictation, and what can be done about it. */
 export function DictationErrorCard(props: DictationErrorCardProps) {
   const { title, description, actions = [], progressMs, onHeightChange } = props;
   const card = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
+    const element = card.current;
+    // Other toasts may stand around the card, and the window has to hold them too
+    const stack = element?.closest<HTMLElement>('.toasts');
+    if (!element || !stack) return;
     let reported = 0;
-    const observer = new ResizeObserver(([entry]) => {
-      const element = entry?.target as HTMLElement;
+    const observer = new ResizeObserver(() => {
       if (Math.abs(element.offsetWidth - surfaceWidth()) > 1) return;
-      const height = wholeHeight(element);
+      const hidden = element.scrollHeight - element.clientHeight;
+      const height = Math.ceil(stack.getBoundingClientRect().height) + hidden;
       if (height === reported) return;
       reported = height;
       onHeightChange(height);
     });
-    if (card.current) observer.observe(card.current);
+    observer.observe(element);
+    observer.observe(stack);
     return () => observer.disconnect();
   }, [onHeightChange]);
 
