@@ -32,8 +32,7 @@ beforeAll(async () => {
   });
 });
 afterAll(async () => {
-  await text.stop();
-  for (const server of servers) server.stop();
+  servers[1]?.stop();
   process.env.DISPLAY = DISPLAY;
   await desktop.stop();
 });
@@ -95,6 +94,21 @@ it('runs nothing that it pastes at a shell prompt', async () => {
   await press('ctrl+d');
 });
 
+it('pastes with any keyboard layout, and while keys of the hotkey are still held', async () => {
+  const file = join(desktop.home, 'layouts.txt');
+  await open('Mousepad', 'mousepad "$1"', file);
+  for (const layout of ['dvorak', 'ru', 'fr']) {
+    await desktop.run('setxkbmap', [layout]);
+    await (await text.clipboard.pasteText(`${layout} `)).restoreComplete;
+  }
+  await desktop.run('setxkbmap', ['us']);
+  await desktop.run('xdotool', ['keydown', 'alt']);
+  await (await text.clipboard.pasteText('held')).restoreComplete;
+  await desktop.run('xdotool', ['keyup', 'alt']);
+  await press('ctrl+s', 'ctrl+q');
+  await expect.poll(() => content(file)).toBe('dvorak ru fr held');
+});
+
 it('leaves the text on the clipboard when no program is in front', async () => {
   await user.write({ text: 'copied before' });
   await expect.poll(windowInFront).toBe('');
@@ -131,4 +145,13 @@ it('keeps what the user copies or marks meanwhile', async () => {
   await user.write({ text: 'copied since' });
   await second.restoreComplete;
   expect(await user.readText()).toBe('copied since');
+});
+
+it('leaves the user his clipboard when the application ends', async () => {
+  await openAnyProgram();
+  await user.write({ text: 'copied before' });
+  await text.clipboard.pasteText(TEXT);
+  await text.stop();
+  servers[0]?.stop();
+  expect(await user.readText()).toBe('copied before');
 });

@@ -73,9 +73,10 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
       await setup.ensureYdotool();
     },
 
-    /** Settles when the user's own clipboard is back. */
+    /** Settles when the user's own clipboard is back, and safe. */
     async stop(): Promise<void> {
       await clipboard.idle();
+      await desktopClipboard.handOver();
       programs.stop();
     },
   };

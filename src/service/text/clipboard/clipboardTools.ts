@@ -1,0 +1,56 @@
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+
+/** A program that puts its standard input on a clipboard, or prints one. */
+type ClipboardTool = readonly [program: string, ...args: string[]];
+
+/** The best first. A text never stands among the arguments, which every user of the machine can read. */
+export const WRITERS = {
+  wayland: [['wl-copy', '--type', 'text/plain']],
+  x11: [
+    ['xclip', '-selection', 'clipboard'],
+    ['xsel', '--clipboard', '--input'],
+  ],
+  picture: [['xclip', '-selection', 'clipboard', '-t', 'image/png']],
+  /** What is marked with the mouse: terminals paste it on Shift+Insert. */
+  marked: [
+    ['wl-copy', '--primary', '--type', 'text/plain'],
+    ['xclip', '-selection', 'primary'],
+    ['xsel', '--primary', '--input'],
+  ],
+} as const satisfies Record<string, readonly ClipboardTool[]>;
+
+const MARKED_READERS = [
+  ['wl-paste', '--primary', '--no-newline'],
+  ['xclip', '-selection', 'primary', '-o'],
+  ['xsel', '--primary', '--output'],
+] as const satisfies readonly ClipboardTool[];
+
+const TIMEOUT_MS = 200;
+
+/** Runs programs for one clipboard after the other until one does its work. */
+export class ClipboardTools {
+  readonly #programs: Pick<OutsidePrograms, 'run' | 'has'>;
+
+  constructor(programs: Pick<OutsidePrograms, 'run' | 'has'>) {
+    this.#programs = programs;
+  }
+
+  async write(to: keyof typeof WRITERS, input: string | Uint8Array): Promise<boolean> {
+    for (const [program, ...args] of WRITERS[to]) {
+      if (!this.#programs.has(program)) continue;
+      // A part of it stays in the background to serve the text, and would hold its output open
+      const options = { input, timeoutMs: TIMEOUT_MS, readsOutput: false };
+      if ((await this.#programs.run(program, args, options)).code === 0) return true;
+    }
+    return false;
+  }
+
+  async readMarked(): Promise<string | null> {
+    for (const [program, ...args] of MARKED_READERS) {
+      if (!this.#programs.has(program)) continue;
+      const { code, stdout } = await this.#programs.run(program, args, { timeoutMs: TIMEOUT_MS });
+      if (code === 0) return stdout;
+    }
+    return null;
+  }
+}
