@@ -1,0 +1,101 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Push } from '../../main/hub.ts';
+import { afterAnswer } from '../afterAnswer.ts';
+import type { Containers } from './containers.ts';
+import type { NoteNeighbours } from './noteNeighbours.ts';
+import type { Notes } from './notes.ts';
+import { noteEmbedText } from './vectorIndex.ts';
+
+export interface NoteEffectsNeeds {
+  notes: Notes;
+  containers: Containers;
+  neighbours: NoteNeighbours;
+  push: Push;
+  logger: Logger;
+}
+
+/**
+ * What follows the write of a note, always after its answer: windows hear of it, then the vector index and the files
+ * get their copies. Neither a slow index nor a locked file holds up an edit.
+ */
+export class NoteEffects {
+  readonly #needs: NoteEffectsNeeds;
+  /** Keeps the index from ending with the older of two texts, or with a note that was deleted meanwhile. */
+  readonly #indexing = new SerialQueue();
+
+  constructor(needs: NoteEffectsNeeds) {
+    this.#needs = needs;
+  }
+
+  noteAdded(note: NoteItem): void {
+    afterAnswer(() => this.#needs.push.toAll('onNoteAdded', note));
+    this.writeCopies(note);
+  }
+
+  noteUpdated(note: NoteItem): void {
+    afterAnswer(() => this.#needs.push.toAll('onNoteUpdated', note));
+    this.writeCopies(note);
+  }
+
+  /** Leaves a note alone that lies in Recently deleted by then. */
+  writeCopies(note: NoteItem): void {
+    if (note.deleted_at !== null) return;
+    afterAnswer(() => this.#index(() => this.#upsert(note)));
+    this.#withFiles('Mirror write skipped: note files disabled', { noteId: note.id }, () =>
+      this.#write(note),
+    );
+  }
+
+  /** For notes that went to Recently deleted, or for good. */
+  dropCopies(noteIds: readonly number[]): void {
+    if (noteIds.length === 0) return;
+    const { files, vectorIndex } = this.#needs.neighbours;
+    afterAnswer(() => {
+      for (const id of noteIds) this.#index(() => vectorIndex.deleteNote(id));
+    });
+    this.#withFiles('Mirror delete skipped: note files disabled', { noteIds }, () =>
+      files.deleteNotes(noteIds),
+    );
+  }
+
+  #index(task: () => Promise<void> | undefined): void {
+    const { neighbours, logger } = this.#needs;
+    this.#indexing
+      .run(() => (neighbours.vectorIndex.isReady() ? task() : undefined))
+      .catch((error) => logger.debug('Vector index failed', { error: String(error) }, 'notes'));
+  }
+
+  #upsert(note: NoteItem): Promise<void> | undefined {
+    if (!this.#isLive(note)) return undefined;
+    const { space_id, folder_id } = note;
+    return this.#needs.neighbours.vectorIndex.upsertNote(note.id, noteEmbedText(note), {
+      space_id,
+      folder_id,
+    });
+  }
+
+  #withFiles(skipped: string, about: object, task: () => void): void {
+    const { neighbours, logger } = this.#needs;
+    if (neighbours.files.enabled) afterAnswer(task);
+    else logger.debug(skipped, about, 'note-files');
+  }
+
+  #write(note: NoteItem): void {
+    if (!this.#isLive(note)) return;
+    const { notes, containers, neighbours } = this.#needs;
+    const folderName = containers.getFolderName(note.folder_id);
+    neighbours.files.writeNote(note, folderName);
+    if (note.transcript) neighbours.files.writeTranscript(note, folderName, notes.getSpeakerNames(note.id));
+  }
+
+  /** A note that cannot be read counts as live, so that a passing failure loses no copy. */
+  #isLive(note: NoteItem): boolean {
+    try {
+      return this.#needs.notes.isLive(note.id);
+    } catch {
+      return true;
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { type NoteFiles, noNoteFiles } from './noteFiles.ts';
+import { noVectorIndex, type VectorIndex } from './vectorIndex.ts';
+
+/** What other areas say about notes, or do when one changes. */
+export interface NoteNeighbours {
+  files: NoteFiles;
+  vectorIndex: VectorIndex;
+  labels: { noteChanged(noteId: number): void };
+  meetings: {
+    /** Set while a post-meeting pass is about to rewrite the note's transcript. */
+    transcriptBusyState(noteId: number): TranscriptBusyState | null;
+    /** Speakers may get their names from the invitees, and a running recording may expect more of them. */
+    participantsChanged(note: NoteItem): void;
+  };
+  /** A shared folder goes for the whole team, so not everybody may delete it. */
+  canDeleteFolder(folderId: number): boolean;
+}
+
+/** Notes work without any of them. */
+export const noNeighbours: NoteNeighbours = {
+  files: noNoteFiles,
+  vectorIndex: noVectorIndex,
+  labels: { noteChanged: () => undefined },
+  meetings: { transcriptBusyState: () => null, participantsChanged: () => undefined },
+  canDeleteFolder: () => true,
+};
