@@ -70,6 +70,10 @@ export interface DictationTranscriptionResult extends ResultDirectives {
   /** ISO 8601 time at which the recording started. */
   analyticsOccurredAt?: string;
   clientTranscriptionId?: string;
+  /** The model that produced the text. */
+  model?: string | null;
+  /** What was spoken, for the history. */
+  recording?: DictationRecording;
 }
 
 /** What the text step banks for the one result that follows it. */
@@ -109,18 +113,23 @@ export interface AgentSelectionContext {
   sourceMessageId: string;
 }
 
-/** Kept with the last recording for its history row. */
-export interface DictationAudioMetadata {
-  durationMs: number;
-  provider: string;
-  model: string | null;
+/** A recording with what its row in the history tells of it. It travels with its dictation, so that two never mix. */
+export interface DictationRecording {
+  audio: Blob;
+  durationSeconds: number | null;
+  /** ISO 8601 time at which it started. */
+  analyticsOccurredAt: string;
+  routeKind: RouteKind;
 }
+
+/** Marks the history rows of translated dictations. */
+export type RouteKind = 'translation' | null;
 
 /** What the recorder knows of a finished batch recording when it hands it to transcription. */
 export interface BatchAudioMetadata {
-  durationSeconds?: number | null;
+  durationSeconds: number | null;
   /** ISO 8601 time at which the recording started. */
-  analyticsOccurredAt?: string;
+  analyticsOccurredAt: string;
   /** Its segments could not be joined, and only the largest was kept. */
   salvagedRecording?: boolean;
   /** The transcript that an online model committed while the user spoke. */

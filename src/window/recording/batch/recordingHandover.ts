@@ -50,8 +50,7 @@ export class RecordingHandover {
   async finish(recording: ActiveRecording): Promise<void> {
     const { state, pipelines, transcription } = this.#needs;
     const pipeline = pipelines.start();
-    const times = timesOf(recording);
-    const metadata: BatchAudioMetadata = { ...times };
+    const metadata: BatchAudioMetadata = timesOf(recording);
     recording.meter.close();
     const streamedText = this.#endPreview(recording);
     const rawWav = recording.pcmTap?.stop();
@@ -75,8 +74,7 @@ export class RecordingHandover {
     if (recording.speechGate) metadata.speechGate = recording.speechGate;
     if (pipelines.shouldAbandon(pipeline)) pipelines.settle(pipeline);
     else {
-      state.lastAudioBlob = assembled.audio;
-      const release = this.#keepSafe(assembled.audio, times.analyticsOccurredAt);
+      const release = this.#keepSafe(assembled.audio, metadata.analyticsOccurredAt);
       await transcription.processAudio(assembled.audio, metadata, pipeline).finally(release);
     }
   }

@@ -3,9 +3,9 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
-import type { BatchAudioMetadata, ProcessingPipeline } from '../types.ts';
+import type { BatchAudioMetadata, DictationRecording, ProcessingPipeline } from '../types.ts';
 import { AudioManager } from './audioManager.ts';
-import type { DiscardedRecording, EngineCore } from './parts.ts';
+import type { EngineCore } from './parts.ts';
 
 const settings = {
   useLocalWhisper: false,
@@ -29,7 +29,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
   const audio = new FakeAudio();
   const events: string[] = [];
   const transcribed: Transcribed[] = [];
-  const discarded: Array<Omit<DiscardedRecording, 'audio'> & { text: string }> = [];
+  const discarded: Array<Omit<DictationRecording, 'audio'> & { text: string }> = [];
   const facts = { mergeFails: false, preview: { success: true, streamed: false, text: '' } };
   const sent: string[] = [];
   const bridge = {
@@ -63,6 +63,8 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
     createHistory: () => ({
       safePaste: async () => true,
       saveTranscription: async () => true,
+      saveFailedTranscription: async () => undefined,
+      reportDictationCompleted: () => undefined,
       saveDiscardedTranscription: async ({ audio: recording, ...row }) =>
         void discarded.push({ ...row, text: await wordsOf(recording) }),
     }),

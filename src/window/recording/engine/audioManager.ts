@@ -17,6 +17,7 @@ import type {
   AgentSelectionContext,
   AudioManagerCallbacks,
   AudioManagerState,
+  DictationTranscriptionResult,
   MicCaptureStatus,
   PreparedCapture,
 } from '../types.ts';
@@ -27,7 +28,6 @@ import type {
   DictationPasteOptions,
   EngineCore,
   HistoryPart,
-  SaveOptions,
   StreamingPart,
   TranscriptionPart,
 } from './parts.ts';
@@ -228,8 +228,8 @@ export class AudioManager {
   safePaste(text: string, options?: DictationPasteOptions): Promise<boolean> {
     return this.#history.safePaste(text, options);
   }
-  saveTranscription(text: string, rawText?: string | null, options?: SaveOptions): Promise<boolean> {
-    return this.#history.saveTranscription(text, rawText, options);
+  saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean> {
+    return this.#history.saveTranscription(dictation);
   }
 
   /** Answers whether there was anything to cancel. */
@@ -257,8 +257,6 @@ export class AudioManager {
     this.#batch.close();
     this.#streaming.close();
     this.#worklet.release();
-    state.lastAudioBlob = null;
-    state.lastAudioMetadata = null;
     state.callbacks = {};
   }
 

@@ -1,4 +1,4 @@
-import type { AudioManagerCallbacks, AudioManagerState, DictationAudioMetadata } from '../types.ts';
+import type { AudioManagerCallbacks, AudioManagerState } from '../types.ts';
 
 /** The one record that the engine's parts share. */
 export interface EngineState extends AudioManagerState {
@@ -7,9 +7,6 @@ export interface EngineState extends AudioManagerState {
   /** The window has discarded this engine: whatever still waits gives up and lets go. */
   isClosed: boolean;
   callbacks: AudioManagerCallbacks;
-  /** The last finished recording and what is known of it, until its history row has them. */
-  lastAudioBlob: Blob | null;
-  lastAudioMetadata: DictationAudioMetadata | null;
 }
 
 export const createEngineState = (): EngineState => ({
@@ -22,8 +19,6 @@ export const createEngineState = (): EngineState => ({
   isStartInProgress: false,
   isClosed: false,
   callbacks: {},
-  lastAudioBlob: null,
-  lastAudioMetadata: null,
 });
 
 /** A dictation is under way, from its first recorded sound to its delivered text. */

@@ -1,5 +1,10 @@
 import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
-import type { BatchAudioMetadata, ProcessingPipeline } from '../types.ts';
+import type {
+  BatchAudioMetadata,
+  DictationRecording,
+  DictationTranscriptionResult,
+  ProcessingPipeline,
+} from '../types.ts';
 import type { DictationLanguage } from './dictationLanguage.ts';
 import type { DictationRequest } from './dictationRequest.ts';
 import type { EngineState } from './engineState.ts';
@@ -20,28 +25,25 @@ export interface TranscriptionPart {
   abort(): void;
 }
 
-export interface DiscardedRecording {
-  audio: Blob;
-  durationSeconds: number | null;
-  analyticsOccurredAt: string;
-  routeKind: RouteKind;
+/** Brings a dictation into the program in use and into the history. No operation fails. */
+export interface HistoryPart {
+  /** Answers whether the text reached another program. */
+  safePaste(text: string, options?: DictationPasteOptions): Promise<boolean>;
+  /** Answers false only when the row could not be stored. */
+  saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean>;
+  /** Keeps a recording that gave no text, for a retry. */
+  saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void>;
+  saveDiscardedTranscription(recording: DictationRecording): Promise<void>;
+  /** Counts it for the usage statistics, which the user may have switched off. */
+  reportDictationCompleted(dictation: DictationTranscriptionResult): void;
 }
 
-/** Marks the history rows of translated dictations. */
-export type RouteKind = 'translation' | null;
-
-export interface HistoryPart {
-  safePaste(text: string, options?: DictationPasteOptions): Promise<boolean>;
-  saveTranscription(text: string, rawText?: string | null, options?: SaveOptions): Promise<boolean>;
-  saveDiscardedTranscription(recording: DiscardedRecording): Promise<void>;
+export interface TranscriptionFailure {
+  message: string;
+  code?: string;
 }
 
 export type DictationPasteOptions = PasteOptions & { fromStreaming?: boolean };
-
-export interface SaveOptions {
-  clientTranscriptionId?: string;
-  analyticsOccurredAt?: string;
-}
 
 /** Recording over a live connection to a speech provider. */
 export interface StreamingPart {

@@ -43,7 +43,9 @@ const createEngine = () =>
     createHistory: () => ({
       safePaste: async (text, options) => (await bridge.pasteText(text, options)).pasted,
       saveTranscription: async () => true,
+      saveFailedTranscription: async () => undefined,
       saveDiscardedTranscription: async () => undefined,
+      reportDictationCompleted: () => undefined,
     }),
     createTranscription: localWhisper,
   });
