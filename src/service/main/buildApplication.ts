@@ -32,6 +32,7 @@ export interface ApplicationNeeds {
   background: Background;
   shell: Shell;
   scope: Scope;
+  quit(): void;
 }
 
 export type Application = ReturnType<typeof buildApplication>;

@@ -48,7 +48,8 @@ async function prepareApp() {
     import('./startApp.ts'),
   ]);
   const background = await prepareBackground({ userData, environment, scope });
-  return (shell: Shell) => startApp({ userData, environment, background, shell, scope }, argv);
+  return (shell: Shell) =>
+    startApp({ userData, environment, background, shell, scope, quit: shutdown.quitOnce }, argv);
 }
 
 let shell: Shell | null = null;

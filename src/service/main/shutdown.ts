@@ -26,6 +26,11 @@ export class Shutdown {
     return this.#begun;
   }
 
+  /** For whoever finds that nothing is left to do: it hurries no shutdown that is under way. */
+  readonly quitOnce = (): void => {
+    if (!this.#begun) void this.quit();
+  };
+
   /** May come at any moment of the start: it stops what exists by then. */
   readonly quit = async (code = 0): Promise<void> => {
     const { scope, logger, exit = process.exit, deadlineMs = DEADLINE_MS } = this.#needs;

@@ -6,7 +6,7 @@ const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds, argv: readonly string[]): Promise<void> {
-  const { environment, shell, scope } = needs;
+  const { environment, shell, scope, quit } = needs;
   const { windows, hotkeys, text, speech, recordingSafe } = buildApplication(needs);
   const { pill, controlPanel } = windows;
 
@@ -14,6 +14,11 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
     pill.enforceMainWindowOnTop();
     void controlPanel.createControlPanelWindow();
   });
+  shell.on('opened', (window) =>
+    window.once('closed', () => {
+      if (shell.windows.length === 0 && process.platform !== 'darwin') quit();
+    }),
+  );
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
   // The first window is the pill; its first paint is what a user waits for.
