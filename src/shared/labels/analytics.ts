@@ -1,0 +1,44 @@
+import type { AnalyticsMode } from '../bridge/home.ts';
+
+// How a dictation is counted. Counters made when it ends and those rebuilt from the history must agree.
+
+const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
+
+const countByWhiteSpace = (text: string): number => text.split(/\s+/).filter(Boolean).length;
+
+/** Chinese and Japanese are written without spaces, so their words have to be found. */
+export function countSpokenWords(text: string): number {
+  if (!EAST_ASIAN.test(text)) return countByWhiteSpace(text);
+  const segments = new Intl.Segmenter('und', { granularity: 'word' }).segment(text);
+  return [...segments].filter(({ isWordLike }) => isWordLike).length || countByWhiteSpace(text);
+}
+
+/** The day in local time, as YYYY-MM-DD. */
+export function localDateKey(instant = new Date()): string {
+  const [month, day] = [instant.getMonth() + 1, instant.getDate()].map((part) =>
+    String(part).padStart(2, '0'),
+  );
+  return `${instant.getFullYear()}-${month}-${day}`;
+}
+
+function modeOfProvider(provider: string): AnalyticsMode {
+  if (!provider) return 'unknown';
+  if (provider.startsWith('local')) return 'local';
+  return provider.includes('self-hosted') || provider === 'lan' ? 'self_hosted' : 'byok';
+}
+
+const modesBySetting: Readonly<Record<string, AnalyticsMode>> = {
+  local: 'local',
+  'self-hosted': 'self_hosted',
+  providers: 'byok',
+};
+
+/** Where a dictation was transcribed. What really ran counts more than what is chosen. */
+export function resolveAnalyticsMode(
+  settings: { readonly useLocalWhisper: boolean; readonly transcriptionMode: string },
+  provider = '',
+): AnalyticsMode {
+  const ran = modeOfProvider(provider);
+  if (ran === 'local' || ran === 'self_hosted' || provider.endsWith('-fallback')) return ran;
+  return settings.useLocalWhisper ? 'local' : (modesBySetting[settings.transcriptionMode] ?? ran);
+}
