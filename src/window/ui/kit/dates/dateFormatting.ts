@@ -1,0 +1,55 @@
+import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
+import type { Translate } from '../../../../shared/translate.ts';
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+const MONTH_AND_DAY = { month: 'short', day: 'numeric' } as const;
+const WHOLE_DATE = { ...MONTH_AND_DAY, year: 'numeric' } as const;
+
+/** Local midnight, some calendar days from the given one. */
+export const startOfDay = (date: Date, days = 0): Date =>
+  new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+
+/** An all-day event names a day and no instant: read as one, it would begin on the day before in the west. */
+export function parseEventDate(text: string): Date | null {
+  const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text) ?? [];
+  const date = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(text);
+  return Number.isNaN(date.getTime()) ? null : date;
+}
+
+/** "Oct 3", with the year when it is not this one. Empty for a timestamp that cannot be read. */
+export function formatShortDate(timestamp: string, locale?: string): string {
+  const date = parseDbTimestamp(timestamp);
+  if (!date) return '';
+  const isThisYear = date.getFullYear() === new Date().getFullYear();
+  return date.toLocaleDateString(locale, isThisYear ? MONTH_AND_DAY : WHOLE_DATE);
+}
+
+const AGES = [
+  { below: HOUR_MS, unit: MINUTE_MS, text: 'notes.list.minutesAgo' },
+  { below: DAY_MS, unit: HOUR_MS, text: 'notes.list.hoursAgo' },
+  { below: 7 * DAY_MS, unit: DAY_MS, text: 'notes.list.daysAgo' },
+];
+
+/** How old a timestamp is: "now", "5m", "3h", "6d", and from a week on its date. */
+export function formatRelativeTime(timestamp: string, t: Translate, locale?: string): string {
+  const date = parseDbTimestamp(timestamp);
+  if (!date) return '';
+  const age = Date.now() - date.getTime();
+  if (age >= 0 && age < MINUTE_MS) return t('notes.list.timeNow');
+  const step = age < 0 ? undefined : AGES.find(({ below }) => age < below);
+  return step ? t(step.text, { count: Math.floor(age / step.unit) }) : formatShortDate(timestamp, locale);
+}
+
+/** The heading over everything of one day. */
+export function formatDateGroup(moment: Date | string, t: Translate, locale?: string): string {
+  const date = typeof moment === 'string' ? parseDbTimestamp(moment) : moment;
+  if (!date) return '';
+  const day = startOfDay(date).getTime();
+  const now = new Date();
+  if (day === startOfDay(now).getTime()) return t('controlPanel.history.dateGroups.today');
+  if (day === startOfDay(now, -1).getTime()) return t('controlPanel.history.dateGroups.yesterday');
+  return date.toLocaleDateString(locale, WHOLE_DATE);
+}

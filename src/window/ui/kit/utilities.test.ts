@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { formatBytes, formatMmSs } from './amounts.ts';
+import { withUtm } from './externalLinks.ts';
+import { createScrollFollowController } from './scrollFollow.ts';
+
+test.each([
+  [1536, '1.5 KB'],
+  [1, '1 Bytes'],
+  [1_048_575, '1024 KB'],
+  [3 * 1024 ** 3, '3 GB'],
+  [0, '0 Bytes'],
+  [Number.NaN, '0 Bytes'],
+])('%d bytes read %s', (bytes, text) => {
+  expect(formatBytes(bytes)).toBe(text);
+});
+
+test.each([
+  [59.9, '00:59'],
+  [3600, '60:00'],
+  [-5, '00:00'],
+])('%d seconds read %s', (seconds, text) => {
+  expect(formatMmSs(seconds)).toBe(text);
+});
+
+test.each([
+  [
+    'https://a.test/keys?x=1',
+    'https://a.test/keys?x=1&utm_source=orvane&utm_medium=app&utm_campaign=api_key',
+  ],
+  ['https://a.test/?utm_source=mail', 'https://a.test/?utm_source=mail'],
+  ['mailto:a@b.test', 'mailto:a@b.test'],
+  ['no address', 'no address'],
+])('the link %s becomes %s', (url, marked) => {
+  expect(withUtm(url, 'api_key')).toBe(marked);
+});
+
+test('a list lets go of a reader who scrolls up, and follows again from the very bottom', () => {
+  const controller = createScrollFollowController({ nearBottomThreshold: 40 });
+  const at = (distance: number) =>
+    controller.update({ scrollHeight: 1000, clientHeight: 200, scrollTop: 800 - distance });
+  expect([at(40), at(41), at(10)]).toEqual([true, false, true]);
+  controller.leaveBottom();
+  expect([at(0), at(10), at(2), at(1), at(30)]).toEqual([false, false, false, true, true]);
+  controller.leaveBottom();
+  controller.follow();
+  expect(controller.isFollowing()).toBe(true);
+});
