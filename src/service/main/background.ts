@@ -5,6 +5,7 @@ import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../speech/processes/sidecarRegistry.ts';
 import { DatabaseManager } from '../storage/databaseManager.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
+import { removeRetiredFiles } from './files/retiredFiles.ts';
 import { changeLanguage } from './i18nMain.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { trustSystemAuthorities } from './systemAuthorities.ts';
@@ -33,6 +34,8 @@ export async function prepareBackground({ userData, environment, scope }: Backgr
       userDataPath: userData,
     },
   });
+
+  void removeRetiredFiles(userData);
 
   const pidFiles = new SidecarPidFiles(userData);
   const sidecars = new SidecarRegistry({ logger });
