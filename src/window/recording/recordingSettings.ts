@@ -3,11 +3,15 @@ import type { SettingsFields } from '../settings/index.ts';
 /** The settings that a dictation reads, each at the moment it needs it. */
 export type RecordingSettings = Pick<
   SettingsFields,
+  | 'transcriptionMode'
   | 'useLocalWhisper'
   | 'localTranscriptionProvider'
   | 'whisperModel'
   | 'parakeetModel'
   | 'cohereModel'
+  | 'allowOpenAIFallback'
+  | 'cloudTranscriptionProvider'
+  | 'remoteTranscriptionUrl'
   | 'preferredLanguage'
   | 'translationSourceLanguage'
   | 'translationTargetLanguage'

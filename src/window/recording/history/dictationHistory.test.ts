@@ -1,0 +1,165 @@
+import { expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import type { DictationRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
+import { DictationHistory } from './dictationHistory.ts';
+
+const STARTED_AT = '2026-03-05T14:07:09.123Z';
+const recordingOf = (words: string): DictationRecording => ({
+  audio: new Blob([words]),
+  durationSeconds: 2.5,
+  analyticsOccurredAt: STARTED_AT,
+  routeKind: null,
+});
+const dictation: DictationTranscriptionResult = {
+  success: true,
+  text: 'Hello there.',
+  rawText: 'hello there',
+  source: 'local',
+  model: 'base',
+  analyticsOccurredAt: STARTED_AT,
+  recording: recordingOf('hello'),
+};
+
+/** A history over a service that numbers its rows and keeps what it is sent. */
+function openHistory(changes: Partial<RecordingSettings> = {}) {
+  const errors: RecordingError[] = [];
+  let rows = 0;
+  const bridge = {
+    pasteText: vi.fn(async () => ({ success: true as const, pasted: true })),
+    saveTranscription: vi.fn(async () => ({ success: true, id: ++rows })),
+    saveTranscriptionAudio: vi.fn(async (_id: number, _audio: Uint8Array, _metadata?: object) => ({
+      success: true,
+    })),
+    deleteTranscription: vi.fn(async () => ({ success: true })),
+    recordAnalyticsEvent: vi.fn(async (_event: { eventId: string }) => ({ success: true })),
+    telemetryTrack: vi.fn(),
+  };
+  const settings = { dataRetentionEnabled: true, audioRetentionDays: 30, useLocalWhisper: true, ...changes };
+  const history = new DictationHistory({
+    state: { callbacks: { onError: (error) => errors.push(error) } },
+    bridge,
+    getSettings: () => settings as RecordingSettings,
+    logger: silentLogger,
+  });
+  const keptAudio = () =>
+    bridge.saveTranscriptionAudio.mock.calls.map(([id, audio]) => [id, new TextDecoder().decode(audio)]);
+  return { history, bridge, errors, keptAudio };
+}
+
+it('keeps a dictation with its counter and its recording', async () => {
+  const { history, bridge, keptAudio } = openHistory();
+  expect(await history.saveTranscription(dictation)).toBe(true);
+  const [[event] = []] = bridge.recordAnalyticsEvent.mock.calls;
+  expect(event).toMatchObject({
+    wordCount: 2,
+    occurredAt: STARTED_AT,
+    spokenDurationMs: 2500,
+    mode: 'local',
+    provider: 'local',
+    model: 'base',
+  });
+  expect(bridge.saveTranscription.mock.calls).toEqual([
+    [
+      'Hello there.',
+      'hello there',
+      { clientTranscriptionId: event?.eventId, routeKind: null, analyticsOccurredAt: STARTED_AT },
+    ],
+  ]);
+  expect(keptAudio()).toEqual([[1, 'hello']]);
+  expect(bridge.saveTranscriptionAudio.mock.calls[0]?.[2]).toEqual({
+    durationMs: 2500,
+    provider: 'local',
+    model: 'base',
+  });
+});
+
+it('never mixes the recordings of dictations that are saved at the same time', async () => {
+  const { history, keptAudio } = openHistory();
+  await Promise.all([
+    history.saveTranscription(dictation),
+    history.saveFailedTranscription(recordingOf('failed'), { message: 'no' }),
+    history.saveTranscription({ ...dictation, recording: recordingOf('second') }),
+    history.saveTranscription({ ...dictation, recording: undefined }),
+  ]);
+  expect(keptAudio().map(([, words]) => words)).toEqual(
+    expect.arrayContaining(['hello', 'failed', 'second']),
+  );
+  expect(keptAudio()).toHaveLength(3);
+});
+
+it('keeps no more than the user wants', async () => {
+  const nothing = openHistory({ dataRetentionEnabled: false });
+  expect(await nothing.history.saveTranscription(dictation)).toBe(true);
+  await nothing.history.saveFailedTranscription(recordingOf('failed'), { message: 'no' });
+  expect(nothing.bridge.saveTranscription).not.toHaveBeenCalled();
+  expect(nothing.bridge.recordAnalyticsEvent).not.toHaveBeenCalled();
+
+  const textOnly = openHistory({ audioRetentionDays: 0 });
+  await textOnly.history.saveTranscription(dictation);
+  expect(textOnly.bridge.saveTranscription).toHaveBeenCalled();
+  expect(textOnly.keptAudio()).toEqual([]);
+});
+
+it.each([
+  ['recordAnalyticsEvent', true],
+  ['saveTranscriptionAudio', true],
+  ['saveTranscription', false],
+] as const)('answers whether the text is kept when %s fails: %s', async (member, kept) => {
+  const { history, bridge } = openHistory();
+  bridge[member].mockRejectedValue(new Error('disk full'));
+  expect(await history.saveTranscription(dictation)).toBe(kept);
+  expect(bridge.saveTranscription).toHaveBeenCalledOnce();
+});
+
+it('keeps a failed dictation for a retry, without counting it', async () => {
+  const { history, bridge, keptAudio } = openHistory();
+  const recording = { ...recordingOf('sorry'), routeKind: 'translation' } as const;
+  await history.saveFailedTranscription(recording, { message: 'No server', code: 'NETWORK' });
+  expect(bridge.saveTranscription.mock.calls).toEqual([
+    [
+      '',
+      null,
+      {
+        status: 'failed',
+        errorMessage: 'No server',
+        errorCode: 'NETWORK',
+        routeKind: 'translation',
+        analyticsOccurredAt: STARTED_AT,
+      },
+    ],
+  ]);
+  expect(keptAudio()).toEqual([[1, 'sorry']]);
+  expect(bridge.recordAnalyticsEvent).not.toHaveBeenCalled();
+});
+
+it('removes a discarded dictation again whose recording cannot be kept', async () => {
+  const { history, bridge } = openHistory();
+  await history.saveDiscardedTranscription(recordingOf('kept'));
+  expect(bridge.deleteTranscription).not.toHaveBeenCalled();
+  bridge.saveTranscriptionAudio.mockResolvedValue({ success: false });
+  await history.saveDiscardedTranscription(recordingOf('lost'));
+  expect(bridge.deleteTranscription.mock.calls).toEqual([[2]]);
+});
+
+it('tells whether a text reached another program, and complains only when the paste failed', async () => {
+  const { history, bridge, errors } = openHistory();
+  expect(await history.safePaste('one')).toBe(true);
+  bridge.pasteText.mockResolvedValue({ success: true, pasted: false });
+  expect(await history.safePaste('two')).toBe(false);
+  expect(errors).toEqual([]);
+  bridge.pasteText.mockRejectedValue(new Error('No helper'));
+  expect(await history.safePaste('three')).toBe(false);
+  expect(errors).toMatchObject([
+    { title: 'Paste Error', description: expect.stringMatching(/accessibility permissions\. No helper$/) },
+  ]);
+});
+
+it('counts a dictation for the usage statistics by its length', () => {
+  const { history, bridge } = openHistory({ localTranscriptionProvider: 'nvidia', preferredLanguage: '' });
+  history.reportDictationCompleted(dictation);
+  history.reportDictationCompleted({ ...dictation, recording: undefined });
+  expect(bridge.telemetryTrack.mock.calls).toEqual([
+    ['dictation_completed', { engine: 'parakeet', duration_bucket: '<10s', language_code: 'auto' }],
+  ]);
+});

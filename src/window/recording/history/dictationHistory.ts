@@ -1,0 +1,155 @@
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../shared/labels/analytics.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
+import type { EngineState } from '../engine/engineState.ts';
+import type { DictationPasteOptions, HistoryPart, TranscriptionFailure } from '../engine/parts.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
+
+interface DictationHistoryNeeds {
+  state: Pick<EngineState, 'callbacks'>;
+  bridge: Pick<
+    Bridge,
+    | 'pasteText'
+    | 'saveTranscription'
+    | 'saveTranscriptionAudio'
+    | 'deleteTranscription'
+    | 'recordAnalyticsEvent'
+    | 'telemetryTrack'
+  >;
+  getSettings: () => RecordingSettings;
+  logger: Logger;
+}
+
+const messageOf = (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) });
+
+const durationMsOf = (recording?: DictationRecording) =>
+  Math.round((recording?.durationSeconds ?? 0) * 1000) || undefined;
+
+/** Where finished dictations go. A save never disturbs the dictation: its failures are for the log alone. */
+export class DictationHistory implements HistoryPart {
+  readonly #needs: DictationHistoryNeeds;
+
+  constructor(needs: DictationHistoryNeeds) {
+    this.#needs = needs;
+  }
+
+  async safePaste(text: string, options?: DictationPasteOptions): Promise<boolean> {
+    const { state, bridge } = this.#needs;
+    try {
+      return (await bridge.pasteText(text, options)).pasted === true;
+    } catch (error) {
+      state.callbacks.onError?.({
+        title: 'Paste Error',
+        description: `Failed to paste text. Please check accessibility permissions. ${messageOf(error).error}`,
+      });
+      return false;
+    }
+  }
+
+  async saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean> {
+    const { bridge, getSettings, logger } = this.#needs;
+    if (!getSettings().dataRetentionEnabled) return true;
+    const { text, rawText, source, model, recording } = dictation;
+    const clientTranscriptionId = dictation.clientTranscriptionId ?? crypto.randomUUID();
+    const analyticsOccurredAt = dictation.analyticsOccurredAt ?? new Date().toISOString();
+    await this.#count(dictation, clientTranscriptionId, new Date(analyticsOccurredAt));
+    try {
+      const routeKind = recording?.routeKind ?? null;
+      const options = { clientTranscriptionId, routeKind, analyticsOccurredAt };
+      const { id } = await bridge.saveTranscription(text, rawText ?? null, options);
+      if (recording) {
+        await this.#saveAudio(id, recording, { provider: source, model: model ?? undefined }).catch((error) =>
+          logger.warn('Failed to save transcription audio', messageOf(error), 'audio'),
+        );
+      }
+      return true;
+    } catch (error) {
+      logger.error('Failed to save a dictation', messageOf(error));
+      return false;
+    }
+  }
+
+  async saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void> {
+    const { bridge, getSettings, logger } = this.#needs;
+    if (!getSettings().dataRetentionEnabled) return;
+    const { routeKind, analyticsOccurredAt } = recording;
+    try {
+      const { id } = await bridge.saveTranscription('', null, {
+        status: 'failed',
+        errorMessage: failure.message,
+        errorCode: failure.code ?? null,
+        routeKind,
+        analyticsOccurredAt,
+      });
+      await this.#saveAudio(id, recording);
+    } catch (error) {
+      logger.error('Failed to save a failed dictation', messageOf(error));
+    }
+  }
+
+  /** Only its audio makes such a row useful, so without it the row goes again. */
+  async saveDiscardedTranscription(recording: DictationRecording): Promise<void> {
+    const { bridge, logger } = this.#needs;
+    const { routeKind, analyticsOccurredAt } = recording;
+    try {
+      const row = { status: 'discarded', routeKind, analyticsOccurredAt } as const;
+      const { id } = await bridge.saveTranscription('', null, row);
+      try {
+        await this.#saveAudio(id, recording);
+      } catch (error) {
+        await bridge.deleteTranscription(id);
+        throw error;
+      }
+    } catch (error) {
+      logger.error('Failed to save a discarded dictation', messageOf(error));
+    }
+  }
+
+  reportDictationCompleted({ source, recording }: DictationTranscriptionResult): void {
+    const { bridge, getSettings } = this.#needs;
+    const duration = durationBucket(durationMsOf(recording) ?? Number.NaN);
+    if (!duration) return;
+    const settings = getSettings();
+    bridge.telemetryTrack('dictation_completed', {
+      engine: dictationEngineFor(settings, source),
+      duration_bucket: duration,
+      language_code: settings.preferredLanguage || 'auto',
+    });
+  }
+
+  /** The counter shares its id and its moment with the row, which may be deleted before it. */
+  async #count(dictation: DictationTranscriptionResult, eventId: string, occurredAt: Date): Promise<void> {
+    const { bridge, getSettings, logger } = this.#needs;
+    const { text, rawText, source, model, recording } = dictation;
+    try {
+      await bridge.recordAnalyticsEvent({
+        eventId,
+        wordCount: countSpokenWords(rawText || text),
+        occurredAt: occurredAt.toISOString(),
+        localDate: localDateKey(occurredAt),
+        spokenDurationMs: durationMsOf(recording) ?? null,
+        mode: resolveAnalyticsMode(getSettings(), source),
+        provider: source ?? null,
+        model: model ?? null,
+      });
+    } catch (error) {
+      logger.warn('Failed to record local analytics event', messageOf(error), 'analytics');
+    }
+  }
+
+  /** Fails when the service could not keep the audio; that it may not be kept is no failure. */
+  async #saveAudio(
+    id: number,
+    recording: DictationRecording,
+    engine: { provider?: string; model?: string } = {},
+  ): Promise<void> {
+    const { bridge, getSettings } = this.#needs;
+    if (getSettings().audioRetentionDays <= 0) return;
+    const audio = new Uint8Array(await recording.audio.arrayBuffer());
+    const metadata = { durationMs: durationMsOf(recording), ...engine };
+    const { success } = await bridge.saveTranscriptionAudio(id, audio, metadata);
+    if (!success) throw new Error('The recording could not be written');
+  }
+}
