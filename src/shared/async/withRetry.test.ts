@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createApiRetryStrategy, httpError } from './apiRetryStrategy.ts';
-import { withRetry } from './withRetry.ts';
+import { createFileRetryStrategy, withRetry } from './withRetry.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -22,6 +22,16 @@ test('a failure that is not worth it ends the attempts', async () => {
   const operation = vi.fn().mockRejectedValue(failure);
   await expect(withRetry(operation, createApiRetryStrategy())).rejects.toBe(failure);
   expect(operation).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['EBUSY', 3],
+  ['ENOSPC', 1],
+])('a file that fails with %s is tried %i times', async (code, attempts) => {
+  const operation = vi.fn().mockRejectedValue({ code });
+  const outcome = withRetry(operation, createFileRetryStrategy()).catch(() => 'failed');
+  await vi.runAllTimersAsync();
+  expect([await outcome, operation.mock.calls.length]).toEqual(['failed', attempts]);
 });
 
 test.each([

@@ -28,3 +28,12 @@ export async function withRetry<Result>(
     wait = Math.min(wait * backoffMultiplier, maxDelay);
   }
 }
+
+const PASSING_FILE_FAULTS = ['EBUSY', 'ENOENT', 'EPERM', 'EAGAIN'];
+
+/** For files that another program holds for a moment. */
+export const createFileRetryStrategy = (): RetryOptions => ({
+  maxRetries: 2,
+  initialDelay: 500,
+  shouldRetry: (failure) => PASSING_FILE_FAULTS.includes((failure as { code?: string } | null)?.code ?? ''),
+});

@@ -12,3 +12,14 @@ export function formatMmSs(seconds: number): string {
   const whole = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
   return [Math.floor(whole / 60), whole % 60].map((part) => String(part).padStart(2, '0')).join(':');
 }
+
+/** An amount of cents as money. A code that names no currency means dollars. */
+export function formatAmount(cents: number, currency = ''): string {
+  const amount = Number.isFinite(cents) ? cents / 100 : 0;
+  const format = (code: string) => amount.toLocaleString(undefined, { style: 'currency', currency: code });
+  try {
+    return format(currency.trim().toUpperCase() || 'USD');
+  } catch {
+    return format('USD');
+  }
+}

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
-import { formatBytes, formatMmSs } from './amounts.ts';
+import { expect, test, vi } from 'vitest';
+import { formatAmount, formatBytes, formatMmSs } from './amounts.ts';
 import { withUtm } from './externalLinks.ts';
 import { createScrollFollowController } from './scrollFollow.ts';
+import { SecureCache } from './secureCache.ts';
 
 test.each([
   [1536, '1.5 KB'],
@@ -20,6 +21,14 @@ test.each([
   [-5, '00:00'],
 ])('%d seconds read %s', (seconds, text) => {
   expect(formatMmSs(seconds)).toBe(text);
+});
+
+test.each([
+  [1999, ' eur ', 19.99, 'EUR'],
+  [1999, 'EURO', 19.99, 'USD'],
+  [Number.NaN, '', 0, 'USD'],
+])('%d cents of "%s" are %d %s', (cents, code, amount, currency) => {
+  expect(formatAmount(cents, code)).toBe(amount.toLocaleString(undefined, { style: 'currency', currency }));
 });
 
 test.each([
@@ -44,4 +53,20 @@ test('a list lets go of a reader who scrolls up, and follows again from the very
   controller.leaveBottom();
   controller.follow();
   expect(controller.isFollowing()).toBe(true);
+});
+
+test('a cached value is gone a moment after its time', () => {
+  vi.useFakeTimers();
+  const cache = new SecureCache<string>(1000);
+  const stop = cache.startAutoCleanup(5000);
+  cache.set('read', 'a');
+  cache.set('forgotten', 'b');
+  vi.advanceTimersByTime(1000);
+  expect(cache.get('read')).toBe('a');
+  vi.advanceTimersByTime(1);
+  expect([cache.has('read'), cache.size]).toEqual([false, 1]);
+  vi.advanceTimersByTime(5000);
+  expect(cache.size).toBe(0);
+  stop();
+  vi.useRealTimers();
 });

@@ -27,6 +27,14 @@ export function formatShortDate(timestamp: string, locale?: string): string {
   return date.toLocaleDateString(locale, isThisYear ? MONTH_AND_DAY : WHOLE_DATE);
 }
 
+/** "May 3, 2024 · 2:05 PM", in the way of the locale. */
+export function formatNoteDate(timestamp: string, locale?: string): string {
+  const date = parseDbTimestamp(timestamp);
+  if (!date) return '';
+  const time = date.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });
+  return `${date.toLocaleDateString(locale, WHOLE_DATE)} · ${time}`;
+}
+
 const AGES = [
   { below: HOUR_MS, unit: MINUTE_MS, text: 'notes.list.minutesAgo' },
   { below: DAY_MS, unit: HOUR_MS, text: 'notes.list.hoursAgo' },

@@ -1,5 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { formatDateGroup, formatRelativeTime, formatShortDate, parseEventDate } from './dateFormatting.ts';
+import {
+  formatDateGroup,
+  formatNoteDate,
+  formatRelativeTime,
+  formatShortDate,
+  parseEventDate,
+} from './dateFormatting.ts';
 import { groupItemsByDate } from './dateGrouping.ts';
 
 const NOW = new Date(2024, 4, 15, 12);
@@ -44,6 +50,11 @@ test('only another year is named', () => {
     'Oct 3, 2023',
     '',
   ]);
+});
+
+test('a note says when it was written, to the minute', () => {
+  const shown = formatNoteDate(daysAgo(0, 14), 'en').replaceAll('\u202f', ' ');
+  expect([shown, formatNoteDate('soon')]).toEqual(['May 15, 2024 · 2:00 PM', '']);
 });
 
 test('days are named from here, at any hour', () => {
