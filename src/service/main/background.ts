@@ -1,5 +1,6 @@
 import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
+import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegPath.ts';
 import { SidecarPidFiles } from '../speech/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../speech/processes/sidecarRegistry.ts';
@@ -33,7 +34,9 @@ export async function prepareBackground({ userData, environment, scope }: Backgr
       node: process.version,
       userDataPath: userData,
     },
+    bundledFFmpeg: bundledFFmpegCandidates,
   });
+  if (logger.isEnabled()) logger.logFFmpegDebug('startup', getFFmpegPath() ?? undefined);
 
   void removeRetiredFiles(userData);
 
