@@ -6,7 +6,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 runtime_packages=(
   chromium ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus fonts-noto-color-emoji
 )
-build_packages=(make gcc g++ cmake python3 libx11-dev libxext-dev libxi-dev libxtst-dev)
+build_packages=(make gcc g++ cmake python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-apps imagemagick mousepad xterm

@@ -1,22 +1,15 @@
 /* Sends the paste or the copy keys to the program that the user is in. Nothing here ever sees the text. */
 #include "program.h"
-#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
 
-enum { NO_DISPLAY = 1, WRONG_ARGUMENTS = 2, NO_PORTAL = 5 };
+enum { NO_DISPLAY = 1, WRONG_ARGUMENTS = 2 };
 
 static int print_capabilities(Display *display, const Request *request) {
   (void)display, (void)request;
-  puts("xtest uinput input-region");
+  puts("xtest uinput portal-keysym-v1 input-region");
   return 0;
-}
-
-static int refuse_portal(Display *display, const Request *request) {
-  (void)display, (void)request;
-  fputs("Built without the desktop portal\n", stderr);
-  return NO_PORTAL;
 }
 
 typedef struct {
@@ -32,7 +25,7 @@ static const Mode modes[] = {
     {"--active-window", print_active_window, true},
     {"--input-region-server", serve_input_region, true},
     {"--media-play-pause", press_media_key, true},
-    {"--portal", refuse_portal, false},
+    {"--portal", press_with_portal, false},
     {"--uinput", press_with_uinput, false},
 };
 
@@ -61,6 +54,8 @@ static bool read_arguments(char **argument, const Mode **mode, Request *request)
     } else if (!strcmp(*argument, "--terminal")) {
       request->chord = TERMINAL;
       request->chord_given = true;
+    } else if (!strcmp(*argument, "--restore-token")) {
+      if (!(request->restore_token = *++argument)) return false;
     } else if (strcmp(*argument, "--window") || !read_window(*++argument, &request->window)) {
       return false;
     }

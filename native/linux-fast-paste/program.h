@@ -3,6 +3,7 @@
 #define _GNU_SOURCE
 #include <X11/Xlib.h>
 #include <stdbool.h>
+#include <stdio.h>
 
 typedef enum { PLAIN, TERMINAL, INSERT } Chord;
 
@@ -12,6 +13,7 @@ typedef struct {
   bool copy;
   bool chord_given;
   Chord chord;
+  const char *restore_token; /* NULL: the desktop asks the user */
 } Request;
 
 typedef struct {
@@ -28,9 +30,13 @@ bool is_terminal(const char *class);
 /* They drop a pressed Ctrl+Shift+V. */
 bool wants_insert(const char *class);
 
+/* Ends with 0. */
+const KeySym *keys_of(Chord chord, bool copy);
+
 int print_active_window(Display *display, const Request *request);
 int press_with_xtest(Display *display, const Request *request);
 int press_media_key(Display *display, const Request *request);
 int serve_input_region(Display *display, const Request *request);
-/* Needs no display server. */
+/* Without a display server. */
 int press_with_uinput(Display *display, const Request *request);
+int press_with_portal(Display *display, const Request *request);

@@ -2,7 +2,6 @@
 #include "program.h"
 #include <X11/extensions/shape.h>
 #include <math.h>
-#include <stdio.h>
 #include <string.h>
 
 /* The region counts in the page's own pixels, so the page's size comes with it. */

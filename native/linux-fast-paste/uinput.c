@@ -2,7 +2,6 @@
 #include "program.h"
 #include <fcntl.h>
 #include <linux/uinput.h>
-#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/ioctl.h>
