@@ -1,0 +1,140 @@
+import { getBaseLanguageCode } from '../../text/index.ts';
+import type { BatchAudioMetadata, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import { recoverFromDictionaryEcho } from './dictionaryEchoRecovery.ts';
+import {
+  heardNothing,
+  type SpeechEngine,
+  type SpeechEngineNeeds,
+  toDictationFailure,
+} from './speechEngine.ts';
+
+const DEFAULT_PARAKEET_MODEL = 'parakeet-tdt-0.6b-v3';
+
+interface LocalAnswer {
+  success: boolean;
+  text?: string;
+  message?: string;
+  error?: string;
+}
+
+function textOf(answer: LocalAnswer, otherwise: string): string {
+  if (answer.success && answer.text) return answer.text;
+  throw new Error(answer.message || answer.error || otherwise);
+}
+
+/** The engines decode 16 kHz samples, so a recording that has them needs no conversion. */
+const bytesFor = async (audio: Blob, { rawWav }: BatchAudioMetadata) =>
+  new Uint8Array(await (rawWav ?? audio).arrayBuffer());
+
+export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
+  const { bridge, language, getSettings, logger } = needs;
+  return async (audio, metadata, wasCancelled) => {
+    const startedAt = performance.now();
+    const settings = getSettings();
+    const model = settings.whisperModel || 'base';
+    const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
+    const options = { model, ...(spoken && { language: spoken }) };
+    const prompt = language.getWhisperPrompt(settings);
+    const bytes = await bytesFor(audio, metadata);
+    const answer = await bridge.transcribeLocalWhisper(bytes, {
+      ...options,
+      ...(prompt && { initialPrompt: prompt }),
+    });
+    let rawText = textOf(answer, 'Local Whisper transcription failed');
+    if (prompt) {
+      rawText = await recoverFromDictionaryEcho({
+        text: rawText,
+        prompt,
+        dictionaryPrompt: language.getCustomDictionaryPrompt(settings),
+        durationSeconds: metadata.durationSeconds,
+        retry: async () => {
+          const second = await bridge.transcribeLocalWhisper(bytes, { ...options, skipVad: true });
+          return (second.success && second.text) || '';
+        },
+        logger,
+      });
+    }
+    return finish(needs, { rawText, source: 'local', model, startedAt, metadata, wasCancelled });
+  };
+}
+
+/** For every model of the Sherpa servers. */
+export function createParakeetEngine(needs: SpeechEngineNeeds): SpeechEngine {
+  const { bridge, language, getSettings } = needs;
+  return async (audio, metadata, wasCancelled) => {
+    const startedAt = performance.now();
+    const settings = getSettings();
+    const isCohere = settings.localTranscriptionProvider === 'cohere';
+    const model = (isCohere ? settings.cohereModel : settings.parakeetModel) || DEFAULT_PARAKEET_MODEL;
+    const dictation = { source: 'local-parakeet', model, startedAt, metadata, wasCancelled };
+    // Streamed silence and a stream that heard nothing look the same, so only a text is taken over.
+    const streamed = metadata.streamedText?.trim();
+    if (streamed) return finish(needs, { ...dictation, rawText: streamed });
+    const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
+    const answer = await bridge.transcribeLocalParakeet(await bytesFor(audio, metadata), {
+      model,
+      ...(spoken && { language: spoken }),
+    });
+    const rawText = textOf(answer, 'Parakeet transcription failed');
+    const result = await finish(needs, { ...dictation, rawText });
+    return answer.warning ? { ...result, warning: answer.warning } : result;
+  };
+}
+
+interface Transcribed {
+  rawText: string;
+  source: string;
+  model: string;
+  startedAt: number;
+  metadata: BatchAudioMetadata;
+  wasCancelled: WasCancelled;
+}
+
+async function finish(
+  { language }: SpeechEngineNeeds,
+  { rawText, source, model, startedAt, metadata, wasCancelled }: Transcribed,
+): Promise<DictationTranscriptionResult> {
+  const transcribedAt = performance.now();
+  const text = await language.processTranscription(rawText, source, wasCancelled);
+  return {
+    success: true,
+    text: text || rawText,
+    rawText,
+    source,
+    model,
+    timings: {
+      transcriptionProcessingDurationMs: Math.round(transcribedAt - startedAt),
+      reasoningProcessingDurationMs: Math.round(performance.now() - transcribedAt),
+    },
+    ...(metadata.rawWav && { decodedRawWav: true }),
+  };
+}
+
+interface Fallback {
+  /** As the message calls the engine that failed. */
+  name: string;
+  local: SpeechEngine;
+  cloud: SpeechEngine;
+  getSettings: SpeechEngineNeeds['getSettings'];
+}
+
+/** Hands a recording on which the local engine fails to the cloud, where the user allows it. */
+export function withCloudFallback({ name, local, cloud, getSettings }: Fallback): SpeechEngine {
+  return async (audio, metadata, wasCancelled) => {
+    try {
+      return await local(audio, metadata, wasCancelled);
+    } catch (error) {
+      const failure = toDictationFailure(error);
+      if (failure.selectionEditFatal || heardNothing(failure) || wasCancelled()) throw failure;
+      const message = `${name} failed: ${failure.message}`;
+      if (!getSettings().allowOpenAIFallback) throw new Error(message);
+      try {
+        return { ...(await cloud(audio, metadata, wasCancelled)), source: 'openai-fallback' };
+      } catch (fallbackError) {
+        const second = toDictationFailure(fallbackError);
+        if (second.selectionEditFatal) throw second;
+        throw new Error(`${message}. OpenAI fallback also failed: ${second.message}`);
+      }
+    }
+  };
+}

@@ -1,0 +1,33 @@
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { DictationLanguage } from '../engine/dictationLanguage.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import type { BatchAudioMetadata, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+
+/** Turns a recording into its final text, or fails. */
+export type SpeechEngine = (
+  audio: Blob,
+  metadata: BatchAudioMetadata,
+  wasCancelled: WasCancelled,
+) => Promise<DictationTranscriptionResult>;
+
+export interface SpeechEngineNeeds {
+  bridge: Pick<Bridge, 'transcribeLocalWhisper' | 'transcribeLocalParakeet' | 'getSecretKeyStatus'>;
+  language: DictationLanguage;
+  getSettings: () => RecordingSettings;
+  logger: Logger;
+}
+
+/** What engines and the text step tell of a failure beside its message. */
+export interface DictationFailure extends Error {
+  code?: string;
+  messageKey?: string;
+  /** Nothing may replace the user's selection any more, so no other engine is tried. */
+  selectionEditFatal?: boolean;
+}
+
+export const toDictationFailure = (error: unknown): DictationFailure =>
+  error instanceof Error ? error : new Error(String(error));
+
+/** Every engine says it in these words when there was nothing to hear. */
+export const heardNothing = ({ message }: Error): boolean => message === 'No audio detected';

@@ -1,0 +1,246 @@
+import { expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import * as textRules from '../../text/index.ts';
+import { DictationLanguage } from '../engine/dictationLanguage.ts';
+import { DictationRequest } from '../engine/dictationRequest.ts';
+import { createEngineState } from '../engine/engineState.ts';
+import { ProcessingPipelines } from '../engine/processingPipelines.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
+import { createLocalSpeechGateState, recordLocalSpeechWindow } from '../rules/speechGate.ts';
+import type { BatchAudioMetadata, DictationTranscriptionResult } from '../types.ts';
+import type { SpeechEngine } from './speechEngine.ts';
+import { Transcription } from './transcription.ts';
+
+const RECORDING = new Blob(['compressed']);
+const RAW_WAV = new Blob(['samples']);
+const settings = {
+  useLocalWhisper: true,
+  localTranscriptionProvider: 'whisper',
+  whisperModel: 'small',
+  parakeetModel: '',
+  preferredLanguage: 'en-US',
+  chineseScriptPreference: 'as-transcribed',
+  customDictionary: [] as readonly string[],
+  snippets: [],
+  allowOpenAIFallback: false,
+} as unknown as RecordingSettings;
+const metadata: BatchAudioMetadata = {
+  durationSeconds: 2,
+  analyticsOccurredAt: '2026-03-05T14:07:09.123Z',
+};
+
+interface Scene {
+  changes?: Partial<RecordingSettings>;
+  /** What the local engine answers, call by call. */
+  answers?: Array<{ success: boolean; text?: string; message?: string; warning?: 'truncated' } | Error>;
+  cloud?: SpeechEngine;
+}
+
+/** A recording on its way through the engines; `events` is all that a session and the history hear of it. */
+function setScene({ changes, answers = [], cloud }: Scene) {
+  const events: string[] = [];
+  const results: DictationTranscriptionResult[] = [];
+  const state = createEngineState();
+  const pipelines = new ProcessingPipelines(state);
+  const getSettings = () => ({ ...settings, ...changes });
+  const answer = vi.fn(async (_audio: Uint8Array, _options?: object) => {
+    const next = answers.shift() ?? { success: true, text: ' heard ' };
+    if (next instanceof Error) throw next;
+    return next;
+  });
+  const request = new DictationRequest({ bridge: {} as never, getSettings, logger: silentLogger });
+  const refine = async (transcript: string) => transcript.trim();
+  const transcription = new Transcription({
+    core: {
+      state,
+      pipelines,
+      request,
+      language: new DictationLanguage({ request, getSettings, rules: textRules, refine }),
+    },
+    history: {
+      saveFailedTranscription: async (_recording, { message, code }) =>
+        void events.push(`kept as failed: ${code ?? message}`),
+      reportDictationCompleted: () => undefined,
+    },
+    bridge: {
+      transcribeLocalWhisper: answer,
+      transcribeLocalParakeet: answer,
+      getSecretKeyStatus: async () => ({}) as never,
+    },
+    getSettings,
+    logger: silentLogger,
+    cloud: cloud ?? (async () => ({ success: true, text: 'from the cloud', source: 'openai' })),
+  });
+  state.callbacks = {
+    onStateChange: () => events.push('idle'),
+    onTranscriptionComplete(result) {
+      results.push(result);
+      events.push(`text "${result.text}"`);
+    },
+    onNoAudio: () => events.push('no audio'),
+    onError: ({ title, description }) => events.push(`${title}: ${description}`),
+  };
+  const process = (more: Partial<BatchAudioMetadata> = {}) => {
+    state.isProcessing = true;
+    return transcription.processAudio(RECORDING, { ...metadata, ...more }, pipelines.start());
+  };
+  const asked = () =>
+    answer.mock.calls.map(([audio, options]) => ({ audio: new TextDecoder().decode(audio), ...options }));
+  return { process, events, results, asked, pipelines, state };
+}
+
+const loudness = (rms: number, peak: number) => {
+  const speechGate = createLocalSpeechGateState();
+  recordLocalSpeechWindow(speechGate, rms, peak);
+  return { speechGate };
+};
+
+it('gives the local engine the samples, and delivers its text before the pill comes to rest', async () => {
+  const { process, events, results, asked } = setScene({});
+  await process({ rawWav: RAW_WAV });
+  expect(asked()).toEqual([{ audio: 'samples', model: 'small', language: 'en' }]);
+  expect(events).toEqual(['text "heard"', 'idle']);
+  expect(results).toMatchObject([
+    {
+      rawText: ' heard ',
+      source: 'local',
+      model: 'small',
+      decodedRawWav: true,
+      recording: { audio: RECORDING, durationSeconds: 2, routeKind: null },
+    },
+  ]);
+});
+
+it.each<[string, Partial<RecordingSettings>, string]>([
+  ['nvidia', { localTranscriptionProvider: 'nvidia' }, 'parakeet-tdt-0.6b-v3'],
+  ['cohere', { localTranscriptionProvider: 'cohere', cohereModel: 'cohere-1' }, 'cohere-1'],
+])('asks the engine of %s for its model', async (_name, changes, model) => {
+  const { process, results, asked } = setScene({
+    changes,
+    answers: [{ success: true, text: 'yes', warning: 'truncated' }],
+  });
+  await process();
+  expect(asked()).toEqual([{ audio: 'compressed', model, language: 'en' }]);
+  expect(results).toMatchObject([{ text: 'yes', source: 'local-parakeet', warning: 'truncated' }]);
+});
+
+it('takes over what an engine has heard while the user spoke, unless that is nothing', async () => {
+  const { process, events, asked } = setScene({ changes: { localTranscriptionProvider: 'nvidia' } });
+  await process({ streamedText: ' streamed ' });
+  expect(asked()).toEqual([]);
+  await process({ streamedText: '  ' });
+  expect(events).toEqual(['text "streamed"', 'idle', 'text "heard"', 'idle']);
+});
+
+it.each<[string, Partial<RecordingSettings>, BatchAudioMetadata['speechGate'], string]>([
+  ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, 'text ""'],
+  ['a cough before whisper', {}, loudness(0.004, 0.01).speechGate, 'text ""'],
+  [
+    'a cough before the cloud',
+    { useLocalWhisper: false },
+    loudness(0.004, 0.01).speechGate,
+    'text "from the cloud"',
+  ],
+  ['an unmeasured recording', {}, undefined, 'text "heard"'],
+])('makes of %s: %s', async (_name, changes, speechGate, outcome) => {
+  const { process, events } = setScene({ changes });
+  await process({ speechGate });
+  expect(events).toEqual([outcome, 'idle']);
+});
+
+it.each<[string, Scene, string[]]>([
+  [
+    'hears nothing',
+    { answers: [{ success: false, message: 'No audio detected' }], changes: { allowOpenAIFallback: true } },
+    ['idle', 'no audio'],
+  ],
+  [
+    'fails',
+    { answers: [{ success: false, message: 'No model' }] },
+    [
+      'idle',
+      'Transcription Error: Transcription failed: Local Whisper failed: No model',
+      'kept as failed: Local Whisper failed: No model',
+    ],
+  ],
+  [
+    'fails as the cloud does',
+    {
+      answers: [new Error('No server')],
+      changes: { allowOpenAIFallback: true },
+      cloud: () => Promise.reject(new Error('No key')),
+    },
+    [
+      'idle',
+      'Transcription Error: Transcription failed: Local Whisper failed: No server. OpenAI fallback also failed: No key',
+      'kept as failed: Local Whisper failed: No server. OpenAI fallback also failed: No key',
+    ],
+  ],
+  [
+    'fails where the cloud may help',
+    { answers: [new Error('No server')], changes: { allowOpenAIFallback: true } },
+    ['text "from the cloud"', 'idle'],
+  ],
+])('ends once when the engine %s', async (_name, scene, expected) => {
+  const { process, events } = setScene(scene);
+  await process();
+  expect(events).toEqual(expected);
+});
+
+it('says and keeps nothing of a cancelled recording, and sends it nowhere else', async () => {
+  const cloud = vi.fn();
+  const { process, events, pipelines, state } = setScene({
+    answers: [new Error('No server')],
+    changes: { allowOpenAIFallback: true },
+    cloud,
+  });
+  const processing = process();
+  pipelines.cancel();
+  state.isProcessing = false;
+  await processing;
+  expect(events).toEqual([]);
+  expect(cloud).not.toHaveBeenCalled();
+});
+
+it('warns of a lost piece only when the text comes from the recording that lost it', async () => {
+  const { process, results } = setScene({});
+  await process({ salvagedRecording: true });
+  await process({ salvagedRecording: true, rawWav: RAW_WAV });
+  expect(results.map(({ warning }) => warning)).toEqual(['salvaged-recording', undefined]);
+});
+
+const words = ['Kubernetes', 'Grafana', 'Terraform', 'Prometheus'];
+it.each<[string, string[], number, string[]]>([
+  [
+    'an echo, then speech',
+    [words.join(', '), 'Restart the cluster'],
+    2,
+    ['text "Restart the cluster"', 'idle'],
+  ],
+  [
+    'an echo, then another',
+    [words.join(', '), words.join(' ')],
+    2,
+    ['idle', 'no audio', 'kept as failed: DICTIONARY_ECHO'],
+  ],
+  ['one word of it in two seconds', ['Grafana,'], 2, ['text "Grafana,"', 'idle']],
+  [
+    'one word of it in five seconds, then speech',
+    ['Grafana,', 'Open the dashboard'],
+    5,
+    ['text "Open the dashboard"', 'idle'],
+  ],
+  ['one word of it in five seconds, then the same', ['Grafana,', 'Grafana'], 5, ['text "Grafana,"', 'idle']],
+])('tells the dictionary from speech: %s', async (_name, texts, durationSeconds, expected) => {
+  const { process, events, asked } = setScene({
+    changes: { customDictionary: words },
+    answers: texts.map((text) => ({ success: true, text })),
+  });
+  await process({ durationSeconds });
+  expect(events).toEqual(expected);
+  const [first, second] = asked();
+  expect(first).toMatchObject({ initialPrompt: words.join(', ') });
+  if (texts.length > 1)
+    expect(second).toEqual({ audio: 'compressed', model: 'small', language: 'en', skipVad: true });
+  expect(asked()).toHaveLength(texts.length);
+});

@@ -1,0 +1,149 @@
+import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
+import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
+import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
+import { withSalvageWarning } from '../rules/finishedRecording.ts';
+import { getLocalSpeechGateDecision } from '../rules/speechGate.ts';
+import type {
+  BatchAudioMetadata,
+  DictationRecording,
+  DictationTranscriptionResult,
+  ProcessingPipeline,
+  RecordingError,
+  WasCancelled,
+} from '../types.ts';
+import { createParakeetEngine, createWhisperEngine, withCloudFallback } from './localEngines.ts';
+import {
+  type DictationFailure,
+  heardNothing,
+  type SpeechEngine,
+  type SpeechEngineNeeds,
+  toDictationFailure,
+} from './speechEngine.ts';
+
+interface TranscriptionNeeds extends Omit<SpeechEngineNeeds, 'language'> {
+  core: EngineCore;
+  history: Pick<HistoryPart, 'saveFailedTranscription' | 'reportDictationCompleted'>;
+  cloud: SpeechEngine;
+}
+
+/** Gives a finished recording to the chosen engine, and reports the dictation's one outcome. */
+export class Transcription implements TranscriptionPart {
+  readonly #needs: TranscriptionNeeds;
+  readonly #whisper: SpeechEngine;
+  readonly #parakeet: SpeechEngine;
+
+  constructor(needs: TranscriptionNeeds) {
+    const { cloud, getSettings } = needs;
+    const engineNeeds = { ...needs, language: needs.core.language };
+    this.#needs = needs;
+    this.#whisper = withCloudFallback({
+      name: 'Local Whisper',
+      local: createWhisperEngine(engineNeeds),
+      cloud,
+      getSettings,
+    });
+    this.#parakeet = withCloudFallback({
+      name: 'Parakeet',
+      local: createParakeetEngine(engineNeeds),
+      cloud,
+      getSettings,
+    });
+  }
+
+  /** Whatever the engines say after a cancellation is neither reported nor saved. */
+  async processAudio(audio: Blob, metadata: BatchAudioMetadata, pipeline: ProcessingPipeline): Promise<void> {
+    const { core, history } = this.#needs;
+    const { pipelines, request, state } = core;
+    if (!pipelines.isActive(pipeline)) return;
+    const { durationSeconds, analyticsOccurredAt } = metadata;
+    const routeKind = request.translationRequested ? 'translation' : null;
+    const recording: DictationRecording = { audio, durationSeconds, analyticsOccurredAt, routeKind };
+    const wasCancelled = () => pipelines.shouldAbandon(pipeline);
+    const startedAt = performance.now();
+    const outcome = await this.#transcribe(recording, metadata, wasCancelled).catch(toDictationFailure);
+    const isWanted = !wasCancelled();
+    // The text is on its way to the user's program before the pill comes to rest.
+    if (isWanted && !(outcome instanceof Error)) {
+      state.callbacks.onTranscriptionComplete?.({ ...outcome, ...request.takeDirectives() });
+    }
+    pipelines.settle(pipeline);
+    if (!isWanted) return;
+    if (outcome instanceof Error) this.#fail(recording, outcome);
+    else if (outcome.text) {
+      this.#logTiming(outcome, performance.now() - startedAt);
+      history.reportDictationCompleted(outcome);
+    }
+  }
+
+  /** The local engines cannot be interrupted. */
+  abort(): void {}
+
+  async #transcribe(
+    recording: DictationRecording,
+    metadata: BatchAudioMetadata,
+    wasCancelled: WasCancelled,
+  ): Promise<DictationTranscriptionResult> {
+    if (this.#isSilent(metadata)) return { success: true, text: '' };
+    const heard = await this.#chooseEngine()(recording.audio, metadata, wasCancelled);
+    // The 16 kHz copy is whole even where the recording itself lost a piece.
+    const lostPart = metadata.salvagedRecording === true && !heard.decodedRawWav;
+    return {
+      ...withSalvageWarning(heard, lostPart),
+      analyticsOccurredAt: recording.analyticsOccurredAt,
+      recording,
+    };
+  }
+
+  /** Whisper invents text for a recording with hardly any speech; the other engines do well with one. */
+  #isSilent({ speechGate }: BatchAudioMetadata): boolean {
+    const decision = getLocalSpeechGateDecision(speechGate ?? null);
+    const isSilent =
+      decision.skip && (decision.reason === 'silence' || this.#chooseEngine() === this.#whisper);
+    if (isSilent) this.#needs.logger.info('Speech gate skipped transcription', decision, 'audio');
+    return isSilent;
+  }
+
+  #chooseEngine(): SpeechEngine {
+    const { useLocalWhisper, localTranscriptionProvider } = this.#needs.getSettings();
+    if (!useLocalWhisper) return this.#needs.cloud;
+    return isSherpaLocalProvider(localTranscriptionProvider) ? this.#parakeet : this.#whisper;
+  }
+
+  #fail(recording: DictationRecording, failure: DictationFailure): void {
+    const { core, history, logger } = this.#needs;
+    logger.error('Pipeline failed', { error: failure.message, code: failure.code });
+    const { callbacks } = core.state;
+    if (heardNothing(failure)) callbacks.onNoAudio?.();
+    else callbacks.onError?.(describeFailure(failure));
+    // An echo of the dictionary may have drowned real speech, so it can be tried again.
+    if (!heardNothing(failure) || failure.code === DICTIONARY_ECHO_CODE) {
+      void history.saveFailedTranscription(recording, failure);
+    }
+  }
+
+  #logTiming({ source, model, timings, text, recording }: DictationTranscriptionResult, tookMs: number) {
+    const details = {
+      source,
+      model,
+      ...timings,
+      roundTripDurationMs: Math.round(tookMs),
+      audioDurationMs: Math.round((recording?.durationSeconds ?? 0) * 1000),
+      audioSizeBytes: recording?.audio.size,
+      outputTextLength: text.length,
+    };
+    this.#needs.logger.info('Pipeline timing', details, 'performance');
+  }
+}
+
+const describeFailure = ({
+  message,
+  code,
+  messageKey,
+  selectionEditFatal,
+}: DictationFailure): RecordingError => ({
+  ...(selectionEditFatal
+    ? { title: 'Selection Edit Failed', description: message }
+    : { title: 'Transcription Error', description: `Transcription failed: ${message}` }),
+  code,
+  messageKey,
+});
