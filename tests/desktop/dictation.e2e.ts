@@ -27,6 +27,13 @@ async function dictate(): Promise<void> {
   await desktop.key('F8');
 }
 
+function history(): unknown[] {
+  const database = new Database(join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane', 'transcriptions.db'));
+  const rows = database.prepare('SELECT status, has_audio FROM transcriptions ORDER BY id').all();
+  database.close();
+  return rows;
+}
+
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   spoken = join(desktop.home, 'spoken.wav');
@@ -75,10 +82,5 @@ it('finds a recording in the history that was being transcribed when the service
 
   application = start();
   await application.waitFor('Brought back a recording');
-  const database = new Database(join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane', 'transcriptions.db'));
-  const rows = database
-    .prepare('SELECT status, has_audio FROM transcriptions ORDER BY id DESC LIMIT 1')
-    .all();
-  database.close();
-  expect(rows).toEqual([{ status: 'failed', has_audio: 1 }]);
+  expect(history().at(-1)).toEqual({ status: 'failed', has_audio: 1 });
 });
