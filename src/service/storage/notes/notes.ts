@@ -1,29 +1,112 @@
+import { randomUUID } from 'node:crypto';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Store } from '../store.ts';
+import { positiveIdOrNull } from '../values.ts';
+import type { Containers } from './containers.ts';
+import { isNoteType } from './noteList.ts';
 
+export interface NoteAnswer extends IpcResult {
+  note?: NoteItem;
+}
+
+const WRITABLE = [
+  'title',
+  'content',
+  'enhanced_content',
+  'enhancement_prompt',
+  'enhanced_at_content_hash',
+  'folder_id',
+  'space_id',
+  'transcript',
+  'calendar_event_id',
+  'participants',
+  'diarization_enabled',
+  'expected_speaker_count',
+  'auto_title',
+  'note_type',
+  'audio_duration_seconds',
+] as const satisfies ReadonlyArray<keyof NoteItem>;
+
+/** What an update may write. It may come from a window with anything else beside it. */
+export type NoteChanges = { [Column in (typeof WRITABLE)[number]]?: NoteItem[Column] | null };
+
+const isDuration = (seconds: unknown): boolean => Number.isFinite(seconds) && (seconds as number) > 0;
+
+/** Single notes: typed ones, recorded meetings and uploads alike. */
 export class Notes {
   readonly #store: Store;
+  readonly #containers: Containers;
 
-  constructor(store: Store) {
+  constructor(store: Store, containers: Containers) {
     this.#store = store;
+    this.#containers = containers;
   }
 
-  /** Also of notes in Recently deleted: what belongs to one of these notes is kept. */
-  getAllNoteIdsIncludingDeleted(): number[] {
-    return this.#store.sql<number>('SELECT id FROM notes').pluck().all();
+  /** A folder decides on the space. Without one, the space's own folder for such notes takes it. */
+  saveNote(
+    title: string,
+    content: string,
+    noteType = 'personal',
+    sourceFile: string | null = null,
+    audioDuration: number | null = null,
+    folderId: number | null = null,
+    spaceId: number | null = null,
+  ): { success: true; note: NoteItem } {
+    return this.#store.operation('Error saving note', () => {
+      const insert = this.#store.sql<NoteItem>(`
+        INSERT INTO notes
+          (title, content, note_type, source_file, audio_duration_seconds, folder_id, space_id, client_note_id)
+        VALUES (@title, @content, @noteType, @sourceFile, @audioDuration, @folderId, @spaceId, @clientNoteId)
+        RETURNING *`);
+      const place = folderId ? this.#liveFolder(folderId) : this.#defaultPlace(noteType, spaceId);
+      const note = { title, content, noteType, sourceFile, audioDuration, clientNoteId: randomUUID() };
+      return { success: true, note: insert.get({ ...note, ...place }) as NoteItem };
+    });
   }
 
-  /** Deleted notes included, so that an import does not bring them back. */
-  getNotesBySourcePrefix(prefix: string): Array<Pick<NoteItem, 'id' | 'source_file' | 'deleted_at'>> {
-    return this.#store
-      .sql<Pick<NoteItem, 'id' | 'source_file' | 'deleted_at'>>(`
-        SELECT id, source_file, deleted_at FROM notes WHERE source_file LIKE ? ESCAPE '\\'`)
-      .all(`${prefix.replace(/[\\%_]/g, '\\$&')}%`);
+  /** Answers a note in Recently deleted, too. */
+  getNote(id: number): NoteItem | null {
+    return this.#store.operation('Error getting note', () => this.#row(id));
   }
 
   isLive(id: number): boolean {
     const live = this.#store.sql<1>('SELECT 1 FROM notes WHERE id = ? AND deleted_at IS NULL');
     return live.get(id) !== undefined;
+  }
+
+  /**
+   * Also writes a note in Recently deleted, so that a restore brings back what was still on its way to it. Work of a
+   * machine passes `touch` false: it is no edit and moves no note up the lists.
+   */
+  updateNote(id: number, updates: NoteChanges, { touch = true } = {}): NoteAnswer {
+    return this.#store.operation('Error updating note', () => {
+      if (!this.#row(id)) return { success: false, error: 'Note not found' };
+      const changes = { ...updates };
+      const error = this.#settle(changes);
+      if (error) return { success: false, error };
+      const columns = WRITABLE.filter((column) => changes[column] !== undefined);
+      if (columns.length === 0) return { success: false };
+      const written = columns.map((column) => `${column} = @${column}`);
+      if (touch) written.push('updated_at = CURRENT_TIMESTAMP');
+      const update = this.#store.sql<NoteItem>(
+        `UPDATE notes SET ${written.join()} WHERE id = @id RETURNING *`,
+      );
+      return { success: true, note: update.get({ ...changes, id }) };
+    });
+  }
+
+  /** When the note happened, in the form of all other times. Answers whether there is such a note. */
+  setNoteCreatedAt(id: number, epochMs: number): boolean {
+    const time = new Date(epochMs);
+    if (positiveIdOrNull(id) === null || !(epochMs > 0) || Number.isNaN(time.getTime())) return false;
+    const createdAt = time.toISOString().slice(0, 19).replace('T', ' ');
+    return this.#store.sql('UPDATE notes SET created_at = ? WHERE id = ?').run(createdAt, id).changes === 1;
+  }
+
+  /** Also of notes in Recently deleted: what belongs to one of these notes is kept. */
+  getAllNoteIdsIncludingDeleted(): number[] {
+    return this.#store.sql<number>('SELECT id FROM notes').pluck().all();
   }
 
   /** Speaker ids of the note's transcript, and who they are. */
@@ -32,5 +115,38 @@ export class Notes {
       'SELECT speaker_id, display_name FROM speaker_mappings WHERE note_id = ?',
     );
     return new Map(names.raw().all(noteId));
+  }
+
+  #row(id: number): NoteItem | null {
+    return this.#store.sql<NoteItem>('SELECT * FROM notes WHERE id = ?').get(id) ?? null;
+  }
+
+  #liveFolder(id: number): { folderId: number; spaceId: number } {
+    const folder = this.#containers.getLiveFolder(id);
+    if (!folder) throw new Error('Folder not found');
+    return { folderId: folder.id, spaceId: folder.space_id };
+  }
+
+  #defaultPlace(noteType: string, wanted: number | null) {
+    const space = this.#containers.getSpace(wanted ?? this.#containers.getPrivateSpaceId());
+    if (!space) throw new Error('Space not found');
+    return { folderId: this.#containers.defaultFolderIdFor(noteType, space.id), spaceId: space.id };
+  }
+
+  /** Makes the changes fit together. Answers what speaks against them. */
+  #settle(changes: NoteChanges): string | null {
+    const { folder_id, audio_duration_seconds, note_type } = changes;
+    if (folder_id !== undefined && folder_id !== null) {
+      const folder = this.#containers.getLiveFolder(folder_id);
+      if (!folder) return 'Folder not found';
+      changes.space_id = folder.space_id;
+    }
+    if (changes.space_id !== undefined && !this.#containers.getSpace(changes.space_id))
+      return 'Space not found';
+    if ((audio_duration_seconds ?? null) !== null && !isDuration(audio_duration_seconds)) {
+      return 'Invalid audio duration';
+    }
+    if (!isNoteType(note_type)) delete changes.note_type;
+    return null;
   }
 }

@@ -8,7 +8,7 @@ const CREATE = `
     INSERT INTO notes_fts (rowid, title, content, enhanced_content)
       VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
   END;
-  CREATE TRIGGER IF NOT EXISTS notes_fts_update AFTER UPDATE ON notes BEGIN
+  CREATE TRIGGER IF NOT EXISTS notes_fts_update AFTER UPDATE OF id, title, content, enhanced_content ON notes BEGIN
     INSERT INTO notes_fts (notes_fts, rowid, title, content, enhanced_content)
       VALUES ('delete', OLD.id, OLD.title, OLD.content, OLD.enhanced_content);
     INSERT INTO notes_fts (rowid, title, content, enhanced_content)
@@ -28,8 +28,13 @@ const ADD_MISSING = `
   SELECT id, title, content, enhanced_content FROM notes
   WHERE id IN (SELECT id FROM notes WHERE id NOT IN (SELECT id FROM notes_fts_docsize))`;
 
+/** Early versions indexed a note anew whatever changed: deleting a full folder held everything up for seconds. */
+const EAGER_TRIGGER = `
+  SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts_update' AND sql LIKE '%AFTER UPDATE ON%'`;
+
 /** Comes before any other write to `notes`: the update of a note that the index lacks would break the index. */
 export function indexNotes(db: Database): void {
+  if (db.prepare(EAGER_TRIGGER).get()) db.exec('DROP TRIGGER notes_fts_update');
   db.exec(CREATE);
   db.exec(ADD_MISSING);
 }
