@@ -1,0 +1,77 @@
+import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
+import { build, type Rolldown } from 'vite';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { ToastsPage } from './toastsPage.tsx';
+
+const PAGE = 'https://toasts.test/';
+const GUTTER = 24;
+const ERROR_WIDTH = 466;
+
+declare const toasts: ToastsPage;
+let browser: Browser;
+let page: Page;
+let devtools: CDPSession;
+
+/** The page's window alone: the screen keeps its size. */
+const resize = (width: number, height: number) =>
+  devtools.send('Emulation.setDeviceMetricsOverride', {
+    width,
+    height,
+    screenWidth: 1440,
+    screenHeight: 900,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+
+beforeAll(async () => {
+  const [{ output }] = (await build({
+    configFile: 'vite.config.ts',
+    root: '.',
+    logLevel: 'error',
+    build: {
+      write: false,
+      lib: { entry: 'tests/desktop/toastsPage.tsx', formats: ['es'], fileName: 'page' },
+    },
+    define: { 'process.env.NODE_ENV': '"development"' },
+  })) as [Rolldown.RolldownOutput];
+  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  page = await browser.newPage({ viewport: null });
+  devtools = await page.context().newCDPSession(page);
+  await resize(208, 120);
+  await page.route(PAGE, (route) => route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }));
+  await page.goto(PAGE);
+  for (const file of output) {
+    if (file.type === 'chunk') await page.addScriptTag({ type: 'module', content: file.code });
+    else await page.addStyleTag({ content: String(file.source) });
+  }
+  await page.waitForFunction(() => 'toasts' in globalThis);
+});
+afterAll(() => browser?.close());
+
+const requestedHeights = () => page.evaluate(() => toasts.requestedHeights);
+
+it('asks for a window that holds a whole error card, once the card has its width', async () => {
+  await page.evaluate(() =>
+    toasts.toast({
+      title: 'Transcription failed',
+      description: 'The speech server did not answer in time. '.repeat(8),
+      presentation: 'dictation-error',
+      duration: 0,
+      actions: ['Retry', 'View Transcript'].map((label) => ({ label, onClick: () => undefined })),
+    }),
+  );
+  const card = page.getByRole('alert');
+  await expect.poll(() => card.evaluate((element) => element.hasAttribute('data-ready'))).toBe(true);
+  expect(await requestedHeights()).toEqual([]);
+
+  await resize(ERROR_WIDTH, 112);
+  await expect.poll(requestedHeights).toHaveLength(1);
+  const [height = 0] = await requestedHeights();
+  await resize(ERROR_WIDTH, height + GUTTER);
+  const heights = await card.evaluate(({ clientHeight, scrollHeight }) => [clientHeight, scrollHeight]);
+  expect(heights).toEqual([height, height]);
+
+  await page.evaluate(() => toasts.toast({ title: 'Microphone restored', duration: 0 }));
+  await expect.poll(requestedHeights).toHaveLength(2);
+  expect((await requestedHeights())[1]).toBeGreaterThan(height);
+});
