@@ -7,6 +7,8 @@ import { AudioStorageManager } from './history/audioStorageManager.ts';
 import { DictationArchive } from './history/dictationArchive.ts';
 import { DictationRetention } from './history/dictationRetention.ts';
 import { registerHistoryChannels } from './history/historyChannels.ts';
+import { createNotes } from './notes/createNotes.ts';
+import { noNeighbours } from './notes/noteNeighbours.ts';
 
 export interface StorageNeeds {
   database: DatabaseManager;
@@ -25,5 +27,6 @@ export function createStorage({ database, userData, hub, pill, revealPath, logge
   const retention = new DictationRetention(needs);
   registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath });
   registerDictionaryChannels(hub, database);
-  return { audio, archive, stop: () => retention.stop() };
+  const notes = createNotes({ database, neighbours: noNeighbours, hub, logger });
+  return { audio, archive, notes, stop: () => retention.stop() };
 }

@@ -185,6 +185,13 @@ export class Containers {
     return this.#store.sql<string>('SELECT name FROM folders WHERE id = ?').pluck().get(id) ?? 'Personal';
   }
 
+  /** By a live folder of any space. */
+  isFolderNameInUse(name: string): boolean {
+    return (
+      this.#store.sql('SELECT 1 FROM folders WHERE name = ? AND deleted_at IS NULL').get(name) !== undefined
+    );
+  }
+
   /** Meetings have a folder of their own. Null: the root of the space. */
   defaultFolderIdFor(noteType: string, spaceId: number): number | null {
     const folder = this.#store.sql<number>(`

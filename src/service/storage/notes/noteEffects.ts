@@ -35,8 +35,13 @@ export class NoteEffects {
   }
 
   noteUpdated(note: NoteItem): void {
-    afterAnswer(() => this.#needs.push.toAll('onNoteUpdated', note));
+    this.tellUpdated(note);
     this.writeCopies(note);
+  }
+
+  /** For changes that no copy holds. */
+  tellUpdated(note: NoteItem): void {
+    afterAnswer(() => this.#needs.push.toAll('onNoteUpdated', note));
   }
 
   /** Leaves a note alone that lies in Recently deleted by then. */

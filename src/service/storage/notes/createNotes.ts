@@ -1,0 +1,26 @@
+import type { Logger } from '../../../shared/logger.ts';
+import type { Hub } from '../../main/hub.ts';
+import type { DatabaseManager } from '../databaseManager.ts';
+import { FolderEdits } from './folderEdits.ts';
+import { registerNoteChannels } from './noteChannels.ts';
+import { NoteEdits } from './noteEdits.ts';
+import { NoteEffects } from './noteEffects.ts';
+import type { NoteNeighbours } from './noteNeighbours.ts';
+
+export interface NotesNeeds {
+  database: DatabaseManager;
+  neighbours: NoteNeighbours;
+  hub: Hub;
+  logger: Logger;
+}
+
+/** Lets windows work with notes and folders. Whoever else changes a note reports it to `effects`. */
+export function createNotes({ database, neighbours, hub, logger }: NotesNeeds) {
+  const { notes, noteLists, meetingNotes, containers } = database;
+  const { push } = hub;
+  const effects = new NoteEffects({ notes, containers, neighbours, push, logger });
+  const noteEdits = new NoteEdits({ notes, meetingNotes, effects, neighbours });
+  const folderEdits = new FolderEdits({ containers, effects, neighbours, push });
+  registerNoteChannels(hub, { notes, noteLists, containers, noteEdits, folderEdits });
+  return { effects, noteEdits, folderEdits };
+}

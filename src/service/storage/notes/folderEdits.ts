@@ -1,0 +1,65 @@
+import type { Push } from '../../main/hub.ts';
+import { afterAnswer } from '../afterAnswer.ts';
+import type { Containers, FolderAnswer } from './containers.ts';
+import type { NoteEffects } from './noteEffects.ts';
+import type { NoteFiles } from './noteFiles.ts';
+import type { NoteNeighbours } from './noteNeighbours.ts';
+
+export interface FolderEditNeeds {
+  containers: Containers;
+  effects: NoteEffects;
+  neighbours: NoteNeighbours;
+  push: Push;
+}
+
+/** What users do to their folders, with all that follows from it. */
+export class FolderEdits {
+  readonly #needs: FolderEditNeeds;
+
+  constructor(needs: FolderEditNeeds) {
+    this.#needs = needs;
+  }
+
+  createFolder(name: string, spaceId?: number | null): FolderAnswer {
+    const answer = this.#needs.containers.createFolder(name, spaceId);
+    const { folder } = answer;
+    if (folder) this.#foldersChanged((files) => files.ensureFolder(folder.name));
+    return answer;
+  }
+
+  renameFolder(id: number, name: string): FolderAnswer {
+    const { containers } = this.#needs;
+    const oldName = containers.getFolderName(id);
+    const answer = containers.renameFolder(id, name);
+    const { folder } = answer;
+    if (folder) this.#foldersChanged((files) => files.renameFolder(oldName, folder.name));
+    return answer;
+  }
+
+  /** Its notes wait in Recently deleted with their recordings; only their copies go. */
+  deleteFolder(id: number): ReturnType<Containers['deleteFolder']> {
+    const { containers, effects, neighbours, push } = this.#needs;
+    if (!neighbours.canDeleteFolder(id)) return { success: false, error: 'shared_folder_admin_only' };
+    const name = containers.getFolderName(id);
+    const answer = containers.deleteFolder(id);
+    if (!answer.success) return answer;
+    afterAnswer(() => {
+      push.toAll('onFolderDeleted', { id });
+      push.toAll('onDeletedNotesChanged');
+    });
+    effects.dropCopies(answer.noteIds ?? []);
+    // Folders of the same name in different spaces share a directory.
+    this.#withFiles((files) => containers.isFolderNameInUse(name) || files.deleteFolder(name));
+    return answer;
+  }
+
+  #foldersChanged(follow: (files: NoteFiles) => void): void {
+    afterAnswer(() => this.#needs.push.toAll('onFoldersChanged'));
+    this.#withFiles(follow);
+  }
+
+  #withFiles(task: (files: NoteFiles) => void): void {
+    const { files } = this.#needs.neighbours;
+    if (files.enabled) afterAnswer(() => task(files));
+  }
+}

@@ -1,0 +1,56 @@
+import { only } from '../../../shared/bridge/member.ts';
+import { folderMembers, meetingNoteMembers, noteMembers } from '../../../shared/bridge/notes.ts';
+import type { Hub } from '../../main/hub.ts';
+import { isPlainObject } from '../values.ts';
+import type { Containers } from './containers.ts';
+import type { FolderEdits } from './folderEdits.ts';
+import type { NoteEdits } from './noteEdits.ts';
+import { type NoteLists, pageSize } from './noteLists.ts';
+import type { Notes } from './notes.ts';
+
+export interface NoteChannelNeeds {
+  notes: Notes;
+  noteLists: NoteLists;
+  containers: Containers;
+  noteEdits: NoteEdits;
+  folderEdits: FolderEdits;
+}
+
+const members = only(
+  noteMembers,
+  'saveNote',
+  'getNote',
+  'getNotes',
+  'getSpaceNotes',
+  'getNotesByKind',
+  'getNotesPage',
+  'getNoteViewCounts',
+  'updateNote',
+);
+
+export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
+  const { notes, noteLists, containers, noteEdits, folderEdits } = needs;
+  hub.handle(members, {
+    saveNote: (_window, ...note) => noteEdits.saveNote(...note),
+    getNote: (_window, id) => notes.getNote(id),
+    getNotes: (_window, ...filter) => noteLists.getNotes(...filter),
+    getSpaceNotes: (_window, spaceId, limit) => noteLists.getNotesForSpace(spaceId, limit),
+    getNotesByKind: (_window, kind, limit) =>
+      kind === 'meeting' || kind === 'note' ? noteLists.getNotesByKind(kind, pageSize(limit)) : [],
+    getNotesPage: (_window, query) => noteLists.getNotesPage(isPlainObject(query) ? query : {}),
+    getNoteViewCounts: () => noteLists.getNoteViewCounts(),
+    updateNote: (_window, id, updates, options) => noteEdits.updateNote(id, updates, options),
+  });
+  hub.handle(meetingNoteMembers, {
+    updateNoteTranscriptMeta: (_window, id, patch) => noteEdits.updateNoteTranscriptMeta(id, patch),
+    markNoteConsent: (_window, id, options) => noteEdits.markNoteConsent(id, options),
+  });
+  hub.handle(folderMembers, {
+    getFolders: (_window, spaceId) => containers.getFolders(spaceId),
+    createFolder: (_window, name, spaceId) => folderEdits.createFolder(name, spaceId),
+    deleteFolder: (_window, id) => folderEdits.deleteFolder(id),
+    renameFolder: (_window, id, name) => folderEdits.renameFolder(id, name),
+    getFolderNoteCounts: () => containers.getFolderNoteCounts(),
+    getSpaces: () => containers.getSpaces(),
+  });
+}

@@ -1,0 +1,88 @@
+import type { RecordingWriteOptions, TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
+import type { ConsentPolicy } from '../../../shared/bridge/notes.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { toIpcFailure } from '../../main/ipcFailure.ts';
+import { positiveIdOrNull } from '../values.ts';
+import type { MeetingNotes } from './meetingNotes.ts';
+import type { NoteEffects } from './noteEffects.ts';
+import type { NoteNeighbours } from './noteNeighbours.ts';
+import type { NoteAnswer, NoteChanges, Notes } from './notes.ts';
+
+export interface NoteEditNeeds {
+  notes: Notes;
+  meetingNotes: MeetingNotes;
+  effects: NoteEffects;
+  neighbours: NoteNeighbours;
+}
+
+const INVALID_ID = { success: false, error: 'Invalid note id' };
+
+/** What users do to their notes, with all that follows from it. */
+export class NoteEdits {
+  readonly #needs: NoteEditNeeds;
+
+  constructor(needs: NoteEditNeeds) {
+    this.#needs = needs;
+  }
+
+  saveNote(...note: Parameters<Notes['saveNote']>): ReturnType<Notes['saveNote']> {
+    const saved = this.#needs.notes.saveNote(...note);
+    this.#needs.effects.noteAdded(saved.note);
+    return saved;
+  }
+
+  /**
+   * A post-meeting pass rewrites the transcript as a whole, so nobody else may until then. What a recording itself
+   * writes gets through: it is what the pass works from.
+   */
+  updateNote(
+    id: number,
+    updates: NoteChanges,
+    options: RecordingWriteOptions = {},
+  ): NoteAnswer & { busy?: TranscriptBusyState } {
+    const { notes, effects, neighbours } = this.#needs;
+    if (!notes.isLive(id)) return { success: false, error: 'Note not found' };
+    if (updates.transcript !== undefined && options.origin !== 'recording') {
+      const busy = neighbours.meetings.transcriptBusyState(id);
+      if (busy) return { success: false, error: 'TRANSCRIPT_BUSY', busy };
+    }
+    const answer = notes.updateNote(id, updates);
+    if (answer.note) {
+      effects.noteUpdated(answer.note);
+      if (updates.participants) {
+        neighbours.meetings.participantsChanged(answer.note);
+        neighbours.labels.noteChanged(answer.note.id);
+      }
+    }
+    return answer;
+  }
+
+  markNoteConsent(
+    id: number,
+    { policy }: { policy?: ConsentPolicy } = {},
+  ): IpcResult & { at?: string | null; policy?: string | null } {
+    if (positiveIdOrNull(id) === null) return INVALID_ID;
+    try {
+      const { success, changed, note } = this.#needs.meetingNotes.markNoteConsentAcknowledged(id, { policy });
+      if (changed && note) this.#needs.effects.tellUpdated(note);
+      return {
+        success,
+        at: note?.consent_acknowledged_at ?? null,
+        policy: note?.consent_acknowledged_policy ?? null,
+      };
+    } catch (error) {
+      return toIpcFailure(error);
+    }
+  }
+
+  updateNoteTranscriptMeta(id: number, patch: unknown): NoteAnswer {
+    if (positiveIdOrNull(id) === null) return INVALID_ID;
+    try {
+      const answer = this.#needs.meetingNotes.updateNoteTranscriptMeta(id, patch);
+      if (answer.note) this.#needs.effects.tellUpdated(answer.note);
+      return answer;
+    } catch (error) {
+      return toIpcFailure(error);
+    }
+  }
+}
