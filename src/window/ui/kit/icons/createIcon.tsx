@@ -8,10 +8,9 @@ export interface IconProps extends Omit<LucideProps, 'ref' | 'size'> {
 
 const SQUARE_CORNERS = { strokeLinecap: 'square', strokeLinejoin: 'miter' } as const;
 
-/**
- * Makes a drawing into an icon of this application. Only an `aria-label` makes it known to screen readers.
- * @__NO_SIDE_EFFECTS__
- */
+/** Makes a drawing into an icon of this application. Only an `aria-label` makes it known to screen readers. */
+// With this mark, a page leaves out the icons that it does not draw.
+/* @__NO_SIDE_EFFECTS__ */
 export function createIcon(name: string, Drawing: LucideIcon) {
   const Icon = ({ corners, ...props }: IconProps) => (
     <Drawing
