@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { useAudioRecording } from '../../recording/session/useAudioRecording.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { VoicePillControl } from './drawing/VoicePillControl.tsx';
 import { PillCancelControl } from './PillCancelControl.tsx';
@@ -21,7 +22,6 @@ import { useMainWindowSizeOwner } from './sizing/useMainWindowSizeOwner.ts';
 import { useResizeCoordinator } from './sizing/useResizeCoordinator.ts';
 import { useWindowResizeCompensation } from './sizing/useWindowResizeCompensation.ts';
 import { useMainProcessNotifications, useToast } from './toasts/index.ts';
-import { useAudioRecording } from './useAudioRecording.ts';
 import { useAutoHide } from './useAutoHide.ts';
 import { useCancelKeys } from './useCancelKeys.ts';
 import { useHorizontalDirection } from './useHorizontalDirection.ts';
@@ -47,11 +47,14 @@ export function App() {
   const panelMounted = assistant.mounted || liveTranscript.mounted;
 
   const closeMenu = useCallback(() => setMenuOpen(false), []);
-  const onToggle = useCallback(() => {
-    setMenuOpen(false);
-    setWindowInteractivity(false);
-  }, []);
-  const session = useAudioRecording(onToggle);
+  const session = useAudioRecording({
+    toast,
+    onToggle() {
+      closeMenu();
+      setWindowInteractivity(false);
+    },
+    dismissDictationError: () => dismissByPresentation('dictation-error'),
+  });
   const { isRecording, isProcessing } = session;
   const isDictating = isRecording || isProcessing || session.isPreparing || session.isStopping;
   const own = resolveOwnActivity(session, assistant);
@@ -112,7 +115,7 @@ export function App() {
 
   const toggleListening = () => {
     closeMenu();
-    void session.toggleListening(assistant.mounted);
+    void session.toggleListening({ voiceAgentRequested: assistant.mounted });
   };
   const activate = () => {
     if (!view.pillInteractive) return;

@@ -1,3 +1,4 @@
+import type { DictationState } from '../../recording/session/dictationSession.ts';
 import type { VoicePillControlState } from './drawing/VoicePillControl.tsx';
 import type { AssistantPanel, LiveTranscriptPanel } from './panels.ts';
 import { resolveAssistantFooterPresentation } from './presentation/assistantFooter.ts';
@@ -14,10 +15,9 @@ import {
   shouldSuppressPillForAssistantActions,
 } from './presentation/pillSuppression.ts';
 import { resolveAgentModeActive, resolveVoiceActivityPresentation } from './presentation/voiceActivity.ts';
-import type { DictationSession } from './useAudioRecording.ts';
 
 type Activity = Pick<
-  DictationSession,
+  DictationState,
   'isRecording' | 'isProcessing' | 'isPreparing' | 'isStopping' | 'isAssistantVoice' | 'micCaptureStatus'
 >;
 

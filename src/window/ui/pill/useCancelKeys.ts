@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
 import { bridge } from '../../bridge/index.ts';
-import type { DictationSession } from './useAudioRecording.ts';
+import type { AudioRecording } from '../../recording/session/useAudioRecording.ts';
 
 interface CancelKeyOptions {
-  session: DictationSession;
+  session: AudioRecording;
   /** The assistant's panel has keys of its own. */
   assistantMounted: boolean;
   menuOpen: boolean;

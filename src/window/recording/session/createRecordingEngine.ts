@@ -1,0 +1,30 @@
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { getSettings, useSettingsStore } from '../../settings/index.ts';
+import * as textRules from '../../text/index.ts';
+import { AudioManager } from '../engine/audioManager.ts';
+import { DictationHistory } from '../history/dictationHistory.ts';
+import { platformDefaultMicrophone } from '../microphone/microphoneResolution.ts';
+import type { SpeechEngine } from '../transcription/speechEngine.ts';
+import { Transcription } from '../transcription/transcription.ts';
+import { getAPIKey } from '../transcription/transcriptionKey.ts';
+
+const outside = { bridge, getSettings, logger };
+
+const cloud: SpeechEngine = async () => {
+  await getAPIKey(getSettings(), bridge);
+  throw new Error('Recordings cannot be sent to a cloud provider yet. Choose a local model in Settings.');
+};
+
+/** The pill's recording engine with everything it needs of this window. */
+export const createRecordingEngine = (): AudioManager =>
+  new AudioManager({
+    ...outside,
+    settings: { get: getSettings, subscribe: (listener) => useSettingsStore.subscribe(listener) },
+    textRules,
+    refineTranscript: async (transcript) => transcript.trim(),
+    resolveMicrophone: platformDefaultMicrophone,
+    followsSystemDefaultMic: () => true,
+    createHistory: ({ state }) => new DictationHistory({ ...outside, state }),
+    createTranscription: (core, history) => new Transcription({ ...outside, core, history, cloud }),
+  });

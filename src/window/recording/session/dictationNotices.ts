@@ -1,0 +1,88 @@
+import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { ToastAction } from '../../ui/pill/toasts/index.ts';
+import type { AudioManager } from '../engine/audioManager.ts';
+import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
+import { getRecordingErrorDescription, getRecordingErrorTitle } from '../rules/recordingError.ts';
+import type { RecordingError } from '../types.ts';
+import type { SessionOptions } from './sessionOptions.ts';
+
+const SESSION_EXPIRED_MS = 8000;
+
+interface DictationNoticesNeeds {
+  engine: Pick<AudioManager, 'voiceAgentRequested' | 'streamingFinalText' | 'streamingPartialText'>;
+  getOptions(): SessionOptions;
+  translate: Translate;
+  retry(): void;
+}
+
+interface ErrorCard {
+  title: string;
+  description: string;
+  /** What the user can still read of a dictation that was not delivered. */
+  transcript?: string;
+  duration?: number;
+}
+
+/** What a dictation tells the user beside its text. */
+export class DictationNotices {
+  readonly #needs: DictationNoticesNeeds;
+
+  constructor(needs: DictationNoticesNeeds) {
+    this.#needs = needs;
+  }
+
+  text(key: string): string {
+    return this.#needs.translate(`hooks.audioRecording.${key}`);
+  }
+
+  tell(name: string, variant: 'default' | 'destructive' = 'default'): void {
+    const [title, description] = [this.text(`${name}.title`), this.text(`${name}.description`)];
+    this.#needs.getOptions().toast({ title, description, variant });
+  }
+
+  /** The first run shows each step of a dictation in a demo of its own. */
+  tellDemo(event: Omit<OnboardingDemoEvent, 'demoId' | 'kind'>): void {
+    const { engine, getOptions } = this.#needs;
+    const kind = engine.voiceAgentRequested ? 'assistant' : 'dictation';
+    getOptions().onDemoEvent?.({ kind, ...event });
+  }
+
+  showNoAudio(): void {
+    this.showErrorCard({
+      title: this.text('noAudio.title'),
+      description: this.text('noAudio.description'),
+    });
+  }
+
+  showError(error: RecordingError): void {
+    const { getOptions, translate } = this.#needs;
+    const title = getRecordingErrorTitle(error, translate);
+    const description = getRecordingErrorDescription(error, translate);
+    if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
+    else {
+      const duration = error.code === 'AUTH_EXPIRED' ? SESSION_EXPIRED_MS : undefined;
+      this.showErrorCard({ title, description, duration });
+    }
+  }
+
+  showErrorCard({ transcript = '', ...card }: ErrorCard): void {
+    const { engine, getOptions, translate, retry } = this.#needs;
+    const { toast, onDictationError, onShowTranscript } = getOptions();
+    onDictationError?.({ recoverAssistant: engine.voiceAgentRequested });
+    const actions: ToastAction[] = [
+      { label: translate('common.retry'), icon: 'retry', dismissOnClick: false, onClick: retry },
+    ];
+    const { streamingFinalText, streamingPartialText } = engine;
+    const readable =
+      buildLiveTranscriptionPreview(streamingFinalText, streamingPartialText) || transcript.trim();
+    if (readable && onShowTranscript) {
+      actions.push({
+        label: this.text('errorActions.viewTranscript'),
+        icon: 'transcript',
+        onClick: () => onShowTranscript(readable),
+      });
+    }
+    toast({ ...card, variant: 'destructive', presentation: 'dictation-error', actions });
+  }
+}

@@ -1,0 +1,402 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { DictationInputKind, DictationLifecycle } from '../../../shared/windows/dictationLifecycle.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import type { DictationCues } from '../audio/dictationCues.ts';
+import type { AudioManager } from '../engine/audioManager.ts';
+import { buildLiveTranscriptionPreview, shouldShowByokStreamingPreview } from '../rules/dictationPreview.ts';
+import { canStartDictation } from '../rules/dictationReadiness.ts';
+import type {
+  AudioManagerStateChange,
+  DictationTranscriptionResult,
+  MicCaptureStatus,
+  RecordingError,
+} from '../types.ts';
+import { DictationNotices } from './dictationNotices.ts';
+import { ResultDelivery, type ResultDeliveryNeeds } from './resultDelivery.ts';
+import type { SessionOptions } from './sessionOptions.ts';
+
+const AUDIO_LEVEL_INTERVAL_MS = 80;
+
+/** What the window shows of its dictation. */
+export interface DictationState {
+  isRecording: boolean;
+  isProcessing: boolean;
+  isStreaming: boolean;
+  /** The recording is a command to the assistant. */
+  isAssistantVoice: boolean;
+  /** The microphone is being made ready. */
+  isPreparing: boolean;
+  /** A stop was asked for, and the recording has not ended yet. */
+  isStopping: boolean;
+  micCaptureStatus: MicCaptureStatus;
+  /** The last delivered text. */
+  transcript: string;
+  /** What a live connection has heard of the sentence being spoken. */
+  partialTranscript: string;
+}
+
+export const atRest: DictationState = {
+  isRecording: false,
+  isProcessing: false,
+  isStreaming: false,
+  isAssistantVoice: false,
+  isPreparing: false,
+  isStopping: false,
+  micCaptureStatus: 'inactive',
+  transcript: '',
+  partialTranscript: '',
+};
+
+export interface DictationKind {
+  voiceAgentRequested?: boolean;
+  translationRequested?: boolean;
+}
+
+export interface DictationSessionNeeds {
+  store: Pick<StoreApi<DictationState>, 'getState' | 'setState'>;
+  engine: AudioManager;
+  bridge: ResultDeliveryNeeds['bridge'] &
+    Pick<
+      Bridge,
+      | 'onToggleDictation'
+      | 'onToggleVoiceAgent'
+      | 'onToggleTranslation'
+      | 'onStartDictation'
+      | 'onStopDictation'
+      | 'onPrepareDictation'
+      | 'onCancelDictationPreparation'
+      | 'onDictationForceStopped'
+      | 'dictationLifecycleStateChanged'
+      | 'dictationAudioLevelChanged'
+      | 'captureDictationTarget'
+      | 'registerCancelHotkey'
+      | 'unregisterCancelHotkey'
+      | 'pauseMediaPlayback'
+      | 'resumeMediaPlayback'
+      | 'updateDictationPreview'
+      | 'setScreenContextEnabled'
+    >;
+  getSettings(): SettingsFields;
+  getOptions(): SessionOptions;
+  cues: Pick<DictationCues, 'playStartCue' | 'playStopCue'>;
+  translate: Translate;
+  logger: Logger;
+}
+
+const ignored = (request: Promise<unknown>): void => void request.catch(() => undefined);
+
+/**
+ * Drives the engine for the service's pushes and the pill's clicks. The service only asks; what the dictation really
+ * does it learns from this session.
+ */
+export class DictationSession {
+  readonly #needs: DictationSessionNeeds;
+  readonly #notices: DictationNotices;
+  readonly #delivery: ResultDelivery;
+  readonly #unsubscribes: Array<() => void>;
+  /** A start that still waits for its microphone, which can take a cold driver many seconds. */
+  #starting: { stopRequested: boolean } | null = null;
+  #lastKind: DictationKind = {};
+  #lastReport = '';
+  #wasForceStopped = false;
+  #isMicLossAnnounced = false;
+  #holdsEscape = false;
+  #pausedMedia = false;
+  #levelTimer: ReturnType<typeof setInterval> | undefined;
+
+  constructor(needs: DictationSessionNeeds) {
+    const { engine, bridge, getSettings, getOptions } = needs;
+    this.#needs = needs;
+    this.#notices = new DictationNotices({ ...needs, retry: () => void this.start(this.#lastKind) });
+    this.#delivery = new ResultDelivery({
+      ...needs,
+      notices: this.#notices,
+      wasForceStopped: () => this.#wasForceStopped,
+    });
+    engine.setCallbacks({
+      onStateChange: (change) => this.#follow(change),
+      onError: (error) => this.#fail(error),
+      onNoAudio: () => this.#hearNothing(),
+      onTranscriptionComplete: (result) => this.#deliver(result),
+      onPartialTranscript: (text) => this.#showPartial(text),
+      onTranslationFallback: ({ reason }) => this.#explainTranslation(reason),
+    });
+    void engine.cacheMicrophoneDeviceId();
+    // The page before this one may have ended in the middle of a dictation.
+    this.#report('idle');
+    ignored(bridge.unregisterCancelHotkey());
+    ignored(bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext));
+    if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
+
+    const obey = (act: () => unknown) => () => {
+      void act();
+      getOptions().onToggle?.();
+    };
+    this.#unsubscribes = [
+      bridge.onToggleDictation(obey(() => this.toggle())),
+      bridge.onToggleVoiceAgent(obey(() => this.toggle({ voiceAgentRequested: true }))),
+      bridge.onToggleTranslation(obey(() => this.toggle({ translationRequested: true }))),
+      bridge.onStartDictation(obey(() => this.start())),
+      bridge.onStopDictation(obey(() => this.stop())),
+      bridge.onPrepareDictation((push) => this.#prepare(push?.inputKind ?? 'dictation')),
+      bridge.onCancelDictationPreparation(() => {
+        if (this.#starting) void this.cancelRecording();
+        else this.#endPreparation();
+      }),
+      bridge.onDictationForceStopped((push) => {
+        if (push?.reason === 'timeout' || push?.reason === 'reset') this.#wasForceStopped = true;
+      }),
+    ];
+  }
+
+  close(): void {
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+    this.#needs.engine.cleanup();
+    this.#releaseDesktop();
+    clearInterval(this.#levelTimer);
+    this.#report('idle');
+  }
+
+  async toggle(kind: DictationKind = {}): Promise<void> {
+    if (this.#starting || this.#needs.engine.getState().isRecording) await this.stop();
+    else await this.start(kind);
+  }
+
+  /** Answers whether it records; if not, the user knows why. */
+  async start(kind: DictationKind = {}): Promise<boolean> {
+    const { engine, bridge, getOptions, logger } = this.#needs;
+    if (this.#starting || !canStartDictation(engine.getState())) return false;
+    const starting = { stopRequested: false };
+    this.#starting = starting;
+    this.#lastKind = kind;
+    this.#wasForceStopped = false;
+    this.#set({ isPreparing: true, isStopping: false, isAssistantVoice: kind.voiceAgentRequested === true });
+    // The text will go to the program that has the focus now.
+    bridge
+      .captureDictationTarget()
+      .catch((error) => logger.warn('Failed to refresh dictation target', { error: String(error) }, 'audio'));
+    this.#describe(kind);
+    this.#report('preparing');
+    let started = false;
+    try {
+      const isStreamed = engine.shouldUseStreaming();
+      started = await (isStreamed ? engine.startStreamingRecording() : engine.startRecording());
+    } finally {
+      this.#starting = null;
+      if (!started) {
+        this.#set({ isPreparing: false, isStopping: false, isAssistantVoice: false });
+        this.#report('idle');
+      }
+    }
+    if (!started) return false;
+    getOptions().dismissDictationError?.();
+    if (starting.stopRequested) await this.#end();
+    // A very short tap can be over by now.
+    else if (engine.getState().isRecording) this.#takeDesktop();
+    return true;
+  }
+
+  async stop(): Promise<boolean> {
+    if (this.#starting) {
+      this.#starting.stopRequested = true;
+      this.#set({ isPreparing: false, isStopping: true });
+      return true;
+    }
+    return !this.#needs.store.getState().isStopping && this.#end();
+  }
+
+  /** Abandons a preparation, a start or a recording. */
+  async cancelRecording(): Promise<boolean> {
+    const { engine } = this.#needs;
+    this.#endPreparation();
+    this.#releaseDesktop();
+    this.#set({ isStopping: false });
+    const { isStreaming, isStreamingStartInProgress } = engine.getState();
+    const isStreamed = isStreaming || isStreamingStartInProgress;
+    return isStreamed ? engine.cancelStreamingRecording() : engine.cancelRecording();
+  }
+
+  cancelProcessing(): boolean {
+    return this.#needs.engine.cancelProcessing();
+  }
+
+  getAudioLevel(): number | null {
+    return this.#needs.engine.getRecordingAudioLevel();
+  }
+
+  #set(change: Partial<DictationState>): void {
+    this.#needs.store.setState(change);
+  }
+
+  /** Tells the service what the dictation does, each thing once. */
+  #report(state: DictationLifecycle, kind?: DictationInputKind): void {
+    const { engine, bridge } = this.#needs;
+    const requested = engine.translationRequested ? 'translation' : 'dictation';
+    const inputKind = kind ?? (engine.voiceAgentRequested ? 'assistant' : requested);
+    const report = `${state}:${inputKind}`;
+    if (report === this.#lastReport) return;
+    this.#lastReport = report;
+    bridge.dictationLifecycleStateChanged(state, inputKind);
+  }
+
+  #describe({ voiceAgentRequested = false, translationRequested = false }: DictationKind): void {
+    const { engine, getSettings, getOptions } = this.#needs;
+    const selection = voiceAgentRequested ? (getOptions().getAssistantSelectionContext?.() ?? null) : null;
+    engine.setVoiceAgentRequested(voiceAgentRequested);
+    engine.setAssistantSelectionContext(selection);
+    engine.setTranslationRequested(translationRequested);
+    if (!voiceAgentRequested) return;
+    if (getSettings().voiceAgentScreenContext) engine.beginScreenContextCapture();
+    if (!selection) engine.beginSelectionCapture();
+  }
+
+  #prepare(kind: DictationInputKind): void {
+    const { engine } = this.#needs;
+    if (this.#starting || !canStartDictation(engine.getState())) return;
+    this.#set({ isPreparing: true, isAssistantVoice: false });
+    this.#report('preparing', kind);
+    void engine.prepareMicCapture();
+  }
+
+  #endPreparation(): void {
+    this.#needs.engine.cancelPreparedMicCapture();
+    this.#set({ isPreparing: false });
+    if (this.#lastReport.startsWith('preparing:')) this.#report('idle');
+  }
+
+  /** The pill shows that it stops until the engine reports that the recording has ended. */
+  async #end(): Promise<boolean> {
+    const { engine, cues } = this.#needs;
+    const { isRecording, isStreaming, isStreamingStartInProgress } = engine.getState();
+    if (!isRecording && !isStreamingStartInProgress) return false;
+    this.#set({ isPreparing: false, isStopping: true });
+    const isStreamed = isStreaming || isStreamingStartInProgress;
+    const stopping = isStreamed ? engine.stopStreamingRecording() : engine.stopRecording();
+    if (stopping) cues.playStopCue();
+    this.#releaseDesktop();
+    const stopped = await stopping;
+    if (!stopped) this.#set({ isStopping: false });
+    return stopped;
+  }
+
+  /** While it records, Escape cancels from every program, and other sound makes room. */
+  #takeDesktop(): void {
+    const { bridge, getSettings, cues } = this.#needs;
+    cues.playStartCue();
+    this.#holdsEscape = true;
+    ignored(bridge.registerCancelHotkey('Escape'));
+    if (!getSettings().pauseMediaOnDictation) return;
+    this.#pausedMedia = true;
+    ignored(bridge.pauseMediaPlayback());
+  }
+
+  #releaseDesktop(): void {
+    const { bridge } = this.#needs;
+    if (this.#holdsEscape) ignored(bridge.unregisterCancelHotkey());
+    if (this.#pausedMedia) ignored(bridge.resumeMediaPlayback());
+    this.#holdsEscape = false;
+    this.#pausedMedia = false;
+  }
+
+  #follow(change: AudioManagerStateChange): void {
+    const { isRecording, isProcessing, isStreaming = false, micCaptureStatus } = change;
+    const wasRecording = this.#needs.store.getState().isRecording;
+    this.#report(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle');
+    if (isRecording) this.#notices.tellDemo({ status: 'listening' });
+    else if (isProcessing) this.#notices.tellDemo({ status: 'processing' });
+    if (!isRecording) this.#releaseDesktop();
+    this.#set({
+      isRecording,
+      isProcessing,
+      isStreaming,
+      isAssistantVoice: this.#needs.engine.voiceAgentRequested,
+      ...(isRecording ? { isPreparing: false } : { isStopping: false }),
+      ...(micCaptureStatus && { micCaptureStatus }),
+      ...(!isStreaming && { partialTranscript: '' }),
+    });
+    if (micCaptureStatus) this.#announceMicrophone(micCaptureStatus);
+    if (isRecording !== wasRecording) this.#followLevel(isRecording);
+  }
+
+  /** Once for each loss, however often another microphone is tried. */
+  #announceMicrophone(status: MicCaptureStatus): void {
+    if (status === 'unavailable' && !this.#isMicLossAnnounced) {
+      this.#isMicLossAnnounced = true;
+      this.#notices.tell('micDisconnected');
+    } else if (status === 'active' || status === 'inactive') {
+      if (status === 'active' && this.#isMicLossAnnounced) this.#notices.tell('micRestored');
+      this.#isMicLossAnnounced = false;
+    }
+  }
+
+  #followLevel(isRecording: boolean): void {
+    clearInterval(this.#levelTimer);
+    if (!isRecording) return;
+    const pass = () => {
+      const { store, bridge, getOptions } = this.#needs;
+      const level = this.getAudioLevel();
+      if (level === null) return;
+      this.#notices.tellDemo({ status: 'level', level });
+      // The open assistant panel hides this window's own waveform.
+      const isShownElsewhere = getOptions().assistantOpenRef?.current && !store.getState().isAssistantVoice;
+      if (isShownElsewhere) bridge.dictationAudioLevelChanged(level);
+    };
+    this.#levelTimer = setInterval(pass, AUDIO_LEVEL_INTERVAL_MS);
+    pass();
+  }
+
+  #showPartial(text: string): void {
+    const { engine, bridge, getSettings, logger } = this.#needs;
+    this.#notices.tellDemo({ status: 'partial', text });
+    this.#set({ partialTranscript: text });
+    const { showTranscriptionPreview, cloudTranscriptionMode } = getSettings();
+    // The service itself shows what this provider hears.
+    if (engine.getStreamingProviderName() === 'tinfoil-realtime') return;
+    if (
+      !shouldShowByokStreamingPreview(
+        showTranscriptionPreview,
+        cloudTranscriptionMode,
+        engine.voiceAgentRequested,
+      )
+    ) {
+      return;
+    }
+    bridge
+      .updateDictationPreview(buildLiveTranscriptionPreview(engine.streamingFinalText, text))
+      .catch((error) =>
+        logger.warn('Failed to update transcription preview', { error: String(error) }, 'streaming'),
+      );
+  }
+
+  #deliver(result: DictationTranscriptionResult): void {
+    const transcript = this.#delivery.deliver(result);
+    if (transcript !== null) this.#set({ transcript });
+  }
+
+  #hearNothing(): void {
+    this.#set({ isPreparing: false, isStopping: false });
+    this.#notices.tellDemo({ status: 'error', message: this.#notices.text('noAudio.title') });
+    this.#delivery.hidePreview();
+    this.#notices.showNoAudio();
+  }
+
+  #fail(error: RecordingError): void {
+    this.#set({ isPreparing: false, isStopping: false });
+    if (error.code === 'TRANSCRIPTION_CANCELLED' || error.code === 'REASON_CANCELLED') return;
+    this.#notices.tellDemo({ status: 'error' });
+    // Its text is still to be read when it could not be pasted.
+    if (error.title !== 'Paste Error') this.#delivery.hidePreview();
+    this.#notices.showError(error);
+  }
+
+  #explainTranslation(reason: 'unreachable' | 'failed'): void {
+    this.#needs.getOptions().toast({
+      title: this.#notices.text(`translationFallback.${reason}Title`),
+      description: this.#notices.text(`translationFallback.${reason}Description`),
+      variant: 'destructive',
+    });
+  }
+}

@@ -1,0 +1,184 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { SelectionReplacementFailure } from '../../../shared/bridge/textInsertion.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import { expandSnippets } from '../../text/index.ts';
+import type { AudioManager } from '../engine/audioManager.ts';
+import type { AssistantConversationDirective, DictationTranscriptionResult } from '../types.ts';
+import type { DictationNotices } from './dictationNotices.ts';
+import type { AssistantCommand, SessionOptions } from './sessionOptions.ts';
+
+/** A paste can wait for the user, who has to allow it on some desktops; the history does not wait as long. */
+const SAVE_AT_LATEST_AFTER_MS = 1000;
+
+const SELECTION_EDIT_DETAIL: { readonly [Code in SelectionReplacementFailure]?: string } = {
+  target_changed: 'changed',
+  selection_changed: 'changed',
+  session_expired: 'expired',
+  paste_failed: 'pasteFailed',
+};
+
+export interface ResultDeliveryNeeds {
+  engine: Pick<
+    AudioManager,
+    'safePaste' | 'saveTranscription' | 'shouldUseStreaming' | 'warmupStreamingConnection'
+  >;
+  bridge: Pick<
+    Bridge,
+    'hideDictationPreview' | 'completeDictationPreview' | 'writeClipboard' | 'replaceSelectedText'
+  >;
+  getSettings(): Pick<
+    SettingsFields,
+    'snippets' | 'autoPasteEnabled' | 'keepTranscriptionInClipboard' | 'useLocalWhisper'
+  >;
+  getOptions(): SessionOptions;
+  notices: DictationNotices;
+  /** The recording was ended while its keys were still held, so pressing others would go wrong. */
+  wasForceStopped(): boolean;
+  logger: Logger;
+}
+
+/** Brings a finished dictation to where the user wants it. */
+export class ResultDelivery {
+  readonly #needs: ResultDeliveryNeeds;
+
+  constructor(needs: ResultDeliveryNeeds) {
+    this.#needs = needs;
+  }
+
+  /** Answers the delivered text at once, or null when nothing was said; the rest follows by itself. */
+  deliver(heard: DictationTranscriptionResult): string | null {
+    const { getSettings, getOptions, notices } = this.#needs;
+    getOptions().dismissDictationError?.();
+    if (!heard.text.trim()) {
+      this.hidePreview();
+      notices.showNoAudio();
+      return null;
+    }
+    // A replaced selection is to read exactly as the model wrote it.
+    const text = heard.selectionEdit ? heard.text : expandSnippets(heard.text, getSettings().snippets);
+    void this.#finish({ ...heard, text });
+    return text;
+  }
+
+  hidePreview(): void {
+    this.#needs.bridge.hideDictationPreview().catch(() => undefined);
+  }
+
+  /** The text leaves first. Whatever else belongs to a dictation comes beside or after that. */
+  async #finish(result: DictationTranscriptionResult): Promise<void> {
+    const { engine, getSettings, notices, logger } = this.#needs;
+    const inserted = result.assistantConversation
+      ? this.#command(result.assistantConversation)
+      : this.#insert(result);
+    if (result.warning) notices.tell('partialTranscription');
+    await answerWithin(inserted, SAVE_AT_LATEST_AFTER_MS, undefined);
+    const saved = engine.saveTranscription(result);
+    await inserted;
+    if (result.source === 'openai-fallback' && getSettings().useLocalWhisper) notices.tell('fallback');
+    if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
+    if (!(await saved)) logger.error('Failed to persist transcription', { source: result.source });
+  }
+
+  async #insert(result: DictationTranscriptionResult): Promise<void> {
+    const { bridge, getSettings, getOptions, notices, wasForceStopped } = this.#needs;
+    const { text } = result;
+    const { autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
+    const pasted = autoPasteEnabled && !wasForceStopped() ? this.#paste(result) : null;
+    notices.tellDemo({ status: 'success', text });
+    bridge.completeDictationPreview({ text }).catch(() => undefined);
+    if (pasted) {
+      // A preview that still shows the text helps when the paste failed.
+      if (!(await pasted)) return;
+      this.hidePreview();
+      if (result.cleanupFailure) getOptions().onCleanupFailure?.(result.cleanupFailure);
+    } else if (autoPasteEnabled) await this.#explainForcedStop(result);
+    else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
+  }
+
+  async #paste({ text, rawText, source, selectionEdit }: DictationTranscriptionResult): Promise<boolean> {
+    const { engine, bridge, getSettings, notices, logger } = this.#needs;
+    const startedAt = performance.now();
+    const { keepTranscriptionInClipboard } = getSettings();
+    const options = {
+      restoreClipboard: !keepTranscriptionInClipboard,
+      allowClipboardFallback: isAccessibilitySkipped(),
+    };
+    const logTiming = (success: boolean) => {
+      const pasteMs = Math.round(performance.now() - startedAt);
+      logger.info('Paste timing', { pasteMs, source, textLength: text.length, success }, 'performance');
+    };
+    if (!selectionEdit) {
+      const fromStreaming = source?.includes('streaming');
+      const pasted = await engine.safePaste(text, { ...options, ...(fromStreaming && { fromStreaming }) });
+      logTiming(pasted);
+      return pasted;
+    }
+    const answer = await bridge
+      .replaceSelectedText(selectionEdit.sessionId, text, options)
+      .catch(() => ({ success: false, code: undefined }));
+    logTiming(answer.success);
+    if (answer.success) return true;
+    this.hidePreview();
+    if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
+    const detail = (answer.code && SELECTION_EDIT_DETAIL[answer.code]) ?? 'unavailable';
+    notices.showErrorCard({
+      title: notices.text('selectionEditing.notAppliedTitle'),
+      description: notices.text(`selectionEditing.${detail}`),
+      transcript: rawText ?? text,
+    });
+    return false;
+  }
+
+  async #explainForcedStop({ text, rawText }: DictationTranscriptionResult): Promise<void> {
+    const { notices } = this.#needs;
+    const isKept = await this.#keepInClipboard(text);
+    this.hidePreview();
+    notices.showErrorCard({
+      title: notices.text('pushForceStopped.title'),
+      description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
+      transcript: rawText ?? text,
+    });
+  }
+
+  async #keepInClipboard(text: string): Promise<boolean> {
+    const { bridge, logger } = this.#needs;
+    try {
+      const { success, error } = await bridge.writeClipboard(text);
+      if (success) return true;
+      throw new Error(error);
+    } catch (error) {
+      logger.warn('Failed to keep transcription in clipboard', { error: String(error) }, 'clipboard');
+      return false;
+    }
+  }
+
+  async #command(directive: AssistantConversationDirective): Promise<void> {
+    const { getSettings, getOptions, notices } = this.#needs;
+    const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
+    const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
+    const { screenContext, selectedContext, deliverySessionId } = directive;
+    this.hidePreview();
+    const command: AssistantCommand = {
+      text: expandSnippets(directive.transcript, snippets),
+      attachment: screenContext && { image: screenContext.data, mediaType: screenContext.mediaType },
+    };
+    if (localStorage.getItem('onboardingCompleted') !== 'true') {
+      notices.tellDemo({ status: 'processing', text: command.text });
+      onOnboardingAssistantCommand?.(command);
+      return;
+    }
+    const paste = deliverySessionId && {
+      mode: 'paste' as const,
+      sessionId: deliverySessionId,
+      restoreClipboard: !keepTranscriptionInClipboard,
+      allowClipboardFallback: isAccessibilitySkipped(),
+    };
+    const delivery = autoPasteEnabled ? paste || { mode: 'clipboard' as const } : null;
+    onAssistantCommand?.({ ...command, selectedContext: selectedContext ?? null, delivery });
+  }
+}
+
+/** Without that permission of macOS the text can only be put on the clipboard. */
+const isAccessibilitySkipped = (): boolean => localStorage.getItem('accessibilitySkipped') === 'true';

@@ -1,0 +1,35 @@
+import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
+import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
+import type { ToastOptions } from '../../ui/pill/toasts/index.ts';
+import type { AgentSelectionContext, CleanupFailure } from '../types.ts';
+
+/** Where the assistant's answer to a spoken command goes, beside its panel. */
+export type AssistantResponseDelivery =
+  | { mode: 'paste'; sessionId: string; restoreClipboard: boolean; allowClipboardFallback: boolean }
+  | { mode: 'clipboard' };
+
+export interface AssistantCommand {
+  text: string;
+  attachment: { image: string; mediaType: ScreenContextImage['mediaType'] } | null;
+  selectedContext?: AgentSelectionContext | null;
+  delivery?: AssistantResponseDelivery | null;
+}
+
+/** What the window around a dictation session does for it. Each may change at any time. */
+export interface SessionOptions {
+  toast(options: ToastOptions): void;
+  /** A push of the service has been passed on to the dictation. */
+  onToggle?(): void;
+  onAssistantCommand?(command: AssistantCommand): void;
+  /** The first run answers commands in its own demo. */
+  onOnboardingAssistantCommand?(command: AssistantCommand): void;
+  dismissDictationError?(): void;
+  onDictationError?(error: { recoverAssistant: boolean }): void;
+  /** What is selected in the open assistant panel. */
+  getAssistantSelectionContext?(): AgentSelectionContext | null;
+  onShowTranscript?(text: string): void;
+  onDemoEvent?(event: Omit<OnboardingDemoEvent, 'demoId'>): void;
+  /** The text was delivered, but a language model could not clean it up. */
+  onCleanupFailure?(failure: CleanupFailure): void;
+  assistantOpenRef?: { readonly current: boolean };
+}

@@ -1,0 +1,58 @@
+import { useEffect, useRef, useState } from 'react';
+import { createStore, useStore } from 'zustand';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { getSettings, i18n } from '../../settings/index.ts';
+import { browserAudio } from '../audio/audioPlatform.ts';
+import { DictationCues } from '../audio/dictationCues.ts';
+import { createRecordingEngine } from './createRecordingEngine.ts';
+import { atRest, type DictationKind, DictationSession, type DictationState } from './dictationSession.ts';
+import type { SessionOptions } from './sessionOptions.ts';
+
+/** The window's dictation: what it does now, and what can be done with it. */
+export interface AudioRecording extends DictationState {
+  startRecording(kind?: DictationKind): Promise<boolean>;
+  stopRecording(): Promise<boolean>;
+  cancelRecording(): Promise<boolean>;
+  cancelProcessing(): boolean;
+  toggleListening(kind?: DictationKind): Promise<void>;
+  /** From 0 for silence to about 1; null while nothing records. */
+  getAudioLevel(): number | null;
+}
+
+/** For the pill's window alone: no other one records. New options never disturb a running dictation. */
+export function useAudioRecording(options: SessionOptions): AudioRecording {
+  const latest = useRef(options);
+  latest.current = options;
+  const session = useRef<DictationSession>(null);
+  const [store] = useState(() => createStore(() => atRest));
+  const [operations] = useState(() => ({
+    startRecording: async (kind?: DictationKind) => session.current?.start(kind) ?? false,
+    stopRecording: async () => session.current?.stop() ?? false,
+    cancelRecording: async () => session.current?.cancelRecording() ?? false,
+    cancelProcessing: () => session.current?.cancelProcessing() ?? false,
+    toggleListening: async (kind?: DictationKind) => session.current?.toggle(kind),
+    getAudioLevel: () => session.current?.getAudioLevel() ?? null,
+  }));
+
+  useEffect(() => {
+    const running = new DictationSession({
+      store,
+      engine: createRecordingEngine(),
+      bridge,
+      getSettings,
+      getOptions: () => latest.current,
+      cues: new DictationCues({
+        platform: browserAudio,
+        areEnabled: () => getSettings().audioCuesEnabled,
+        logger,
+      }),
+      translate: i18n.t,
+      logger,
+    });
+    session.current = running;
+    return () => running.close();
+  }, [store]);
+
+  return { ...useStore(store), ...operations };
+}
