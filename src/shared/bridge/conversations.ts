@@ -35,7 +35,7 @@ export interface ConversationPreview {
   created_at: string;
   updated_at: string;
   archived_at?: string | null;
-  client_conversation_id?: string;
+  client_conversation_id?: string | null;
   deleted_at?: string | null;
   message_count: number;
   last_message?: string | null;

@@ -1,0 +1,217 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  AttachedConversation,
+  Conversation,
+  ConversationMessage,
+  ConversationPreview,
+  ConversationRole,
+  NewConversation,
+} from '../../../shared/bridge/conversations.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Containers } from '../notes/containers.ts';
+import type { Store } from '../store.ts';
+
+export type WholeConversation = Conversation & { messages: ConversationMessage[] };
+
+/** SQL for the assistant's own list: every chat outside folders and spaces, those of notes included. */
+const OWN = 'c.deleted_at IS NULL AND c.space_id IS NULL AND c.folder_id IS NULL';
+
+/** The chats of a note are out of sight while it lies in Recently deleted. */
+const SHOWN = `
+  ${OWN} AND NOT EXISTS (SELECT 1 FROM notes n WHERE n.id = c.note_id AND n.deleted_at IS NOT NULL)`;
+
+const NEWEST_FIRST = 'c.updated_at DESC, c.id DESC';
+const MESSAGE_COUNT =
+  '(SELECT COUNT(*) FROM agent_messages m WHERE m.conversation_id = c.id) AS message_count';
+
+/** Times have whole seconds, so a question and its answer often share one; their ids tell which came first. */
+const LAST_MESSAGE_ID = `
+  (SELECT m.id FROM agent_messages m WHERE m.conversation_id = c.id ORDER BY m.created_at DESC, m.id DESC LIMIT 1)`;
+
+const previewsWhere = (condition: string): string => `
+  SELECT c.id, c.title, c.created_at, c.updated_at, c.archived_at, ${MESSAGE_COUNT},
+    last.content AS last_message, last.role AS last_message_role
+  FROM agent_conversations c LEFT JOIN agent_messages last ON last.id = ${LAST_MESSAGE_ID}
+  WHERE ${SHOWN} AND ${condition} ORDER BY ${NEWEST_FIRST} LIMIT @limit OFFSET @offset`;
+
+const MENTIONED = `
+  (c.title LIKE @pattern OR EXISTS (
+    SELECT 1 FROM agent_messages m WHERE m.conversation_id = c.id AND m.content LIKE @pattern))`;
+
+/** Chats with the assistant, and their messages. */
+export class AgentConversations {
+  readonly #store: Store;
+  readonly #containers: Containers;
+
+  constructor(store: Store, containers: Containers) {
+    this.#store = store;
+    this.#containers = containers;
+  }
+
+  /** Null when the note, folder or space it would belong to is gone, or one does not lie in the other. */
+  createAgentConversation(
+    title = 'Untitled',
+    noteId: number | null = null,
+    spaceId: number | null = null,
+    folderId: number | null = null,
+  ): NewConversation | null {
+    return this.#store.operation('Error creating agent conversation', () => {
+      if (!this.#isPlace(spaceId, folderId)) return null;
+      if (noteId !== null && !this.#noteLiesIn(noteId, spaceId, folderId)) return null;
+      const insert = this.#store.sql<NewConversation>(`
+        INSERT INTO agent_conversations (title, note_id, space_id, folder_id, client_conversation_id)
+        VALUES (?, ?, ?, ?, ?) RETURNING *`);
+      return insert.get(title, noteId, spaceId, folderId, randomUUID()) ?? null;
+    });
+  }
+
+  getConversationsForNote(noteId: number, limit = 20): AttachedConversation[] {
+    return this.#store.operation('Error getting conversations for note', () =>
+      this.#attached('c.note_id = @noteId AND EXISTS (SELECT 1 FROM notes WHERE id = @noteId)', {
+        noteId,
+        limit,
+      }),
+    );
+  }
+
+  /** Without a folder: the chats of the space itself, and none of its folders. */
+  getConversationsForContainer(
+    spaceId: number,
+    folderId: number | null = null,
+    limit = 20,
+  ): AttachedConversation[] {
+    return this.#store.operation('Error getting conversations for container', () => {
+      if (folderId === null) {
+        if (!this.#containers.getSpace(spaceId)) return [];
+        return this.#attached('c.space_id = @spaceId AND c.folder_id IS NULL', { spaceId, limit });
+      }
+      if (!this.#containers.getLiveFolder(folderId)) return [];
+      return this.#attached('c.folder_id = @folderId', { folderId, limit });
+    });
+  }
+
+  getAgentConversations(limit = 50): Conversation[] {
+    return this.#store.operation('Error getting agent conversations', () =>
+      this.#store
+        .sql<Conversation>(
+          `SELECT c.* FROM agent_conversations c WHERE ${OWN} ORDER BY ${NEWEST_FIRST} LIMIT ?`,
+        )
+        .all(limit),
+    );
+  }
+
+  getAgentConversation(id: number): WholeConversation | null {
+    return this.#store.operation('Error getting agent conversation', () => {
+      const conversation = this.#store
+        .sql<Conversation>('SELECT * FROM agent_conversations WHERE id = ? AND deleted_at IS NULL')
+        .get(id);
+      return conversation ? { ...conversation, messages: this.#messages(id) } : null;
+    });
+  }
+
+  deleteAgentConversation(id: number): IpcResult {
+    return this.#store.operation('Error deleting agent conversation', () => {
+      const found = this.#store.sql('SELECT 1 FROM agent_conversations WHERE id = ?').get(id);
+      this.#containers.deleteConversationsWhere('id = ?', id);
+      return { success: found !== undefined };
+    });
+  }
+
+  updateAgentConversationTitle(id: number, title: string): IpcResult {
+    return this.#store.operation('Error updating agent conversation title', () =>
+      this.#change('title = ?, updated_at = CURRENT_TIMESTAMP', title, id),
+    );
+  }
+
+  /** Null when the chat is gone. */
+  addAgentMessage(
+    conversationId: number,
+    role: ConversationRole,
+    content: string,
+    metadata?: Record<string, unknown> | null,
+  ): ConversationMessage | null {
+    return this.#store.operation('Error adding agent message', () => {
+      if (!this.#change('updated_at = CURRENT_TIMESTAMP', conversationId).success) return null;
+      const insert = this.#store.sql<ConversationMessage>(`
+        INSERT INTO agent_messages (conversation_id, role, content, metadata) VALUES (?, ?, ?, ?) RETURNING *`);
+      return insert.get(conversationId, role, content, metadata ? JSON.stringify(metadata) : null) ?? null;
+    });
+  }
+
+  getAgentMessages(conversationId: number): ConversationMessage[] {
+    return this.#store.operation('Error getting agent messages', () => this.#messages(conversationId));
+  }
+
+  /** Either the archived chats or the others. */
+  getAgentConversationsWithPreview(limit = 50, offset = 0, includeArchived = false): ConversationPreview[] {
+    const half = includeArchived ? 'c.archived_at IS NOT NULL' : 'c.archived_at IS NULL';
+    return this.#store.operation('Error getting agent conversations with preview', () =>
+      this.#store.sql<ConversationPreview>(previewsWhere(half)).all({ limit, offset }),
+    );
+  }
+
+  /** By words in the title or in any message. "%" and "_" stand for any letters and any letter. */
+  searchAgentConversations(query: string, limit = 20): ConversationPreview[] {
+    return this.#store.operation('Error searching agent conversations', () =>
+      this.#store
+        .sql<ConversationPreview>(previewsWhere(`c.archived_at IS NULL AND ${MENTIONED}`))
+        .all({ pattern: `%${query}%`, limit, offset: 0 }),
+    );
+  }
+
+  archiveAgentConversation(id: number): IpcResult {
+    return this.#store.operation('Error archiving agent conversation', () =>
+      this.#change('archived_at = CURRENT_TIMESTAMP', id),
+    );
+  }
+
+  unarchiveAgentConversation(id: number): IpcResult {
+    return this.#store.operation('Error unarchiving agent conversation', () =>
+      this.#change('archived_at = NULL', id),
+    );
+  }
+
+  #change(assignments: string, ...values: unknown[]): IpcResult {
+    const { changes } = this.#store
+      .sql(`UPDATE agent_conversations SET ${assignments} WHERE id = ? AND deleted_at IS NULL`)
+      .run(...values);
+    return { success: changes > 0 };
+  }
+
+  #messages(conversationId: number): ConversationMessage[] {
+    return this.#store
+      .sql<ConversationMessage>(
+        'SELECT * FROM agent_messages WHERE conversation_id = ? ORDER BY created_at, id',
+      )
+      .all(conversationId);
+  }
+
+  #attached(condition: string, values: object): AttachedConversation[] {
+    return this.#store
+      .sql<AttachedConversation>(`
+        SELECT c.id, c.title, c.created_at, c.updated_at, ${MESSAGE_COUNT} FROM agent_conversations c
+        WHERE c.deleted_at IS NULL AND ${condition} ORDER BY ${NEWEST_FIRST} LIMIT @limit`)
+      .all(values);
+  }
+
+  #isPlace(spaceId: number | null, folderId: number | null): boolean {
+    if (spaceId !== null && !this.#containers.getSpace(spaceId)) return false;
+    if (folderId === null) return true;
+    const folder = this.#containers.getLiveFolder(folderId);
+    if (!folder || !this.#containers.getSpace(folder.space_id)) return false;
+    return spaceId === null || folder.space_id === spaceId;
+  }
+
+  #noteLiesIn(noteId: number, spaceId: number | null, folderId: number | null): boolean {
+    const note = this.#store
+      .sql<Pick<NoteItem, 'folder_id' | 'space_id'>>(
+        'SELECT folder_id, space_id FROM notes WHERE id = ? AND deleted_at IS NULL',
+      )
+      .get(noteId);
+    if (!note) return false;
+    const { folder_id, space_id } = note;
+    if (folder_id !== null && this.#containers.getLiveFolder(folder_id)?.space_id !== space_id) return false;
+    return (spaceId ?? space_id) === space_id && (folderId ?? folder_id) === folder_id;
+  }
+}

@@ -1,0 +1,70 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { ConversationMessage, ConversationPreview } from '../../../shared/bridge/conversations.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { AgentConversations } from './agentConversations.ts';
+import type { ConversationIndex } from './conversationIndex.ts';
+
+/** Each update embeds the whole chat anew. */
+const MESSAGES_PER_UPDATE = 3;
+
+export interface ConversationSearchNeeds {
+  conversations: AgentConversations;
+  index: ConversationIndex;
+  logger: Logger;
+}
+
+/** Finds chats by meaning, and by words where the vector index cannot help. */
+export class ConversationSearch {
+  readonly #needs: ConversationSearchNeeds;
+  /** Keeps a deleted chat from coming back into the index. */
+  readonly #indexing = new SerialQueue();
+  #collection: Promise<void> | null = null;
+
+  constructor(needs: ConversationSearchNeeds) {
+    this.#needs = needs;
+  }
+
+  messageAdded({ id, conversation_id }: ConversationMessage): void {
+    const { conversations, index } = this.#needs;
+    this.#index(async () => {
+      const conversation = conversations.getAgentConversation(conversation_id);
+      const count = conversation?.messages.filter((message) => message.id <= id).length ?? 0;
+      if (!conversation || count % MESSAGES_PER_UPDATE !== 0) return;
+      this.#collection ??= index.ensureConversationChunksCollection();
+      await this.#collection;
+      await index.upsertConversationChunks(conversation_id, conversation.title, conversation.messages);
+    });
+  }
+
+  conversationDeleted(id: number): void {
+    this.#index(() => this.#needs.index.deleteConversationChunks(id));
+  }
+
+  async find(query: string, limit?: number): Promise<ConversationPreview[]> {
+    const { conversations, index, logger } = this.#needs;
+    try {
+      const hits = index.isReady() ? await index.searchConversations(query, limit) : [];
+      const found = hits.flatMap(({ conversationId }) => this.#preview(conversationId) ?? []);
+      if (found.length > 0) return found;
+    } catch (error) {
+      logger.debug('Semantic conversation search failed', { error: String(error) }, 'database');
+    }
+    return conversations.searchAgentConversations(query, limit);
+  }
+
+  #preview(id: number): ConversationPreview | null {
+    const conversation = this.#needs.conversations.getAgentConversation(id);
+    if (!conversation) return null;
+    const { messages } = conversation;
+    return { ...conversation, message_count: messages.length, last_message: messages.at(-1)?.content };
+  }
+
+  /** The chat itself is stored already, so nobody waits for this or hears of its failure. */
+  #index(task: () => Promise<void>): void {
+    const { index, logger } = this.#needs;
+    if (!index.isReady()) return;
+    this.#indexing
+      .run(task)
+      .catch((error) => logger.debug('Conversation index failed', { error: String(error) }, 'database'));
+  }
+}
