@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useAudioRecording } from '../../recording/session/useAudioRecording.ts';
 import { useSettingsStore } from '../../settings/index.ts';
@@ -11,7 +12,7 @@ import { PillTooltip } from './PillTooltip.tsx';
 import { noAssistantPanel, noLiveTranscript } from './panels.ts';
 import { resolveOwnActivity, resolvePillView } from './pillView.ts';
 import { useLinuxPillInteractivity } from './pointer/useLinuxPillInteractivity.ts';
-import { usePillPress } from './pointer/usePillPress.ts';
+import { useWindowDrag } from './pointer/useWindowDrag.ts';
 import { setWindowInteractivity, useWindowInteractivity } from './pointer/windowInteractivity.ts';
 import { VOICE_PILL_FOOTPRINT } from './presentation/footprint.ts';
 import { LIVE_TRANSCRIPT_ENTRANCE_TIMING } from './presentation/liveTranscriptEntrance.ts';
@@ -28,6 +29,11 @@ import { useHorizontalDirection } from './useHorizontalDirection.ts';
 import { usePillLabel } from './usePillLabel.ts';
 import { useTrayQuickActions } from './useTrayQuickActions.ts';
 import './dictationWindow.css';
+
+/** The first run watches what its user tries out; afterwards nothing is passed on. */
+function publishDemoEvent(event: Omit<OnboardingDemoEvent, 'demoId'>): void {
+  if (localStorage.getItem('onboardingCompleted') !== 'true') void bridge.publishOnboardingDemoEvent(event);
+}
 
 /** The root of the pill's window, which owns every dictation. */
 export function App() {
@@ -54,6 +60,7 @@ export function App() {
       setWindowInteractivity(false);
     },
     dismissDictationError: () => dismissByPresentation('dictation-error'),
+    onDemoEvent: publishDemoEvent,
   });
   const { isRecording, isProcessing } = session;
   const isDictating = isRecording || isProcessing || session.isPreparing || session.isStopping;
@@ -85,13 +92,13 @@ export function App() {
   const side = panelStartPosition === 'center' ? 'center' : direction;
   const label = usePillLabel(view, { assistant, liveTranscript });
 
-  const press = usePillPress({ panelMounted, closeMenu, openMenu: () => setMenuOpen(true) });
+  const drag = useWindowDrag();
   const showsMenu = menuOpen && !panelMounted;
   const captureWindow = menuOpen || toastCount > 0 || panelMounted;
   useWindowInteractivity(captureWindow, hovered);
   useLinuxPillInteractivity({
     pillRef: presenceArea,
-    captureWindow: captureWindow || press.isDragging,
+    captureWindow: captureWindow || drag.isDragging,
     pillInteractive: view.pillInteractive && !view.suppressed,
   });
 
@@ -120,7 +127,7 @@ export function App() {
   const activate = () => {
     if (!view.pillInteractive) return;
     const isAllowed = shouldActivateVoicePill({
-      hasDragged: press.hasDragged.current,
+      hasDragged: drag.hasDragged.current,
       liveTranscriptMounted: liveTranscript.mounted,
       isProcessing: view.pillState === 'processing',
       isAgentThinking: view.isAgentThinking,
@@ -147,7 +154,8 @@ export function App() {
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the pointer only changes how the pill looks */}
         <div
           ref={presenceArea}
-          className="relative isolate flex items-center"
+          className="pill-presence"
+          data-side={side}
           onMouseEnter={() => setHovered(view.pillInteractive)}
           onMouseLeave={() => setHovered(false)}
         >
@@ -165,12 +173,20 @@ export function App() {
               liquidFused={cancelSkinFused}
               agentMode={view.agentMode}
               showExpandChevron={view.canReopenLiveTranscript && hovered}
-              isDragging={press.isDragging}
+              isDragging={drag.isDragging}
               horizontalDirection={direction}
               role={view.pillInteractive ? 'button' : 'status'}
               tabIndex={view.pillInteractive ? 0 : undefined}
               aria-label={label}
-              {...press.handlers}
+              onMouseDown={(event) => {
+                if (!panelMounted) closeMenu();
+                drag.handlePress(event, !panelMounted);
+              }}
+              onContextMenu={(event) => {
+                if (panelMounted) return;
+                event.preventDefault();
+                if (!drag.hasDragged.current) setMenuOpen(true);
+              }}
               onClick={(event) => {
                 event.preventDefault();
                 activate();
