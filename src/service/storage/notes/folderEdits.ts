@@ -49,17 +49,14 @@ export class FolderEdits {
     });
     effects.dropCopies(answer.noteIds ?? []);
     // Folders of the same name in different spaces share a directory.
-    this.#withFiles((files) => containers.isFolderNameInUse(name) || files.deleteFolder(name));
+    effects.withFiles('folder delete', { name }, (files) => {
+      if (!containers.isFolderNameInUse(name)) files.deleteFolder(name);
+    });
     return answer;
   }
 
   #foldersChanged(follow: (files: NoteFiles) => void): void {
     afterAnswer(() => this.#needs.push.toAll('onFoldersChanged'));
-    this.#withFiles(follow);
-  }
-
-  #withFiles(task: (files: NoteFiles) => void): void {
-    const { files } = this.#needs.neighbours;
-    if (files.enabled) afterAnswer(() => task(files));
+    this.#needs.effects.withFiles('folder change', {}, follow);
   }
 }

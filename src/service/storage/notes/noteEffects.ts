@@ -4,6 +4,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../main/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { Containers } from './containers.ts';
+import type { NoteFiles } from './noteFiles.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import type { Notes } from './notes.ts';
 import { noteEmbedText } from './vectorIndex.ts';
@@ -48,21 +49,33 @@ export class NoteEffects {
   writeCopies(note: NoteItem): void {
     if (note.deleted_at !== null) return;
     afterAnswer(() => this.#index(() => this.#upsert(note)));
-    this.#withFiles('Mirror write skipped: note files disabled', { noteId: note.id }, () =>
-      this.#write(note),
-    );
+    this.withFiles('write', { noteId: note.id }, (files) => this.#write(note, files));
   }
 
   /** For notes that went to Recently deleted, or for good. */
   dropCopies(noteIds: readonly number[]): void {
     if (noteIds.length === 0) return;
-    const { files, vectorIndex } = this.#needs.neighbours;
+    const { vectorIndex } = this.#needs.neighbours;
     afterAnswer(() => {
       for (const id of noteIds) this.#index(() => vectorIndex.deleteNote(id));
     });
-    this.#withFiles('Mirror delete skipped: note files disabled', { noteIds }, () =>
-      files.deleteNotes(noteIds),
-    );
+    this.withFiles('delete', { noteIds }, (files) => files.deleteNotes(noteIds));
+  }
+
+  /** The database may be erased before the task's turn comes, and an error there would end the service. */
+  withFiles(action: string, about: object, task: (files: NoteFiles) => void): void {
+    const { neighbours, logger } = this.#needs;
+    if (!neighbours.files.enabled) {
+      logger.debug(`Mirror ${action} skipped: note files disabled`, about, 'note-files');
+      return;
+    }
+    afterAnswer(() => {
+      try {
+        task(neighbours.files);
+      } catch (error) {
+        logger.warn(`Mirror ${action} failed`, { ...about, error: String(error) }, 'note-files');
+      }
+    });
   }
 
   #index(task: () => Promise<void> | undefined): void {
@@ -81,18 +94,12 @@ export class NoteEffects {
     });
   }
 
-  #withFiles(skipped: string, about: object, task: () => void): void {
-    const { neighbours, logger } = this.#needs;
-    if (neighbours.files.enabled) afterAnswer(task);
-    else logger.debug(skipped, about, 'note-files');
-  }
-
-  #write(note: NoteItem): void {
+  #write(note: NoteItem, files: NoteFiles): void {
     if (!this.#isLive(note)) return;
-    const { notes, containers, neighbours } = this.#needs;
+    const { notes, containers } = this.#needs;
     const folderName = containers.getFolderName(note.folder_id);
-    neighbours.files.writeNote(note, folderName);
-    if (note.transcript) neighbours.files.writeTranscript(note, folderName, notes.getSpeakerNames(note.id));
+    files.writeNote(note, folderName);
+    if (note.transcript) files.writeTranscript(note, folderName, notes.getSpeakerNames(note.id));
   }
 
   /** A note that cannot be read counts as live, so that a passing failure loses no copy. */

@@ -1,0 +1,152 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { storageTestBed } from '../storageTestBed.ts';
+import { createNotes } from './createNotes.ts';
+import { type NoteNeighbours, noNeighbours } from './noteNeighbours.ts';
+
+const bed = storageTestBed();
+let call: ReturnType<typeof fakeHub>['call'];
+/** What windows, the index, the files and the other areas heard, in its order. */
+let heard: unknown[][];
+let neighbours: NoteNeighbours;
+
+beforeEach(() => {
+  const { hub, ...fake } = fakeHub();
+  call = fake.call;
+  heard = fake.pushed;
+  const hear =
+    (name: string) =>
+    (...values: unknown[]) =>
+      void heard.push([name, ...values]);
+  neighbours = {
+    ...noNeighbours,
+    vectorIndex: {
+      isReady: () => true,
+      upsertNote: async (...values) => hear('index')(...values),
+      deleteNote: async (id) => hear('unindex')(id),
+    },
+    files: {
+      enabled: true,
+      writeNote: ({ id }, folder) => hear('file')(id, folder),
+      writeTranscript: ({ id }, _folder, names) => hear('transcript')(id, Object.fromEntries(names)),
+      deleteNotes: hear('delete files'),
+      ensureFolder: hear('make directory'),
+      renameFolder: hear('rename directory'),
+      deleteFolder: hear('delete directory'),
+    },
+    labels: { noteChanged: hear('label') },
+    meetings: { ...noNeighbours.meetings, participantsChanged: ({ id }) => hear('invitees')(id) },
+  };
+  createNotes({ database: bed.database, neighbours, hub, logger: bed.logger });
+});
+
+/** Everything that was heard since the last time. */
+async function news(): Promise<unknown[][]> {
+  for (let turn = 0; turn < 3; turn++) await nextTurn();
+  return heard.splice(0);
+}
+const save = (...note: unknown[]) => (call('saveNote', ...note) as { note: NoteItem }).note;
+
+afterEach(news);
+
+test('the answer comes first; then the windows, the index and the files hear of a note', async () => {
+  const note = save('Title', 'Body', 'meeting');
+  const { id, space_id, folder_id } = note;
+  expect(heard).toEqual([]);
+  expect(await news()).toEqual([
+    ['onNoteAdded', note],
+    ['index', id, 'Title\nBody', { space_id, folder_id }],
+    ['file', id, 'Meetings'],
+  ]);
+
+  bed.database.db?.exec(
+    `INSERT INTO speaker_mappings (note_id, speaker_id, display_name) VALUES (${id}, 'you', 'Ann')`,
+  );
+  const changes = { enhanced_content: 'Better', transcript: '[{}]', participants: '[]', folder_id: null };
+  const { note: updated } = call('updateNote', id, changes) as { note: NoteItem };
+  expect(await news()).toEqual([
+    ['invitees', id],
+    ['label', id],
+    ['onNoteUpdated', updated],
+    ['index', id, 'Title\nBetter', { space_id, folder_id: null }],
+    ['file', id, 'Personal'],
+    ['transcript', id, { you: 'Ann' }],
+  ]);
+});
+
+test('a note that is deleted before its copies are made gets none', async () => {
+  const { containers } = bed.database;
+  const folderId = containers.createFolder('Work').folder?.id as number;
+  const { id } = save('a', '', 'personal', null, null, folderId);
+  call('deleteFolder', folderId);
+  expect(await news()).toEqual([
+    ['onNoteAdded', expect.objectContaining({ id })],
+    ['onFolderDeleted', { id: folderId }],
+    ['onDeletedNotesChanged'],
+    ['unindex', id],
+    ['delete files', [id]],
+    ['delete directory', 'Work'],
+  ]);
+  expect(call('updateNote', id, { title: 'b' })).toEqual({ success: false, error: 'Note not found' });
+});
+
+test('a transcript that is about to be rewritten takes only what its recording writes', async () => {
+  const { id } = save('a', '', 'meeting');
+  neighbours.meetings.transcriptBusyState = () => 'queued';
+  await news();
+  expect(call('updateNote', id, { transcript: null })).toEqual({
+    success: false,
+    error: 'TRANSCRIPT_BUSY',
+    busy: 'queued',
+  });
+  expect(await news()).toEqual([]);
+  expect(call('updateNote', id, { title: 'b' })).toMatchObject({ success: true });
+  expect(call('updateNote', id, { transcript: '[]' }, { origin: 'recording' })).toMatchObject({
+    success: true,
+  });
+});
+
+test('folders and their directories change together, unless another folder shares the directory', async () => {
+  const { folder } = call('createFolder', ' Work ') as { folder: { id: number } };
+  call('renameFolder', folder.id, 'Play');
+  expect(await news()).toEqual([
+    ['onFoldersChanged'],
+    ['make directory', 'Work'],
+    ['onFoldersChanged'],
+    ['rename directory', 'Work', 'Play'],
+  ]);
+  bed.database.db?.exec("INSERT INTO folders (name, space_id) VALUES ('Play', 99)");
+  neighbours.canDeleteFolder = () => false;
+  expect(call('deleteFolder', folder.id)).toEqual({ success: false, error: 'shared_folder_admin_only' });
+  neighbours.canDeleteFolder = () => true;
+  expect(call('deleteFolder', folder.id)).toEqual({ success: true, id: folder.id, noteIds: [] });
+  expect(await news()).toEqual([['onFolderDeleted', { id: folder.id }], ['onDeletedNotesChanged']]);
+});
+
+test('marks on a meeting reach the windows alone', async () => {
+  const { id } = save('a', '', 'meeting');
+  await news();
+  const consent = { success: true, at: expect.any(String), policy: 'remind' };
+  expect(call('markNoteConsent', id, { policy: 'remind' })).toEqual(consent);
+  expect(call('markNoteConsent', id, { policy: 'off' })).toEqual(consent);
+  call('updateNoteTranscriptMeta', id, { pins: [1] });
+  expect((await news()).map(([name]) => name)).toEqual(['onNoteUpdated', 'onNoteUpdated']);
+  expect(call('markNoteConsent', '1')).toEqual({ success: false, error: 'Invalid note id' });
+  expect(call('updateNoteTranscriptMeta', 1.5, {})).toEqual({ success: false, error: 'Invalid note id' });
+  expect(call('markNoteConsent', 99)).toEqual({ success: false, at: null, policy: null });
+});
+
+test('lists answer odd questions with sound lists', () => {
+  save('a', '', 'meeting');
+  expect(call('getNotesByKind', 'upload')).toEqual([]);
+  expect(call('getNotesByKind', 'meeting', 'many')).toHaveLength(1);
+  expect(call('getNotesPage', 'first')).toMatchObject({ total: 1, nextCursor: null });
+});
+
+test('an erase right after a note was saved ends nothing else', async () => {
+  save('a', 'b');
+  bed.database.cleanup();
+  expect((await news()).map(([name]) => name)).toEqual(['onNoteAdded', 'index']);
+});
