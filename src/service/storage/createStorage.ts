@@ -1,6 +1,10 @@
 import type { Logger } from '../../shared/logger.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../main/hub.ts';
+import { registerActionChannels } from './actions/actionChannels.ts';
+import { registerConversationChannels } from './chats/conversationChannels.ts';
+import { noConversationIndex } from './chats/conversationIndex.ts';
+import { ConversationSearch } from './chats/conversationSearch.ts';
 import type { DatabaseManager } from './databaseManager.ts';
 import { registerDictionaryChannels } from './dictionary/dictionaryChannels.ts';
 import { AudioStorageManager } from './history/audioStorageManager.ts';
@@ -9,6 +13,9 @@ import { DictationRetention } from './history/dictationRetention.ts';
 import { registerHistoryChannels } from './history/historyChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
 import { noNeighbours } from './notes/noteNeighbours.ts';
+import { createTrash } from './trash/createTrash.ts';
+import { noMeetingAudio } from './trash/meetingAudio.ts';
+import { noTeamAccount } from './trash/teamRetention.ts';
 
 export interface StorageNeeds {
   database: DatabaseManager;
@@ -28,5 +35,27 @@ export function createStorage({ database, userData, hub, pill, revealPath, logge
   registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath });
   registerDictionaryChannels(hub, database);
   const notes = createNotes({ database, neighbours: noNeighbours, hub, logger });
-  return { audio, archive, notes, stop: () => retention.stop() };
+  const trash = createTrash({
+    database,
+    effects: notes.effects,
+    meetingAudio: noMeetingAudio,
+    dictationAudio: audio,
+    account: noTeamAccount,
+    hub,
+    logger,
+  });
+  registerActionChannels(hub, database.actions);
+  const { conversations } = database;
+  const search = new ConversationSearch({ conversations, index: noConversationIndex, logger });
+  registerConversationChannels(hub, conversations, search);
+  return {
+    audio,
+    archive,
+    notes,
+    trash,
+    stop() {
+      trash.stop();
+      retention.stop();
+    },
+  };
 }

@@ -46,14 +46,16 @@ export class DeletedNotes {
     this.#learned = learned;
   }
 
-  /** Succeeds once: a note that lies there already keeps its time. */
-  deleteNote(id: number): { success: boolean; id: number } {
-    return this.#store.operation('Error deleting note', () => {
-      const { changes } = this.#store
-        .sql('UPDATE notes SET deleted_at = CURRENT_TIMESTAMP WHERE id = ? AND deleted_at IS NULL')
-        .run(id);
-      return { success: changes > 0, id };
-    });
+  /** Answers which ones: a note that lies there already keeps its time. */
+  deleteNotes(ids: readonly number[]): number[] {
+    return this.#store.operation('Error deleting note', () =>
+      this.#store
+        .sql<number>(`
+          UPDATE notes SET deleted_at = CURRENT_TIMESTAMP
+          WHERE deleted_at IS NULL AND id IN ${GIVEN_IDS} RETURNING id`)
+        .pluck()
+        .all(JSON.stringify(ids)),
+    );
   }
 
   restoreNote(id: number): RestoreNoteResult {

@@ -1,0 +1,130 @@
+import type { RestoreNoteResult } from '../../../shared/bridge/noteRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Push } from '../../main/hub.ts';
+import { afterAnswer } from '../afterAnswer.ts';
+import type { DatabaseManager } from '../databaseManager.ts';
+import type { AudioStorageManager } from '../history/audioStorageManager.ts';
+import type { NoteEffects } from '../notes/noteEffects.ts';
+import { positiveIdOrNull } from '../values.ts';
+import type { PurgedLeftovers } from './leftovers.ts';
+import type { MeetingAudio } from './meetingAudio.ts';
+
+export interface RecentlyDeletedNeeds {
+  database: Pick<DatabaseManager, 'deletedNotes' | 'leftovers' | 'notes'>;
+  effects: NoteEffects;
+  meetingAudio: MeetingAudio;
+  dictationAudio: Pick<AudioStorageManager, 'deleteAudioOf'>;
+  push: Push;
+  logger: Logger;
+}
+
+/**
+ * What happens to notes in Recently deleted, with all that follows from it. Recordings go only after a purge has landed
+ * in the database: what a crash leaves between the two is swept later.
+ */
+export class RecentlyDeleted {
+  readonly #needs: RecentlyDeletedNeeds;
+
+  constructor(needs: RecentlyDeletedNeeds) {
+    this.#needs = needs;
+  }
+
+  deleteNote(id: number): { success: boolean; id: number } {
+    return { success: this.deleteNotes([id]).length > 0, id };
+  }
+
+  /** Answers which of them were not deleted yet. */
+  deleteNotes(ids: readonly number[]): number[] {
+    const { database, effects, push } = this.#needs;
+    const deleted = database.deletedNotes.deleteNotes(ids);
+    if (deleted.length === 0) return deleted;
+    afterAnswer(() => {
+      for (const id of deleted) push.toAll('onNoteDeleted', { id });
+      push.toAll('onDeletedNotesChanged');
+    });
+    effects.dropCopies(deleted);
+    return deleted;
+  }
+
+  restoreNote(id: number): RestoreNoteResult {
+    const { database, effects, push } = this.#needs;
+    if (positiveIdOrNull(id) === null) return { success: false, error: 'Note not found' };
+    const answer = database.deletedNotes.restoreNote(id);
+    if (answer.folder) afterAnswer(() => push.toAll('onFoldersChanged'));
+    if (answer.note) {
+      effects.noteAdded(answer.note);
+      afterAnswer(() => push.toAll('onDeletedNotesChanged'));
+    }
+    return answer;
+  }
+
+  /** Null: all that lie there. */
+  purgeDeletedNotes(ids: readonly number[] | null): { success: true; purged: number[] } {
+    const { database, push } = this.#needs;
+    const purged = database.deletedNotes.purgeDeletedNotes(ids);
+    this.#release(purged);
+    afterAnswer(() => push.toAll('onDeletedNotesChanged'));
+    return { success: true, purged };
+  }
+
+  purgeExpiredDeletedNotes(): number[] {
+    const { database, push, logger } = this.#needs;
+    try {
+      const purged = database.deletedNotes.purgeExpiredDeletedNotes();
+      if (purged.length === 0) return purged;
+      this.#release(purged);
+      logger.info('Purged expired deleted notes', { notes: purged.length }, 'notes');
+      push.toAll('onDeletedNotesChanged');
+      return purged;
+    } catch (error) {
+      logger.warn('Deleted note purge failed', { error: String(error) }, 'notes');
+      return [];
+    }
+  }
+
+  /** For the start of the application, before any window reads a list. */
+  purgeTombstones(): PurgedLeftovers {
+    const { database, dictationAudio, logger } = this.#needs;
+    try {
+      const purged = database.leftovers.purgeTombstones();
+      const { noteIds, transcriptionIds } = purged;
+      this.#release(noteIds);
+      if (transcriptionIds.length > 0) dictationAudio.deleteAudioOf(transcriptionIds);
+      if (noteIds.length + transcriptionIds.length > 0) {
+        const figures = { notes: noteIds.length, transcriptions: transcriptionIds.length };
+        logger.info('Purged soft-deleted rows', figures, 'database');
+      }
+      return purged;
+    } catch (error) {
+      logger.warn('Tombstone purge failed', { error: String(error) }, 'database');
+      return { noteIds: [], transcriptionIds: [] };
+    }
+  }
+
+  /** Recordings can outlive their note when the application ends between a purge and their deletion. */
+  async sweepMeetingAudio(): Promise<number[]> {
+    const { database, meetingAudio, logger } = this.#needs;
+    try {
+      return await meetingAudio.sweepOrphans(() => database.notes.getAllNoteIdsIncludingDeleted());
+    } catch (error) {
+      logger.warn('Meeting audio sweep skipped', { error: String(error) }, 'notes');
+      return [];
+    }
+  }
+
+  #release(noteIds: readonly number[]): void {
+    this.#needs.effects.dropCopies(noteIds);
+    afterAnswer(() => void this.#deleteMeetingAudio(noteIds));
+  }
+
+  async #deleteMeetingAudio(noteIds: readonly number[]): Promise<void> {
+    const { meetingAudio, logger } = this.#needs;
+    for (const noteId of noteIds) {
+      try {
+        await meetingAudio.delete(noteId);
+      } catch (error) {
+        logger.warn('Meeting audio delete failed', { noteId, error: String(error) }, 'notes');
+      }
+    }
+  }
+}

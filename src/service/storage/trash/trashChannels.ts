@@ -1,0 +1,28 @@
+import { only } from '../../../shared/bridge/member.ts';
+import { noteMembers } from '../../../shared/bridge/notes.ts';
+import { sanitizeNoteIds } from '../../../shared/storage/noteTrash.ts';
+import type { Hub } from '../../main/hub.ts';
+import type { DeletedNotes } from './deletedNotes.ts';
+import type { RecentlyDeleted } from './recentlyDeleted.ts';
+
+const members = only(
+  noteMembers,
+  'deleteNote',
+  'restoreNote',
+  'getDeletedNotes',
+  'purgeDeletedNotes',
+  'emptyDeletedNotes',
+);
+
+export function registerTrashChannels(hub: Hub, trash: RecentlyDeleted, deletedNotes: DeletedNotes): void {
+  hub.handle(members, {
+    deleteNote: (_window, id) => trash.deleteNote(id),
+    restoreNote: (_window, id) => trash.restoreNote(id),
+    getDeletedNotes: () => deletedNotes.getDeletedNotes(),
+    purgeDeletedNotes: (_window, ids) => {
+      const noteIds = sanitizeNoteIds(ids);
+      return noteIds.length > 0 ? trash.purgeDeletedNotes(noteIds) : { success: false, purged: [] };
+    },
+    emptyDeletedNotes: () => trash.purgeDeletedNotes(null),
+  });
+}
