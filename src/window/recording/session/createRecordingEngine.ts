@@ -2,6 +2,7 @@ import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getSettings, useSettingsStore } from '../../settings/index.ts';
 import * as textRules from '../../text/index.ts';
+import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { AudioManager } from '../engine/audioManager.ts';
 import { DictationHistory } from '../history/dictationHistory.ts';
 import { platformDefaultMicrophone } from '../microphone/microphoneResolution.ts';
@@ -17,9 +18,10 @@ const cloud: SpeechEngine = async () => {
 };
 
 /** The pill's recording engine with everything it needs of this window. */
-export const createRecordingEngine = (): AudioManager =>
+export const createRecordingEngine = (platform?: AudioPlatform): AudioManager =>
   new AudioManager({
     ...outside,
+    ...(platform && { platform }),
     settings: { get: getSettings, subscribe: (listener) => useSettingsStore.subscribe(listener) },
     textRules,
     refineTranscript: async (transcript) => transcript.trim(),

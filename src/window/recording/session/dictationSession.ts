@@ -6,7 +6,6 @@ import type { DictationInputKind, DictationLifecycle } from '../../../shared/win
 import type { SettingsFields } from '../../settings/index.ts';
 import type { DictationCues } from '../audio/dictationCues.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
-import { buildLiveTranscriptionPreview, shouldShowByokStreamingPreview } from '../rules/dictationPreview.ts';
 import { canStartDictation } from '../rules/dictationReadiness.ts';
 import type {
   AudioManagerStateChange,
@@ -14,7 +13,9 @@ import type {
   MicCaptureStatus,
   RecordingError,
 } from '../types.ts';
+import { DesktopHold, type DesktopHoldNeeds } from './desktopHold.ts';
 import { DictationNotices } from './dictationNotices.ts';
+import { FloatingPreview, type FloatingPreviewNeeds } from './floatingPreview.ts';
 import { ResultDelivery, type ResultDeliveryNeeds } from './resultDelivery.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
@@ -59,6 +60,8 @@ export interface DictationSessionNeeds {
   store: Pick<StoreApi<DictationState>, 'getState' | 'setState'>;
   engine: AudioManager;
   bridge: ResultDeliveryNeeds['bridge'] &
+    DesktopHoldNeeds['bridge'] &
+    FloatingPreviewNeeds['bridge'] &
     Pick<
       Bridge,
       | 'onToggleDictation'
@@ -72,11 +75,6 @@ export interface DictationSessionNeeds {
       | 'dictationLifecycleStateChanged'
       | 'dictationAudioLevelChanged'
       | 'captureDictationTarget'
-      | 'registerCancelHotkey'
-      | 'unregisterCancelHotkey'
-      | 'pauseMediaPlayback'
-      | 'resumeMediaPlayback'
-      | 'updateDictationPreview'
       | 'setScreenContextEnabled'
     >;
   getSettings(): SettingsFields;
@@ -86,8 +84,6 @@ export interface DictationSessionNeeds {
   logger: Logger;
 }
 
-const ignored = (request: Promise<unknown>): void => void request.catch(() => undefined);
-
 /**
  * Drives the engine for the service's pushes and the pill's clicks. The service only asks; what the dictation really
  * does it learns from this session.
@@ -96,6 +92,8 @@ export class DictationSession {
   readonly #needs: DictationSessionNeeds;
   readonly #notices: DictationNotices;
   readonly #delivery: ResultDelivery;
+  readonly #preview: FloatingPreview;
+  readonly #desktop: DesktopHold;
   readonly #unsubscribes: Array<() => void>;
   /** A start that still waits for its microphone, which can take a cold driver many seconds. */
   #starting: { stopRequested: boolean } | null = null;
@@ -103,17 +101,18 @@ export class DictationSession {
   #lastReport = '';
   #wasForceStopped = false;
   #isMicLossAnnounced = false;
-  #holdsEscape = false;
-  #pausedMedia = false;
   #levelTimer: ReturnType<typeof setInterval> | undefined;
 
   constructor(needs: DictationSessionNeeds) {
     const { engine, bridge, getSettings, getOptions } = needs;
     this.#needs = needs;
     this.#notices = new DictationNotices({ ...needs, retry: () => void this.start(this.#lastKind) });
+    this.#preview = new FloatingPreview(needs);
+    this.#desktop = new DesktopHold(needs);
     this.#delivery = new ResultDelivery({
       ...needs,
       notices: this.#notices,
+      preview: this.#preview,
       wasForceStopped: () => this.#wasForceStopped,
     });
     engine.setCallbacks({
@@ -125,10 +124,8 @@ export class DictationSession {
       onTranslationFallback: ({ reason }) => this.#explainTranslation(reason),
     });
     void engine.cacheMicrophoneDeviceId();
-    // The page before this one may have ended in the middle of a dictation.
     this.#report('idle');
-    ignored(bridge.unregisterCancelHotkey());
-    ignored(bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext));
+    bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext).catch(() => undefined);
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
 
     const obey = (act: () => unknown) => () => {
@@ -155,7 +152,7 @@ export class DictationSession {
   close(): void {
     for (const unsubscribe of this.#unsubscribes) unsubscribe();
     this.#needs.engine.cleanup();
-    this.#releaseDesktop();
+    this.#desktop.release();
     clearInterval(this.#levelTimer);
     this.#report('idle');
   }
@@ -167,7 +164,7 @@ export class DictationSession {
 
   /** Answers whether it records; if not, the user knows why. */
   async start(kind: DictationKind = {}): Promise<boolean> {
-    const { engine, bridge, getOptions, logger } = this.#needs;
+    const { engine, bridge, getOptions, cues, logger } = this.#needs;
     if (this.#starting || !canStartDictation(engine.getState())) return false;
     const starting = { stopRequested: false };
     this.#starting = starting;
@@ -195,7 +192,10 @@ export class DictationSession {
     getOptions().dismissDictationError?.();
     if (starting.stopRequested) await this.#end();
     // A very short tap can be over by now.
-    else if (engine.getState().isRecording) this.#takeDesktop();
+    else if (engine.getState().isRecording) {
+      cues.playStartCue();
+      this.#desktop.take();
+    }
     return true;
   }
 
@@ -212,7 +212,7 @@ export class DictationSession {
   async cancelRecording(): Promise<boolean> {
     const { engine } = this.#needs;
     this.#endPreparation();
-    this.#releaseDesktop();
+    this.#desktop.release();
     this.#set({ isStopping: false });
     const { isStreaming, isStreamingStartInProgress } = engine.getState();
     const isStreamed = isStreaming || isStreamingStartInProgress;
@@ -276,29 +276,10 @@ export class DictationSession {
     const isStreamed = isStreaming || isStreamingStartInProgress;
     const stopping = isStreamed ? engine.stopStreamingRecording() : engine.stopRecording();
     if (stopping) cues.playStopCue();
-    this.#releaseDesktop();
+    this.#desktop.release();
     const stopped = await stopping;
     if (!stopped) this.#set({ isStopping: false });
     return stopped;
-  }
-
-  /** While it records, Escape cancels from every program, and other sound makes room. */
-  #takeDesktop(): void {
-    const { bridge, getSettings, cues } = this.#needs;
-    cues.playStartCue();
-    this.#holdsEscape = true;
-    ignored(bridge.registerCancelHotkey('Escape'));
-    if (!getSettings().pauseMediaOnDictation) return;
-    this.#pausedMedia = true;
-    ignored(bridge.pauseMediaPlayback());
-  }
-
-  #releaseDesktop(): void {
-    const { bridge } = this.#needs;
-    if (this.#holdsEscape) ignored(bridge.unregisterCancelHotkey());
-    if (this.#pausedMedia) ignored(bridge.resumeMediaPlayback());
-    this.#holdsEscape = false;
-    this.#pausedMedia = false;
   }
 
   #follow(change: AudioManagerStateChange): void {
@@ -307,7 +288,7 @@ export class DictationSession {
     this.#report(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle');
     if (isRecording) this.#notices.tellDemo({ status: 'listening' });
     else if (isProcessing) this.#notices.tellDemo({ status: 'processing' });
-    if (!isRecording) this.#releaseDesktop();
+    if (!isRecording) this.#desktop.release();
     this.#set({
       isRecording,
       isProcessing,
@@ -349,26 +330,9 @@ export class DictationSession {
   }
 
   #showPartial(text: string): void {
-    const { engine, bridge, getSettings, logger } = this.#needs;
     this.#notices.tellDemo({ status: 'partial', text });
     this.#set({ partialTranscript: text });
-    const { showTranscriptionPreview, cloudTranscriptionMode } = getSettings();
-    // The service itself shows what this provider hears.
-    if (engine.getStreamingProviderName() === 'tinfoil-realtime') return;
-    if (
-      !shouldShowByokStreamingPreview(
-        showTranscriptionPreview,
-        cloudTranscriptionMode,
-        engine.voiceAgentRequested,
-      )
-    ) {
-      return;
-    }
-    bridge
-      .updateDictationPreview(buildLiveTranscriptionPreview(engine.streamingFinalText, text))
-      .catch((error) =>
-        logger.warn('Failed to update transcription preview', { error: String(error) }, 'streaming'),
-      );
+    this.#preview.update(text);
   }
 
   #deliver(result: DictationTranscriptionResult): void {
@@ -379,7 +343,7 @@ export class DictationSession {
   #hearNothing(): void {
     this.#set({ isPreparing: false, isStopping: false });
     this.#notices.tellDemo({ status: 'error', message: this.#notices.text('noAudio.title') });
-    this.#delivery.hidePreview();
+    this.#preview.hide();
     this.#notices.showNoAudio();
   }
 
@@ -388,7 +352,7 @@ export class DictationSession {
     if (error.code === 'TRANSCRIPTION_CANCELLED' || error.code === 'REASON_CANCELLED') return;
     this.#notices.tellDemo({ status: 'error' });
     // Its text is still to be read when it could not be pasted.
-    if (error.title !== 'Paste Error') this.#delivery.hidePreview();
+    if (error.title !== 'Paste Error') this.#preview.hide();
     this.#notices.showError(error);
   }
 

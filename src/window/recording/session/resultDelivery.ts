@@ -7,6 +7,7 @@ import { expandSnippets } from '../../text/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
 import type { AssistantConversationDirective, DictationTranscriptionResult } from '../types.ts';
 import type { DictationNotices } from './dictationNotices.ts';
+import type { FloatingPreview } from './floatingPreview.ts';
 import type { AssistantCommand, SessionOptions } from './sessionOptions.ts';
 
 /** A paste can wait for the user, who has to allow it on some desktops; the history does not wait as long. */
@@ -24,16 +25,14 @@ export interface ResultDeliveryNeeds {
     AudioManager,
     'safePaste' | 'saveTranscription' | 'shouldUseStreaming' | 'warmupStreamingConnection'
   >;
-  bridge: Pick<
-    Bridge,
-    'hideDictationPreview' | 'completeDictationPreview' | 'writeClipboard' | 'replaceSelectedText'
-  >;
+  bridge: Pick<Bridge, 'writeClipboard' | 'replaceSelectedText'>;
   getSettings(): Pick<
     SettingsFields,
     'snippets' | 'autoPasteEnabled' | 'keepTranscriptionInClipboard' | 'useLocalWhisper'
   >;
   getOptions(): SessionOptions;
   notices: DictationNotices;
+  preview: Pick<FloatingPreview, 'complete' | 'hide'>;
   /** The recording was ended while its keys were still held, so pressing others would go wrong. */
   wasForceStopped(): boolean;
   logger: Logger;
@@ -49,10 +48,10 @@ export class ResultDelivery {
 
   /** Answers the delivered text at once, or null when nothing was said; the rest follows by itself. */
   deliver(heard: DictationTranscriptionResult): string | null {
-    const { getSettings, getOptions, notices } = this.#needs;
+    const { getSettings, getOptions, notices, preview } = this.#needs;
     getOptions().dismissDictationError?.();
     if (!heard.text.trim()) {
-      this.hidePreview();
+      preview.hide();
       notices.showNoAudio();
       return null;
     }
@@ -60,10 +59,6 @@ export class ResultDelivery {
     const text = heard.selectionEdit ? heard.text : expandSnippets(heard.text, getSettings().snippets);
     void this.#finish({ ...heard, text });
     return text;
-  }
-
-  hidePreview(): void {
-    this.#needs.bridge.hideDictationPreview().catch(() => undefined);
   }
 
   /** The text leaves first. Whatever else belongs to a dictation comes beside or after that. */
@@ -82,23 +77,23 @@ export class ResultDelivery {
   }
 
   async #insert(result: DictationTranscriptionResult): Promise<void> {
-    const { bridge, getSettings, getOptions, notices, wasForceStopped } = this.#needs;
+    const { getSettings, getOptions, notices, preview, wasForceStopped } = this.#needs;
     const { text } = result;
     const { autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
     const pasted = autoPasteEnabled && !wasForceStopped() ? this.#paste(result) : null;
     notices.tellDemo({ status: 'success', text });
-    bridge.completeDictationPreview({ text }).catch(() => undefined);
+    preview.complete(text);
     if (pasted) {
       // A preview that still shows the text helps when the paste failed.
       if (!(await pasted)) return;
-      this.hidePreview();
+      preview.hide();
       if (result.cleanupFailure) getOptions().onCleanupFailure?.(result.cleanupFailure);
     } else if (autoPasteEnabled) await this.#explainForcedStop(result);
     else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
   }
 
   async #paste({ text, rawText, source, selectionEdit }: DictationTranscriptionResult): Promise<boolean> {
-    const { engine, bridge, getSettings, notices, logger } = this.#needs;
+    const { engine, bridge, getSettings, notices, preview, logger } = this.#needs;
     const startedAt = performance.now();
     const { keepTranscriptionInClipboard } = getSettings();
     const options = {
@@ -120,7 +115,7 @@ export class ResultDelivery {
       .catch(() => ({ success: false, code: undefined }));
     logTiming(answer.success);
     if (answer.success) return true;
-    this.hidePreview();
+    preview.hide();
     if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
     const detail = (answer.code && SELECTION_EDIT_DETAIL[answer.code]) ?? 'unavailable';
     notices.showErrorCard({
@@ -132,9 +127,9 @@ export class ResultDelivery {
   }
 
   async #explainForcedStop({ text, rawText }: DictationTranscriptionResult): Promise<void> {
-    const { notices } = this.#needs;
+    const { notices, preview } = this.#needs;
     const isKept = await this.#keepInClipboard(text);
-    this.hidePreview();
+    preview.hide();
     notices.showErrorCard({
       title: notices.text('pushForceStopped.title'),
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
@@ -155,11 +150,11 @@ export class ResultDelivery {
   }
 
   async #command(directive: AssistantConversationDirective): Promise<void> {
-    const { getSettings, getOptions, notices } = this.#needs;
+    const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
     const { screenContext, selectedContext, deliverySessionId } = directive;
-    this.hidePreview();
+    preview.hide();
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
       attachment: screenContext && { image: screenContext.data, mediaType: screenContext.mediaType },

@@ -1,0 +1,231 @@
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { silentLogger } from '../../../shared/logger.ts';
+import { fakeService } from '../../bridge/fakeService.ts';
+import { bridge } from '../../bridge/index.ts';
+import { getSettings, i18n, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
+import type { ToastOptions } from '../../ui/pill/toasts/index.ts';
+import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
+import { createRecordingEngine } from './createRecordingEngine.ts';
+import { atRest, DictationSession } from './dictationSession.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** The pill's session with its real engine, between a microphone and a service that the test plays. */
+async function openSession(settings: Partial<SettingsFields> = {}) {
+  const original = useSettingsStore.getState();
+  useSettingsStore.setState(settings);
+  const heard = { success: true, text: 'hello there' };
+  const service = fakeService({
+    transcribeLocalWhisper: () => heard,
+    pasteText: () => ({ success: true, pasted: true }),
+    saveTranscription: () => ({ success: true, id: 1 }),
+    writeClipboard: () => ({ success: true }),
+  });
+  const audio = new FakeAudio();
+  const toasts: ToastOptions[] = [];
+  const cues: string[] = [];
+  const store = createStore(() => atRest);
+  const session = new DictationSession({
+    store,
+    engine: createRecordingEngine(audio.platform),
+    bridge,
+    getSettings,
+    getOptions: () => ({ toast: (toast) => toasts.push(toast) }),
+    cues: { playStartCue: () => cues.push('start'), playStopCue: () => cues.push('stop') },
+    translate: i18n.t,
+    logger: silentLogger,
+  });
+  onTestFinished(() => {
+    session.close();
+    service.stop();
+    useSettingsStore.setState(original, true);
+  });
+  const settle = () => vi.advanceTimersByTimeAsync(20);
+  await settle();
+  const atStart = service.calls.splice(0);
+  /** Which of these members the session has called so far, with the first value it gave. */
+  const called = (...members: string[]) =>
+    service.calls
+      .filter(([member]) => members.includes(member))
+      .map(([member, value]) => (value === undefined ? member : `${member} ${value}`));
+  const reports = () =>
+    service.calls
+      .filter(([name]) => name === 'dictationLifecycleStateChanged')
+      .map(([, ...report]) => report.join(' '));
+  const push = async (name: Parameters<typeof service.push>[0], payload?: object) => {
+    service.push(name, payload as never);
+    await settle();
+  };
+  const finishRecording = async () => {
+    audio.recorders.at(-1)?.finish('sound');
+    await settle();
+  };
+  return {
+    atStart,
+    session,
+    store,
+    service,
+    audio,
+    toasts,
+    cues,
+    heard,
+    settle,
+    called,
+    reports,
+    push,
+    finishRecording,
+  };
+}
+
+/** A session whose microphone opens only when the test lets it. */
+async function openWithSlowMicrophone() {
+  const running = await openSession();
+  let arrive: (stream: FakeStream) => void = () => undefined;
+  running.audio.mediaDevices.open = () =>
+    new Promise((resolve) => {
+      arrive = resolve;
+    });
+  const microphone = new FakeStream();
+  return {
+    ...running,
+    microphone,
+    openMicrophone: async () => {
+      arrive(microphone);
+      await running.settle();
+    },
+  };
+}
+
+const DESKTOP = [
+  'registerCancelHotkey',
+  'unregisterCancelHotkey',
+  'pauseMediaPlayback',
+  'resumeMediaPlayback',
+];
+
+it('turns two presses into pasted text, and the history follows after the paste', async () => {
+  const { push, called, reports, cues, store, finishRecording } = await openSession({
+    pauseMediaOnDictation: true,
+  });
+  await push('onPrepareDictation', { inputKind: 'dictation' });
+  await push('onToggleDictation');
+  expect(store.getState()).toMatchObject({ isRecording: true, isPreparing: false });
+  expect(called(...DESKTOP)).toEqual(['registerCancelHotkey Escape', 'pauseMediaPlayback']);
+  await push('onToggleDictation');
+  expect(store.getState()).toMatchObject({ isRecording: true, isStopping: true });
+  await finishRecording();
+  expect(called(...DESKTOP).slice(2)).toEqual(['unregisterCancelHotkey', 'resumeMediaPlayback']);
+  expect(called('transcribeLocalWhisper', 'pasteText', 'saveTranscription').slice(1)).toEqual([
+    'pasteText hello there',
+    'saveTranscription hello there',
+  ]);
+  expect(reports()).toEqual([
+    'preparing dictation',
+    'recording dictation',
+    'processing dictation',
+    'idle dictation',
+  ]);
+  expect(cues).toEqual(['start', 'stop']);
+  expect(store.getState()).toEqual({ ...atRest, transcript: 'hello there' });
+});
+
+it('names a recording by what it is for, also when it was prepared for something else', async () => {
+  const { push, reports, store } = await openSession();
+  await push('onPrepareDictation', { inputKind: 'dictation' });
+  await push('onToggleVoiceAgent');
+  expect(reports()).toEqual(['preparing dictation', 'preparing assistant', 'recording assistant']);
+  expect(store.getState().isAssistantVoice).toBe(true);
+});
+
+it('ends a recording as soon as it has begun when the second press comes before that', async () => {
+  const { push, openMicrophone, store, cues, called, finishRecording } = await openWithSlowMicrophone();
+  await push('onToggleDictation');
+  await push('onToggleDictation');
+  expect(store.getState()).toMatchObject({ isPreparing: false, isStopping: true });
+  await openMicrophone();
+  await finishRecording();
+  expect(store.getState()).toMatchObject({ isRecording: false, isStopping: false });
+  expect(cues).toEqual(['stop']);
+  expect(called('registerCancelHotkey')).toEqual([]);
+});
+
+it.each([
+  ['the user', (session: DictationSession) => session.cancelRecording()],
+  ['the service', () => null],
+])('gives up a start when %s cancels it while the microphone opens', async (_who, cancel) => {
+  const { session, push, openMicrophone, microphone, reports, store, called, toasts } =
+    await openWithSlowMicrophone();
+  await push('onToggleDictation');
+  if (!cancel(session)) await push('onCancelDictationPreparation');
+  await openMicrophone();
+  expect(microphone.isOpen).toBe(false);
+  expect(reports()).toEqual(['preparing dictation', 'idle dictation']);
+  expect(store.getState()).toEqual(atRest);
+  expect(called(...DESKTOP)).toEqual([]);
+  expect(toasts).toEqual([]);
+  await push('onPrepareDictation');
+  expect(store.getState().isPreparing).toBe(true);
+});
+
+it('lets go of the desktop and of the service when the window goes in the middle of a recording', async () => {
+  const { session, push, called, reports, audio, finishRecording } = await openSession({
+    pauseMediaOnDictation: true,
+  });
+  await push('onStartDictation');
+  session.close();
+  await finishRecording();
+  expect(called(...DESKTOP).slice(2)).toEqual(['unregisterCancelHotkey', 'resumeMediaPlayback']);
+  expect(reports().at(-1)).toBe('idle dictation');
+  expect(audio.mediaDevices.openCount).toBe(0);
+});
+
+it('frees a cancel key that the page before this one has left behind', async () => {
+  const { atStart } = await openSession();
+  expect(atStart.map(([member]) => member)).toContain('unregisterCancelHotkey');
+});
+
+it.each([
+  ['timeout', ['writeClipboard hello there'], 'Transcription not pasted'],
+  ['manual', ['pasteText hello there'], undefined],
+] as const)('with the keys still held after a forced stop (%s) does: %s', async (reason, inserted, title) => {
+  const { push, called, toasts, finishRecording } = await openSession();
+  await push('onStartDictation');
+  await push('onDictationForceStopped', { reason });
+  await push('onStopDictation');
+  await finishRecording();
+  expect(called('pasteText', 'writeClipboard')).toEqual(inserted);
+  expect(toasts[0]?.title).toBe(title);
+});
+
+it('shows what went wrong, and tries the same again when asked to', async () => {
+  const { push, audio, toasts, store, reports } = await openSession();
+  audio.mediaDevices.open = () => Promise.reject(Object.assign(new Error('no'), { name: 'NotFoundError' }));
+  await push('onToggleTranslation');
+  expect(store.getState()).toEqual(atRest);
+  expect(reports()).toEqual(['preparing translation', 'idle translation']);
+  expect(toasts).toMatchObject([
+    { title: 'No Microphone Found', presentation: 'dictation-error', actions: [{ label: 'Retry' }] },
+  ]);
+  audio.mediaDevices.open = () => new FakeStream();
+  toasts[0]?.actions?.[0]?.onClick();
+  await vi.advanceTimersByTimeAsync(20);
+  expect(reports().at(-1)).toBe('recording translation');
+});
+
+it('tells of a lost microphone once, and when it is back', async () => {
+  const { push, audio, toasts, store, settle } = await openSession();
+  await push('onStartDictation');
+  const { open } = audio.mediaDevices;
+  audio.mediaDevices.open = () => Promise.reject(new Error('none'));
+  audio.mediaDevices.opened.at(-1)?.tracks[0]?.die();
+  audio.recorders.at(-1)?.finish('first');
+  await settle();
+  expect(store.getState().micCaptureStatus).toBe('unavailable');
+  await vi.advanceTimersByTimeAsync(20_000);
+  audio.mediaDevices.open = open;
+  audio.mediaDevices.change();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(toasts.map(({ title }) => title)).toEqual(['Microphone disconnected', 'Microphone restored']);
+});

@@ -1,0 +1,185 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
+import { silentLogger } from '../../../shared/logger.ts';
+import { i18n } from '../../settings/index.ts';
+import type { ToastOptions } from '../../ui/pill/toasts/index.ts';
+import type { DictationTranscriptionResult } from '../types.ts';
+import { DictationNotices } from './dictationNotices.ts';
+import { ResultDelivery } from './resultDelivery.ts';
+import type { AssistantCommand } from './sessionOptions.ts';
+
+afterEach(() => localStorage.clear());
+
+const dictation: DictationTranscriptionResult = { success: true, text: 'call my office', source: 'local' };
+
+/** A delivery that notes, in order, everything that leaves it. */
+function openDelivery(changes: object = {}) {
+  const events: string[] = [];
+  const toasts: ToastOptions[] = [];
+  const commands: AssistantCommand[] = [];
+  const engine = {
+    voiceAgentRequested: false,
+    streamingFinalText: '',
+    streamingPartialText: '',
+    shouldUseStreaming: () => false,
+    warmupStreamingConnection: async () => true,
+    safePaste: vi.fn(async (text: string) => {
+      events.push(`paste ${text}`);
+      return true;
+    }),
+    saveTranscription: async ({ text }: DictationTranscriptionResult) => {
+      events.push(`save ${text}`);
+      return true;
+    },
+  };
+  const bridge = {
+    writeClipboard: vi.fn(async (text: string) => {
+      events.push(`copy ${text}`);
+      return { success: true };
+    }),
+    replaceSelectedText: vi.fn(async (_session: string, text: string) => {
+      events.push(`replace ${text}`);
+      return { success: true } as { success: boolean; code?: 'session_expired' | 'selection_unavailable' };
+    }),
+  };
+  const getOptions = () => ({
+    toast: (toast: ToastOptions) => void toasts.push(toast),
+    onShowTranscript: () => undefined,
+    onAssistantCommand: (command: AssistantCommand) => void commands.push(command),
+    onOnboardingAssistantCommand: (command: AssistantCommand) => void commands.push(command),
+    onCleanupFailure: () => void events.push('clean-up failed'),
+  });
+  const settings = {
+    snippets: [{ trigger: 'my office', replacement: '555 0100' }],
+    autoPasteEnabled: true,
+    keepTranscriptionInClipboard: false,
+    useLocalWhisper: true,
+    ...changes,
+  };
+  const delivery = new ResultDelivery({
+    engine,
+    bridge,
+    getSettings: () => settings,
+    getOptions,
+    notices: new DictationNotices({ engine, getOptions, translate: i18n.t, retry: () => undefined }),
+    preview: {
+      complete: (text) => events.push(`preview ${text}`),
+      hide: () => events.push('preview hidden'),
+    },
+    wasForceStopped: () => false,
+    logger: silentLogger,
+  });
+  const deliver = async (result: Partial<DictationTranscriptionResult> = {}) => {
+    const text = delivery.deliver({ ...dictation, ...result });
+    await delay(0);
+    return text;
+  };
+  return { deliver, events, toasts, commands, engine, bridge };
+}
+
+it('pastes the text with its snippets before it does anything else', async () => {
+  const { deliver, events, engine } = openDelivery();
+  expect(await deliver({ cleanupFailure: { message: 'No model' } })).toBe('call 555 0100');
+  expect(events).toEqual([
+    'paste call 555 0100',
+    'preview call 555 0100',
+    'preview hidden',
+    'clean-up failed',
+    'save call 555 0100',
+  ]);
+  expect(engine.safePaste.mock.calls[0]).toEqual([
+    'call 555 0100',
+    { restoreClipboard: true, allowClipboardFallback: false },
+  ]);
+});
+
+it.each([
+  [true, ['preview call 555 0100', 'copy call 555 0100', 'save call 555 0100']],
+  [false, ['preview call 555 0100', 'save call 555 0100']],
+])('without pasting, keeps the text on the clipboard: %s', async (keepTranscriptionInClipboard, expected) => {
+  const { deliver, events } = openDelivery({ autoPasteEnabled: false, keepTranscriptionInClipboard });
+  await deliver();
+  expect(events).toEqual(expected);
+});
+
+it('has the text in the history although the paste still waits for the user', async () => {
+  vi.useFakeTimers();
+  const { deliver, events, engine } = openDelivery();
+  engine.safePaste.mockReturnValue(new Promise(() => undefined));
+  void deliver();
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  expect(events).toEqual(['preview call 555 0100', 'save call 555 0100']);
+});
+
+it('says that nothing was heard, and keeps nothing', async () => {
+  const { deliver, events, toasts } = openDelivery();
+  expect(await deliver({ text: ' \n' })).toBeNull();
+  expect(events).toEqual(['preview hidden']);
+  expect(toasts).toMatchObject([{ title: 'We didn’t catch that', presentation: 'dictation-error' }]);
+});
+
+it('replaces a selection by exactly what the model wrote', async () => {
+  const { deliver, events, bridge } = openDelivery();
+  await deliver({ selectionEdit: { sessionId: 's1' } });
+  expect(events).toEqual([
+    'replace call my office',
+    'preview call my office',
+    'preview hidden',
+    'save call my office',
+  ]);
+  expect(bridge.replaceSelectedText.mock.calls[0]?.[0]).toBe('s1');
+});
+
+it.each([
+  ['session_expired', /took too long and expired/],
+  ['selection_unavailable', /could not safely read/],
+] as const)('explains a selection that was not replaced: %s', async (code, description) => {
+  const { deliver, toasts, bridge } = openDelivery();
+  bridge.replaceSelectedText.mockResolvedValue({ success: false, code });
+  await deliver({ selectionEdit: { sessionId: 's1' }, rawText: 'as it was said' });
+  expect(toasts).toMatchObject([
+    {
+      title: 'Selection edit not applied',
+      description: expect.stringMatching(description),
+      actions: [{ label: 'Retry' }, { label: 'View Transcript' }],
+    },
+  ]);
+});
+
+it('tells that a part is missing, and that the cloud helped out', async () => {
+  const { deliver, toasts } = openDelivery();
+  await deliver({ warning: 'truncated', source: 'openai-fallback' });
+  expect(toasts.map(({ title }) => title)).toEqual(['Partial Transcription', 'Fallback Mode']);
+});
+
+const directive = {
+  transcript: 'call my office',
+  screenContext: { mediaType: 'image/jpeg', data: 'AAAA' },
+  deliverySessionId: 'caret',
+} as const;
+it.each([
+  [
+    true,
+    'caret',
+    { mode: 'paste', sessionId: 'caret', restoreClipboard: true, allowClipboardFallback: false },
+  ],
+  [true, undefined, { mode: 'clipboard' }],
+  [false, 'caret', null],
+])(
+  'hands a command to the assistant (pasting %s, caret %s)',
+  async (autoPasteEnabled, deliverySessionId, delivery) => {
+    localStorage.setItem('onboardingCompleted', 'true');
+    const { deliver, events, commands } = openDelivery({ autoPasteEnabled });
+    await deliver({ assistantConversation: { ...directive, deliverySessionId } });
+    expect(events).toEqual(['preview hidden', 'save call 555 0100']);
+    expect(commands).toEqual([
+      {
+        text: 'call 555 0100',
+        attachment: { image: 'AAAA', mediaType: 'image/jpeg' },
+        selectedContext: null,
+        delivery,
+      },
+    ]);
+  },
+);
