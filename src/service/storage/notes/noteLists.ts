@@ -116,7 +116,9 @@ export class NoteLists {
     const candidates = candidateIds ? 'AND id IN (SELECT value FROM json_each(@candidates))' : '';
     return this.#store.operation('Error getting scoped note ids', () =>
       this.#store
-        .sql<number>(`SELECT id FROM notes WHERE ${noteListFilter({ spaceId, folderId })} ${candidates}`)
+        .sql<number>(
+          `SELECT id FROM ${LISTED_NOTES} WHERE ${noteListFilter({ spaceId, folderId })} ${candidates}`,
+        )
         .pluck()
         .all({ spaceId, folderId, candidates: JSON.stringify(candidateIds) }),
     );

@@ -81,7 +81,8 @@ export class Notes {
    */
   updateNote(id: number, updates: NoteChanges, { touch = true } = {}): NoteAnswer {
     return this.#store.operation('Error updating note', () => {
-      if (!this.#row(id)) return { success: false, error: 'Note not found' };
+      const exists = this.#store.sql('SELECT 1 FROM notes WHERE id = ?').get(id);
+      if (!exists) return { success: false, error: 'Note not found' };
       const changes = { ...updates };
       const error = this.#settle(changes);
       if (error) return { success: false, error };
