@@ -7,18 +7,24 @@ export interface Bitmap {
   bgra: Buffer;
 }
 
-/** Decodes the PNGs that the browser writes: eight bits a channel, with or without alpha, not interlaced. */
+const WITH_ALPHA = 6;
+/** Where red, green, blue and alpha stand in a pixel of the bitmap. */
+const PLACES = [2, 1, 0, 3] as const;
+
+/** Decodes PNGs of eight bits a channel, with or without alpha, not interlaced: the browser's frames and our icons. */
 export function decodePng(png: Buffer): Bitmap {
   const { width, height, channels, compressed } = readChunks(png);
-  const pixels = inflateSync(compressed);
-  const bgra = Buffer.allocUnsafe(width * height * 4);
-  const rowLength = width * channels;
+  const rowLength = width * channels + 1;
+  const data = inflateSync(compressed, { chunkSize: Math.max(64, rowLength * height) });
+  const pixels = new Uint32Array(width * height);
   for (let row = 0; row < height; row++) {
-    const start = row * (rowLength + 1) + 1;
-    unfilter(pixels, start, rowLength, channels, row > 0);
-    copyRow(pixels, start, channels, bgra, row * width * 4, width);
+    const start = row * rowLength;
+    const [filter] = data.subarray(start, start + 1);
+    const isFrameRow = filter === 2 && channels === 4 && row > 0;
+    if (isFrameRow) addRowAbove(data, start + 1, pixels, row * width, width);
+    else decodeRow(data, start, channels, new Uint8Array(pixels.buffer), row, width);
   }
-  return { width, height, bgra };
+  return { width, height, bgra: Buffer.from(pixels.buffer) };
 }
 
 function readChunks(png: Buffer) {
@@ -33,8 +39,7 @@ function readChunks(png: Buffer) {
     if (kind === 'IHDR') {
       width = png.readUInt32BE(body);
       height = png.readUInt32BE(body + 4);
-      const withAlpha = 6;
-      channels = png[body + 9] === withAlpha ? 4 : 3;
+      channels = png[body + 9] === WITH_ALPHA ? 4 : 3;
     } else if (kind === 'IDAT') {
       parts.push(png.subarray(body, body + length));
     }
@@ -43,55 +48,67 @@ function readChunks(png: Buffer) {
   return { width, height, channels, compressed: Buffer.concat(parts) };
 }
 
-/** Undoes the row's filter in place; the byte before the row names it. */
-function unfilter(data: Buffer, start: number, length: number, channels: number, hasRowAbove: boolean): void {
-  const filter = data[start - 1];
-  const above = start - length - 1;
-  const at = (index: number) => data[index] as number;
-  switch (filter) {
-    case 1:
-      for (let i = channels; i < length; i++) data[start + i] = at(start + i) + at(start + i - channels);
-      break;
-    case 2:
-      if (hasRowAbove) for (let i = 0; i < length; i++) data[start + i] = at(start + i) + at(above + i);
-      break;
-    case 3:
-      for (let i = 0; i < length; i++) {
-        const left = i >= channels ? at(start + i - channels) : 0;
-        const up = hasRowAbove ? at(above + i) : 0;
-        data[start + i] = at(start + i) + ((left + up) >> 1);
-      }
-      break;
-    case 4:
-      for (let i = 0; i < length; i++) {
-        const left = i >= channels ? at(start + i - channels) : 0;
-        const up = hasRowAbove ? at(above + i) : 0;
-        const upLeft = i >= channels && hasRowAbove ? at(above + i - channels) : 0;
-        data[start + i] = at(start + i) + nearestOf(left, up, upLeft);
-      }
+/**
+ * The browser stores each row of a frame as its difference to the row above. This runs sixty times a second for every
+ * pixel of a moving window, so it adds all four channels at once: without their top bits, which it adds separately, no
+ * channel carries into the next.
+ */
+function addRowAbove(data: Uint8Array, start: number, pixels: Uint32Array, row: number, width: number): void {
+  for (let pixel = row, at = start; pixel < row + width; pixel++, at += 4) {
+    const change =
+      (data[at + 2] as number) |
+      ((data[at + 1] as number) << 8) |
+      ((data[at] as number) << 16) |
+      ((data[at + 3] as number) << 24);
+    const above = pixels[pixel - width] as number;
+    pixels[pixel] = ((change & 0x7f7f7f7f) + (above & 0x7f7f7f7f)) ^ ((change ^ above) & 0x80808080);
   }
 }
 
-function nearestOf(left: number, up: number, upLeft: number): number {
-  const toLeft = Math.abs(up - upLeft);
-  const toUp = Math.abs(left - upLeft);
-  const toUpLeft = Math.abs(left + up - 2 * upLeft);
-  if (toLeft <= toUp && toLeft <= toUpLeft) return left;
-  return toUp <= toUpLeft ? up : upLeft;
-}
-
-function copyRow(
-  from: Buffer,
+/** Any row: its first byte names the neighbours that its values were stored as a difference to. */
+function decodeRow(
+  data: Uint8Array,
   start: number,
   channels: number,
-  to: Buffer,
-  target: number,
+  out: Uint8Array,
+  row: number,
   width: number,
 ): void {
-  for (let pixel = 0, source = start, out = target; pixel < width; pixel++, source += channels, out += 4) {
-    to[out] = from[source + 2] as number;
-    to[out + 1] = from[source + 1] as number;
-    to[out + 2] = from[source] as number;
-    to[out + 3] = channels === 4 ? (from[source + 3] as number) : 255;
+  const filter = data[start];
+  const stride = width * 4;
+  for (let pixel = 0; pixel < width; pixel++) {
+    const at = row * stride + pixel * 4;
+    out[at + 3] = 255;
+    for (let channel = 0; channel < channels; channel++) {
+      const place = at + (PLACES[channel] as number);
+      const left = pixel > 0 ? (out[place - 4] as number) : 0;
+      const above = row > 0 ? (out[place - stride] as number) : 0;
+      const aboveLeft = pixel > 0 && row > 0 ? (out[place - stride - 4] as number) : 0;
+      const value = data[start + 1 + pixel * channels + channel] as number;
+      out[place] = value + predicted(filter, left, above, aboveLeft);
+    }
   }
+}
+
+function predicted(filter: number | undefined, left: number, above: number, aboveLeft: number): number {
+  switch (filter) {
+    case 1:
+      return left;
+    case 2:
+      return above;
+    case 3:
+      return (left + above) >> 1;
+    case 4:
+      return nearest(left + above - aboveLeft, left, above, aboveLeft);
+    default:
+      return 0;
+  }
+}
+
+/** The first of the three values that lies closest. */
+function nearest(to: number, ...values: [number, number, number]): number {
+  const [first, second, third] = values;
+  const [toFirst, toSecond, toThird] = [Math.abs(to - first), Math.abs(to - second), Math.abs(to - third)];
+  if (toFirst <= toSecond && toFirst <= toThird) return first;
+  return toSecond <= toThird ? second : third;
 }

@@ -22,7 +22,8 @@ export class Skin {
   readonly #layer: number;
   readonly #pen: number;
   readonly #stops: Array<() => void>;
-  #pixels: SkinPixels | null = null;
+  /** The last frame, kept by the server, which forgets what stood in a window that was covered or hidden. */
+  #frame: { id: number; width: number; height: number } | null = null;
 
   private constructor(server: XServer, window: number, visual: number) {
     this.#server = server;
@@ -39,7 +40,7 @@ export class Skin {
       eventMask: eventMask.Exposure,
     });
     this.#pen = x.AllocID();
-    x.CreateGC(this.#pen, this.#layer, {});
+    x.CreateGC(this.#pen, this.#layer, { graphicsExposures: 0 });
     this.#stops = [this.#keepSeeThrough(), this.#repaintWhenExposed()];
   }
 
@@ -54,39 +55,55 @@ export class Skin {
     return skin;
   }
 
-  paint(pixels: SkinPixels): void {
-    const before = this.#pixels;
-    this.#pixels = pixels;
-    if (before?.width !== pixels.width || before.height !== pixels.height) {
-      this.#server.x.ClearArea(this.#layer, 0, 0, 0, 0, 0);
-      this.#server.x.MoveWindow(this.#layer, -MARGIN, -MARGIN);
+  paint({ width, height, bgra }: SkinPixels): void {
+    const { x } = this.#server;
+    const resized = this.#frame?.width !== width || this.#frame.height !== height;
+    const frame = resized ? this.#newFrame(width, height) : this.#frame;
+    if (!frame) return;
+    const wholePixels = 2;
+    x.PutImage(wholePixels, frame.id, this.#pen, width, height, 0, 0, 0, ARGB_DEPTH, bgra);
+    // all pixels are with the server by now, so the change of size shows no gap
+    if (resized) {
+      x.ClearArea(this.#layer, 0, 0, 0, 0, 0);
+      x.MoveWindow(this.#layer, -MARGIN, -MARGIN);
     }
-    this.#put(pixels);
+    this.#show();
   }
 
-  /** Until the first frame of the new size, the old pixels keep their place on the screen. */
+  /**
+   * Until the first frame of the new size, the old pixels keep their place on the screen: the server itself moves the
+   * layer in the moment in which it resizes the window.
+   */
   windowChanges(from: Rect, to: Rect): void {
-    this.#server.x.MoveWindow(this.#layer, from.x - to.x - MARGIN, from.y - to.y - MARGIN);
+    const column = anchor(from.x, from.width, to.x, to.width);
+    const row = anchor(from.y, from.height, to.y, to.height);
+    this.#server.x.ChangeWindowAttributes(this.#layer, { winGravity: 1 + column + 3 * row });
   }
 
   stop(): void {
     for (const stop of this.#stops) stop();
+    this.#forgetFrame();
   }
 
-  #put({ width, height, bgra }: SkinPixels): void {
-    const wholePixels = 2;
-    this.#server.x.PutImage(
-      wholePixels,
-      this.#layer,
-      this.#pen,
-      width,
-      height,
-      MARGIN,
-      MARGIN,
-      0,
-      ARGB_DEPTH,
-      bgra,
-    );
+  #newFrame(width: number, height: number) {
+    const { x } = this.#server;
+    this.#forgetFrame();
+    this.#frame = { id: x.AllocID(), width, height };
+    x.CreatePixmap(this.#frame.id, this.#layer, ARGB_DEPTH, width, height);
+    return this.#frame;
+  }
+
+  #forgetFrame(): void {
+    if (!this.#frame) return;
+    this.#server.x.FreePixmap(this.#frame.id);
+    this.#server.x.ReleaseID(this.#frame.id);
+    this.#frame = null;
+  }
+
+  #show(): void {
+    if (!this.#frame) return;
+    const { id, width, height } = this.#frame;
+    this.#server.x.CopyArea(id, this.#layer, this.#pen, 0, 0, MARGIN, MARGIN, width, height);
   }
 
   /** The browser calls its whole window opaque, again at each resize; compositors then leave out what lies beneath. */
@@ -98,10 +115,15 @@ export class Skin {
     });
   }
 
-  /** The server forgets the pixels of what is not on the screen. */
   #repaintWhenExposed(): () => void {
     return this.#server.listen('Expose', ({ wid, count }) => {
-      if (wid === this.#layer && count === 0 && this.#pixels) this.#put(this.#pixels);
+      if (wid === this.#layer && count === 0) this.#show();
     });
   }
+}
+
+/** Which part of a side stays where it is while the side changes: its start (0), its middle (1) or its end (2). */
+function anchor(from: number, fromLength: number, to: number, toLength: number): number {
+  const grown = toLength - fromLength;
+  return grown === 0 ? 0 : Math.min(2, Math.max(0, Math.round((2 * (from - to)) / grown)));
 }

@@ -10,6 +10,7 @@ declare module 'x11' {
     colormap?: number;
     eventMask?: number;
     overrideRedirect?: boolean;
+    winGravity?: number;
   }
   export interface KeyEvent {
     keycode: number;
@@ -187,7 +188,20 @@ declare module 'x11' {
     SetInputFocus(wid: number, revertTo: number): void;
 
     CreateColormap(id: number, wid: number, visual: number, allocate: number): void;
-    CreateGC(id: number, drawable: number, values: object): void;
+    CreatePixmap(id: number, drawable: number, depth: number, width: number, height: number): void;
+    FreePixmap(id: number): void;
+    CreateGC(id: number, drawable: number, values: { graphicsExposures: number }): void;
+    CopyArea(
+      from: number,
+      to: number,
+      gc: number,
+      fromX: number,
+      fromY: number,
+      toX: number,
+      toY: number,
+      width: number,
+      height: number,
+    ): void;
     PutImage(
       format: number,
       drawable: number,
