@@ -1,0 +1,181 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { createNotes } from '../notes/createNotes.ts';
+import { type NoteNeighbours, noNeighbours } from '../notes/noteNeighbours.ts';
+import { storageTestBed } from '../storageTestBed.ts';
+import { createTrash } from './createTrash.ts';
+import { noTeamAccount, type TeamAccount } from './teamRetention.ts';
+
+const HOUR = 3_600_000;
+const bed = storageTestBed();
+let fake: ReturnType<typeof fakeHub>;
+let account: TeamAccount;
+let accountChanged: () => void;
+let built: ReturnType<typeof createTrash>;
+/** Every note that has recordings. */
+let recorded: Set<number>;
+
+function build(): ReturnType<typeof createTrash> {
+  fake = fakeHub();
+  const { database, logger } = bed;
+  const { hub, pushed } = fake;
+  const neighbours: NoteNeighbours = {
+    ...noNeighbours,
+    files: {
+      ...noNeighbours.files,
+      enabled: true,
+      writeNote: ({ id }) => void pushed.push(['file', id]),
+      deleteNotes: (ids) => void pushed.push(['delete files', ids]),
+    },
+  };
+  const { effects } = createNotes({ database, neighbours, hub, logger });
+  return createTrash({
+    database,
+    effects,
+    meetingAudio: {
+      delete: async (id) => {
+        if (id === 2) throw new Error('locked');
+        recorded.delete(id);
+      },
+      sweepOrphans: async (existing) => {
+        const orphans = [...recorded].filter((id) => !existing().includes(id));
+        return orphans.filter((id) => recorded.delete(id));
+      },
+    },
+    dictationAudio: {
+      deleteAudioOf: (ids) => ({ success: void pushed.push(['recordings', ids]) === undefined }),
+    },
+    account,
+    hub,
+    logger,
+  });
+}
+
+async function news(): Promise<unknown[][]> {
+  for (let turn = 0; turn < 3; turn++) await nextTurn();
+  return fake.pushed.splice(0);
+}
+const noteIn = (folderId: number | null = null) =>
+  bed.database.notes.saveNote('a', 'b', 'personal', null, null, folderId).note.id;
+const exec = (sql: string) => bed.database.db?.exec(sql);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  recorded = new Set();
+  account = { ...noTeamAccount };
+  built = build();
+});
+afterEach(async () => {
+  built.stop();
+  await news();
+  vi.useRealTimers();
+});
+
+test('windows hear of a delete and a restore after the answer, with the folder first', async () => {
+  const folderId = bed.database.containers.createFolder('Work').folder?.id as number;
+  const id = noteIn(folderId);
+  expect(fake.call('deleteNote', id)).toEqual({ success: true, id });
+  expect(fake.call('deleteNote', id)).toEqual({ success: false, id });
+  bed.database.containers.deleteFolder(folderId);
+  expect(fake.pushed).toEqual([]);
+  expect(await news()).toEqual([
+    ['onNoteDeleted', { id }],
+    ['onDeletedNotesChanged'],
+    ['delete files', [id]],
+  ]);
+  expect(fake.call('getDeletedNotes')).toMatchObject([{ id, folder_name: 'Work' }]);
+
+  const { note } = fake.call('restoreNote', id) as { note: unknown };
+  expect(await news()).toEqual([
+    ['onFoldersChanged'],
+    ['onNoteAdded', note],
+    ['file', id],
+    ['onDeletedNotesChanged'],
+  ]);
+  for (const wrong of [id, 0, 1.5, String(id)]) {
+    expect(fake.call('restoreNote', wrong)).toEqual({ success: false, error: 'Note not found' });
+  }
+  expect(await news()).toEqual([]);
+});
+
+test('"Delete now" takes the chosen notes that lie there, then their recordings', async () => {
+  const [first, locked, live, last] = [noteIn(), noteIn(), noteIn(), noteIn()] as const;
+  recorded = new Set([first, locked, live, last]);
+  built.trash.deleteNotes([first, locked, last]);
+  await news();
+  expect(fake.call('purgeDeletedNotes', [0, -1, '7'])).toEqual({ success: false, purged: [] });
+  const chosen = [last, live, locked, last, -last, String(first)];
+  expect(fake.call('purgeDeletedNotes', chosen)).toEqual({ success: true, purged: [last, locked] });
+  expect(recorded.size).toBe(4);
+  expect(await news()).toEqual([['delete files', [last, locked]], ['onDeletedNotesChanged']]);
+  expect(fake.call('emptyDeletedNotes')).toEqual({ success: true, purged: [first] });
+  await news();
+  expect(recorded).toEqual(new Set([locked, live]));
+
+  // A minute after each start, and every few hours, recordings without a note go.
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(recorded).toEqual(new Set([live]));
+  recorded.add(locked);
+  bed.database.notes.getAllNoteIdsIncludingDeleted = () => {
+    throw new Error('unreadable');
+  };
+  await vi.advanceTimersByTimeAsync(6 * HOUR);
+  expect(recorded).toEqual(new Set([live, locked]));
+});
+
+test('time runs out at a start, and each day while the application runs', async () => {
+  const expire = () => exec("UPDATE notes SET deleted_at = datetime('now', '-31 days')");
+  const [first, second] = [noteIn(), noteIn()];
+  expire();
+  exec("INSERT INTO transcriptions (id, text, deleted_at) VALUES (5, '', '2020-01-01')");
+  built.stop();
+  built = build();
+  expect(await news()).toEqual([
+    ['recordings', [5]],
+    ['delete files', [first, second]],
+  ]);
+  const third = noteIn();
+  expire();
+  vi.advanceTimersByTime(24 * HOUR);
+  expect(await news()).toEqual([['onDeletedNotesChanged'], ['delete files', [third]]]);
+  bed.database.cleanup();
+  expect(built.trash.purgeExpiredDeletedNotes()).toEqual([]);
+  expect(built.trash.purgeTombstones()).toEqual({ noteIds: [], transcriptionIds: [] });
+});
+
+test('a team that keeps shared notes for 30 days has older ones moved', () => {
+  const [shared, own] = ['Team', 'Own'].map((name) => bed.database.containers.createFolder(name).folder?.id);
+  exec(`UPDATE folders SET shared_space_id = 'team' WHERE id = ${shared}`);
+  const [old, fresh, personal] = [noteIn(shared), noteIn(shared), noteIn(own)];
+  exec(`UPDATE notes SET updated_at = datetime('now', '-31 days') WHERE id IN (${old}, ${personal})`);
+  const moved = () => bed.database.deletedNotes.getDeletedNotes().map(({ id }) => id);
+
+  account.onChange = (listener) => {
+    accountChanged = listener;
+    return () => undefined;
+  };
+  built.startTeamRetention();
+  built.startTeamRetention();
+  vi.advanceTimersByTime(60_000);
+  expect(moved()).toEqual([]);
+  account.getOrg = () => ({ policy: { retentionDays: 30 } });
+  accountChanged();
+  vi.advanceTimersByTime(9_000);
+  accountChanged();
+  vi.advanceTimersByTime(9_000);
+  expect(moved()).toEqual([]);
+  vi.advanceTimersByTime(1_000);
+  expect(moved()).toEqual([old]);
+  expect(bed.database.notes.isLive(fresh)).toBe(true);
+
+  bed.database.deletedNotes.restoreNote(old);
+  vi.advanceTimersByTime(24 * HOUR);
+  expect(moved()).toEqual([old]);
+  account.getOrg = () => {
+    throw new Error('unreadable');
+  };
+  vi.advanceTimersByTime(24 * HOUR);
+  built.stop();
+  expect(vi.getTimerCount()).toBe(0);
+});
