@@ -43,7 +43,9 @@ export class Leftovers {
   }
 
   #purgePendingFolders(): number[] {
-    const noteIds = this.#ids(`SELECT id FROM notes WHERE ${PENDING} OR folder_id IN ${PENDING_FOLDERS}`);
+    // With "OR" in place of "UNION" SQLite would use neither index, and read every transcript at each start.
+    const noteIds = this.#ids(`
+      SELECT id FROM notes WHERE ${PENDING} UNION SELECT id FROM notes WHERE folder_id IN ${PENDING_FOLDERS}`);
     this.#deletedNotes.hardDeleteNotes(noteIds);
     this.#containers.deleteConversationsWhere(`folder_id IN ${PENDING_FOLDERS}`);
     this.#store.sql(`DELETE FROM folders WHERE ${PENDING}`).run();
