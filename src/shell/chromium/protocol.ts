@@ -75,7 +75,7 @@ export interface Commands {
   'Page.reload': Command<None>;
   'Page.setLifecycleEventsEnabled': Command<{ enabled: boolean }>;
   'Page.screencastFrameAck': Command<{ sessionId: number }>;
-  'Page.startScreencast': Command<{ format: 'png'; everyNthFrame?: number }>;
+  'Page.startScreencast': Command<{ format: 'png' }>;
   'Page.stopScreencast': Command<None>;
   'Runtime.addBinding': Command<{ name: string; executionContextName: string }>;
   'Runtime.callFunctionOn': Command<

@@ -5,9 +5,6 @@ import { Skin } from '../x11/skin.ts';
 import type { Session } from './debuggingPipe.ts';
 import { outlineOf } from './outline.ts';
 
-/** Pixels up to which a window moves at the full sixty frames a second; a larger one would take half a processor. */
-const SMALL_WINDOW = 100_000;
-
 /**
  * The browser paints application windows opaque, but its frames for debuggers keep their alpha. They are put over the
  * window; without a compositor the window is cut along them.
@@ -25,12 +22,9 @@ export async function makeTransparent(
     else window.setOutline(outlineOf(bitmap));
   });
   const restart = () => {
-    const { width, height } = window.bounds;
     session.tell('Page.stopScreencast');
-    session.tell('Page.startScreencast', {
-      format: 'png',
-      everyNthFrame: width * height > SMALL_WINDOW ? 2 : 1,
-    });
+    // every frame: of a page that comes to rest, one left out would be the last
+    session.tell('Page.startScreencast', { format: 'png' });
   };
   // the frame of a resize is often left out until the next change; a fresh start always sends one
   session.on('Page.frameResized', restart);
