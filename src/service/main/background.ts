@@ -17,10 +17,10 @@ export interface BackgroundNeeds {
   scope: Scope;
 }
 
-export type Background = Awaited<ReturnType<typeof prepareBackground>>;
+export type Background = ReturnType<typeof prepareBackground>;
 
 /** Builds every part that needs no window, each once, from the settings file up to the speech engines. */
-export async function prepareBackground({ userData, environment, scope }: BackgroundNeeds) {
+export function prepareBackground({ userData, environment, scope }: BackgroundNeeds) {
   scope.onStop(() => logger.flush());
   trustSystemAuthorities();
   scope.onStop(() => environment.idle());
@@ -47,6 +47,7 @@ export async function prepareBackground({ userData, environment, scope }: Backgr
   const leftoversGone = reapStaleSidecars({ logger, pidFiles });
 
   const database = new DatabaseManager({ userData, logger });
-  await environment.init();
+  // A failure ends the start once the pill stands.
+  environment.init().catch(() => undefined);
   return { pidFiles, sidecars, leftoversGone, database };
 }

@@ -47,7 +47,7 @@ async function prepareApp() {
     import('./background.ts'),
     import('./startApp.ts'),
   ]);
-  const background = await prepareBackground({ userData, environment, scope });
+  const background = prepareBackground({ userData, environment, scope });
   return (shell: Shell) =>
     startApp({ userData, environment, background, shell, scope, quit: shutdown.quitOnce }, argv);
 }

@@ -31,5 +31,10 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');
-  await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);
+  await Promise.all([
+    environment.init(),
+    hotkeys.start(),
+    text.start(),
+    startsHidden || controlPanel.createControlPanelWindow(),
+  ]);
 }

@@ -54,6 +54,7 @@ export class EnvironmentManager {
   readonly #logger: Logger;
   readonly #sealedFiles: SealedFiles;
   readonly #secrets: SecretKeyStore;
+  #keysOpened: Promise<void> | null = null;
 
   constructor({ userData, crypto, logger, env = process.env }: EnvironmentManagerNeeds) {
     this.#env = env;
@@ -70,9 +71,13 @@ export class EnvironmentManager {
     });
   }
 
-  /** Seals the keys of an older settings file and opens the sealed ones. */
+  /**
+   * Seals the keys of an older settings file and opens the sealed ones, once. The keychain may ask the user for a
+   * password meanwhile, so only who needs a key waits for it.
+   */
   init(): Promise<void> {
-    return this.#secrets.init();
+    this.#keysOpened ??= this.#secrets.init();
+    return this.#keysOpened;
   }
 
   getKey(key: PersistedKey): string {

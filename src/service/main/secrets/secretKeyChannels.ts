@@ -19,12 +19,15 @@ export function registerSecretKeyChannels(hub: Hub, environment: EnvironmentMana
 
   hub.handle(secretKeyMembers, {
     ...saveHandlers,
-    getTinfoilKey: () => environment.getTinfoilKey(),
-    getSecretKeyStatus: () =>
-      Object.fromEntries(SECRET_SLOTS.map((slot) => [slot.base, isStored(environment, slot)])) as Record<
-        SecretSlot,
-        boolean
-      >,
+    getTinfoilKey: async () => {
+      await environment.init();
+      return environment.getTinfoilKey();
+    },
+    getSecretKeyStatus: async () => {
+      await environment.init();
+      const status = SECRET_SLOTS.map((slot) => [slot.base, isStored(environment, slot)]);
+      return Object.fromEntries(status) as Record<SecretSlot, boolean>;
+    },
     copySecretKey: (_window, from, to) => {
       const [source, target] = [from, to].map((base) => SECRET_SLOTS.find((slot) => slot.base === base));
       if (!source || !target || source === target) {
