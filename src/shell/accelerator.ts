@@ -69,9 +69,10 @@ const FIRST_NUMPAD_DIGIT = 0xffb0;
 
 /** Reads texts like `Control+Alt+K`, in any letter case. Null when they name no key beside modifiers. */
 export function parseAccelerator(text: string): Accelerator | null {
-  const parts = text.trim().split('+');
-  // the plus key itself: "Control++" or "+"
-  const names = parts.at(-1) === '' && parts.length > 1 ? [...parts.slice(0, -2), 'plus'] : parts;
+  const names = text
+    .trim()
+    .replace(/(^|\+)\+$/, '$1plus') // the plus key itself: "Control++"
+    .split('+');
   const key = names.pop() ?? '';
   const keysym = keysymOf(key.trim());
   const modifiers = names.map((name) => MODIFIERS[name.trim().toLowerCase()]);

@@ -184,23 +184,6 @@ describe('A page', () => {
   });
 });
 
-describe('A global key', () => {
-  it('comes once down and once up, however long it is held', async () => {
-    const events: string[] = [];
-    expect(
-      await shell.shortcuts.register(
-        'f8',
-        () => events.push('down'),
-        () => events.push('up'),
-      ),
-    ).toBe(true);
-    await desktop.run('xdotool', ['keydown', 'F8', 'sleep', '0.8', 'keyup', 'F8']);
-    await vi.waitFor(() => expect(events).toEqual(['down', 'up']));
-    shell.shortcuts.unregister('F8');
-    expect(shell.shortcuts.isRegistered('F8')).toBe(false);
-  });
-});
-
 describe('The browser', () => {
   it('is missed when it dies, and one that outlived its service makes room', async () => {
     const gone = once(shell, 'gone');

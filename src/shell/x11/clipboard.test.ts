@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { X11Clipboard } from './clipboard.ts';
+import { XServer } from './server.ts';
+
+let desktop: VirtualDesktop;
+let server: XServer;
+let clipboard: X11Clipboard;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  vi.stubEnv('DISPLAY', desktop.env.DISPLAY);
+  server = await XServer.connect();
+  clipboard = new X11Clipboard(server);
+});
+afterAll(async () => {
+  server?.stop();
+  await desktop?.stop();
+  vi.unstubAllEnvs();
+});
+
+const paste = (target: string) =>
+  desktop.run('xclip', ['-selection', 'clipboard', '-out', '-target', target]);
+
+it('offers each form of its content to other programs, also what is too large for one piece', async () => {
+  const text = 'Grüße – 42 €\n'.repeat(50_000);
+  await clipboard.write({ text, html: '<b>Grüße</b>', rtf: '{\\rtf1}', image: Buffer.from('PNG') });
+  expect(await paste('UTF8_STRING')).toBe(text);
+  expect([await paste('text/html'), await paste('text/rtf'), await paste('image/png')]).toEqual([
+    '<b>Grüße</b>',
+    '{\\rtf1}',
+    'PNG',
+  ]);
+  expect(await clipboard.formats()).toEqual([
+    'text/plain',
+    'text/html',
+    'text/rtf',
+    'application/rtf',
+    'image/png',
+  ]);
+});
+
+it('reads what another program holds, in both selections', async () => {
+  const copy = (selection: string, target: string, text: string) =>
+    desktop.run('sh', [
+      '-c',
+      `printf '${text}' | xclip -selection ${selection} -target ${target} >/dev/null 2>&1`,
+    ]);
+  await copy('clipboard', 'text/html', '<i>x</i>');
+  await copy('primary', 'UTF8_STRING', 'marked ü');
+  expect([await clipboard.read(), await clipboard.read('primary')]).toEqual([
+    { html: '<i>x</i>' },
+    { text: 'marked ü' },
+  ]);
+  await clipboard.clear();
+  expect([await clipboard.formats(), await clipboard.readText()]).toEqual([[], '']);
+});

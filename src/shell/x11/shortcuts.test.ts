@@ -1,0 +1,61 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { XServer } from './server.ts';
+import { X11Shortcuts } from './shortcuts.ts';
+
+let desktop: VirtualDesktop;
+let server: XServer;
+let otherServer: XServer;
+const nothing = () => undefined;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  vi.stubEnv('DISPLAY', desktop.env.DISPLAY);
+  [server, otherServer] = await Promise.all([XServer.connect(), XServer.connect()]);
+});
+afterAll(async () => {
+  server?.stop();
+  otherServer?.stop();
+  await desktop?.stop();
+  vi.unstubAllEnvs();
+});
+
+it('tells a press and its release once each, however long the key is held', async () => {
+  const shortcuts = new X11Shortcuts(server);
+  const events: string[] = [];
+  const note = (name: string) => () => void events.push(name);
+  expect(await shortcuts.register('Control+f8', note('down'), note('up'))).toBe(true);
+  await desktop.run('xdotool', [
+    'keydown',
+    'ctrl',
+    'keydown',
+    'F8',
+    'sleep',
+    '0.8',
+    'keyup',
+    'F8',
+    'keyup',
+    'ctrl',
+  ]);
+  await desktop.key('F8');
+  await vi.waitFor(() => expect(events).toEqual(['down', 'up']));
+  shortcuts.unregisterAll();
+});
+
+it('leaves a key to the program that has it, until that lets it go', async () => {
+  const [ours, theirs] = [new X11Shortcuts(server), new X11Shortcuts(otherServer)];
+  expect(await theirs.register('Super+Escape', nothing)).toBe(true);
+  expect(await ours.register('Super+Esc', nothing)).toBe(false);
+  expect([ours, theirs].map((shortcuts) => shortcuts.isRegistered('super+esc'))).toEqual([false, true]);
+  theirs.unregister('Super+Esc');
+  await otherServer.sync();
+  expect(await ours.register('Super+Esc', nothing)).toBe(true);
+});
+
+it('keeps nothing of a key that was let go while the server was still asked for it', async () => {
+  const shortcuts = new X11Shortcuts(server);
+  const registered = shortcuts.register('F7', nothing);
+  shortcuts.unregister('F7');
+  expect(await registered).toBe(false);
+  expect(await new X11Shortcuts(otherServer).register('F7', nothing)).toBe(true);
+});
