@@ -6,6 +6,7 @@ import { startApplication } from './application.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const READY = 'Pill ready';
+const CONTROL_PANEL = 'Control Panel';
 let desktop: VirtualDesktop;
 
 beforeAll(async () => {
@@ -41,10 +42,11 @@ it.each([20, 150, 300, 450])('ends cleanly when asked %i ms into its start', asy
   await nothingLeft();
 });
 
-it('hands a second launch over to the first', async () => {
-  const first = startApplication(desktop);
+it('hands a second launch over to the first, which then opens the control panel', async () => {
+  const first = startApplication(desktop, ['--hidden']);
   await first.waitFor(READY);
   expect(await startApplication(desktop).ended()).toBe(0);
+  await desktop.run('xdotool', ['search', '--sync', '--name', CONTROL_PANEL]);
   expect(await first.quit()).toBe(0);
 });
 
