@@ -1,0 +1,114 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { silentLogger } from '../../../shared/logger.ts';
+import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { DatabaseManager } from '../databaseManager.ts';
+import { createNotes } from '../notes/createNotes.ts';
+import { noNeighbours } from '../notes/noteNeighbours.ts';
+import { createTrash } from '../trash/createTrash.ts';
+import type { MeetingAudio } from '../trash/meetingAudio.ts';
+import { noTeamAccount } from '../trash/teamRetention.ts';
+
+/** One file a note. */
+export class Recordings implements MeetingAudio {
+  readonly #folder: string;
+
+  constructor(userData: string) {
+    this.#folder = join(userData, 'meeting-audio');
+    mkdirSync(this.#folder, { recursive: true });
+  }
+
+  save(noteId: number): void {
+    writeFileSync(join(this.#folder, String(noteId)), 'sound');
+  }
+
+  noteIds(): number[] {
+    return readdirSync(this.#folder).map(Number);
+  }
+
+  async delete(noteId: number): Promise<void> {
+    rmSync(join(this.#folder, String(noteId)), { force: true });
+  }
+
+  async sweepOrphans(existingNoteIds: () => readonly number[]): Promise<number[]> {
+    const recorded = this.noteIds();
+    const existing = new Set(existingNoteIds());
+    const orphans = recorded.filter((id) => !existing.has(id));
+    for (const id of orphans) await this.delete(id);
+    return orphans;
+  }
+}
+
+/**
+ * Notes as the application keeps them, with all that follows from a change. Whatever writes to the disk when notes
+ * change belongs among the neighbours here, and what must hold of it in `faultsOf` below.
+ */
+export function startStorage(userData: string) {
+  const logger = silentLogger;
+  const database = new DatabaseManager({ userData, logger });
+  const recordings = new Recordings(userData);
+  const { hub, call } = fakeHub();
+  const { effects } = createNotes({ database, neighbours: noNeighbours, hub, logger });
+  const { trash, stop } = createTrash({
+    database,
+    effects,
+    meetingAudio: recordings,
+    dictationAudio: { deleteAudioOf: () => ({ success: true }) },
+    account: noTeamAccount,
+    hub,
+    logger,
+  });
+  return {
+    database,
+    recordings,
+    trash,
+    call,
+    stop() {
+      stop();
+      database.db?.close();
+    },
+  };
+}
+
+/** Each finds what no finished operation of the writer leaves behind. */
+const FAULTS: Readonly<Record<string, string>> = {
+  'live note in a deleted folder': `
+    SELECT n.id FROM notes n JOIN folders f ON f.id = n.folder_id
+    WHERE n.deleted_at IS NULL AND f.deleted_at IS NOT NULL`,
+  'live folder whose notes are all deleted': `
+    SELECT f.id FROM folders f JOIN notes n ON n.folder_id = f.id WHERE f.deleted_at IS NULL
+    GROUP BY f.id HAVING COUNT(*) = COUNT(n.deleted_at)`,
+  'deleted folder that no note can bring back':
+    'SELECT id FROM folders WHERE deleted_at IS NOT NULL AND id NOT IN (SELECT folder_id FROM notes)',
+  'note without its chat': `
+    SELECT id FROM notes WHERE id NOT IN
+      (SELECT c.note_id FROM agent_conversations c JOIN agent_messages m ON m.conversation_id = c.id)`,
+  'chat without its note': 'SELECT id FROM agent_conversations WHERE note_id NOT IN (SELECT id FROM notes)',
+  'note without its speaker': 'SELECT id FROM notes WHERE id NOT IN (SELECT note_id FROM speaker_mappings)',
+  'row that points at nothing': 'SELECT * FROM pragma_foreign_key_check',
+  'broken file': "SELECT * FROM pragma_integrity_check WHERE integrity_check <> 'ok'",
+};
+
+/** What a writer said before it was killed. */
+export interface Progress {
+  /** Notes that were stored, with a recording. */
+  stored: Set<number>;
+  /** Those of them that may have been purged. */
+  doomed: Set<number>;
+}
+
+/** What is not whole on the disk, before any start could mend it. */
+export function faultsOf(userData: string, { stored, doomed }: Progress): unknown[] {
+  const database = new DatabaseManager({ userData, logger: silentLogger });
+  // Throws when the search index and the notes differ.
+  database.sql("INSERT INTO notes_fts (notes_fts, rank) VALUES ('integrity-check', 1)").run();
+  const existing = new Set(database.notes.getAllNoteIdsIncludingDeleted());
+  const recorded = new Set(new Recordings(userData).noteIds());
+  const rows: Record<string, unknown[]> = {
+    ...Object.fromEntries(Object.entries(FAULTS).map(([fault, sql]) => [fault, database.sql(sql).all()])),
+    'lost note': [...stored].filter((id) => !existing.has(id) && !doomed.has(id)),
+    'note without its recording': [...stored].filter((id) => existing.has(id) && !recorded.has(id)),
+  };
+  database.db?.close();
+  return Object.entries(rows).filter(([, found]) => found.length > 0);
+}
