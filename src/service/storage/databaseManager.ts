@@ -1,51 +1,38 @@
-import { rmSync } from 'node:fs';
-import type { Database } from 'better-sqlite3';
-import type { Logger } from '../../shared/logger.ts';
+import { Actions } from './actions/actions.ts';
+import { Calendars } from './calendars/calendars.ts';
+import { AgentConversations } from './chats/agentConversations.ts';
 import { Dictionary } from './dictionary/dictionary.ts';
 import { Snippets } from './dictionary/snippets.ts';
 import { DictationHistory } from './history/dictationHistory.ts';
-import { databasePath, openStore, type StoreNeeds } from './openStore.ts';
-import type { Store } from './store.ts';
+import { Containers } from './notes/containers.ts';
+import { ImportedNotes } from './notes/importedNotes.ts';
+import { MeetingNotes } from './notes/meetingNotes.ts';
+import { NoteLists } from './notes/noteLists.ts';
+import { Notes } from './notes/notes.ts';
+import { NoteSearch } from './search/noteSearch.ts';
+import { Speakers } from './speakers/speakers.ts';
+import { Store } from './store.ts';
+import { DeletedNotes } from './trash/deletedNotes.ts';
+import { Leftovers } from './trash/leftovers.ts';
 
 /**
- * The only handle on the local database. Each group of tables is a class of its own; they share one connection, so an
+ * The only handle on the local database. Each group of tables is a class of its own; they share this connection, so an
  * operation of one group can be part of another's.
  */
-export class DatabaseManager {
-  readonly history: DictationHistory;
-  readonly dictionary: Dictionary;
-  readonly snippets: Snippets;
-
-  readonly #store: Store;
-  readonly #path: string;
-  readonly #logger: Logger;
-
-  constructor(needs: StoreNeeds) {
-    this.#path = databasePath(needs.userData);
-    this.#logger = needs.logger;
-    const store = openStore(needs);
-    this.#store = store;
-    this.history = new DictationHistory(store);
-    this.dictionary = new Dictionary(store);
-    this.snippets = new Snippets(store);
-  }
-
-  /** For areas with statements of their own. */
-  get db(): Database | null {
-    return this.#store.db;
-  }
-
-  /** Erases the database. Every operation fails from then on. */
-  cleanup(): void {
-    try {
-      this.#store.close();
-    } catch (error) {
-      this.#logger.error('Error closing database', error);
-    }
-    try {
-      for (const ending of ['', '-wal', '-shm']) rmSync(this.#path + ending, { force: true });
-    } catch (error) {
-      this.#logger.error('Error deleting database file', error);
-    }
-  }
+export class DatabaseManager extends Store {
+  readonly history = new DictationHistory(this);
+  readonly dictionary = new Dictionary(this);
+  readonly snippets = new Snippets(this);
+  readonly containers = new Containers(this);
+  readonly notes = new Notes(this, this.containers);
+  readonly noteLists = new NoteLists(this);
+  readonly noteSearch = new NoteSearch(this);
+  readonly meetingNotes = new MeetingNotes(this, this.notes);
+  readonly importedNotes = new ImportedNotes(this, this.containers);
+  readonly deletedNotes = new DeletedNotes(this, this.containers);
+  readonly leftovers = new Leftovers(this, this.containers, this.deletedNotes);
+  readonly actions = new Actions(this);
+  readonly conversations = new AgentConversations(this, this.containers);
+  readonly calendars = new Calendars(this);
+  readonly speakers = new Speakers(this);
 }

@@ -1,24 +1,28 @@
+import { rmSync } from 'node:fs';
 import type { Database, Statement } from 'better-sqlite3';
 import type { Logger } from '../../shared/logger.ts';
+import { type DatabaseNeeds, databasePath, openDatabase } from './openDatabase.ts';
 
 /** The one connection to the database, which every group of tables works on. */
 export class Store {
-  /** Null once the database was erased. */
+  /** For areas with statements of their own. Null once the database was erased. */
   db: Database | null;
   readonly #logger: Logger;
+  readonly #path: string;
   readonly #statements = new Map<string, Statement>();
 
-  constructor(db: Database, logger: Logger) {
-    this.db = db;
-    this.#logger = logger;
+  constructor(needs: DatabaseNeeds) {
+    this.#logger = needs.logger;
+    this.#path = databasePath(needs.userData);
+    this.db = openDatabase(needs);
   }
 
-  /** A statement is prepared when it is first needed, and then kept. Its row type is the one of its table. */
+  /** A statement is prepared when it is first needed, and then kept. `Row` is the row type of its table. */
   sql<Row = unknown>(text: string): Statement<unknown[], Row> {
-    const { open } = this;
+    const db = this.#open();
     let statement = this.#statements.get(text);
     if (!statement) {
-      statement = open.prepare(text);
+      statement = db.prepare(text);
       this.#statements.set(text, statement);
     }
     return statement as Statement<unknown[], Row>;
@@ -30,22 +34,31 @@ export class Store {
    */
   operation<Result>(sentence: string, run: () => Result): Result {
     try {
-      return this.open.transaction(run)();
+      return this.#open().transaction(run)();
     } catch (error) {
       this.#logger.error(sentence, error);
       throw error;
     }
   }
 
-  get open(): Database {
-    if (!this.db) throw new Error('Database not initialized');
-    return this.db;
+  /** Erases the database. Every operation fails from then on. */
+  cleanup(): void {
+    try {
+      this.#statements.clear();
+      this.db?.close();
+    } catch (error) {
+      this.#logger.error('Error closing database', error);
+    }
+    this.db = null;
+    try {
+      for (const ending of ['', '-wal', '-shm']) rmSync(this.#path + ending, { force: true });
+    } catch (error) {
+      this.#logger.error('Error deleting database file', error);
+    }
   }
 
-  close(): void {
-    this.#statements.clear();
-    const { db } = this;
-    this.db = null;
-    db?.close();
+  #open(): Database {
+    if (!this.db) throw new Error('Database not initialized');
+    return this.db;
   }
 }

@@ -27,7 +27,8 @@ export const historyTables: TableGroup = {
   },
   indexes: `
     CREATE UNIQUE INDEX IF NOT EXISTS idx_transcriptions_client_id ON transcriptions (client_transcription_id);
-    CREATE INDEX IF NOT EXISTS idx_transcriptions_timestamp ON transcriptions (timestamp);`,
+    CREATE INDEX IF NOT EXISTS idx_transcriptions_timestamp ON transcriptions (timestamp);
+    CREATE INDEX IF NOT EXISTS idx_transcriptions_created_at ON transcriptions (created_at);`,
 };
 
 export const dictionaryTables: TableGroup = {

@@ -4,9 +4,8 @@ import BetterSqlite, { type Database } from 'better-sqlite3';
 import type { Logger } from '../../shared/logger.ts';
 import { initDatabase } from './schema/initDatabase.ts';
 import { DATABASE_VERSION, versionOf } from './schema/versionedSteps.ts';
-import { Store } from './store.ts';
 
-export interface StoreNeeds {
+export interface DatabaseNeeds {
   userData: string;
   logger: Logger;
 }
@@ -42,19 +41,19 @@ function refuseNewerFile(db: Database): void {
 }
 
 /** Opens the database, or makes it, and brings it up to date. What cannot be opened stays as it is. */
-export function openStore({ userData, logger }: StoreNeeds): Store {
+export function openDatabase({ userData, logger }: DatabaseNeeds): Database {
   const path = databasePath(userData);
   let db: Database | undefined;
   try {
     mkdirSync(userData, { recursive: true });
-    db = new BetterSqlite(path);
+    db = new BetterSqlite(path, { timeout: 1000 });
     refuseNewerFile(db);
     db.pragma('journal_mode = WAL');
     // A power cut takes nothing that a window was told is stored.
     db.pragma('synchronous = FULL');
     db.pragma('foreign_keys = ON');
     initDatabase(db, logger);
-    return new Store(db, logger);
+    return db;
   } catch (error) {
     db?.close();
     logger.error('Database initialization failed', error);
