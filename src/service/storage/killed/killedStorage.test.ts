@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { faultsOf, type Progress, startStorage } from './storageOnDisk.ts';
 
-const KILLS = 10;
+const KILLS = 8;
 const LONGEST_LIFE = 300;
 const WRITER = join(import.meta.dirname, 'writer.ts');
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { storageTestBed } from '../storageTestBed.ts';
+import { DeletedNotes } from './deletedNotes.ts';
 
 const bed = storageTestBed();
 const exec = (sql: string) => bed.database.db?.exec(sql);
@@ -90,6 +91,23 @@ test('a purge takes all that belongs to a note, and a folder that waited for it'
   const tables = ['speaker_mappings', 'note_speaker_embeddings', 'agent_conversations', 'agent_messages'];
   expect(tables.map(count)).toEqual([1, 1, 1, 1]);
   expect(count('folders WHERE deleted_at IS NOT NULL')).toBe(0);
+});
+
+test('what was learned from notes is asked for before they go, and mended after', () => {
+  const { containers, notes } = bed.database;
+  const seen: unknown[] = [];
+  const look = () => void seen.push(notes.getAllNoteIdsIncludingDeleted());
+  const learned = {
+    forget(ids: readonly number[]) {
+      seen.push(ids);
+      look();
+      return look;
+    },
+  };
+  const { id } = noteIn(null);
+  bed.database.deletedNotes.deleteNotes([id]);
+  new DeletedNotes(bed.database, containers, learned).purgeDeletedNotes();
+  expect(seen).toEqual([[id], [id], []]);
 });
 
 test('a note stays 30 days', () => {
