@@ -82,5 +82,8 @@ it('finds a recording in the history that was being transcribed when the service
 
   application = start();
   await application.waitFor('Brought back a recording');
-  expect(history().at(-1)).toEqual({ status: 'failed', has_audio: 1 });
+  expect(history()).toEqual([
+    { status: 'completed', has_audio: 1 },
+    { status: 'failed', has_audio: 1 },
+  ]);
 });
