@@ -22,8 +22,8 @@ const settings = {
   micWarmHoldSeconds: 0,
 } as RecordingSettings;
 
-const samplesOf = async (wav: Blob | undefined) =>
-  wav ? [...new Int16Array(await wav.arrayBuffer(), 44)] : [];
+const samplesOf = (wav: Uint8Array<ArrayBuffer> | undefined) =>
+  wav ? [...new Int16Array(wav.buffer, 44)] : [];
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 export async function record(preparedMs: number, lastingMs: number): Promise<RecordedSound> {
@@ -61,7 +61,7 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
   engine.cleanup();
   return {
     durationSeconds: metadata.durationSeconds ?? 0,
-    copy: await samplesOf(metadata.rawWav),
-    compressed: await samplesOf(await convertToWav(audio)),
+    copy: samplesOf(metadata.rawWav),
+    compressed: samplesOf(new Uint8Array(await (await convertToWav(audio)).arrayBuffer())),
   };
 }

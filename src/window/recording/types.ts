@@ -135,7 +135,7 @@ export interface BatchAudioMetadata {
   /** The transcript that an online model committed while the user spoke. */
   streamedText?: string;
   /** The whole recording as 16 kHz mono 16-bit WAV. */
-  rawWav?: Blob;
+  rawWav?: Uint8Array<ArrayBuffer>;
   /** How loud it was; absent when nothing measured all of it. */
   speechGate?: LocalSpeechGateState;
 }

@@ -56,17 +56,16 @@ describe('the PCM worklet', () => {
 const bytesOf = async (wav: Blob) => new DataView(await wav.arrayBuffer());
 
 describe('WAV files', () => {
-  it('carry the canonical header and the pieces in order', async () => {
+  it('carry the canonical header and the pieces in order', () => {
     const wav = buildWav([Int16Array.of(1, -2), Int16Array.of(3)], 16_000);
-    const bytes = await bytesOf(wav);
-    expect(wav.type).toBe('audio/wav');
+    const bytes = new DataView(wav.buffer);
     expect(new TextDecoder().decode(bytes.buffer.slice(0, 4))).toBe('RIFF');
     expect([4, 16, 24, 28, 40].map((offset) => bytes.getUint32(offset, true))).toEqual([
       42, 16, 16_000, 32_000, 6,
     ]);
     expect([20, 22, 32, 34].map((offset) => bytes.getUint16(offset, true))).toEqual([1, 1, 2, 16]);
     expect([44, 46, 48].map((offset) => bytes.getInt16(offset, true))).toEqual([1, -2, 3]);
-    expect((await bytesOf(buildWav([], 16_000))).getUint32(4, true)).toBe(36);
+    expect(new DataView(buildWav([], 16_000).buffer).getUint32(4, true)).toBe(36);
   });
 
   it('interleave floating-point channels, clamped', async () => {
@@ -123,7 +122,7 @@ describe('the 16 kHz copy of a recording', () => {
     tap.attach(new FakeStream().asMediaStream());
     vi.advanceTimersByTime(1000);
     worklet.hear(second);
-    expect((await tap.stop())?.size).toBe(44 + 64_000);
+    expect((await tap.stop())?.length).toBe(44 + 64_000);
     expect(audio.contexts[0]?.state).toBe('closed');
   });
 

@@ -35,7 +35,7 @@ export class PcmTap {
     this.#attachedAt ??= performance.now();
   }
 
-  async stop(): Promise<Blob | null> {
+  async stop(): Promise<Uint8Array<ArrayBuffer> | null> {
     const heardMs = this.#attachedAt === null ? Infinity : performance.now() - this.#attachedAt;
     const flushed = await this.#capture.flush();
     const frames = this.#frames;

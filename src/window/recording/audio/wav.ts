@@ -25,10 +25,20 @@ function wavHeader(dataBytes: number, sampleRate: number, channels: number): Arr
   return header.buffer;
 }
 
-/** A mono WAV of the pieces in order. Every platform the window runs on keeps samples little-endian, as a WAV does. */
-export function buildWav(pieces: readonly Samples[], sampleRate: number): Blob {
+/**
+ * A mono WAV of the pieces in order. Every platform the window runs on keeps samples little-endian, as a WAV does.
+ * These are plain bytes because reading a blob takes many milliseconds, and the transcription waits for them.
+ */
+export function buildWav(pieces: readonly Samples[], sampleRate: number): Uint8Array<ArrayBuffer> {
   const dataBytes = pieces.reduce((bytes, piece) => bytes + piece.byteLength, 0);
-  return new Blob([wavHeader(dataBytes, sampleRate, 1), ...pieces], { type: 'audio/wav' });
+  const wav = new Uint8Array(WAV_HEADER_BYTES + dataBytes);
+  wav.set(new Uint8Array(wavHeader(dataBytes, sampleRate, 1)));
+  let offset = WAV_HEADER_BYTES;
+  for (const { buffer, byteOffset, byteLength } of pieces) {
+    wav.set(new Uint8Array(buffer, byteOffset, byteLength), offset);
+    offset += byteLength;
+  }
+  return wav;
 }
 
 /** A WAV of floating-point channels of equal length. */

@@ -393,7 +393,7 @@ describe('a local engine that listens along', () => {
     engine.stopRecording();
     recorder().finish('recorded');
     await settle();
-    expect(transcribed[0]?.metadata.rawWav?.size).toBe(50);
+    expect(transcribed[0]?.metadata.rawWav?.length).toBe(50);
   });
 });
 

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { createStore } from 'zustand';
 import { silentLogger } from '../../../shared/logger.ts';
 import { fakeService } from '../../bridge/fakeService.ts';
 import { bridge } from '../../bridge/index.ts';
@@ -26,11 +25,13 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
   const audio = new FakeAudio();
   const toasts: ToastOptions[] = [];
   const cues: string[] = [];
-  const store = createStore(() => atRest);
+  let state = atRest;
   const session = new DictationSession({
-    store,
     engine: createRecordingEngine(audio.platform),
     bridge,
+    show(latest) {
+      state = latest;
+    },
     getSettings,
     getOptions: () => ({ toast: (toast) => toasts.push(toast) }),
     cues: { playStartCue: () => cues.push('start'), playStopCue: () => cues.push('stop') },
@@ -65,7 +66,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
   return {
     atStart,
     session,
-    store,
+    shown: () => state,
     service,
     audio,
     toasts,
@@ -106,15 +107,15 @@ const DESKTOP = [
 ];
 
 it('turns two presses into pasted text, and the history follows after the paste', async () => {
-  const { push, called, reports, cues, store, finishRecording } = await openSession({
+  const { push, called, reports, cues, shown, finishRecording } = await openSession({
     pauseMediaOnDictation: true,
   });
   await push('onPrepareDictation', { inputKind: 'dictation' });
   await push('onToggleDictation');
-  expect(store.getState()).toMatchObject({ isRecording: true, isPreparing: false });
+  expect(shown()).toMatchObject({ isRecording: true, isPreparing: false });
   expect(called(...DESKTOP)).toEqual(['registerCancelHotkey Escape', 'pauseMediaPlayback']);
   await push('onToggleDictation');
-  expect(store.getState()).toMatchObject({ isRecording: true, isStopping: true });
+  expect(shown()).toMatchObject({ isRecording: true, isStopping: true });
   await finishRecording();
   expect(called(...DESKTOP).slice(2)).toEqual(['unregisterCancelHotkey', 'resumeMediaPlayback']);
   expect(called('transcribeLocalWhisper', 'pasteText', 'saveTranscription').slice(1)).toEqual([
@@ -128,25 +129,25 @@ it('turns two presses into pasted text, and the history follows after the paste'
     'idle dictation',
   ]);
   expect(cues).toEqual(['start', 'stop']);
-  expect(store.getState()).toEqual({ ...atRest, transcript: 'hello there' });
+  expect(shown()).toEqual({ ...atRest, transcript: 'hello there' });
 });
 
 it('names a recording by what it is for, also when it was prepared for something else', async () => {
-  const { push, reports, store } = await openSession();
+  const { push, reports, shown } = await openSession();
   await push('onPrepareDictation', { inputKind: 'dictation' });
   await push('onToggleVoiceAgent');
   expect(reports()).toEqual(['preparing dictation', 'preparing assistant', 'recording assistant']);
-  expect(store.getState().isAssistantVoice).toBe(true);
+  expect(shown().isAssistantVoice).toBe(true);
 });
 
 it('ends a recording as soon as it has begun when the second press comes before that', async () => {
-  const { push, openMicrophone, store, cues, called, finishRecording } = await openWithSlowMicrophone();
+  const { push, openMicrophone, shown, cues, called, finishRecording } = await openWithSlowMicrophone();
   await push('onToggleDictation');
   await push('onToggleDictation');
-  expect(store.getState()).toMatchObject({ isPreparing: false, isStopping: true });
+  expect(shown()).toMatchObject({ isPreparing: false, isStopping: true });
   await openMicrophone();
   await finishRecording();
-  expect(store.getState()).toMatchObject({ isRecording: false, isStopping: false });
+  expect(shown()).toMatchObject({ isRecording: false, isStopping: false });
   expect(cues).toEqual(['stop']);
   expect(called('registerCancelHotkey')).toEqual([]);
 });
@@ -155,18 +156,18 @@ it.each([
   ['the user', (session: DictationSession) => session.cancelRecording()],
   ['the service', () => null],
 ])('gives up a start when %s cancels it while the microphone opens', async (_who, cancel) => {
-  const { session, push, openMicrophone, microphone, reports, store, called, toasts } =
+  const { session, push, openMicrophone, microphone, reports, shown, called, toasts } =
     await openWithSlowMicrophone();
   await push('onToggleDictation');
   if (!cancel(session)) await push('onCancelDictationPreparation');
   await openMicrophone();
   expect(microphone.isOpen).toBe(false);
   expect(reports()).toEqual(['preparing dictation', 'idle dictation']);
-  expect(store.getState()).toEqual(atRest);
+  expect(shown()).toEqual(atRest);
   expect(called(...DESKTOP)).toEqual([]);
   expect(toasts).toEqual([]);
   await push('onPrepareDictation');
-  expect(store.getState().isPreparing).toBe(true);
+  expect(shown().isPreparing).toBe(true);
 });
 
 it('lets go of the desktop and of the service when the window goes in the middle of a recording', async () => {
@@ -200,10 +201,10 @@ it.each([
 });
 
 it('shows what went wrong, and tries the same again when asked to', async () => {
-  const { push, audio, toasts, store, reports } = await openSession();
+  const { push, audio, toasts, shown, reports } = await openSession();
   audio.mediaDevices.open = () => Promise.reject(Object.assign(new Error('no'), { name: 'NotFoundError' }));
   await push('onToggleTranslation');
-  expect(store.getState()).toEqual(atRest);
+  expect(shown()).toEqual(atRest);
   expect(reports()).toEqual(['preparing translation', 'idle translation']);
   expect(toasts).toMatchObject([
     { title: 'No Microphone Found', presentation: 'dictation-error', actions: [{ label: 'Retry' }] },
@@ -215,14 +216,14 @@ it('shows what went wrong, and tries the same again when asked to', async () => 
 });
 
 it('tells of a lost microphone once, and when it is back', async () => {
-  const { push, audio, toasts, store, settle } = await openSession();
+  const { push, audio, toasts, shown, settle } = await openSession();
   await push('onStartDictation');
   const { open } = audio.mediaDevices;
   audio.mediaDevices.open = () => Promise.reject(new Error('none'));
   audio.mediaDevices.opened.at(-1)?.tracks[0]?.die();
   audio.recorders.at(-1)?.finish('first');
   await settle();
-  expect(store.getState().micCaptureStatus).toBe('unavailable');
+  expect(shown().micCaptureStatus).toBe('unavailable');
   await vi.advanceTimersByTimeAsync(20_000);
   audio.mediaDevices.open = open;
   audio.mediaDevices.change();

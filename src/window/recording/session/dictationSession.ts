@@ -1,4 +1,3 @@
-import type { StoreApi } from 'zustand/vanilla';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
@@ -57,7 +56,6 @@ export interface DictationKind {
 }
 
 export interface DictationSessionNeeds {
-  store: Pick<StoreApi<DictationState>, 'getState' | 'setState'>;
   engine: AudioManager;
   bridge: ResultDeliveryNeeds['bridge'] &
     DesktopHoldNeeds['bridge'] &
@@ -77,6 +75,8 @@ export interface DictationSessionNeeds {
       | 'captureDictationTarget'
       | 'setScreenContextEnabled'
     >;
+  /** Called after every change. */
+  show(state: DictationState): void;
   getSettings(): SettingsFields;
   getOptions(): SessionOptions;
   cues: Pick<DictationCues, 'playStartCue' | 'playStopCue'>;
@@ -97,6 +97,7 @@ export class DictationSession {
   readonly #unsubscribes: Array<() => void>;
   /** A start that still waits for its microphone, which can take a cold driver many seconds. */
   #starting: { stopRequested: boolean } | null = null;
+  #state = atRest;
   #lastKind: DictationKind = {};
   #lastReport = '';
   #wasForceStopped = false;
@@ -205,7 +206,7 @@ export class DictationSession {
       this.#set({ isPreparing: false, isStopping: true });
       return true;
     }
-    return !this.#needs.store.getState().isStopping && this.#end();
+    return !this.#state.isStopping && this.#end();
   }
 
   /** Abandons a preparation, a start or a recording. */
@@ -228,7 +229,8 @@ export class DictationSession {
   }
 
   #set(change: Partial<DictationState>): void {
-    this.#needs.store.setState(change);
+    this.#state = { ...this.#state, ...change };
+    this.#needs.show(this.#state);
   }
 
   /** Tells the service what the dictation does, each thing once. */
@@ -284,7 +286,7 @@ export class DictationSession {
 
   #follow(change: AudioManagerStateChange): void {
     const { isRecording, isProcessing, isStreaming = false, micCaptureStatus } = change;
-    const wasRecording = this.#needs.store.getState().isRecording;
+    const wasRecording = this.#state.isRecording;
     this.#report(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle');
     if (isRecording) this.#notices.tellDemo({ status: 'listening' });
     else if (isProcessing) this.#notices.tellDemo({ status: 'processing' });
@@ -317,12 +319,12 @@ export class DictationSession {
     clearInterval(this.#levelTimer);
     if (!isRecording) return;
     const pass = () => {
-      const { store, bridge, getOptions } = this.#needs;
+      const { bridge, getOptions } = this.#needs;
       const level = this.getAudioLevel();
       if (level === null) return;
       this.#notices.tellDemo({ status: 'level', level });
       // The open assistant panel hides this window's own waveform.
-      const isShownElsewhere = getOptions().assistantOpenRef?.current && !store.getState().isAssistantVoice;
+      const isShownElsewhere = getOptions().assistantOpenRef?.current && !this.#state.isAssistantVoice;
       if (isShownElsewhere) bridge.dictationAudioLevelChanged(level);
     };
     this.#levelTimer = setInterval(pass, AUDIO_LEVEL_INTERVAL_MS);

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react';
-import { createStore, useStore } from 'zustand';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
@@ -25,7 +24,7 @@ export function useAudioRecording(options: SessionOptions): AudioRecording {
   const latest = useRef(options);
   latest.current = options;
   const session = useRef<DictationSession>(null);
-  const [store] = useState(() => createStore(() => atRest));
+  const [state, show] = useState(atRest);
   const [operations] = useState(() => ({
     startRecording: async (kind?: DictationKind) => session.current?.start(kind) ?? false,
     stopRecording: async () => session.current?.stop() ?? false,
@@ -37,9 +36,9 @@ export function useAudioRecording(options: SessionOptions): AudioRecording {
 
   useEffect(() => {
     const running = new DictationSession({
-      store,
       engine: createRecordingEngine(),
       bridge,
+      show,
       getSettings,
       getOptions: () => latest.current,
       cues: new DictationCues({
@@ -52,7 +51,7 @@ export function useAudioRecording(options: SessionOptions): AudioRecording {
     });
     session.current = running;
     return () => running.close();
-  }, [store]);
+  }, []);
 
-  return { ...useStore(store), ...operations };
+  return { ...state, ...operations };
 }

@@ -24,7 +24,7 @@ function textOf(answer: LocalAnswer, otherwise: string): string {
 
 /** The engines decode 16 kHz samples, so a recording that has them needs no conversion. */
 const bytesFor = async (audio: Blob, { rawWav }: BatchAudioMetadata) =>
-  new Uint8Array(await (rawWav ?? audio).arrayBuffer());
+  rawWav ?? new Uint8Array(await audio.arrayBuffer());
 
 export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
   const { bridge, language, getSettings, logger } = needs;

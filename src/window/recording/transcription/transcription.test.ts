@@ -12,7 +12,7 @@ import type { SpeechEngine } from './speechEngine.ts';
 import { Transcription } from './transcription.ts';
 
 const RECORDING = new Blob(['compressed']);
-const RAW_WAV = new Blob(['samples']);
+const RAW_WAV = new TextEncoder().encode('samples');
 const settings = {
   useLocalWhisper: true,
   localTranscriptionProvider: 'whisper',
