@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
@@ -9,6 +10,7 @@ import type { DictationHistory } from './dictationHistory.ts';
 
 const DAY = 86_400_000;
 const SCOPE = 'audio-storage';
+const FILES_A_TURN = 100;
 
 /** The dictation that a recording belongs to. Early versions named a file by the id alone. */
 const idOf = (name: string): number => Number(/(?:^|-)(\d+)\.webm$/.exec(name)?.[1] ?? Number.NaN);
@@ -90,16 +92,17 @@ export class AudioStorageManager {
     });
   }
 
-  /** Goes by the time of the file, not by its name. */
-  cleanupExpiredAudio(
+  /** Goes by the time of the file, not by its name. Other work gets its turn between the files. */
+  async cleanupExpiredAudio(
     days: number,
     history?: Pick<DictationHistory, 'clearAudioFlags'>,
-  ): { deleted: number; kept: number } {
-    return this.#attempt('Audio cleanup failed', { deleted: 0, kept: 0 }, () => {
-      const cutoff = Date.now() - days * DAY;
-      const deleted: number[] = [];
-      let kept = 0;
-      for (const name of readdirSync(this.#folder).filter(isRecordingOrPart)) {
+  ): Promise<{ deleted: number; kept: number }> {
+    const cutoff = Date.now() - days * DAY;
+    const deleted: number[] = [];
+    let kept = 0;
+    try {
+      for (const [index, name] of readdirSync(this.#folder).filter(isRecordingOrPart).entries()) {
+        if (index % FILES_A_TURN === 0) await nextTurn();
         const path = join(this.#folder, name);
         this.#attempt(`Failed to process audio file during cleanup: ${name}`, undefined, () => {
           if (statSync(path).mtimeMs >= cutoff) {
@@ -111,10 +114,13 @@ export class AudioStorageManager {
         });
       }
       if (deleted.length > 0) history?.clearAudioFlags(deleted);
-      const figures = { deleted: deleted.length, kept };
-      this.#logger.info('Audio cleanup complete', { ...figures, retentionDays: days }, SCOPE);
-      return figures;
-    });
+    } catch (error) {
+      this.#logger.error('Audio cleanup failed', error);
+      return { deleted: 0, kept: 0 };
+    }
+    const figures = { deleted: deleted.length, kept };
+    this.#logger.info('Audio cleanup complete', { ...figures, retentionDays: days }, SCOPE);
+    return figures;
   }
 
   /** Answers how many there were. */

@@ -1,3 +1,4 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { RetentionSettings } from '../../../shared/bridge/history.ts';
 import type { ArchiveNeeds } from './dictationArchive.ts';
 import { applyRetentionSettings, DEFAULT_RETENTION_SETTINGS } from './retentionSettings.ts';
@@ -8,6 +9,7 @@ const SWEEP_INTERVAL = 6 * 60 * 60 * 1000;
 export class DictationRetention {
   readonly #needs: ArchiveNeeds;
   readonly #timer: NodeJS.Timeout;
+  readonly #sweeps = new SerialQueue();
   #settings = DEFAULT_RETENTION_SETTINGS;
   /** Before this, the settings are not the user's, and sweeping by them could delete what the user keeps. */
   #known = false;
@@ -22,23 +24,25 @@ export class DictationRetention {
   }
 
   /** The first settings count even when they equal the defaults. */
-  accept(incoming: RetentionSettings): void {
+  async accept(incoming: RetentionSettings): Promise<void> {
     const { changed, settings } = applyRetentionSettings(this.#settings, Object(incoming));
     if (!changed && this.#known) return;
     this.#settings = settings;
     this.#known = true;
-    this.sweep();
+    await this.sweep();
   }
 
-  sweep(): void {
-    const { history, audio, logger } = this.#needs;
-    const { audioRetentionDays, transcriptRetentionDays } = this.#settings;
-    try {
-      if (transcriptRetentionDays > 0) this.#deleteDictations(transcriptRetentionDays);
-      if (audioRetentionDays > 0) audio.cleanupExpiredAudio(audioRetentionDays, history);
-    } catch (error) {
-      logger.error('Retention cleanup failed', error);
-    }
+  sweep(): Promise<void> {
+    return this.#sweeps.run(async () => {
+      const { history, audio, logger } = this.#needs;
+      const { audioRetentionDays, transcriptRetentionDays } = this.#settings;
+      try {
+        if (transcriptRetentionDays > 0) this.#deleteDictations(transcriptRetentionDays);
+        if (audioRetentionDays > 0) await audio.cleanupExpiredAudio(audioRetentionDays, history);
+      } catch (error) {
+        logger.error('Retention cleanup failed', error);
+      }
+    });
   }
 
   #deleteDictations(days: number): void {

@@ -218,7 +218,7 @@ describe('the time that things are kept', () => {
       UPDATE transcriptions SET created_at = datetime('now', '-8 days') WHERE id = ${old};
       INSERT INTO analytics_events (event_id, occurred_at, local_date, word_count, mode, created_at) VALUES
         ('a', 'b', 'c', 1, 'local', datetime('now', '-8 days')), ('d', 'e', 'f', 1, 'local', datetime('now'));`);
-    days(7, 0);
+    await days(7, 0);
     expect(hub.pushed).toEqual([['onTranscriptionDeleted', { id: old }], ['onAnalyticsChanged']]);
     expect(list()).toMatchObject([{ text: 'new' }]);
     expect(files()).toHaveLength(1);
@@ -232,7 +232,7 @@ describe('the time that things are kept', () => {
     aged(first as string, 31);
     writeFileSync(join(folder(), 'Orvane-7.webm.tmp'), '');
     aged('Orvane-7.webm.tmp', 31);
-    days(0, 30);
+    await days(0, 30);
     expect(
       list(50)
         .map((row) => [row.text, row.has_audio])
@@ -249,19 +249,19 @@ describe('the time that things are kept', () => {
     const [name] = files();
     aged(name as string, 31);
     pill = {} as ShellWindow;
-    days(0, 30);
+    await days(0, 30);
     expect(files()).toHaveLength(1);
     pill = null;
-    days('nonsense', -1);
+    await days('nonsense', -1);
     expect(files()).toEqual([]);
 
     writeFileSync(join(folder(), 'Orvane-7.webm'), '');
     aged('Orvane-7.webm', 31);
-    days(0, 30.9);
+    await days(0, 30.9);
     expect(files()).toHaveLength(1);
-    days(0, null);
+    await days(0, null);
     expect(files()).toHaveLength(1);
-    days(0, '7');
+    await days(0, '7');
     expect(files()).toEqual([]);
   });
 });

@@ -30,8 +30,8 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
         return toIpcFailure(error);
       }
     },
-    syncRetentionSettings: (window, settings) => {
-      if (window === pill()) retention.accept(settings);
+    syncRetentionSettings: async (window, settings) => {
+      if (window === pill()) await retention.accept(settings);
     },
   });
 
