@@ -13,6 +13,8 @@ import { DictationRetention } from './history/dictationRetention.ts';
 import { registerHistoryChannels } from './history/historyChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
 import { noNeighbours } from './notes/noteNeighbours.ts';
+import { noNoteVectors } from './search/noteVectors.ts';
+import { registerSearchChannels } from './search/searchChannels.ts';
 import { createTrash } from './trash/createTrash.ts';
 import { noMeetingAudio } from './trash/meetingAudio.ts';
 import { noTeamAccount } from './trash/teamRetention.ts';

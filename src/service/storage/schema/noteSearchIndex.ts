@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3';
 /** The index holds no texts of its own: it reads those of `notes`, and triggers keep the two in step. */
 const CREATE = `
   CREATE VIRTUAL TABLE IF NOT EXISTS notes_fts USING fts5(
-    title, content, enhanced_content, content = 'notes', content_rowid = 'id');
+    title, content, enhanced_content, content = 'notes', content_rowid = 'id', prefix = '1 2');
   CREATE TRIGGER IF NOT EXISTS notes_fts_insert AFTER INSERT ON notes BEGIN
     INSERT INTO notes_fts (rowid, title, content, enhanced_content)
       VALUES (NEW.id, NEW.title, NEW.content, NEW.enhanced_content);
@@ -32,9 +32,13 @@ const ADD_MISSING = `
 const EAGER_TRIGGER = `
   SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts_update' AND sql LIKE '%AFTER UPDATE ON%'`;
 
+/** Without lists for first letters, the first key of a search held everything up for half a second. */
+const SLOW_INDEX = "SELECT 1 FROM sqlite_schema WHERE name = 'notes_fts' AND sql NOT LIKE '%prefix%'";
+
 /** Comes before any other write to `notes`: the update of a note that the index lacks would break the index. */
 export function indexNotes(db: Database): void {
   if (db.prepare(EAGER_TRIGGER).get()) db.exec('DROP TRIGGER notes_fts_update');
+  if (db.prepare(SLOW_INDEX).get()) db.exec('DROP TABLE notes_fts');
   db.exec(CREATE);
   db.exec(ADD_MISSING);
 }

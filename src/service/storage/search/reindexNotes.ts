@@ -1,0 +1,32 @@
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { NoteLists } from '../notes/noteLists.ts';
+import type { Notes } from '../notes/notes.ts';
+import type { NoteVectors } from './noteVectors.ts';
+
+export interface ReindexNeeds {
+  database: { notes: Notes; noteLists: NoteLists };
+  vectors: NoteVectors;
+  tell(progress: { done: number; total: number }): void;
+}
+
+const BATCH = 50;
+
+/** Takes minutes with years of notes, so each is read when its turn comes: a text changed meanwhile is the new one. */
+export async function reindexNotes({
+  database,
+  vectors,
+  tell,
+}: ReindexNeeds): Promise<IpcResult & { indexed?: number }> {
+  if (!vectors.isReady()) return { success: false, error: 'Vector index not ready' };
+  const newestFirst = database.noteLists.getNoteIdsInScope().sort((a, b) => b - a);
+  const total = newestFirst.length;
+  let failures = 0;
+  for (let start = 0; start < total; start += BATCH) {
+    const batch = newestFirst.slice(start, start + BATCH);
+    const notes = batch.flatMap((id) => database.notes.getNote(id) ?? []);
+    const { failed } = await vectors.reindexAll(notes.filter((note) => note.deleted_at === null));
+    failures += failed;
+    tell({ done: start + batch.length, total });
+  }
+  return { success: failures === 0, indexed: total - failures };
+}

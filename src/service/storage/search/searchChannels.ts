@@ -1,0 +1,29 @@
+import { only } from '../../../shared/bridge/member.ts';
+import { noteMembers } from '../../../shared/bridge/notes.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Hub } from '../../main/hub.ts';
+import type { DatabaseManager } from '../databaseManager.ts';
+import { positiveIdOrNull } from '../values.ts';
+import type { NoteVectors } from './noteVectors.ts';
+import { reindexNotes } from './reindexNotes.ts';
+import { runNoteSearch } from './scopedNoteSearch.ts';
+
+export interface SearchChannelNeeds {
+  database: DatabaseManager;
+  vectors: NoteVectors;
+  logger: Logger;
+}
+
+const members = only(noteMembers, 'searchNotes', 'semanticSearchNotes', 'semanticReindexAll');
+
+export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): void {
+  const tell = (progress: { done: number; total: number }) =>
+    hub.push.toAll('onSemanticReindexProgress', progress);
+  hub.handle(members, {
+    searchNotes: (_window, query, limit, spaceId, folderId) =>
+      needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
+    semanticSearchNotes: (_window, query, limit, spaceId = null, folderId = null) =>
+      runNoteSearch(needs, { query, limit: positiveIdOrNull(limit) ?? 5, spaceId, folderId }),
+    semanticReindexAll: () => reindexNotes({ ...needs, tell }),
+  });
+}
