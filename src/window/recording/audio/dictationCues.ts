@@ -9,6 +9,7 @@ const NOTE_GAP_SECONDS = 0.025;
 const NOTE_ATTACK_SECONDS = 0.015;
 const NOTE_RELEASE_SECONDS = 0.01;
 const SCHEDULE_AHEAD_SECONDS = 0.005;
+const REST_AFTER_MS = 1000;
 const MAX_GAIN = 0.2;
 /** Never 0: the decay is exponential. */
 const MIN_GAIN = 0.0001;
@@ -23,6 +24,7 @@ interface DictationCuesNeeds {
 export class DictationCues {
   readonly #needs: DictationCuesNeeds;
   #context: AudioContext | null = null;
+  #rest: ReturnType<typeof setTimeout> | undefined;
 
   constructor(needs: DictationCuesNeeds) {
     this.#needs = needs;
@@ -40,6 +42,9 @@ export class DictationCues {
       for (const [index, frequency] of notes.entries()) {
         scheduleNote(context, frequency, start + index * (NOTE_DURATION_SECONDS + NOTE_GAP_SECONDS));
       }
+      // A context that runs on keeps the processor busy with silence
+      clearTimeout(this.#rest);
+      this.#rest = setTimeout(() => void context.suspend(), REST_AFTER_MS);
     } catch (error) {
       this.#log('Failed to play dictation cue', error);
     }

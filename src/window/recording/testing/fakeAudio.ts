@@ -131,6 +131,10 @@ export class FakeAudioContext {
     this.state = 'running';
   }
 
+  async suspend(): Promise<void> {
+    this.state = 'suspended';
+  }
+
   async close(): Promise<void> {
     this.state = 'closed';
   }
