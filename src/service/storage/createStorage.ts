@@ -50,6 +50,7 @@ export function createStorage({ database, userData, hub, pill, revealPath, logge
   const { conversations } = database;
   const search = new ConversationSearch({ conversations, index: noConversationIndex, logger });
   registerConversationChannels(hub, conversations, search);
+  registerSearchChannels(hub, { database, vectors: noNoteVectors, logger });
   return {
     audio,
     archive,
