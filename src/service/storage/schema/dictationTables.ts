@@ -28,7 +28,9 @@ export const historyTables: TableGroup = {
   indexes: `
     CREATE UNIQUE INDEX IF NOT EXISTS idx_transcriptions_client_id ON transcriptions (client_transcription_id);
     CREATE INDEX IF NOT EXISTS idx_transcriptions_timestamp ON transcriptions (timestamp);
-    CREATE INDEX IF NOT EXISTS idx_transcriptions_created_at ON transcriptions (created_at);`,
+    CREATE INDEX IF NOT EXISTS idx_transcriptions_created_at ON transcriptions (created_at);
+    CREATE INDEX IF NOT EXISTS idx_transcriptions_deleted_at ON transcriptions (deleted_at)
+      WHERE deleted_at IS NOT NULL;`,
 };
 
 export const dictionaryTables: TableGroup = {
@@ -113,5 +115,7 @@ export const counterTables: TableGroup = {
     },
   },
   indexes: `
-    CREATE INDEX IF NOT EXISTS idx_analytics_events_account_date ON analytics_events (account_id, local_date);`,
+    CREATE INDEX IF NOT EXISTS idx_analytics_events_account_date ON analytics_events (account_id, local_date);
+    CREATE INDEX IF NOT EXISTS idx_analytics_events_deleted_at ON analytics_events (deleted_at)
+      WHERE deleted_at IS NOT NULL;`,
 };
