@@ -25,15 +25,20 @@ describe.each(Object.entries(TRANSLATIONS_BY_LOCALE))('the texts of %s', (langua
 });
 
 test('every text that the code names exists in English', () => {
-  const known = textsByPath(english);
+  const texts = new Set(textsByPath(english).keys());
+  const isText = (path: string) => texts.has(path) || texts.has(`${path}_other`);
+  const groups = new Set([...texts].map((path) => path.slice(0, path.lastIndexOf('.'))));
   const inCall = /\bt\(\s*'(\w+(?:\.\w+)+)'/g;
   const inTable = new RegExp(`'((?:${Object.keys(english).join('|')})(?:\\.\\w+){2,})'`, 'g');
-  const missing = Object.entries(sources).flatMap(([file, source]) =>
-    [...source.matchAll(inCall), ...source.matchAll(inTable)]
-      .map(([, path = '']) => path)
-      .filter((path) => !known.has(path) && !known.has(`${path}_other`))
-      .map((path) => `${file}: ${path}`),
-  );
+  const missing = Object.entries(sources).flatMap(([file, source]) => {
+    const named = (pattern: RegExp) => [...source.matchAll(pattern)].map(([, path = '']) => path);
+    const unknown = [
+      ...named(inCall).filter((path) => !isText(path)),
+      // A table may name a group, and leave its parts to the code that reads it.
+      ...named(inTable).filter((path) => !isText(path) && !groups.has(path)),
+    ];
+    return unknown.map((path) => `${file}: ${path}`);
+  });
   expect(missing).toEqual([]);
 });
 
