@@ -29,8 +29,6 @@ export interface AppWindowNeeds {
 
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
 const NOT_IN_TASKBAR = ['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'] as const;
-/** What a maximised window returns to is known once its last own bounds have stood this long. */
-const BOUNDS_REST_MS = 250;
 
 /** A page and its window on the desktop, as one thing. */
 export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellWindow {
@@ -42,8 +40,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   #destroyed = false;
   #visible = false;
   #bounds: Rect;
-  #normalBounds: Rect;
-  #boundsRest: NodeJS.Timeout | undefined;
+  #announcedBounds: Rect;
   #limits: Pick<WindowSpec, 'minSize' | 'maxSize'> & { resizable: boolean };
   #was = { minimized: false, maximized: false, fullScreen: false };
 
@@ -54,7 +51,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop = needs.desktop;
     this.id = needs.id;
     this.nativeId = needs.desktop.id;
-    this.#bounds = this.#normalBounds = toPage(needs.desktop.bounds, needs.scale);
+    this.#bounds = this.#announcedBounds = toPage(needs.desktop.bounds, needs.scale);
     this.#limits = { resizable: spec.resizable ?? true, minSize: spec.minSize, maxSize: spec.maxSize };
     this.#applyLimits();
     this.#passOnPageEvents();
@@ -116,7 +113,6 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     if (this.#destroyed) return;
     const appears = !this.#visible;
     this.#visible = true;
-    if (this.minimized) this.restore();
     await this.#desktop.show();
     if (appears) this.emit('show');
   }
@@ -151,7 +147,6 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.minimize();
   }
   maximize(): void {
-    this.#keepNormalBounds();
     this.#desktop.setStates(MAXIMIZED, true);
   }
   unmaximize(): void {
@@ -162,7 +157,6 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     else this.unmaximize();
   }
   setFullScreen(on: boolean): void {
-    if (on) this.#keepNormalBounds();
     this.#desktop.setStates(['_NET_WM_STATE_FULLSCREEN'], on);
   }
 
@@ -170,7 +164,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     return { ...this.#bounds };
   }
   getNormalBounds(): Rect {
-    return { ...(this.#isSpecial() ? this.#normalBounds : this.#bounds) };
+    return toPage(this.#desktop.normalBounds, this.#needs.scale);
   }
 
   async setBounds(bounds: Rect): Promise<void> {
@@ -200,7 +194,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.setStates(['_NET_WM_STATE_ABOVE'], level !== 'none');
   }
   setFocusable(on: boolean): void {
-    void this.#desktop.hints.setFocusable(on);
+    this.#desktop.hints.setFocusable(on);
   }
   setInTaskbar(on: boolean): void {
     this.#desktop.setStates(NOT_IN_TASKBAR, !on);
@@ -236,7 +230,6 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     page.once('closed', () => {
       this.#destroyed = true;
       this.#visible = false;
-      clearTimeout(this.#boundsRest);
       this.#needs.skin?.stop();
       this.#desktop.stop();
       this.emit('closed');
@@ -244,29 +237,16 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
 
   #boundsChanged(): void {
-    const before = this.#bounds;
-    this.#bounds = toPage(this.#desktop.bounds, this.#needs.scale);
-    clearTimeout(this.#boundsRest);
-    if (!this.#isSpecial()) this.#boundsRest = setTimeout(() => this.#keepNormalBounds(), BOUNDS_REST_MS);
+    const before = this.#announcedBounds;
+    this.#bounds = this.#announcedBounds = toPage(this.#desktop.bounds, this.#needs.scale);
     if (!samePlace(before, this.#bounds)) this.emit('move');
     if (!sameSize(before, this.#bounds)) this.emit('resize');
-  }
-
-  /** Window managers move a window before they call it maximised, so its bounds count only once they rest. */
-  #keepNormalBounds(): void {
-    clearTimeout(this.#boundsRest);
-    if (!this.#isSpecial()) this.#normalBounds = this.#bounds;
-  }
-
-  #isSpecial(): boolean {
-    return this.maximized || this.fullScreen || this.minimized;
   }
 
   #statesChanged(): void {
     const was = this.#was;
     const { minimized, maximized, fullScreen } = this;
     this.#was = { minimized, maximized, fullScreen };
-    if (this.#isSpecial()) clearTimeout(this.#boundsRest);
     if (minimized !== was.minimized) this.emit(minimized ? 'minimize' : 'restore');
     if (maximized !== was.maximized) this.emit(maximized ? 'maximize' : 'unmaximize');
     if (fullScreen !== was.fullScreen) this.emit(fullScreen ? 'enter-full-screen' : 'leave-full-screen');

@@ -93,6 +93,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       opener.start(),
       privateOrigin.start(),
       browser.pipe.browser.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
+      browser.pipe.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     ]);
     scope.own(displays);
     return new ChromiumShell({

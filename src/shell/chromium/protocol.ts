@@ -50,7 +50,7 @@ type None = Record<string, never>;
 export interface Commands {
   'Browser.close': Command<None>;
   'Browser.grantPermissions': Command<{ origin: string; permissions: string[] }>;
-  'Browser.setDownloadBehavior': Command<{ behavior: 'deny' | 'default' }>;
+  'Browser.setDownloadBehavior': Command<{ behavior: 'deny' }>;
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;
   'Emulation.setDefaultBackgroundColorOverride': Command<{
     color: { r: number; g: number; b: number; a: number };

@@ -95,8 +95,8 @@ export class WindowOpener {
       born,
       page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background)),
     ]);
-    const desktop = new DesktopWindow(server, nativeId, bounds);
-    await dress(desktop, spec, bounds);
+    const desktop = await DesktopWindow.adopt(server, nativeId, bounds);
+    dress(desktop, spec);
     const skin = spec.transparent ? await makeTransparent(server, desktop, session) : null;
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
     if (spec.show) window.once('loaded', () => void window.show());
@@ -121,7 +121,7 @@ export class WindowOpener {
   }
 }
 
-async function dress(desktop: DesktopWindow, spec: WindowSpec, bounds: Rect): Promise<void> {
+function dress(desktop: DesktopWindow, spec: WindowSpec): void {
   desktop.hints.setFrameless();
   desktop.hints.setKind(spec.kind ?? 'normal');
   desktop.hints.setApplication('Orvane');
@@ -129,7 +129,7 @@ async function dress(desktop: DesktopWindow, spec: WindowSpec, bounds: Rect): Pr
   desktop.setStates(['_NET_WM_STATE_ABOVE'], (spec.level ?? 'none') !== 'none');
   desktop.setStates(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], spec.inTaskbar === false);
   if (spec.allWorkspaces) desktop.setEveryWorkspace(true);
-  await Promise.all([desktop.hints.setFocusable(spec.focusable ?? true), desktop.setBounds(bounds)]);
+  desktop.hints.setFocusable(spec.focusable ?? true);
   desktop.setOutline(null);
 }
 

@@ -26,9 +26,18 @@ const STATES = [
   '_NET_WM_STATE_SKIP_TASKBAR',
   '_NET_WM_STATE_STICKY',
 ] as const satisfies readonly AtomName[];
+/** In any of these the window manager decides on its place. */
+const SPECIAL_STATES = [
+  '_NET_WM_STATE_FULLSCREEN',
+  '_NET_WM_STATE_HIDDEN',
+  '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_MAXIMIZED_VERT',
+] as const satisfies readonly WindowState[];
 
 /** A window manager that has not obeyed by then has other plans for the window. */
 const OBEY_MS = 200;
+/** Window managers move a window before they call it maximised, so a place counts as its own once it rests there. */
+const REST_MS = 250;
 const WITHDRAWN = 0;
 const EVERY_WORKSPACE = 0xffffffff;
 const FROM_PAGER = 2; // requests of applications themselves may be ignored; those of the user's tools are not
@@ -38,27 +47,29 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   readonly id: number;
   readonly hints: WindowHints;
   readonly #server: XServer;
-  readonly #mapping = new SerialQueue();
+  /** What is asked of the window manager goes after a change between shown and hidden, never into the midst of it. */
+  readonly #requests = new SerialQueue();
   readonly #stops: Array<() => void>;
   /** Shown or minimised, the window manager cares for it, and says so in its properties once it has taken it over. */
   #phase: 'hidden' | 'appearing' | 'managed' = 'hidden';
   #states = new Set<WindowState>();
   /** As asked for last, so that whoever reads them next need not wait for the window manager. */
   #bounds: Rect;
-  #seenBounds: Rect;
+  #announcedBounds: Rect;
+  #normalBounds: Rect;
+  #rest: NodeJS.Timeout | undefined;
   #obeyUntil = 0;
   #settled: Array<() => void> = [];
   #limits: SizeLimits = { resizable: true };
   #reading: 'no' | 'yes' | 'again' = 'no';
   focused = false;
 
-  constructor(server: XServer, id: number, bounds: Rect) {
+  private constructor(server: XServer, hints: WindowHints, id: number, bounds: Rect) {
     super();
     this.id = id;
-    this.hints = new WindowHints(server, id);
+    this.hints = hints;
     this.#server = server;
-    this.#bounds = bounds;
-    this.#seenBounds = bounds;
+    this.#bounds = this.#announcedBounds = this.#normalBounds = bounds;
     server.x.ChangeWindowAttributes(id, {
       eventMask: eventMask.StructureNotify | eventMask.PropertyChange | eventMask.FocusChange,
     });
@@ -72,8 +83,20 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     ];
   }
 
+  /** Takes over a window that is not shown yet. */
+  static async adopt(server: XServer, id: number, bounds: Rect): Promise<DesktopWindow> {
+    const window = new DesktopWindow(server, await WindowHints.read(server, id), id, bounds);
+    await window.setBounds(bounds);
+    return window;
+  }
+
   get bounds(): Rect {
     return this.#bounds;
+  }
+
+  /** Where it returns to when it is neither maximised, minimised nor full screen. */
+  get normalBounds(): Rect {
+    return this.#isNormal() ? this.#bounds : this.#normalBounds;
   }
 
   has(state: WindowState): boolean {
@@ -82,25 +105,29 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   /** Before it is shown the window's own properties say it; afterwards the window manager wants to be asked. */
   setStates(states: readonly WindowState[], on: boolean): void {
-    if (this.#phase !== 'hidden') {
+    this.#request((managed) => {
+      if (this.#isNormal()) this.#normalBounds = this.#bounds;
+      if (!managed) {
+        for (const state of states) this.#states[on ? 'add' : 'delete'](state);
+        return;
+      }
       for (let index = 0; index < states.length; index += 2) {
-        const pair = states.slice(index, index + 2).map((state) => this.#server.atoms[state]);
-        this.#server.tell(this.id, '_NET_WM_STATE', [on ? 1 : 0, pair[0] ?? 0, pair[1] ?? 0, FROM_PAGER]);
+        const [first = 0, second = 0] = states
+          .slice(index, index + 2)
+          .map((state) => this.#server.atoms[state]);
+        this.#server.tell(this.id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_PAGER]);
       }
-    } else {
-      for (const state of states) {
-        if (on) this.#states.add(state);
-        else this.#states.delete(state);
-      }
-    }
+    });
   }
 
   setEveryWorkspace(on: boolean): void {
     this.setStates(['_NET_WM_STATE_STICKY'], on);
     const workspace = on ? EVERY_WORKSPACE : 0;
-    if (this.#phase !== 'hidden') this.#server.tell(this.id, '_NET_WM_DESKTOP', [workspace, FROM_PAGER]);
-    else if (on) this.#server.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [workspace]);
-    else this.#server.x.DeleteProperty(this.id, this.#server.atoms._NET_WM_DESKTOP);
+    this.#request((managed) => {
+      if (managed) this.#server.tell(this.id, '_NET_WM_DESKTOP', [workspace, FROM_PAGER]);
+      else if (on) this.#server.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [workspace]);
+      else this.#server.x.DeleteProperty(this.id, this.#server.atoms._NET_WM_DESKTOP);
+    });
   }
 
   setSizeLimits(limits: SizeLimits): void {
@@ -108,23 +135,24 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     this.hints.setPlacement(this.#bounds, limits);
   }
 
-  /** Appears without taking the focus. */
+  /** Appears, also from being minimised, without taking the focus. */
   show(): Promise<void> {
-    return this.#mapping.run(async () => {
-      if (this.#phase !== 'hidden') return;
+    return this.#requests.run(async () => {
       const { atoms, x } = this.#server;
-      const wanted = [...this.#states].filter((state) => state !== '_NET_WM_STATE_HIDDEN');
-      this.#server.setNumbers(
-        this.id,
-        '_NET_WM_STATE',
-        'ATOM',
-        wanted.map((state) => atoms[state]),
-      );
       this.#server.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0]); // "do not focus me when I appear"
-      this.hints.setPlacement(this.#bounds, this.#limits);
+      if (this.#phase === 'managed') {
+        if (this.has('_NET_WM_STATE_HIDDEN')) x.MapWindow(this.id);
+        return;
+      }
+      const states = [...this.#states].filter((state) => state !== '_NET_WM_STATE_HIDDEN');
+      const stateAtoms = states.map((state) => atoms[state]);
+      this.#server.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', stateAtoms);
+      const { normalBounds } = this;
+      this.hints.setPlacement(normalBounds, this.#limits);
       this.#phase = 'appearing';
       x.MapWindow(this.id);
-      const placed = this.setBounds(this.#bounds); // window managers may place what newly appears
+      // window managers may place what newly appears
+      const placed = this.#isNormal() ? this.setBounds(normalBounds) : undefined;
       await this.#wmState((state) => state !== WITHDRAWN);
       this.#phase = 'managed';
       this.#read();
@@ -134,7 +162,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
 
   /** Taken from the screen and from the window manager's care. */
   hide(): Promise<void> {
-    return this.#mapping.run(async () => {
+    return this.#requests.run(async () => {
       if (this.#phase === 'hidden') return;
       this.#phase = 'hidden';
       this.focused = false;
@@ -152,16 +180,16 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   }
 
   activate(): void {
-    this.#server.tell(this.id, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
+    this.#request(() => this.#server.tell(this.id, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]));
   }
 
   raise(): void {
-    this.#server.tell(this.id, '_NET_RESTACK_WINDOW', [FROM_PAGER, 0, 0]);
+    this.#request(() => this.#server.tell(this.id, '_NET_RESTACK_WINDOW', [FROM_PAGER, 0, 0]));
   }
 
   minimize(): void {
     const iconic = 3;
-    this.#server.tell(this.id, 'WM_CHANGE_STATE', [iconic]);
+    this.#request(() => this.#server.tell(this.id, 'WM_CHANGE_STATE', [iconic]));
   }
 
   /** Settles when the window manager has obeyed or decided otherwise. */
@@ -188,6 +216,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   }
 
   stop(): void {
+    clearTimeout(this.#rest);
     for (const stop of this.#stops) stop();
   }
 
@@ -219,6 +248,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
   #adoptStates(states: Set<WindowState>): void {
     const changed = STATES.some((state) => states.has(state) !== this.#states.has(state));
     this.#states = states;
+    if (!this.#isNormal()) clearTimeout(this.#rest);
     if (changed) this.emit('states');
   }
 
@@ -226,9 +256,23 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     if (!sameRect(bounds, this.#bounds) && Date.now() < this.#obeyUntil) return;
     this.#bounds = bounds;
     this.#settle();
-    if (sameRect(bounds, this.#seenBounds)) return;
-    this.#seenBounds = bounds;
+    if (sameRect(bounds, this.#announcedBounds)) return;
+    this.#announcedBounds = bounds;
+    clearTimeout(this.#rest);
+    if (this.#isNormal()) {
+      this.#rest = setTimeout(() => {
+        this.#normalBounds = bounds;
+      }, REST_MS);
+    }
     this.emit('bounds');
+  }
+
+  #isNormal(): boolean {
+    return !SPECIAL_STATES.some((state) => this.#states.has(state));
+  }
+
+  #request(run: (managed: boolean) => void): void {
+    void this.#requests.run(() => run(this.#phase !== 'hidden'));
   }
 
   #settle(): void {

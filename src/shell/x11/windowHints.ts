@@ -20,10 +20,23 @@ export interface SizeLimits {
 export class WindowHints {
   readonly #server: XServer;
   readonly #window: number;
+  /** As the browser wrote them. They are read once, so that a change never comes later than what follows it. */
+  readonly #protocols: number[];
+  readonly #wmHints: number[];
 
-  constructor(server: XServer, window: number) {
+  private constructor(server: XServer, window: number, protocols: number[], wmHints: number[]) {
     this.#server = server;
     this.#window = window;
+    this.#protocols = protocols;
+    this.#wmHints = wmHints;
+  }
+
+  static async read(server: XServer, window: number): Promise<WindowHints> {
+    const [protocols, wmHints] = await Promise.all([
+      server.numbers(window, 'WM_PROTOCOLS'),
+      server.numbers(window, 'WM_HINTS'),
+    ]);
+    return new WindowHints(server, window, protocols, wmHints);
   }
 
   setFrameless(): void {
@@ -69,22 +82,14 @@ export class WindowHints {
   }
 
   /** Without the input hint and `WM_TAKE_FOCUS` no window manager ever gives it the keyboard. */
-  async setFocusable(on: boolean): Promise<void> {
-    const { atoms } = this.#server;
+  setFocusable(on: boolean): void {
+    const takeFocus = this.#server.atoms.WM_TAKE_FOCUS;
     const inputGiven = 1;
-    const [flags = 0, , ...rest] = await this.#server.numbers(this.#window, 'WM_HINTS');
-    this.#server.setNumbers(this.#window, 'WM_HINTS', 'WM_HINTS', [
-      flags | inputGiven,
-      on ? 1 : 0,
-      ...(rest.length > 0 ? rest : [0, 0, 0, 0, 0, 0, 0]),
-    ]);
-    const protocols = await this.#server.numbers(this.#window, 'WM_PROTOCOLS');
-    const others = protocols.filter((protocol) => protocol !== atoms.WM_TAKE_FOCUS);
-    this.#server.setNumbers(
-      this.#window,
-      'WM_PROTOCOLS',
-      'ATOM',
-      on ? [...others, atoms.WM_TAKE_FOCUS] : others,
-    );
+    const [flags = 0, , ...rest] = this.#wmHints;
+    const others = this.#protocols.filter((protocol) => protocol !== takeFocus);
+    const hints = [flags | inputGiven, on ? 1 : 0, ...rest];
+    while (hints.length < 9) hints.push(0);
+    this.#server.setNumbers(this.#window, 'WM_HINTS', 'WM_HINTS', hints);
+    this.#server.setNumbers(this.#window, 'WM_PROTOCOLS', 'ATOM', on ? [...others, takeFocus] : others);
   }
 }
