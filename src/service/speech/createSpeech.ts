@@ -2,6 +2,7 @@ import type { Logger } from '../../shared/logger.ts';
 import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
 import type { EnvironmentManager } from '../main/environment/environmentManager.ts';
 import type { Hub } from '../main/hub.ts';
+import { registerGpuPackChannels } from './gpu/gpuPackChannels.ts';
 import type { SidecarPidFiles } from './processes/sidecarPidFiles.ts';
 import type { SidecarRegistry } from './processes/sidecarRegistry.ts';
 import { registerSpeechChannels, type SpeechChannelNeeds } from './speechChannels.ts';
@@ -34,6 +35,7 @@ export function createSpeech(needs: SpeechNeeds) {
   const gpuFailures = new GpuFailures({ logger, settings: environment, whisper, push: hub.push });
   sidecars.register('whisper', () => whisper.server.shutDown());
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, gpuFailures, trackTelemetry });
+  registerGpuPackChannels(hub);
   return {
     whisper,
     voiceActivity,

@@ -95,7 +95,7 @@ describe('a model download asked for by a window', () => {
         code: 'DOWNLOAD_IN_PROGRESS',
       });
     }
-    expect(downloads.getActiveDownloads().map(({ modelId }) => modelId)).toEqual(['tiny']);
+    expect(await channels.call('modelGetActiveDownloads')).toMatchObject([{ modelId: 'tiny' }]);
     expect(told()).toEqual([]);
 
     expect(await channels.call('cancelWhisperDownload')).toMatchObject({ success: true });

@@ -45,7 +45,7 @@ export interface VulkanWhisperStatus {
   gpuFailed?: boolean;
 }
 
-export interface GpuPackDownloadProgress {
+export interface DownloadProgress {
   downloadedBytes: number;
   totalBytes: number;
   percentage: number;

@@ -2,9 +2,9 @@ import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
+import type { ShowAlertDialog } from './alertDialog.ts';
 
 type SetText = (text: string) => void;
-type ShowAlertDialog = (dialog: { title: string; description: string }) => void;
 
 async function readText(read: () => Promise<string>): Promise<string> {
   const text = (await read()).trim();
