@@ -57,7 +57,7 @@ export function App() {
     toast,
     onToggle() {
       closeMenu();
-      setWindowInteractivity(false);
+      if (!panelOpen) setWindowInteractivity(false);
     },
     dismissDictationError: () => dismissByPresentation('dictation-error'),
     onDemoEvent: publishDemoEvent,
