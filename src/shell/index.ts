@@ -33,7 +33,7 @@ export interface WindowSpec {
   minSize?: Size;
   maxSize?: Size;
   transparent?: boolean;
-  /** CSS colour painted before the page has one of its own. */
+  /** Painted before the page has a colour of its own: `#rrggbb`, or with two more digits for the alpha. */
   background?: string;
   focusable?: boolean;
   resizable?: boolean;
@@ -104,7 +104,10 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   evaluate<Value>(expression: string): Promise<Value>;
   /** Where the `File` lies that this expression names in the page (`DOM.getFileInfo`). Empty for one the page made itself. */
   filePath(expression: string): Promise<string>;
-  /** Hands a text to the page's port, in order. Texts for a document that has not started yet are dropped. */
+  /**
+   * Hands a text to the page's port, in order. Texts for a document that has not started yet are dropped. One of a
+   * hundred megabytes breaks the browser's pipe, so long ones go in pieces.
+   */
   post(text: string): void;
 
   /** Shows it and gives it the focus. */
@@ -186,12 +189,10 @@ export interface Clipboard {
 }
 
 export interface MenuItem {
-  id?: string;
   label?: string;
   separator?: boolean;
   enabled?: boolean;
   checked?: boolean;
-  accelerator?: string;
   click?(): void;
   items?: MenuItem[];
 }

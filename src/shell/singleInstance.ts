@@ -1,7 +1,9 @@
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
-import { connect, createServer } from 'node:net';
-import { join } from 'node:path';
+import { closeSync, openSync, rmSync } from 'node:fs';
+import { connect, createServer, type Socket } from 'node:net';
+import { text } from 'node:stream/consumers';
+
+const SOCKET = 'instance.sock';
 
 /**
  * One instance for each folder of user data. Answers how to release the lock, or null when another instance runs;
@@ -12,22 +14,34 @@ export async function singleInstance(
   argv: string[],
   onSecondLaunch: (argv: string[]) => void,
 ): Promise<{ stop(): void } | null> {
-  const path = join(userData, 'instance.sock');
-  if (await handOver(path, argv)) return null;
-  rmSync(path, { force: true }); // left by a crash
-  const server = createServer((connection) => {
-    let text = '';
-    connection.setEncoding('utf8');
-    connection.on('error', () => undefined);
-    connection.on('data', (part: string) => {
-      text += part;
-    });
-    connection.on('end', () => onSecondLaunch(JSON.parse(text) as string[]));
+  // a socket's path may have 107 characters, and home folders are longer than that here and there
+  const folder = openSync(userData, 'r');
+  const path = `/proc/self/fd/${folder}/${SOCKET}`;
+  const server = createServer({ allowHalfOpen: true }, async (connection) => {
+    const again = await readArguments(connection);
+    if (again) onSecondLaunch(again);
   });
-  server.listen(path);
-  await once(server, 'listening');
+  while (!(await listens(server, path))) {
+    if (await handOver(path, argv)) {
+      closeSync(folder);
+      return null;
+    }
+    rmSync(path, { force: true }); // left by a crash
+  }
   server.unref();
-  return { stop: () => server.close() };
+  return { stop: () => server.close(() => closeSync(folder)) };
+}
+
+/** False when the socket exists already. */
+async function listens(server: Server, path: string): Promise<boolean> {
+  server.listen(path);
+  try {
+    await once(server, 'listening');
+    return true;
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === 'EADDRINUSE') return false;
+    throw failure;
+  }
 }
 
 async function handOver(path: string, argv: string[]): Promise<boolean> {
@@ -35,9 +49,21 @@ async function handOver(path: string, argv: string[]): Promise<boolean> {
   try {
     await once(connection, 'connect');
     connection.end(JSON.stringify(argv));
-    await once(connection, 'close');
+    await once(connection.resume(), 'close');
     return true;
   } catch {
     return false;
+  }
+}
+
+/** Null for whatever else connects. */
+async function readArguments(connection: Socket): Promise<string[] | null> {
+  try {
+    const values: unknown = JSON.parse(await text(connection));
+    return Array.isArray(values) && values.every((value) => typeof value === 'string') ? values : null;
+  } catch {
+    return null;
+  } finally {
+    connection.end();
   }
 }

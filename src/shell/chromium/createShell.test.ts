@@ -24,8 +24,11 @@ let desktop: VirtualDesktop;
 let shell: Shell;
 const forwarded: PageRequest[] = [];
 
+/** Longer than the path of a socket may be. */
+const userData = () => join(desktop.home, 'long'.repeat(25), 'orvane');
+
 const options = (): ShellOptions => ({
-  userData: join(desktop.home, 'orvane'),
+  userData: userData(),
   origin: ORIGIN,
   serve: ({ url }) => {
     const body = PAGES[url.pathname];
@@ -43,7 +46,7 @@ async function openLoaded(spec: WindowSpec): Promise<ShellWindow> {
   return window;
 }
 
-const profile = () => join(desktop.home, 'orvane/browser');
+const profile = () => join(userData(), 'browser');
 
 /** Ends the processes with this command line. */
 async function kill(commandLine: string): Promise<void> {
@@ -151,6 +154,22 @@ describe('A page', () => {
     });
     await vi.waitFor(() => expect(heard).toHaveLength(3), 5000);
     expect(heard).toEqual(['one "quoted" \u2028 line!', `${'😀'.repeat(500_000)}!`, 'three!']);
+    window.destroy();
+  });
+
+  it('may use the keys of the browser, which do nothing by themselves', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    await window.evaluate(`{
+      globalThis.keys = [];
+      addEventListener('keydown', ({ key, defaultPrevented }) => keys.push(key + defaultPrevented));
+    }`);
+    await window.show();
+    await vi.waitFor(() => expect(window.focused).toBe(true));
+    for (const key of ['a', 'ctrl+a', 'ctrl+c', 'End', 'ctrl+v', 'ctrl+t', 'ctrl+w', 'F11'])
+      await desktop.key(key);
+    await vi.waitFor(async () => expect(await window.evaluate('keys.at(-1)')).toBe('F11false'));
+    expect(await window.evaluate('document.querySelector("input").value')).toBe('aa');
+    expect([window.destroyed, window.fullScreen, shell.windows.length]).toEqual([false, false, 1]);
     window.destroy();
   });
 

@@ -1,4 +1,4 @@
-import type { PageScope } from './pageScope.ts';
+import type { PageKeyEvent, PageScope } from './pageScope.ts';
 
 /**
  * Keeps the browser's own keys (new tab, print, find, developer tools …) from doing anything in an application window.
@@ -8,7 +8,7 @@ export function silenceBrowserKeys(page: PageScope): void {
   const browserKey = /^(F\d+|Browser.*|Launch.*)$/;
   const editing = /^([acvxyz]|Insert|Delete|Backspace|Enter|Home|End|Arrow.*)$/i;
   const editingWithShift = /^([vz]|Home|End|Arrow.*)$/i;
-  page.addEventListener('keydown', (event) => {
+  const silence = (event: PageKeyEvent) => {
     const typesText = event.getModifierState('AltGraph');
     const commands = (event.ctrlKey || event.altKey || event.metaKey) && !typesText;
     const editsText =
@@ -17,5 +17,12 @@ export function silenceBrowserKeys(page: PageScope): void {
       !event.metaKey &&
       (event.shiftKey ? editingWithShift : editing).test(event.key);
     if (browserKey.test(event.key) || (commands && !editsText)) event.preventDefault();
-  });
+  };
+  // The last listener to be added is the last to hear. Before the page's own, it would make them believe that the key
+  // had been used already.
+  const listenLast = () => {
+    page.removeEventListener('keydown', silence);
+    page.addEventListener('keydown', silence);
+  };
+  page.addEventListener('keydown', listenLast, { capture: true });
 }

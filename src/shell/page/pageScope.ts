@@ -52,6 +52,7 @@ interface PageEvents {
 type PageListening = <Type extends keyof PageEvents>(
   type: Type,
   listener: (event: PageEvents[Type]) => void,
+  options?: { capture: true },
 ) => void;
 
 export interface PageScope {

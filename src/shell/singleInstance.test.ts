@@ -1,0 +1,31 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { singleInstance } from './singleInstance.ts';
+
+let userData: string;
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvane-instance-'));
+});
+afterEach(() => rmSync(userData, { recursive: true }));
+
+it('lets one of several starts at the same moment through, which hears of the others', async () => {
+  const heard: string[][] = [];
+  const starts = ['a', 'b', 'c'].map((name) => singleInstance(userData, [name], (argv) => heard.push(argv)));
+  const [first, ...others] = (await Promise.all(starts)).filter((lock) => lock !== null);
+  expect([first !== undefined, others]).toEqual([true, []]);
+  await vi.waitFor(() => expect(heard).toHaveLength(2));
+  first?.stop();
+});
+
+it('takes the place of an instance that crashed', async () => {
+  const path = JSON.stringify(join(userData, 'instance.sock'));
+  const crash = `require('net').createServer().listen(${path}, () => process.kill(process.pid, 'SIGKILL'))`;
+  expect(spawnSync(process.execPath, ['-e', crash]).signal).toBe('SIGKILL');
+  expect(readdirSync(userData)).toEqual(['instance.sock']);
+  const lock = await singleInstance(userData, [], () => undefined);
+  expect(lock).not.toBeNull();
+  lock?.stop();
+});
