@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { closeSync, openSync, rmSync } from 'node:fs';
-import { connect, createServer, type Socket } from 'node:net';
+import { connect, createServer, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
 
 const SOCKET = 'instance.sock';
