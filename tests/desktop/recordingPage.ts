@@ -6,7 +6,7 @@ import { AudioManager } from '../../src/window/recording/engine/audioManager.ts'
 import { platformDefaultMicrophone } from '../../src/window/recording/microphone/microphoneResolution.ts';
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
-import type { BatchAudioMetadata } from '../../src/window/recording/types.ts';
+import type { BatchRecording } from '../../src/window/recording/types.ts';
 
 export interface RecordedSound {
   durationSeconds: number;
@@ -27,8 +27,8 @@ const samplesOf = (wav: Uint8Array<ArrayBuffer> | undefined) =>
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 export async function record(preparedMs: number, lastingMs: number): Promise<RecordedSound> {
-  let hand: (recording: { audio: Blob; metadata: BatchAudioMetadata }) => void = () => undefined;
-  const handedOver = new Promise<{ audio: Blob; metadata: BatchAudioMetadata }>((resolve) => {
+  let hand: (recording: BatchRecording) => void = () => undefined;
+  const handedOver = new Promise<BatchRecording>((resolve) => {
     hand = resolve;
   });
   const engine = new AudioManager({
@@ -46,7 +46,7 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
     createHistory: () => ({}) as never,
     createTranscription: () => ({
       abort: () => undefined,
-      processAudio: async (audio, metadata) => hand({ audio, metadata }),
+      processAudio: async (recording) => hand(recording),
     }),
   });
   await engine.cacheMicrophoneDeviceId();
@@ -57,11 +57,11 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
   await engine.startRecording();
   await wait(lastingMs);
   engine.stopRecording();
-  const { audio, metadata } = await handedOver;
+  const { audio, durationSeconds, rawWav } = await handedOver;
   engine.cleanup();
   return {
-    durationSeconds: metadata.durationSeconds ?? 0,
-    copy: samplesOf(metadata.rawWav),
+    durationSeconds: durationSeconds ?? 0,
+    copy: samplesOf(rawWav),
     compressed: samplesOf(new Uint8Array(await (await convertToWav(audio)).arrayBuffer())),
   };
 }

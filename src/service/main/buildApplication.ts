@@ -89,9 +89,12 @@ export function buildApplication({ userData, environment, background, shell, sco
     }),
   );
 
-  const recordingSafe = scope.own(
-    new RecordingSafe({ userData, history: background.database.history, archive: storage.archive, logger }),
-  );
+  const recordingSafe = new RecordingSafe({
+    userData,
+    history: background.database.history,
+    archive: storage.archive,
+    logger,
+  });
   registerRecordingChannels(hub, recordingSafe);
 
   registerWindowChannels(hub, { windows, settings: environment });

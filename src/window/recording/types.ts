@@ -120,16 +120,15 @@ export interface DictationRecording {
   /** ISO 8601 time at which it started. */
   analyticsOccurredAt: string;
   routeKind: RouteKind;
+  /** The history has it, or nobody wants it: what kept it safe from a crash lets go of it. */
+  release?(): void;
 }
 
 /** Marks the history rows of translated dictations. */
 export type RouteKind = 'translation' | null;
 
-/** What the recorder knows of a finished batch recording when it hands it to transcription. */
-export interface BatchAudioMetadata {
-  durationSeconds: number | null;
-  /** ISO 8601 time at which the recording started. */
-  analyticsOccurredAt: string;
+/** A recording that is transcribed as a whole, with all that the engines may want of it. */
+export interface BatchRecording extends DictationRecording {
   /** Its segments could not be joined, and only the largest was kept. */
   salvagedRecording?: boolean;
   /** The transcript that an online model committed while the user spoke. */

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { DatabaseManager } from '../../storage/databaseManager.ts';
 import { AudioStorageManager } from '../../storage/history/audioStorageManager.ts';
@@ -49,13 +49,9 @@ it('adds nothing when the history has the dictation already', async () => {
   expect(kept()).toEqual([]);
 });
 
-it('lets go of a recording a moment after its dictation is over', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
+it('lets go of a recording when its dictation is over', async () => {
   const { safe } = start();
   await safe.keepRecording(STARTED_AT, SOUND);
   safe.releaseRecording(STARTED_AT);
-  expect(kept()).toHaveLength(1);
-  vi.runAllTimers();
-  vi.useRealTimers();
   await expect.poll(kept).toEqual([]);
 });

@@ -8,8 +8,6 @@ import type { DictationHistory } from '../../storage/history/dictationHistory.ts
 import { replaceFile } from '../files/replaceFile.ts';
 
 const ENDING = '.webm';
-/** By then the history has the dictation, however slow the program is that its text goes to. */
-const RELEASE_AFTER_MS = 10_000;
 const LATEST_ROWS = 100;
 
 interface RecordingSafeNeeds {
@@ -24,7 +22,6 @@ export class RecordingSafe {
   readonly #needs: RecordingSafeNeeds;
   readonly #folder: string;
   readonly #leftByCrash: readonly string[];
-  readonly #releases = new Set<NodeJS.Timeout>();
 
   constructor(needs: RecordingSafeNeeds) {
     this.#needs = needs;
@@ -39,12 +36,9 @@ export class RecordingSafe {
   }
 
   releaseRecording(startedAt: string): void {
-    const path = this.#path(startedAt);
-    const release = setTimeout(() => {
-      this.#releases.delete(release);
-      void rm(path, { force: true });
-    }, RELEASE_AFTER_MS);
-    this.#releases.add(release);
+    rm(this.#path(startedAt), { force: true }).catch((error) =>
+      this.#needs.logger.error('Could not let go of a recording', error),
+    );
   }
 
   /** Puts what an earlier run could not finish into the history, from where the user can try again. */
@@ -59,11 +53,6 @@ export class RecordingSafe {
         logger.error('Could not bring back a recording', { file }, error);
       }
     }
-  }
-
-  /** What is still to be released is looked at again by the next start. */
-  stop(): void {
-    for (const release of this.#releases) clearTimeout(release);
   }
 
   async #bringBack(startedAtMs: number, audio: Uint8Array): Promise<void> {

@@ -10,7 +10,7 @@ import {
   getLargestRecordedSegment,
   shouldSaveDiscardedRecording,
 } from '../rules/finishedRecording.ts';
-import type { BatchAudioMetadata, ProcessingPipeline } from '../types.ts';
+import type { BatchRecording, DictationRecording, ProcessingPipeline } from '../types.ts';
 import type { ActiveRecording } from './activeRecording.ts';
 import { mergeRecordedSegments } from './mergeRecordedSegments.ts';
 
@@ -33,11 +33,6 @@ interface Assembled {
   salvaged: boolean;
 }
 
-const timesOf = ({ startedAt }: ActiveRecording) => ({
-  durationSeconds: (Date.now() - startedAt) / 1000,
-  analyticsOccurredAt: new Date(startedAt).toISOString(),
-});
-
 /** Takes a recording that has ended and gives its audio to transcription, or to the history when it was discarded. */
 export class RecordingHandover {
   readonly #needs: RecordingHandoverNeeds;
@@ -50,7 +45,7 @@ export class RecordingHandover {
   async finish(recording: ActiveRecording): Promise<void> {
     const { state, pipelines, transcription } = this.#needs;
     const pipeline = pipelines.start();
-    const metadata: BatchAudioMetadata = timesOf(recording);
+    const facts = this.#describe(recording);
     recording.meter.close();
     const streamedText = this.#endPreview(recording);
     const rawWav = recording.pcmTap?.stop();
@@ -64,44 +59,53 @@ export class RecordingHandover {
 
     const assembled = await this.#assemble(recording, pipeline);
     if (!assembled || !this.#isWorthTranscribing(assembled.audio, recording, pipeline)) return;
+    const finished: BatchRecording = { ...facts, audio: assembled.audio };
     if (recording.livePreview?.commitsText) {
       const text = await streamedText;
-      if (text !== null) metadata.streamedText = text;
+      if (text !== null) finished.streamedText = text;
     }
     const wav = await rawWav;
-    if (wav) metadata.rawWav = wav;
-    if (assembled.salvaged) metadata.salvagedRecording = true;
-    if (recording.speechGate) metadata.speechGate = recording.speechGate;
+    if (wav) finished.rawWav = wav;
+    if (assembled.salvaged) finished.salvagedRecording = true;
+    if (recording.speechGate) finished.speechGate = recording.speechGate;
     if (pipelines.shouldAbandon(pipeline)) pipelines.settle(pipeline);
     else {
-      const release = this.#keepSafe(assembled.audio, metadata.analyticsOccurredAt);
-      await transcription.processAudio(assembled.audio, metadata, pipeline).finally(release);
+      finished.release = this.#keepSafe(finished);
+      await transcription.processAudio(finished, pipeline);
     }
   }
 
-  /** On the disk until the dictation is over: a crash in the meantime must not lose what was said. */
-  #keepSafe(audio: Blob, startedAt: string): () => void {
+  #describe({ startedAt }: ActiveRecording): Omit<DictationRecording, 'audio'> {
+    return {
+      durationSeconds: (Date.now() - startedAt) / 1000,
+      analyticsOccurredAt: new Date(startedAt).toISOString(),
+      routeKind: this.#needs.request.translationRequested ? 'translation' : null,
+    };
+  }
+
+  /** On the disk until the history has it: a crash in the meantime must not lose what was said. */
+  #keepSafe({ audio, analyticsOccurredAt: startedAt }: DictationRecording): () => void {
     const { getSettings, bridge, logger } = this.#needs;
-    if (!getSettings().dataRetentionEnabled) return () => undefined;
-    audio
+    const { dataRetentionEnabled, audioRetentionDays } = getSettings();
+    if (!dataRetentionEnabled || audioRetentionDays <= 0) return () => undefined;
+    const kept = audio
       .arrayBuffer()
       .then((bytes) => bridge.keepRecording(startedAt, new Uint8Array(bytes)))
       .catch((error) => logger.warn('Failed to keep a recording safe', { error: String(error) }, 'audio'));
-    return () => bridge.releaseRecording(startedAt);
+    return () => void kept.then(() => bridge.releaseRecording(startedAt));
   }
 
   /** Runs beside whatever follows, and touches nothing but the discarded recording. */
   prepareDiscard(recording: ActiveRecording): () => Promise<void> {
-    const { request, getSettings, history, logger } = this.#needs;
-    const times = timesOf(recording);
-    const routeKind = request.translationRequested ? 'translation' : null;
+    const { getSettings, history, logger } = this.#needs;
+    const facts = this.#describe(recording);
     return async () => {
-      if (!shouldSaveDiscardedRecording(getSettings(), times.durationSeconds)) return;
+      if (!shouldSaveDiscardedRecording(getSettings(), facts.durationSeconds)) return;
       const audio = await mergeRecordedSegments(recording.segments, this.#needs.bridge).catch((error) => {
         logger.warn('Failed to join a discarded recording', { error: String(error) }, 'audio');
         return getLargestRecordedSegment(recording.segments);
       });
-      if (audio) await history.saveDiscardedTranscription({ audio, ...times, routeKind });
+      if (audio) await history.saveDiscardedTranscription({ audio, ...facts });
     };
   }
 

@@ -3,7 +3,7 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
-import type { BatchAudioMetadata, DictationRecording, ProcessingPipeline } from '../types.ts';
+import type { BatchRecording, DictationRecording, ProcessingPipeline } from '../types.ts';
 import { AudioManager } from './audioManager.ts';
 import type { EngineCore } from './parts.ts';
 
@@ -21,7 +21,7 @@ const settings = {
 
 interface Transcribed {
   text: string;
-  metadata: BatchAudioMetadata;
+  recording: BatchRecording;
   pipeline: ProcessingPipeline;
 }
 
@@ -72,8 +72,8 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
       core = shared;
       return {
         abort: () => events.push('requests ended'),
-        processAudio: async (recording, metadata, pipeline) => {
-          transcribed.push({ text: await wordsOf(recording), metadata, pipeline });
+        processAudio: async (recording, pipeline) => {
+          transcribed.push({ text: await wordsOf(recording.audio), recording, pipeline });
         },
       };
     },
@@ -122,7 +122,7 @@ describe('a recording', () => {
     expect(transcribed).toMatchObject([
       {
         text: 'hello world',
-        metadata: { durationSeconds: 3, analyticsOccurredAt: new Date(1_000_000).toISOString() },
+        recording: { durationSeconds: 3, analyticsOccurredAt: new Date(1_000_000).toISOString() },
       },
     ]);
     expect(audio.mediaDevices.openCount).toBe(0);
@@ -150,10 +150,10 @@ describe('a recording', () => {
     recorder().finish('well');
     await settle();
     expect(transcribed).toMatchObject([
-      { text, metadata: { analyticsOccurredAt: new Date(startedAt).toISOString() } },
+      { text, recording: { analyticsOccurredAt: new Date(startedAt).toISOString() } },
     ]);
     // Speech from before the meter ran must not be judged by the silence after it.
-    expect(transcribed[0]?.metadata.speechGate === undefined).toBe(text === 'meant well');
+    expect(transcribed[0]?.recording.speechGate === undefined).toBe(text === 'meant well');
   });
 
   it('without any sound ends as an empty text, after the engine is idle', async () => {
@@ -272,7 +272,7 @@ describe('a recording whose microphone is replaced', () => {
     recorder().finish('two');
     await settle();
     expect(transcribed).toMatchObject([{ text: 'one two' }]);
-    expect(transcribed[0]?.metadata.salvagedRecording).toBeUndefined();
+    expect(transcribed[0]?.recording.salvagedRecording).toBeUndefined();
   });
 
   it('keeps its largest piece when they cannot be joined', async () => {
@@ -285,7 +285,7 @@ describe('a recording whose microphone is replaced', () => {
     engine.stopRecording();
     recorder().finish('rest');
     await settle();
-    expect(transcribed).toMatchObject([{ text: 'the longer part', metadata: { salvagedRecording: true } }]);
+    expect(transcribed).toMatchObject([{ text: 'the longer part', recording: { salvagedRecording: true } }]);
   });
 
   it.each([
@@ -372,8 +372,8 @@ describe('a local engine that listens along', () => {
     recorder().finish('recorded');
     await settle();
     expect(sent).toEqual(['start', 'frame 1', 'frame 2', 'stop']);
-    expect(transcribed).toMatchObject([{ text: 'recorded', metadata: { streamedText: 'as streamed' } }]);
-    expect(transcribed[0]?.metadata.rawWav).toBeUndefined();
+    expect(transcribed).toMatchObject([{ text: 'recorded', recording: { streamedText: 'as streamed' } }]);
+    expect(transcribed[0]?.recording.rawWav).toBeUndefined();
   });
 
   it('is not trusted when its last frames never came', async () => {
@@ -393,7 +393,7 @@ describe('a local engine that listens along', () => {
     engine.stopRecording();
     recorder().finish('recorded');
     await settle();
-    expect(transcribed[0]?.metadata.rawWav?.length).toBe(50);
+    expect(transcribed[0]?.recording.rawWav?.length).toBe(50);
   });
 });
 

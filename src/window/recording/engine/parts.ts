@@ -1,6 +1,6 @@
 import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
 import type {
-  BatchAudioMetadata,
+  BatchRecording,
   DictationRecording,
   DictationTranscriptionResult,
   ProcessingPipeline,
@@ -20,7 +20,7 @@ export interface EngineCore {
 
 /** Turns a finished recording into the dictation's one outcome, reported through the callbacks. */
 export interface TranscriptionPart {
-  processAudio(recording: Blob, metadata: BatchAudioMetadata, pipeline: ProcessingPipeline): Promise<void>;
+  processAudio(recording: BatchRecording, pipeline: ProcessingPipeline): Promise<void>;
   /** Ends requests whose answer nobody waits for any more. */
   abort(): void;
 }

@@ -105,11 +105,13 @@ it.each([
   ['recordAnalyticsEvent', true],
   ['saveTranscriptionAudio', true],
   ['saveTranscription', false],
-] as const)('answers whether the text is kept when %s fails: %s', async (member, kept) => {
+] as const)('lets go of the recording only when its row is kept, when %s fails: %s', async (member, kept) => {
   const { history, bridge } = openHistory();
   bridge[member].mockRejectedValue(new Error('disk full'));
-  expect(await history.saveTranscription(dictation)).toBe(kept);
-  expect(bridge.saveTranscription).toHaveBeenCalledOnce();
+  const release = vi.fn();
+  const recording = { ...recordingOf('hello'), release };
+  expect(await history.saveTranscription({ ...dictation, recording })).toBe(kept);
+  expect(release).toHaveBeenCalledTimes(kept ? 1 : 0);
 });
 
 it('keeps a failed dictation for a retry, without counting it', async () => {

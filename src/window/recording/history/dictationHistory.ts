@@ -50,8 +50,11 @@ export class DictationHistory implements HistoryPart {
 
   async saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean> {
     const { bridge, getSettings, logger } = this.#needs;
-    if (!getSettings().dataRetentionEnabled) return true;
     const { text, rawText, source, model, recording } = dictation;
+    if (!getSettings().dataRetentionEnabled) {
+      recording?.release?.();
+      return true;
+    }
     const clientTranscriptionId = dictation.clientTranscriptionId ?? crypto.randomUUID();
     const analyticsOccurredAt = dictation.analyticsOccurredAt ?? new Date().toISOString();
     await this.#count(dictation, clientTranscriptionId, new Date(analyticsOccurredAt));
@@ -64,6 +67,7 @@ export class DictationHistory implements HistoryPart {
           logger.warn('Failed to save transcription audio', messageOf(error), 'audio'),
         );
       }
+      recording?.release?.();
       return true;
     } catch (error) {
       logger.error('Failed to save a dictation', messageOf(error));
@@ -73,7 +77,7 @@ export class DictationHistory implements HistoryPart {
 
   async saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void> {
     const { bridge, getSettings, logger } = this.#needs;
-    if (!getSettings().dataRetentionEnabled) return;
+    if (!getSettings().dataRetentionEnabled) return recording.release?.();
     const { routeKind, analyticsOccurredAt } = recording;
     try {
       const { id } = await bridge.saveTranscription('', null, {
@@ -84,6 +88,7 @@ export class DictationHistory implements HistoryPart {
         analyticsOccurredAt,
       });
       await this.#saveAudio(id, recording);
+      recording.release?.();
     } catch (error) {
       logger.error('Failed to save a failed dictation', messageOf(error));
     }

@@ -1,5 +1,5 @@
 import { getBaseLanguageCode } from '../../text/index.ts';
-import type { BatchAudioMetadata, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
 import { recoverFromDictionaryEcho } from './dictionaryEchoRecovery.ts';
 import {
   heardNothing,
@@ -23,19 +23,19 @@ function textOf(answer: LocalAnswer, otherwise: string): string {
 }
 
 /** The engines decode 16 kHz samples, so a recording that has them needs no conversion. */
-const bytesFor = async (audio: Blob, { rawWav }: BatchAudioMetadata) =>
+const bytesFor = async ({ audio, rawWav }: BatchRecording) =>
   rawWav ?? new Uint8Array(await audio.arrayBuffer());
 
 export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
   const { bridge, language, getSettings, logger } = needs;
-  return async (audio, metadata, wasCancelled) => {
+  return async (recording, wasCancelled) => {
     const startedAt = performance.now();
     const settings = getSettings();
     const model = settings.whisperModel || 'base';
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
     const options = { model, ...(spoken && { language: spoken }) };
     const prompt = language.getWhisperPrompt(settings);
-    const bytes = await bytesFor(audio, metadata);
+    const bytes = await bytesFor(recording);
     const answer = await bridge.transcribeLocalWhisper(bytes, {
       ...options,
       ...(prompt && { initialPrompt: prompt }),
@@ -46,7 +46,7 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
         text: rawText,
         prompt,
         dictionaryPrompt: language.getCustomDictionaryPrompt(settings),
-        durationSeconds: metadata.durationSeconds,
+        durationSeconds: recording.durationSeconds,
         retry: async () => {
           const second = await bridge.transcribeLocalWhisper(bytes, { ...options, skipVad: true });
           return (second.success && second.text) || '';
@@ -54,24 +54,24 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
         logger,
       });
     }
-    return finish(needs, { rawText, source: 'local', model, startedAt, metadata, wasCancelled });
+    return finish(needs, { rawText, source: 'local', model, startedAt, recording, wasCancelled });
   };
 }
 
 /** For every model of the Sherpa servers. */
 export function createParakeetEngine(needs: SpeechEngineNeeds): SpeechEngine {
   const { bridge, language, getSettings } = needs;
-  return async (audio, metadata, wasCancelled) => {
+  return async (recording, wasCancelled) => {
     const startedAt = performance.now();
     const settings = getSettings();
     const isCohere = settings.localTranscriptionProvider === 'cohere';
     const model = (isCohere ? settings.cohereModel : settings.parakeetModel) || DEFAULT_PARAKEET_MODEL;
-    const dictation = { source: 'local-parakeet', model, startedAt, metadata, wasCancelled };
+    const dictation = { source: 'local-parakeet', model, startedAt, recording, wasCancelled };
     // Streamed silence and a stream that heard nothing look the same, so only a text is taken over.
-    const streamed = metadata.streamedText?.trim();
+    const streamed = recording.streamedText?.trim();
     if (streamed) return finish(needs, { ...dictation, rawText: streamed });
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
-    const answer = await bridge.transcribeLocalParakeet(await bytesFor(audio, metadata), {
+    const answer = await bridge.transcribeLocalParakeet(await bytesFor(recording), {
       model,
       ...(spoken && { language: spoken }),
     });
@@ -86,19 +86,19 @@ interface Transcribed {
   source: string;
   model: string;
   startedAt: number;
-  metadata: BatchAudioMetadata;
+  recording: BatchRecording;
   wasCancelled: WasCancelled;
 }
 
 async function finish(
   { language }: SpeechEngineNeeds,
-  { rawText, source, model, startedAt, metadata, wasCancelled }: Transcribed,
+  { rawText, source, model, startedAt, recording, wasCancelled }: Transcribed,
 ): Promise<DictationTranscriptionResult> {
   const transcribedAt = performance.now();
   const text = await language.processTranscription(rawText, source, wasCancelled);
   return {
     success: true,
-    text: text || rawText,
+    text: text || rawText.trim(),
     rawText,
     source,
     model,
@@ -106,7 +106,7 @@ async function finish(
       transcriptionProcessingDurationMs: Math.round(transcribedAt - startedAt),
       reasoningProcessingDurationMs: Math.round(performance.now() - transcribedAt),
     },
-    ...(metadata.rawWav && { decodedRawWav: true }),
+    ...(recording.rawWav && { decodedRawWav: true }),
   };
 }
 
@@ -120,16 +120,16 @@ interface Fallback {
 
 /** Hands a recording on which the local engine fails to the cloud, where the user allows it. */
 export function withCloudFallback({ name, local, cloud, getSettings }: Fallback): SpeechEngine {
-  return async (audio, metadata, wasCancelled) => {
+  return async (recording, wasCancelled) => {
     try {
-      return await local(audio, metadata, wasCancelled);
+      return await local(recording, wasCancelled);
     } catch (error) {
       const failure = toDictationFailure(error);
       if (failure.selectionEditFatal || heardNothing(failure) || wasCancelled()) throw failure;
       const message = `${name} failed: ${failure.message}`;
       if (!getSettings().allowOpenAIFallback) throw new Error(message);
       try {
-        return { ...(await cloud(audio, metadata, wasCancelled)), source: 'openai-fallback' };
+        return { ...(await cloud(recording, wasCancelled)), source: 'openai-fallback' };
       } catch (fallbackError) {
         const second = toDictationFailure(fallbackError);
         if (second.selectionEditFatal) throw second;

@@ -2,12 +2,11 @@ import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { DictationLanguage } from '../engine/dictationLanguage.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import type { BatchAudioMetadata, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
 
 /** Turns a recording into its final text, or fails. */
 export type SpeechEngine = (
-  audio: Blob,
-  metadata: BatchAudioMetadata,
+  recording: BatchRecording,
   wasCancelled: WasCancelled,
 ) => Promise<DictationTranscriptionResult>;
 

@@ -7,7 +7,7 @@ import { createEngineState } from '../engine/engineState.ts';
 import { ProcessingPipelines } from '../engine/processingPipelines.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow } from '../rules/speechGate.ts';
-import type { BatchAudioMetadata, DictationTranscriptionResult } from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 import type { SpeechEngine } from './speechEngine.ts';
 import { Transcription } from './transcription.ts';
 
@@ -24,9 +24,11 @@ const settings = {
   snippets: [],
   allowOpenAIFallback: false,
 } as unknown as RecordingSettings;
-const metadata: BatchAudioMetadata = {
+const recording: BatchRecording = {
+  audio: RECORDING,
   durationSeconds: 2,
   analyticsOccurredAt: '2026-03-05T14:07:09.123Z',
+  routeKind: null,
 };
 
 interface Scene {
@@ -36,7 +38,7 @@ interface Scene {
   cloud?: SpeechEngine;
 }
 
-/** A recording on its way through the engines; `events` is all that a session and the history hear of it. */
+/** A recording on its way through the engines; `events` is all that others hear of it. */
 function setScene({ changes, answers = [], cloud }: Scene) {
   const events: string[] = [];
   const results: DictationTranscriptionResult[] = [];
@@ -80,9 +82,10 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     onNoAudio: () => events.push('no audio'),
     onError: ({ title, description }) => events.push(`${title}: ${description}`),
   };
-  const process = (more: Partial<BatchAudioMetadata> = {}) => {
+  const process = (more: Partial<BatchRecording> = {}) => {
     state.isProcessing = true;
-    return transcription.processAudio(RECORDING, { ...metadata, ...more }, pipelines.start());
+    const release = () => void events.push('released');
+    return transcription.processAudio({ ...recording, release, ...more }, pipelines.start());
   };
   const asked = () =>
     answer.mock.calls.map(([audio, options]) => ({ audio: new TextDecoder().decode(audio), ...options }));
@@ -132,27 +135,27 @@ it('takes over what an engine has heard while the user spoke, unless that is not
   expect(events).toEqual(['text "streamed"', 'idle', 'text "heard"', 'idle']);
 });
 
-it.each<[string, Partial<RecordingSettings>, BatchAudioMetadata['speechGate'], string]>([
-  ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, 'text ""'],
-  ['a cough before whisper', {}, loudness(0.004, 0.01).speechGate, 'text ""'],
+it.each<[string, Partial<RecordingSettings>, BatchRecording['speechGate'], string[]]>([
+  ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, ['text ""', 'idle', 'released']],
+  ['a cough before whisper', {}, loudness(0.004, 0.01).speechGate, ['text ""', 'idle', 'released']],
   [
     'a cough before the cloud',
     { useLocalWhisper: false },
     loudness(0.004, 0.01).speechGate,
-    'text "from the cloud"',
+    ['text "from the cloud"', 'idle'],
   ],
-  ['an unmeasured recording', {}, undefined, 'text "heard"'],
-])('makes of %s: %s', async (_name, changes, speechGate, outcome) => {
+  ['an unmeasured recording', {}, undefined, ['text "heard"', 'idle']],
+])('makes of %s: %s', async (_name, changes, speechGate, expected) => {
   const { process, events } = setScene({ changes });
   await process({ speechGate });
-  expect(events).toEqual([outcome, 'idle']);
+  expect(events).toEqual(expected);
 });
 
 it.each<[string, Scene, string[]]>([
   [
     'hears nothing',
     { answers: [{ success: false, message: 'No audio detected' }], changes: { allowOpenAIFallback: true } },
-    ['idle', 'no audio'],
+    ['idle', 'no audio', 'released'],
   ],
   [
     'fails',
@@ -198,7 +201,7 @@ it('says and keeps nothing of a cancelled recording, and sends it nowhere else',
   pipelines.cancel();
   state.isProcessing = false;
   await processing;
-  expect(events).toEqual([]);
+  expect(events).toEqual(['released']);
   expect(cloud).not.toHaveBeenCalled();
 });
 

@@ -4,8 +4,7 @@ import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts
 import { withSalvageWarning } from '../rules/finishedRecording.ts';
 import { getLocalSpeechGateDecision } from '../rules/speechGate.ts';
 import type {
-  BatchAudioMetadata,
-  DictationRecording,
+  BatchRecording,
   DictationTranscriptionResult,
   ProcessingPipeline,
   RecordingError,
@@ -51,25 +50,24 @@ export class Transcription implements TranscriptionPart {
   }
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
-  async processAudio(audio: Blob, metadata: BatchAudioMetadata, pipeline: ProcessingPipeline): Promise<void> {
+  async processAudio(recording: BatchRecording, pipeline: ProcessingPipeline): Promise<void> {
     const { core, history } = this.#needs;
-    const { pipelines, request, state } = core;
+    const { pipelines } = core;
     if (!pipelines.isActive(pipeline)) return;
-    const { durationSeconds, analyticsOccurredAt } = metadata;
-    const routeKind = request.translationRequested ? 'translation' : null;
-    const recording: DictationRecording = { audio, durationSeconds, analyticsOccurredAt, routeKind };
     const wasCancelled = () => pipelines.shouldAbandon(pipeline);
     const startedAt = performance.now();
-    const outcome = await this.#transcribe(recording, metadata, wasCancelled).catch(toDictationFailure);
-    const isWanted = !wasCancelled();
-    // The text is on its way to the user's program before the pill comes to rest.
-    if (isWanted && !(outcome instanceof Error)) {
-      state.callbacks.onTranscriptionComplete?.({ ...outcome, ...request.takeDirectives() });
-    }
-    pipelines.settle(pipeline);
-    if (!isWanted) return;
-    if (outcome instanceof Error) this.#fail(recording, outcome);
-    else if (outcome.text) {
+    const outcome = await this.#transcribe(recording, wasCancelled).catch(toDictationFailure);
+    if (wasCancelled()) {
+      pipelines.settle(pipeline);
+      recording.release?.();
+    } else if (outcome instanceof Error) {
+      pipelines.settle(pipeline);
+      this.#fail(recording, outcome);
+    } else {
+      // The text is on its way to the user's program before the pill comes to rest.
+      core.state.callbacks.onTranscriptionComplete?.({ ...outcome, ...core.request.takeDirectives() });
+      pipelines.settle(pipeline);
+      if (!outcome.text) return recording.release?.();
       this.#logTiming(outcome, performance.now() - startedAt);
       history.reportDictationCompleted(outcome);
     }
@@ -79,14 +77,13 @@ export class Transcription implements TranscriptionPart {
   abort(): void {}
 
   async #transcribe(
-    recording: DictationRecording,
-    metadata: BatchAudioMetadata,
+    recording: BatchRecording,
     wasCancelled: WasCancelled,
   ): Promise<DictationTranscriptionResult> {
-    if (this.#isSilent(metadata)) return { success: true, text: '' };
-    const heard = await this.#chooseEngine()(recording.audio, metadata, wasCancelled);
+    if (this.#isSilent(recording)) return { success: true, text: '' };
+    const heard = await this.#chooseEngine()(recording, wasCancelled);
     // The 16 kHz copy is whole even where the recording itself lost a piece.
-    const lostPart = metadata.salvagedRecording === true && !heard.decodedRawWav;
+    const lostPart = recording.salvagedRecording === true && !heard.decodedRawWav;
     return {
       ...withSalvageWarning(heard, lostPart),
       analyticsOccurredAt: recording.analyticsOccurredAt,
@@ -95,7 +92,7 @@ export class Transcription implements TranscriptionPart {
   }
 
   /** Whisper invents text for a recording with hardly any speech; the other engines do well with one. */
-  #isSilent({ speechGate }: BatchAudioMetadata): boolean {
+  #isSilent({ speechGate }: BatchRecording): boolean {
     const decision = getLocalSpeechGateDecision(speechGate ?? null);
     const isSilent =
       decision.skip && (decision.reason === 'silence' || this.#chooseEngine() === this.#whisper);
@@ -109,7 +106,7 @@ export class Transcription implements TranscriptionPart {
     return isSherpaLocalProvider(localTranscriptionProvider) ? this.#parakeet : this.#whisper;
   }
 
-  #fail(recording: DictationRecording, failure: DictationFailure): void {
+  #fail(recording: BatchRecording, failure: DictationFailure): void {
     const { core, history, logger } = this.#needs;
     logger.error('Pipeline failed', { error: failure.message, code: failure.code });
     const { callbacks } = core.state;
@@ -118,7 +115,7 @@ export class Transcription implements TranscriptionPart {
     // An echo of the dictionary may have drowned real speech, so it can be tried again.
     if (!heardNothing(failure) || failure.code === DICTIONARY_ECHO_CODE) {
       void history.saveFailedTranscription(recording, failure);
-    }
+    } else recording.release?.();
   }
 
   #logTiming({ source, model, timings, text, recording }: DictationTranscriptionResult, tookMs: number) {
