@@ -1,3 +1,4 @@
+import { type Deferred, deferred } from '../../shared/async/deferred.ts';
 import { toScreen, wholePixels } from '../geometry.ts';
 import type { Rect, WindowSpec } from '../index.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
@@ -19,9 +20,10 @@ export interface WindowOpenerNeeds {
   returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
 }
+/** A window between the wish for it and its first page. */
 interface Opening {
-  firstPage: Promise<string>;
-  attached(session: Session, targetId: string): void;
+  target: Deferred<{ session: Session; targetId: string }>;
+  firstPage: Deferred<string>;
 }
 
 const DEFAULT_BOUNDS: Rect = { x: 100, y: 100, width: 800, height: 600 };
@@ -42,6 +44,9 @@ export class WindowOpener {
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
       this.#attached(needs.browser.pipe.session(sessionId), targetInfo),
     );
+    browser.once('detached', () => {
+      for (const { target } of this.#openings.values()) target.reject(new Error('The browser has ended'));
+    });
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#pages.get(targetId)?.processGone(status, errorCode),
     );
@@ -62,7 +67,7 @@ export class WindowOpener {
   }
 
   firstPage(token: string): Promise<string> | undefined {
-    return this.#openings.get(token)?.firstPage;
+    return this.#openings.get(token)?.firstPage.promise;
   }
 
   foreignNavigation(frameId: string, url: string): void {
@@ -74,19 +79,13 @@ export class WindowOpener {
     const { server, browser, origin, scale } = this.#needs;
     const bounds = toScreen(wholePixels(spec.bounds ?? DEFAULT_BOUNDS), scale);
     const token = `window-${id}`;
-    let begin = () => {};
-    const firstPage = new Promise<string>((resolve) => {
-      begin = () => resolve(spec.path);
-    });
-    const attached = new Promise<{ session: Session; targetId: string }>((resolve) => {
-      this.#openings.set(token, {
-        firstPage,
-        attached: (session, targetId) => resolve({ session, targetId }),
-      });
-    });
+    const opening: Opening = { target: deferred(), firstPage: deferred() };
+    this.#openings.set(token, opening);
     const born = this.#nursery.next(token);
-    await browser.openWindow(origin + OPENING_PATH + token);
-    const { session, targetId } = await attached;
+    const [{ session, targetId }] = await Promise.all([
+      opening.target.promise,
+      browser.openWindow(origin + OPENING_PATH + token),
+    ]);
     const page = new Page({ session, targetId, browser: browser.pipe.browser, origin });
     this.#pages.set(targetId, page);
     page.once('closed', () => this.#pages.delete(targetId));
@@ -101,7 +100,8 @@ export class WindowOpener {
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
     if (spec.show) window.once('loaded', () => void window.show());
     page.once('document-start', () => this.#openings.delete(token));
-    setImmediate(begin); // whoever awaits this window listens to it by then
+    // whoever awaits this window listens to it by then
+    setImmediate(() => opening.firstPage.resolve(spec.path));
     return window;
   }
 
@@ -112,12 +112,8 @@ export class WindowOpener {
   #attached(session: Session, { url, targetId }: TargetInfo): void {
     const token = url.split(OPENING_PATH)[1] ?? '';
     const opening = this.#openings.get(token);
-    if (opening) {
-      opening.attached(session, targetId);
-      return;
-    }
-    // a window that a page asked for
-    this.#needs.browser.pipe.browser.tell('Target.closeTarget', { targetId });
+    if (opening) opening.target.resolve({ session, targetId });
+    else this.#needs.browser.pipe.browser.tell('Target.closeTarget', { targetId }); // a page asked for it
   }
 }
 

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import type { Variant } from '@jellybrick/dbus-next';
+import { deferred } from '../../shared/async/deferred.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../index.ts';
 import type { SessionBus } from './sessionBus.ts';
 import { startingPlace } from './startingPlace.ts';
@@ -42,14 +43,13 @@ export class PortalFiles {
     const token = `orvane${++this.#requests}`;
     const sender = this.#bus.name.slice(1).replaceAll('.', '_');
     const request = `${PATH}/request/${sender}/${token}`;
-    let answer = (_paths: string[] | null) => {};
-    const answered = new Promise<string[] | null>((resolve) => {
-      answer = resolve;
-    });
+    const answer = deferred<string[] | null>();
     const stop = await this.#bus.listen('org.freedesktop.portal.Request', 'Response', ({ path, body }) => {
       const [outcome, results] = body as [number, { uris?: Variant<string[]> }];
       if (path !== request) return;
-      answer(outcome === CHOSEN ? (results.uris?.value ?? []).map((uri) => fileURLToPath(uri)) : null);
+      answer.resolve(
+        outcome === CHOSEN ? (results.uris?.value ?? []).map((uri) => fileURLToPath(uri)) : null,
+      );
     });
     try {
       await this.#bus.call({
@@ -60,7 +60,7 @@ export class PortalFiles {
         signature: 'ssa{sv}',
         body: [parent, title, { ...options, ...this.#common(token, startAt, filters) }],
       });
-      return await answered;
+      return await answer.promise;
     } finally {
       stop();
     }
