@@ -6,7 +6,7 @@ export function followTheme(): void {
   const apply = () => {
     const { theme } = getSettings();
     const isDark = theme === 'dark' || (theme === 'auto' && systemPrefersDark.matches);
-    document.documentElement.classList.toggle('dark', isDark);
+    for (const element of [document.documentElement, document.body]) element.classList.toggle('dark', isDark);
   };
   apply();
   systemPrefersDark.addEventListener('change', apply);

@@ -110,7 +110,7 @@ test('withdrawn models are replaced once, and the user hears once of each', () =
     chatAgentModel: 'llama-3.1-8b-instant',
     noteFormattingProvider: 'openai',
     noteFormattingModel: 'llama-3.1-8b-instant',
-    tinfoilModels: '{"models":[{"id":"kimi-k2-6","name":"Kimi K2.6"}]}',
+    tinfoilModels: '{"models":[{"id":"kimi-k2-6","name":"Kimi K2.6"}],"fetchedAt":1}',
   };
   const after = migrate(before);
   expect(after).toMatchObject({

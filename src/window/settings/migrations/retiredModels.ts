@@ -1,5 +1,6 @@
 import { cloudProviders } from '../../../shared/config/modelRegistry/cloudProviders.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { readCachedTinfoilModels } from '../../speech/tinfoilModelCache.ts';
 import { recordTinfoilModelSwitch } from '../tinfoilModelSwitches.ts';
 
 /**
@@ -57,20 +58,10 @@ function replaceModels(
   });
 }
 
-interface NamedModel {
-  id: string;
-  name: string;
-}
-
 /** The live catalogue knows more names than the list that came with the application. */
 function tinfoilNames(entries: Storage): (model: string) => string {
-  let cached: NamedModel[] = [];
-  try {
-    cached = JSON.parse(entries.getItem('tinfoilModels') ?? '{}').models ?? [];
-  } catch {
-    // An unreadable catalogue is fetched again later.
-  }
-  const known = [...cached, ...(cloudProviders.find(({ id }) => id === 'tinfoil')?.models ?? [])];
+  const builtIn = cloudProviders.find(({ id }) => id === 'tinfoil')?.models ?? [];
+  const known = [...readCachedTinfoilModels(entries).models, ...builtIn];
   return (model) => known.find(({ id }) => id === model)?.name ?? model;
 }
 

@@ -6,6 +6,16 @@ import type {
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 
+/** By the first word of their ids. */
+function groupByProvider(models: readonly LocalLLMModelStatus[]) {
+  const groups: Record<string, LocalLLMModelStatus[]> = {};
+  for (const model of models) {
+    const provider = model.id.split('-', 1)[0] || 'other';
+    groups[provider] = [...(groups[provider] ?? []), model];
+  }
+  return groups;
+}
+
 const isRuntimeAvailable = () => bridge.modelCheckRuntime().catch(() => false as const);
 
 /** The language models of this machine, with what runs. */
@@ -54,11 +64,7 @@ export function useLocalModels() {
 
   return {
     models,
-    /** By the first word of their ids. */
-    modelsByProvider: useMemo(
-      () => Object.groupBy(models, ({ id }) => id.split('-', 1)[0] || 'other'),
-      [models],
-    ),
+    modelsByProvider: useMemo(() => groupByProvider(models), [models]),
     isLoading,
     error,
     ...actions,
