@@ -48,11 +48,16 @@ stale() {
   [ ! -e "$built" ] || [ -n "$(find "$@" -newer "$built" -print -quit)" ]
 }
 
+# The packages are those of the lock file, so only a change of that file asks for a new installation.
 install_modules() {
-  stale node_modules/.package-lock.json package.json package-lock.json || return 0
+  local installed=node_modules/.installed-lock.json node_folder
+  cmp -s package-lock.json "$installed" && return
   say 'Installing the npm packages (the database driver compiles for a minute or two) …'
+  # Node brings the headers that the driver needs; without this they are downloaded.
+  node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
+  [ ! -e "$node_folder/include/node/node.h" ] || export npm_config_nodedir=$node_folder
   npm ci --no-progress
-  touch node_modules/.package-lock.json
+  cp package-lock.json "$installed"
 }
 
 build_application() {
