@@ -27,7 +27,7 @@ export function useModelDownload({ modelType, ...view }: ModelDownloadOptions) {
   return {
     downloads,
     downloadErrors: errors,
-    /** The first of `downloads`, which the next five are about. */
+    /** The first of `downloads`, which the next four are about too. */
     downloadingModel: first?.modelId ?? null,
     downloadProgress,
     isDownloading: first !== undefined,
