@@ -6,7 +6,7 @@ import { startApplication } from './application.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const READY = 'Pill ready';
-const CONTROL_PANEL = 'Control Panel';
+const PILL = 'Voice Recorder';
 let desktop: VirtualDesktop;
 
 beforeAll(async () => {
@@ -42,11 +42,13 @@ it.each([20, 150, 300, 450])('ends cleanly when asked %i ms into its start', asy
   await nothingLeft();
 });
 
-it('hands a second launch over to the first, which then opens the control panel', async () => {
-  const first = startApplication(desktop, ['--hidden']);
+it('hands a second launch over to the first, which then shows its pill', async () => {
+  const first = startApplication(desktop, [], { FLOATING_ICON_AUTO_HIDE: 'true' });
   await first.waitFor(READY);
-  expect(await startApplication(desktop).ended()).toBe(0);
-  await desktop.run('xdotool', ['search', '--sync', '--name', CONTROL_PANEL]);
+  const second = startApplication(desktop);
+  expect(await second.ended()).toBe(0);
+  expect(second.log).toContain('is running already');
+  await desktop.run('xdotool', ['search', '--sync', '--onlyvisible', '--name', PILL]);
   expect(await first.quit()).toBe(0);
 });
 

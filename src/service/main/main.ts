@@ -72,7 +72,10 @@ try {
     },
     argv,
   );
-  if (!shell) process.exit(0);
+  if (!shell) {
+    console.log('Orvane is running already; its pill is on the screen.');
+    process.exit(0);
+  }
   const { quit } = shell;
   scope.onStop(quit.bind(shell));
   shell.on('gone', () => void shutdown.quit(1));

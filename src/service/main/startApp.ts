@@ -2,6 +2,9 @@ import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { watchWake } from './wakeWatch.ts';
 
+/** Its page draws nothing yet, and nobody should meet an empty window. */
+const controlPanelHasViews: boolean = false;
+
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
@@ -9,10 +12,14 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   const { environment, shell, scope, quit } = needs;
   const { windows, hotkeys, text, speech, recordingSafe } = buildApplication(needs);
   const { pill, controlPanel } = windows;
+  const openControlPanel = async () => {
+    if (controlPanelHasViews) await controlPanel.createControlPanelWindow();
+  };
 
   shell.on('second-launch', () => {
     pill.enforceMainWindowOnTop();
-    void controlPanel.createControlPanelWindow();
+    pill.showDictationPanel();
+    void openControlPanel();
   });
   shell.on('opened', (window) =>
     window.once('closed', () => {
@@ -31,10 +38,5 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');
-  await Promise.all([
-    environment.init(),
-    hotkeys.start(),
-    text.start(),
-    startsHidden || controlPanel.createControlPanelWindow(),
-  ]);
+  await Promise.all([environment.init(), hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
 }
