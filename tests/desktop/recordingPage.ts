@@ -45,6 +45,7 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
     followsSystemDefaultMic: () => true,
     createHistory: () => ({}) as never,
     createTranscription: () => ({
+      warmUp: () => undefined,
       abort: () => undefined,
       processAudio: async (recording) => hand(recording),
     }),

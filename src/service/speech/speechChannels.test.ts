@@ -52,6 +52,9 @@ describe('a transcription asked for by a window', () => {
     expect(use.mock.lastCall?.[1].vadConfig?.threshold).toBe(0.95);
     await channels.call('transcribeLocalWhisper', clip, { skipVad: true });
     expect(isOn()).toBe(false);
+    // A server that is made ready ahead must be the one that the next dictation wants.
+    await channels.call('whisperServerStart', 'base');
+    expect(isOn()).toBe(true);
   });
 
   test.each([

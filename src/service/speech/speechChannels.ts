@@ -54,7 +54,8 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
     deleteAllWhisperModels: () => models.deleteAllWhisperModels(),
     checkFFmpegAvailability: () => whisper.checkFFmpegAvailability(),
     getAudioDiagnostics: () => whisper.getDiagnostics(),
-    whisperServerStart: (_window, model) => whisper.startServer(model, whisper.resolveGpuStartOptions()),
+    whisperServerStart: (_window, model) =>
+      whisper.prepareServer(model, voiceActivity.optionsFor('dictation')),
     whisperServerStop: () => whisper.stopServer(),
     whisperServerStatus: () => whisper.getServerStatus(),
     getModelCacheRoot: () => getCacheRoot(),

@@ -118,6 +118,11 @@ export class WhisperManager {
     }
   }
 
+  /** Has the server as a transcription with these options will ask for it, so that it need not be replaced then. */
+  prepareServer(model: string, options: WhisperTranscriptionOptions): Promise<ServerStartResult> {
+    return this.startServer(model, { ...this.resolveGpuStartOptions(), ...this.#voiceActivity(options) });
+  }
+
   async stopServer(): Promise<void> {
     await this.server.stop();
     this.currentServerModel = null;

@@ -26,6 +26,7 @@ export class ActiveRecording {
   isSwappingMic = false;
   ending: 'finish' | 'discard' | null = null;
   readonly #meteredFromStart: boolean;
+  #wav: ReturnType<PcmTap['stop']> | undefined;
 
   constructor(capture: PreparedCapture, startedAt: number, meter: InputMeter) {
     this.startedAt = startedAt;
@@ -55,6 +56,12 @@ export class ActiveRecording {
     this.meter.attach(replacement);
     this.livePreview?.attach(replacement);
     this.pcmTap?.attach(replacement);
+  }
+
+  /** The 16 kHz copy. Its last samples take as long to arrive as the recorder's, so both are asked for at once. */
+  finishWav(): ReturnType<PcmTap['stop']> | undefined {
+    this.#wav ??= this.pcmTap?.stop();
+    return this.#wav;
   }
 
   closeListeners(): void {

@@ -184,8 +184,10 @@ export class BatchRecorder {
   /** Ends the recorder first, if one runs: the last of its audio arrives after that. */
   #end(recording: ActiveRecording): void {
     if (recording.ending === 'discard') this.#discard(recording);
-    else if (recording.current) recording.current.recorder.stop();
-    else {
+    else if (recording.current) {
+      void recording.finishWav();
+      recording.current.recorder.stop();
+    } else {
       this.#recording = null;
       this.#needs.recovery.stop();
       void this.#needs.handover.finish(recording);

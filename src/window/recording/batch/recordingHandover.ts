@@ -48,7 +48,7 @@ export class RecordingHandover {
     const facts = this.#describe(recording);
     recording.meter.close();
     const streamedText = this.#endPreview(recording);
-    const rawWav = recording.pcmTap?.stop();
+    const rawWav = recording.finishWav();
     state.isRecording = false;
     state.isProcessing = true;
     state.callbacks.onStateChange?.({

@@ -71,6 +71,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
     createTranscription: (shared) => {
       core = shared;
       return {
+        warmUp: () => undefined,
         abort: () => events.push('requests ended'),
         processAudio: async (recording, pipeline) => {
           transcribed.push({ text: await wordsOf(recording.audio), recording, pipeline });

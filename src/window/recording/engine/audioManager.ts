@@ -187,6 +187,7 @@ export class AudioManager {
   // Recording first and transcribing afterwards.
 
   startRecording(): Promise<boolean> {
+    this.#transcription.warmUp();
     return this.#batch.start();
   }
   stopRecording(): boolean {

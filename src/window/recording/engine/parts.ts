@@ -20,6 +20,8 @@ export interface EngineCore {
 
 /** Turns a finished recording into the dictation's one outcome, reported through the callbacks. */
 export interface TranscriptionPart {
+  /** Has the engine ready by the time the user has spoken. */
+  warmUp(): void;
   processAudio(recording: BatchRecording, pipeline: ProcessingPipeline): Promise<void>;
   /** Ends requests whose answer nobody waits for any more. */
   abort(): void;

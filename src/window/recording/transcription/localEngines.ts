@@ -1,4 +1,5 @@
 import { getBaseLanguageCode } from '../../text/index.ts';
+import type { RecordingSettings } from '../recordingSettings.ts';
 import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
 import { recoverFromDictionaryEcho } from './dictionaryEchoRecovery.ts';
 import {
@@ -8,7 +9,12 @@ import {
   toDictationFailure,
 } from './speechEngine.ts';
 
-const DEFAULT_PARAKEET_MODEL = 'parakeet-tdt-0.6b-v3';
+export const whisperModelOf = ({ whisperModel }: RecordingSettings): string => whisperModel || 'base';
+
+export function parakeetModelOf(settings: RecordingSettings): string {
+  const isCohere = settings.localTranscriptionProvider === 'cohere';
+  return (isCohere ? settings.cohereModel : settings.parakeetModel) || 'parakeet-tdt-0.6b-v3';
+}
 
 interface LocalAnswer {
   success: boolean;
@@ -31,7 +37,7 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
   return async (recording, wasCancelled) => {
     const startedAt = performance.now();
     const settings = getSettings();
-    const model = settings.whisperModel || 'base';
+    const model = whisperModelOf(settings);
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
     const options = { model, ...(spoken && { language: spoken }) };
     const prompt = language.getWhisperPrompt(settings);
@@ -64,8 +70,7 @@ export function createParakeetEngine(needs: SpeechEngineNeeds): SpeechEngine {
   return async (recording, wasCancelled) => {
     const startedAt = performance.now();
     const settings = getSettings();
-    const isCohere = settings.localTranscriptionProvider === 'cohere';
-    const model = (isCohere ? settings.cohereModel : settings.parakeetModel) || DEFAULT_PARAKEET_MODEL;
+    const model = parakeetModelOf(settings);
     const dictation = { source: 'local-parakeet', model, startedAt, recording, wasCancelled };
     // Streamed silence and a stream that heard nothing look the same, so only a text is taken over.
     const streamed = recording.streamedText?.trim();

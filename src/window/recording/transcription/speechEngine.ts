@@ -11,7 +11,7 @@ export type SpeechEngine = (
 ) => Promise<DictationTranscriptionResult>;
 
 export interface SpeechEngineNeeds {
-  bridge: Pick<Bridge, 'transcribeLocalWhisper' | 'transcribeLocalParakeet' | 'getSecretKeyStatus'>;
+  bridge: Pick<Bridge, 'transcribeLocalWhisper' | 'transcribeLocalParakeet'>;
   language: DictationLanguage;
   getSettings: () => RecordingSettings;
   logger: Logger;

@@ -50,6 +50,10 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     if (next instanceof Error) throw next;
     return next;
   });
+  const start = async (model: string) => {
+    events.push(`ready for ${model}`);
+    return { success: true, port: 8178 } as const;
+  };
   const request = new DictationRequest({ bridge: {} as never, getSettings, logger: silentLogger });
   const refine = async (transcript: string) => transcript.trim();
   const transcription = new Transcription({
@@ -67,7 +71,8 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     bridge: {
       transcribeLocalWhisper: answer,
       transcribeLocalParakeet: answer,
-      getSecretKeyStatus: async () => ({}) as never,
+      whisperServerStart: start,
+      parakeetServerStart: start,
     },
     getSettings,
     logger: silentLogger,
@@ -89,7 +94,7 @@ function setScene({ changes, answers = [], cloud }: Scene) {
   };
   const asked = () =>
     answer.mock.calls.map(([audio, options]) => ({ audio: new TextDecoder().decode(audio), ...options }));
-  return { process, events, results, asked, pipelines, state };
+  return { transcription, process, events, results, asked, pipelines, state };
 }
 
 const loudness = (rms: number, peak: number) => {
@@ -125,6 +130,16 @@ it.each<[string, Partial<RecordingSettings>, string]>([
   await process();
   expect(asked()).toEqual([{ audio: 'compressed', model, language: 'en' }]);
   expect(results).toMatchObject([{ text: 'yes', source: 'local-parakeet', warning: 'truncated' }]);
+});
+
+it.each<[string, Partial<RecordingSettings>, string[]]>([
+  ['whisper', {}, ['ready for small']],
+  ['a Sherpa server', { localTranscriptionProvider: 'nvidia', parakeetModel: 'one' }, ['ready for one']],
+  ['the cloud', { useLocalWhisper: false }, []],
+])('has %s ready before the recording ends', (_name, changes, expected) => {
+  const { transcription, events } = setScene({ changes });
+  transcription.warmUp();
+  expect(events).toEqual(expected);
 });
 
 it('takes over what an engine has heard while the user spoke, unless that is nothing', async () => {

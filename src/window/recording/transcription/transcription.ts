@@ -1,3 +1,4 @@
+import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
 import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
@@ -10,7 +11,13 @@ import type {
   RecordingError,
   WasCancelled,
 } from '../types.ts';
-import { createParakeetEngine, createWhisperEngine, withCloudFallback } from './localEngines.ts';
+import {
+  createParakeetEngine,
+  createWhisperEngine,
+  parakeetModelOf,
+  whisperModelOf,
+  withCloudFallback,
+} from './localEngines.ts';
 import {
   type DictationFailure,
   heardNothing,
@@ -20,6 +27,7 @@ import {
 } from './speechEngine.ts';
 
 interface TranscriptionNeeds extends Omit<SpeechEngineNeeds, 'language'> {
+  bridge: SpeechEngineNeeds['bridge'] & Pick<Bridge, 'whisperServerStart' | 'parakeetServerStart'>;
   core: EngineCore;
   history: Pick<HistoryPart, 'saveFailedTranscription' | 'reportDictationCompleted'>;
   cloud: SpeechEngine;
@@ -47,6 +55,17 @@ export class Transcription implements TranscriptionPart {
       cloud,
       getSettings,
     });
+  }
+
+  /** A server that cannot start says so when it is asked to transcribe. */
+  warmUp(): void {
+    const { bridge, getSettings } = this.#needs;
+    const engine = this.#chooseEngine();
+    if (engine === this.#whisper) {
+      bridge.whisperServerStart(whisperModelOf(getSettings())).catch(() => undefined);
+    } else if (engine === this.#parakeet) {
+      bridge.parakeetServerStart(parakeetModelOf(getSettings())).catch(() => undefined);
+    }
   }
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
