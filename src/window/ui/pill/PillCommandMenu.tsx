@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PillAlignment } from './PillTooltip.tsx';
+import { menuOffers } from './panels.ts';
 import './pillCommandMenu.css';
 
 interface PillCommandMenuProps {
@@ -36,12 +37,12 @@ export function PillCommandMenu(props: PillCommandMenuProps) {
       text: isRecording ? 'app.commandMenu.stopListening' : 'app.commandMenu.startListening',
       act: props.onToggleListening,
     },
-    ...(isRecording
+    ...(isRecording || !menuOffers.assistant
       ? []
-      : [
-          { text: 'app.commandMenu.askAssistant', act: props.onAskAssistant },
-          { text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting },
-        ]),
+      : [{ text: 'app.commandMenu.askAssistant', act: props.onAskAssistant }]),
+    ...(isRecording || !menuOffers.meetings
+      ? []
+      : [{ text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting }]),
     { text: 'app.commandMenu.hideForNow', act: props.onHide },
   ];
   return (
