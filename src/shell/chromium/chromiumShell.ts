@@ -22,7 +22,7 @@ import { readScaleFactor } from '../x11/scaleFactor.ts';
 import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
 import { BrowserProcess } from './browserProcess.ts';
-import { endOrphan } from './orphan.ts';
+import { freeProfile } from './freeProfile.ts';
 import { PrivateOrigin } from './privateOrigin.ts';
 import { WindowOpener } from './windowOpener.ts';
 
@@ -64,7 +64,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
   static async start(options: ShellOptions, scope: Scope): Promise<ChromiumShell> {
     const { userData, origin, browserArguments = [], log = () => undefined } = options;
     const profile = join(userData, 'browser');
-    await endOrphan(profile);
+    await freeProfile(profile);
     const server = scope.own(await XServer.connect());
     const scale = await readScaleFactor(server);
     const browser = scope.own(

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { symlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -131,13 +132,15 @@ describe('A window', () => {
   it('stays when its owner refuses to close it, and goes when nobody does', async () => {
     const window = await openLoaded({ path: '/plain' });
     await window.show();
-    const closeButton = () => desktop.run('wmctrl', ['-i', '-c', String(window.nativeId)]);
+    await vi.waitFor(() => expect(window.focused).toBe(true));
+    const closeKey = () => desktop.key('alt+F4');
     window.once('close-request', (refuse) => refuse());
-    await closeButton();
+    await closeKey();
     await vi.waitFor(() => expect(window.listenerCount('close-request')).toBe(0));
     expect(await window.evaluate('document.title')).toBe('Plain');
-    await closeButton();
-    await once(window, 'closed');
+    const closed = once(window, 'closed');
+    await closeKey();
+    await closed;
     expect(window.destroyed).toBe(true);
   });
 });
@@ -204,16 +207,23 @@ describe('A page', () => {
 });
 
 describe('The browser', () => {
-  it('is missed when it dies, and one that outlived its service makes room', async () => {
+  it('is missed when it dies', async () => {
     const gone = once(shell, 'gone');
     await kill(`user-data-dir=${profile()} .*remote-debugging-pipe`);
     await gone;
     await shell.quit();
+  });
 
-    const orphan = new BrowserProcess(profile(), []);
-    await orphan.pipe.browser.send('SystemInfo.getInfo');
-    shell = (await createShell(options(), [])) as Shell;
-    expect(await (await openLoaded({ path: '/plain' })).evaluate('document.title')).toBe('Plain');
+  it('starts beside one that outlived its service, and past the lock of a machine with another name', async () => {
+    const starts = async () => {
+      shell = (await createShell(options(), [])) as Shell;
+      return (await openLoaded({ path: '/plain' })).evaluate('document.title');
+    };
+    await new BrowserProcess(profile(), []).pipe.browser.send('SystemInfo.getInfo');
+    expect(await starts()).toBe('Plain');
+    await shell.quit();
+    symlinkSync('elsewhere-4711', join(profile(), 'SingletonLock'));
+    expect(await starts()).toBe('Plain');
   });
 
   it('is shared: a second start hands its arguments over', async () => {

@@ -1,14 +1,22 @@
-import { readFileSync, readlinkSync } from 'node:fs';
+import { readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { delay } from '../../shared/async/delay.ts';
 
+const LOCK = 'SingletonLock';
+
 /**
- * Ends a browser that outlived its service. It still holds the profile, so a new one would hand its windows over to
- * it and end at once.
+ * Frees the profile of what an earlier run left there: a browser that outlived its service, to which a new one would
+ * hand its windows over and end, and a lock made before this machine got another name, which a new one would respect.
+ * Call it only as the single instance.
  */
-export async function endOrphan(profile: string): Promise<void> {
+export async function freeProfile(profile: string): Promise<void> {
   const pid = lockHolder(profile);
-  if (pid === null || !isOurBrowser(pid, profile)) return;
+  if (pid !== null) await endBrowser(pid, profile);
+  rmSync(join(profile, LOCK), { force: true });
+}
+
+async function endBrowser(pid: number, profile: string): Promise<void> {
+  if (!isOurBrowser(pid, profile)) return;
   process.kill(pid);
   for (let round = 0; round < 40 && isOurBrowser(pid, profile); round++) await delay(50);
   if (isOurBrowser(pid, profile)) process.kill(pid, 'SIGKILL');
@@ -17,7 +25,7 @@ export async function endOrphan(profile: string): Promise<void> {
 /** The lock is a link that names the machine and the process: `desk-4711`. */
 function lockHolder(profile: string): number | null {
   try {
-    return Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
+    return Number(readlinkSync(join(profile, LOCK)).split('-').at(-1));
   } catch {
     return null;
   }
