@@ -288,6 +288,7 @@ export interface PageRequest {
 export interface PageResponse {
   status: number;
   headers?: Record<string, string>;
+  /** Up to 50 MB. Players take a large file in ranges, and ask on however little they get. */
   body?: Uint8Array | string;
 }
 

@@ -10,6 +10,8 @@ export interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve
   onForeignNavigation(frameId: string, url: string): void;
 }
 
+/** The browser's pipe breaks on a message of a hundred megabytes, and with it every window. */
+const LARGEST_BODY = 50_000_000;
 /** Below this path a new window's first request arrives; the rest of the path is the window's token. */
 export const OPENING_PATH = '/open-window/';
 
@@ -30,6 +32,8 @@ export class PrivateOrigin {
     const { browser, log } = this.#needs;
     try {
       const response = await this.#respond(paused);
+      if ((response?.body?.length ?? 0) > LARGEST_BODY)
+        throw new Error('The answer is too large for one piece');
       if (response) {
         browser.tell('Fetch.fulfillRequest', {
           requestId: paused.requestId,
