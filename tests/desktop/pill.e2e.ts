@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
+import { type Application, startApplication } from './application.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+/** Where the pill stands on a display of 1600 by 900. */
+const PILL = { x: 1564, y: 864 };
+let desktop: VirtualDesktop;
+let application: Application;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ sound: true });
+  application = startApplication(desktop, ['--hidden']);
+  await application.waitFor('Pill painted');
+});
+afterAll(async () => {
+  await application?.quit();
+  await desktop?.stop();
+});
+
+const pointer = (...steps: Array<string | number>) => desktop.run('xdotool', steps.map(String));
+const isVisible = async () =>
+  (await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).includes('IsViewable');
+
+it('is moved by a drag, which starts no dictation', async () => {
+  await pointer('mousemove', PILL.x, PILL.y, 'mousedown', 1);
+  await delay(100);
+  for (const share of [0.2, 0.5, 1]) {
+    await pointer('mousemove', PILL.x - 300 * share, PILL.y - 300 * share);
+    await delay(50);
+  }
+  await pointer('mouseup', 1);
+  await delay(300);
+  expect(await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).toMatch(/X: +1088\n.*Y: +476\n/);
+  expect(application.log).not.toContain('Recording started');
+});
+
+it('starts a dictation with a click and ends it with another, without moving the pointer', async () => {
+  await pointer('click', 1);
+  await application.waitFor('Recording started');
+  await delay(1000);
+  await pointer('click', 1);
+  // Nobody has said anything
+  await application.waitFor('Dropping degenerate recording');
+});
+
+it('forgets a dictation at Escape, and goes away when its menu is told to hide it', async () => {
+  await desktop.key('F8');
+  await expect.poll(() => application.log.split('Recording started').length).toBe(3);
+  await desktop.key('Escape');
+  await delay(1000);
+  expect(application.log.split('Recording stopped')).toHaveLength(2);
+  await pointer('click', 3);
+  await delay(500);
+  await pointer('mousemove_relative', '--', -60, -50, 'click', 1);
+  await expect.poll(isVisible).toBe(false);
+});
