@@ -84,7 +84,8 @@ export function buildApplication({ userData, environment, background, shell, sco
       userData,
       hub,
       pill: () => windows.pill.window,
-      revealPath: (path) => shell.revealPath(path),
+      shell,
+      translate,
       logger,
     }),
   );

@@ -1,5 +1,6 @@
 import type { Logger } from '../../shared/logger.ts';
-import type { ShellWindow } from '../../shell/index.ts';
+import type { Translate } from '../../shared/translate.ts';
+import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../main/hub.ts';
 import { registerActionChannels } from './actions/actionChannels.ts';
 import { registerConversationChannels } from './chats/conversationChannels.ts';
@@ -11,6 +12,8 @@ import { AudioStorageManager } from './history/audioStorageManager.ts';
 import { DictationArchive } from './history/dictationArchive.ts';
 import { DictationRetention } from './history/dictationRetention.ts';
 import { registerHistoryChannels } from './history/historyChannels.ts';
+import { MarkdownMirror } from './mirror/markdownMirror.ts';
+import { registerMirrorChannels } from './mirror/mirrorChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
 import { noNeighbours } from './notes/noteNeighbours.ts';
 import { noNoteVectors } from './search/noteVectors.ts';
@@ -24,19 +27,23 @@ export interface StorageNeeds {
   userData: string;
   hub: Hub;
   pill(): ShellWindow | null;
-  revealPath(path: string): Promise<boolean>;
+  shell: Pick<Shell, 'dialogs' | 'openPath' | 'revealPath'>;
+  translate: Translate;
   logger: Logger;
 }
 
 /** Lets windows work with what the database holds, and keeps it as long as the user wants. */
-export function createStorage({ database, userData, hub, pill, revealPath, logger }: StorageNeeds) {
+export function createStorage({ database, userData, hub, pill, shell, translate, logger }: StorageNeeds) {
   const audio = new AudioStorageManager({ userData, logger });
   const needs = { history: database.history, audio, push: hub.push, logger };
   const archive = new DictationArchive(needs);
   const retention = new DictationRetention(needs);
+  const revealPath = (path: string) => shell.revealPath(path);
   registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath });
   registerDictionaryChannels(hub, database);
-  const notes = createNotes({ database, neighbours: noNeighbours, hub, logger });
+  const mirror = new MarkdownMirror({ database, userData, translate, logger });
+  registerMirrorChannels(hub, { mirror, shell, logger });
+  const notes = createNotes({ database, neighbours: { ...noNeighbours, files: mirror }, hub, logger });
   const trash = createTrash({
     database,
     effects: notes.effects,
@@ -58,6 +65,7 @@ export function createStorage({ database, userData, hub, pill, revealPath, logge
     trash,
     stop() {
       trash.stop();
+      mirror.stop();
       retention.stop();
     },
   };

@@ -4,6 +4,7 @@ import { AgentConversations } from './chats/agentConversations.ts';
 import { Dictionary } from './dictionary/dictionary.ts';
 import { Snippets } from './dictionary/snippets.ts';
 import { DictationHistory } from './history/dictationHistory.ts';
+import { MirrorChanges } from './mirror/mirrorChanges.ts';
 import { Containers } from './notes/containers.ts';
 import { ImportedNotes } from './notes/importedNotes.ts';
 import { MeetingNotes } from './notes/meetingNotes.ts';
@@ -27,6 +28,7 @@ export class DatabaseManager extends Store {
   readonly notes = new Notes(this, this.containers);
   readonly noteLists = new NoteLists(this);
   readonly noteSearch = new NoteSearch(this);
+  readonly mirrorChanges = new MirrorChanges(this);
   readonly meetingNotes = new MeetingNotes(this, this.notes);
   readonly importedNotes = new ImportedNotes(this, this.containers);
   readonly deletedNotes = new DeletedNotes(this, this.containers);

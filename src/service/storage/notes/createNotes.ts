@@ -18,7 +18,7 @@ export interface NotesNeeds {
 export function createNotes({ database, neighbours, hub, logger }: NotesNeeds) {
   const { notes, noteLists, meetingNotes, containers } = database;
   const { push } = hub;
-  const effects = new NoteEffects({ notes, containers, neighbours, push, logger });
+  const effects = new NoteEffects({ notes, neighbours, push, logger });
   const noteEdits = new NoteEdits({ notes, meetingNotes, effects, neighbours });
   const folderEdits = new FolderEdits({ containers, effects, neighbours, push });
   registerNoteChannels(hub, { notes, noteLists, containers, noteEdits, folderEdits });

@@ -2,7 +2,6 @@ import type { Push } from '../../main/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { Containers, FolderAnswer } from './containers.ts';
 import type { NoteEffects } from './noteEffects.ts';
-import type { NoteFiles } from './noteFiles.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 
 export interface FolderEditNeeds {
@@ -22,17 +21,13 @@ export class FolderEdits {
 
   createFolder(name: string, spaceId?: number | null): FolderAnswer {
     const answer = this.#needs.containers.createFolder(name, spaceId);
-    const { folder } = answer;
-    if (folder) this.#foldersChanged((files) => files.ensureFolder(folder.name));
+    if (answer.folder) this.#foldersChanged(answer.folder.id);
     return answer;
   }
 
   renameFolder(id: number, name: string): FolderAnswer {
-    const { containers } = this.#needs;
-    const oldName = containers.getFolderName(id);
-    const answer = containers.renameFolder(id, name);
-    const { folder } = answer;
-    if (folder) this.#foldersChanged((files) => files.renameFolder(oldName, folder.name));
+    const answer = this.#needs.containers.renameFolder(id, name);
+    if (answer.folder) this.#foldersChanged(id);
     return answer;
   }
 
@@ -40,7 +35,6 @@ export class FolderEdits {
   deleteFolder(id: number): ReturnType<Containers['deleteFolder']> {
     const { containers, effects, neighbours, push } = this.#needs;
     if (!neighbours.canDeleteFolder(id)) return { success: false, error: 'shared_folder_admin_only' };
-    const name = containers.getFolderName(id);
     const answer = containers.deleteFolder(id);
     if (!answer.success) return answer;
     afterAnswer(() => {
@@ -48,15 +42,12 @@ export class FolderEdits {
       push.toAll('onDeletedNotesChanged');
     });
     effects.dropCopies(answer.noteIds ?? []);
-    // Folders of the same name in different spaces share a directory.
-    effects.withFiles('folder delete', { name }, (files) => {
-      if (!containers.isFolderNameInUse(name)) files.deleteFolder(name);
-    });
+    effects.tellFiles('delete', { folderId: id });
     return answer;
   }
 
-  #foldersChanged(follow: (files: NoteFiles) => void): void {
+  #foldersChanged(folderId: number): void {
     afterAnswer(() => this.#needs.push.toAll('onFoldersChanged'));
-    this.#needs.effects.withFiles('folder change', {}, follow);
+    this.#needs.effects.tellFiles('write', { folderId });
   }
 }

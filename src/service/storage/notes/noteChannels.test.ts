@@ -27,15 +27,7 @@ beforeEach(() => {
       upsertNote: async (...values) => hear('index')(...values),
       deleteNote: async (id) => hear('unindex')(id),
     },
-    files: {
-      enabled: true,
-      writeNote: ({ id }, folder) => hear('file')(id, folder),
-      writeTranscript: ({ id }, _folder, names) => hear('transcript')(id, Object.fromEntries(names)),
-      deleteNotes: hear('delete files'),
-      ensureFolder: hear('make directory'),
-      renameFolder: hear('rename directory'),
-      deleteFolder: hear('delete directory'),
-    },
+    files: { enabled: true, follow: hear('files') },
     labels: { noteChanged: hear('label') },
     meetings: { ...noNeighbours.meetings, participantsChanged: ({ id }) => hear('invitees')(id) },
   };
@@ -58,12 +50,9 @@ test('the answer comes first; then the windows, the index and the files hear of 
   expect(await news()).toEqual([
     ['onNoteAdded', note],
     ['index', id, 'Title\nBody', { space_id, folder_id }],
-    ['file', id, 'Meetings'],
+    ['files'],
   ]);
 
-  bed.database.db?.exec(
-    `INSERT INTO speaker_mappings (note_id, speaker_id, display_name) VALUES (${id}, 'you', 'Ann')`,
-  );
   const changes = { enhanced_content: 'Better', transcript: '[{}]', participants: '[]', folder_id: null };
   const { note: updated } = call('updateNote', id, changes) as { note: NoteItem };
   expect(await news()).toEqual([
@@ -71,23 +60,23 @@ test('the answer comes first; then the windows, the index and the files hear of 
     ['label', id],
     ['onNoteUpdated', updated],
     ['index', id, 'Title\nBetter', { space_id, folder_id: null }],
-    ['file', id, 'Personal'],
-    ['transcript', id, { you: 'Ann' }],
+    ['files'],
   ]);
 });
 
-test('a note that is deleted before its copies are made gets none', async () => {
+test('a note that is deleted before it is indexed stays out of the index', async () => {
   const { containers } = bed.database;
   const folderId = containers.createFolder('Work').folder?.id as number;
   const { id } = save('a', '', 'personal', null, null, folderId);
   call('deleteFolder', folderId);
   expect(await news()).toEqual([
     ['onNoteAdded', expect.objectContaining({ id })],
+    ['files'],
     ['onFolderDeleted', { id: folderId }],
     ['onDeletedNotesChanged'],
     ['unindex', id],
-    ['delete files', [id]],
-    ['delete directory', 'Work'],
+    ['files'],
+    ['files'],
   ]);
   expect(call('updateNote', id, { title: 'b' })).toEqual({ success: false, error: 'Note not found' });
 });
@@ -108,21 +97,19 @@ test('a transcript that is about to be rewritten takes only what its recording w
   });
 });
 
-test('folders and their directories change together, unless another folder shares the directory', async () => {
+test('windows and files hear of folders, and a shared one goes only by who may delete it', async () => {
   const { folder } = call('createFolder', ' Work ') as { folder: { id: number } };
   call('renameFolder', folder.id, 'Play');
-  expect(await news()).toEqual([
-    ['onFoldersChanged'],
-    ['make directory', 'Work'],
-    ['onFoldersChanged'],
-    ['rename directory', 'Work', 'Play'],
-  ]);
-  bed.database.db?.exec("INSERT INTO folders (name, space_id) VALUES ('Play', 99)");
+  expect(await news()).toEqual([['onFoldersChanged'], ['files'], ['onFoldersChanged'], ['files']]);
   neighbours.canDeleteFolder = () => false;
   expect(call('deleteFolder', folder.id)).toEqual({ success: false, error: 'shared_folder_admin_only' });
   neighbours.canDeleteFolder = () => true;
   expect(call('deleteFolder', folder.id)).toEqual({ success: true, id: folder.id, noteIds: [] });
-  expect(await news()).toEqual([['onFolderDeleted', { id: folder.id }], ['onDeletedNotesChanged']]);
+  expect(await news()).toEqual([
+    ['onFolderDeleted', { id: folder.id }],
+    ['onDeletedNotesChanged'],
+    ['files'],
+  ]);
 });
 
 test('marks on a meeting reach the windows alone', async () => {
@@ -148,5 +135,5 @@ test('lists answer odd questions with sound lists', () => {
 test('an erase right after a note was saved ends nothing else', async () => {
   save('a', 'b');
   bed.database.cleanup();
-  expect((await news()).map(([name]) => name)).toEqual(['onNoteAdded', 'index']);
+  expect((await news()).map(([name]) => name)).toEqual(['onNoteAdded', 'index', 'files']);
 });

@@ -3,15 +3,12 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../main/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
-import type { Containers } from './containers.ts';
-import type { NoteFiles } from './noteFiles.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import type { Notes } from './notes.ts';
 import { noteEmbedText } from './vectorIndex.ts';
 
 export interface NoteEffectsNeeds {
   notes: Notes;
-  containers: Containers;
   neighbours: NoteNeighbours;
   push: Push;
   logger: Logger;
@@ -49,7 +46,7 @@ export class NoteEffects {
   writeCopies(note: NoteItem): void {
     if (note.deleted_at !== null) return;
     afterAnswer(() => this.#index(() => this.#upsert(note)));
-    this.withFiles('write', { noteId: note.id }, (files) => this.#write(note, files));
+    this.tellFiles('write', { noteId: note.id });
   }
 
   /** For notes that went to Recently deleted, or for good. */
@@ -59,23 +56,14 @@ export class NoteEffects {
     afterAnswer(() => {
       for (const id of noteIds) this.#index(() => vectorIndex.deleteNote(id));
     });
-    this.withFiles('delete', { noteIds }, (files) => files.deleteNotes(noteIds));
+    this.tellFiles('delete', { noteIds });
   }
 
-  /** The database may be erased before the task's turn comes, and an error there would end the service. */
-  withFiles(action: string, about: object, task: (files: NoteFiles) => void): void {
+  /** Also for folders that changed. */
+  tellFiles(action: 'write' | 'delete', about: object): void {
     const { neighbours, logger } = this.#needs;
-    if (!neighbours.files.enabled) {
-      logger.debug(`Mirror ${action} skipped: note files disabled`, about, 'note-files');
-      return;
-    }
-    afterAnswer(() => {
-      try {
-        task(neighbours.files);
-      } catch (error) {
-        logger.warn(`Mirror ${action} failed`, { ...about, error: String(error) }, 'note-files');
-      }
-    });
+    if (neighbours.files.enabled) afterAnswer(() => neighbours.files.follow());
+    else logger.debug(`Mirror ${action} skipped: note files disabled`, about, 'note-files');
   }
 
   #index(task: () => Promise<void> | undefined): void {
@@ -92,14 +80,6 @@ export class NoteEffects {
       space_id,
       folder_id,
     });
-  }
-
-  #write(note: NoteItem, files: NoteFiles): void {
-    if (!this.#isLive(note)) return;
-    const { notes, containers } = this.#needs;
-    const folderName = containers.getFolderName(note.folder_id);
-    files.writeNote(note, folderName);
-    if (note.transcript) files.writeTranscript(note, folderName, notes.getSpeakerNames(note.id));
   }
 
   /** A note that cannot be read counts as live, so that a passing failure loses no copy. */

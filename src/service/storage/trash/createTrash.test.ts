@@ -22,12 +22,7 @@ function build(): ReturnType<typeof createTrash> {
   const { hub, pushed } = fake;
   const neighbours: NoteNeighbours = {
     ...noNeighbours,
-    files: {
-      ...noNeighbours.files,
-      enabled: true,
-      writeNote: ({ id }) => void pushed.push(['file', id]),
-      deleteNotes: (ids) => void pushed.push(['delete files', ids]),
-    },
+    files: { enabled: true, follow: () => void pushed.push(['files']) },
   };
   const { effects } = createNotes({ database, neighbours, hub, logger });
   return createTrash({
@@ -79,18 +74,14 @@ test('windows hear of a delete and a restore after the answer, with the folder f
   expect(fake.call('deleteNote', id)).toEqual({ success: false, id });
   bed.database.containers.deleteFolder(folderId);
   expect(fake.pushed).toEqual([]);
-  expect(await news()).toEqual([
-    ['onNoteDeleted', { id }],
-    ['onDeletedNotesChanged'],
-    ['delete files', [id]],
-  ]);
+  expect(await news()).toEqual([['onNoteDeleted', { id }], ['onDeletedNotesChanged'], ['files']]);
   expect(fake.call('getDeletedNotes')).toMatchObject([{ id, folder_name: 'Work' }]);
 
   const { note } = fake.call('restoreNote', id) as { note: unknown };
   expect(await news()).toEqual([
     ['onFoldersChanged'],
     ['onNoteAdded', note],
-    ['file', id],
+    ['files'],
     ['onDeletedNotesChanged'],
   ]);
   for (const wrong of [id, 0, 1.5, String(id)]) {
@@ -108,7 +99,7 @@ test('"Delete now" takes the chosen notes that lie there, then their recordings'
   const chosen = [last, live, locked, last, -last, String(first)];
   expect(fake.call('purgeDeletedNotes', chosen)).toEqual({ success: true, purged: [last, locked] });
   expect(recorded.size).toBe(4);
-  expect(await news()).toEqual([['delete files', [last, locked]], ['onDeletedNotesChanged']]);
+  expect(await news()).toEqual([['files'], ['onDeletedNotesChanged']]);
   expect(fake.call('emptyDeletedNotes')).toEqual({ success: true, purged: [first] });
   await news();
   expect(recorded).toEqual(new Set([locked, live]));
@@ -126,19 +117,19 @@ test('"Delete now" takes the chosen notes that lie there, then their recordings'
 
 test('time runs out at a start, and each day while the application runs', async () => {
   const expire = () => exec("UPDATE notes SET deleted_at = datetime('now', '-31 days')");
-  const [first, second] = [noteIn(), noteIn()];
+  const kept = () => bed.database.notes.getAllNoteIdsIncludingDeleted();
+  noteIn();
   expire();
   exec("INSERT INTO transcriptions (id, text, deleted_at) VALUES (5, '', '2020-01-01')");
   built.stop();
   built = build();
-  expect(await news()).toEqual([
-    ['recordings', [5]],
-    ['delete files', [first, second]],
-  ]);
-  const third = noteIn();
+  expect(await news()).toEqual([['recordings', [5]], ['files']]);
+  expect(kept()).toEqual([]);
+  noteIn();
   expire();
   vi.advanceTimersByTime(24 * HOUR);
-  expect(await news()).toEqual([['onDeletedNotesChanged'], ['delete files', [third]]]);
+  expect(await news()).toEqual([['onDeletedNotesChanged'], ['files']]);
+  expect(kept()).toEqual([]);
   bed.database.cleanup();
   expect(built.trash.purgeExpiredDeletedNotes()).toEqual([]);
   expect(built.trash.purgeTombstones()).toEqual({ noteIds: [], transcriptionIds: [] });

@@ -1,0 +1,162 @@
+import { join } from 'node:path';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import { formatMd } from '../../io/transcripts/transcriptFormatter.ts';
+import type { DatabaseManager } from '../databaseManager.ts';
+import type { NoteFiles } from '../notes/noteFiles.ts';
+import { MirrorFolder } from './mirrorFolder.ts';
+import { noteDocument, slugOf } from './noteDocument.ts';
+import type { NoteFilesOnDisk } from './noteFilesOnDisk.ts';
+
+export interface MarkdownMirrorNeeds {
+  database: Pick<DatabaseManager, 'notes' | 'containers' | 'mirrorChanges'>;
+  userData: string;
+  translate: Translate;
+  logger: Logger;
+}
+
+/** A rebuild that is ended goes on after the last full batch. */
+const BATCH = 200;
+
+/**
+ * Keeps every live note as a Markdown file, for other programs to read. The database is the only source: the files
+ * follow it and are never read back.
+ */
+export class MarkdownMirror implements NoteFiles {
+  readonly defaultPath: string;
+  readonly #needs: MarkdownMirrorNeeds;
+  readonly #queue = new SerialQueue();
+  #enabled = false;
+  #folder: MirrorFolder | null = null;
+  /** Work of an earlier run ends at its next step. */
+  #run = 0;
+  /** What failed up to here is tried again in the next run. */
+  #tried = 0;
+
+  constructor(needs: MarkdownMirrorNeeds) {
+    this.#needs = needs;
+    this.defaultPath = join(needs.userData, 'notes');
+  }
+
+  get enabled(): boolean {
+    return this.#enabled;
+  }
+
+  /** With `isComplete` it writes only what changed since files were last written there: nothing at most starts. */
+  async enable(path = this.defaultPath, { isComplete = false } = {}): Promise<void> {
+    this.#enabled = true;
+    this.#needs.database.mirrorChanges.watch();
+    const run = ++this.#run;
+    this.#folder = null;
+    const folder = await MirrorFolder.open(path);
+    if (run !== this.#run) return;
+    this.#folder = folder;
+    this.#tried = 0;
+    await (isComplete ? this.#catchUp() : this.rebuild());
+  }
+
+  /** The files stay, and can still be shown. */
+  disable(): void {
+    this.#enabled = false;
+    this.stop();
+    this.#needs.database.mirrorChanges.unwatch();
+  }
+
+  async rebuild(): Promise<void> {
+    const count = this.#needs.database.mirrorChanges.addAllNotes();
+    await this.#catchUp();
+    this.#needs.logger.info('Markdown mirror rebuild complete', { count }, 'note-files');
+  }
+
+  follow(): void {
+    this.#catchUp().catch((error) => this.#warn('Failed to follow the notes', {}, error));
+  }
+
+  /** What is left is written after the next start. */
+  stop(): void {
+    this.#run++;
+  }
+
+  async findNote(noteId: number): Promise<string | null> {
+    return (await this.#folder?.findNote(noteId)) ?? null;
+  }
+
+  async findDirectory(folderName: string): Promise<string | null> {
+    return (await this.#folder?.findDirectory(folderName)) ?? null;
+  }
+
+  #catchUp(): Promise<void> {
+    const run = this.#run;
+    return this.#queue.run(async () => {
+      const folder = this.#folder;
+      if (folder && run === this.#run) await this.#followChanges(folder, () => run === this.#run);
+    });
+  }
+
+  async #followChanges(folder: MirrorFolder, isCurrent: () => boolean): Promise<void> {
+    const { mirrorChanges } = this.#needs.database;
+    const { last, noteIds, folderNames } = mirrorChanges.after(this.#tried);
+    if (last === this.#tried) return;
+    const files = await folder.filesOf(noteIds);
+    for (let start = 0; start < noteIds.length; start += BATCH) {
+      const followed: number[] = [];
+      for (const noteId of noteIds.slice(start, start + BATCH)) {
+        if (!isCurrent()) return;
+        if (await this.#followNote(noteId, files)) followed.push(noteId);
+      }
+      if (!isCurrent()) return;
+      mirrorChanges.settle({ last, noteIds: followed });
+    }
+    for (const name of folderNames) await this.#followFolder(folder, name);
+    if (!isCurrent()) return;
+    mirrorChanges.settle({ last, folderNames });
+    this.#tried = last;
+  }
+
+  async #followFolder(folder: MirrorFolder, name: string): Promise<void> {
+    try {
+      // Folders of one name in different spaces share a directory.
+      const isInUse = this.#needs.database.containers.isFolderNameInUse(name);
+      await (isInUse ? folder.makeDirectory(name) : folder.removeEmptyDirectory(name));
+    } catch (error) {
+      this.#warn('Failed to ensure folder', { name }, error);
+    }
+  }
+
+  async #followNote(noteId: number, files: NoteFilesOnDisk): Promise<boolean> {
+    const { notes, containers } = this.#needs.database;
+    const note = notes.getNote(noteId);
+    const isLive = note !== null && note.deleted_at === null;
+    const folderName = containers.getFolderName(note?.folder_id ?? null);
+    try {
+      if (isLive) {
+        const texts = { note: noteDocument(note, folderName), transcript: this.#transcriptOf(note) };
+        await files.write(noteId, { ...texts, folderName, slug: slugOf(note.title) });
+      } else {
+        await files.delete(noteId);
+      }
+      return true;
+    } catch (error) {
+      this.#warn(`Failed to ${isLive ? 'write' : 'delete'} note file`, { noteId }, error);
+      return false;
+    }
+  }
+
+  #transcriptOf(note: NoteItem): string | null {
+    try {
+      const segments: unknown = JSON.parse(note.transcript || '[]');
+      if (!Array.isArray(segments) || segments.length === 0) return null;
+      const speakerNames = this.#needs.database.notes.getSpeakerNames(note.id);
+      return formatMd(note, segments, speakerNames, this.#needs.translate);
+    } catch (error) {
+      this.#warn('Failed to write transcript file', { noteId: note.id }, error);
+      return null;
+    }
+  }
+
+  #warn(message: string, about: object, error: unknown): void {
+    this.#needs.logger.warn(message, { ...about, error: String(error) }, 'note-files');
+  }
+}

@@ -1,0 +1,68 @@
+import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { directoryNameOf } from './directoryName.ts';
+import { makeDirectory, NoteFilesOnDisk, type NumberedFile, readOwnFile } from './noteFilesOnDisk.ts';
+import { noteIdIn } from './ownFiles.ts';
+
+/** Holds a directory for each folder of notes, and whatever else the user keeps there. */
+export class MirrorFolder {
+  /** As the user chose it. */
+  readonly #path: string;
+  /** Without links. */
+  readonly #root: string;
+
+  private constructor(path: string, root: string) {
+    this.#path = path;
+    this.#root = root;
+  }
+
+  static async open(path: string): Promise<MirrorFolder> {
+    await mkdir(path, { recursive: true });
+    return new MirrorFolder(path, await realpath(path));
+  }
+
+  async filesOf(noteIds: Iterable<number>): Promise<NoteFilesOnDisk> {
+    const { directories, files } = await this.#list(new Set(noteIds));
+    return new NoteFilesOnDisk(this.#root, directories, files);
+  }
+
+  makeDirectory(folderName: string): Promise<void> {
+    return makeDirectory(this.#root, folderName);
+  }
+
+  /** What still holds something stays: it may be the user's own. */
+  async removeEmptyDirectory(folderName: string): Promise<void> {
+    await rmdir(join(this.#root, directoryNameOf(folderName))).catch(() => undefined);
+  }
+
+  async findNote(noteId: number): Promise<string | null> {
+    const { files } = await this.#list(new Set([noteId]));
+    for (const { directory, name } of files.get(noteId) ?? []) {
+      const found = await readOwnFile(join(this.#root, directory, name), noteId);
+      if (found?.kind === 'note') return join(this.#path, directory, name);
+    }
+    return null;
+  }
+
+  async findDirectory(folderName: string): Promise<string | null> {
+    const name = directoryNameOf(folderName);
+    const found = await lstat(join(this.#root, name)).catch(() => null);
+    return found?.isDirectory() ? join(this.#path, name) : null;
+  }
+
+  /** In every directory: the user may have moved or renamed them. */
+  async #list(noteIds: ReadonlySet<number>) {
+    const files = new Map<number, NumberedFile[]>();
+    const entries = await readdir(this.#root, { withFileTypes: true });
+    const directories = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+    for (const directory of directories) {
+      // One that cannot be read holds nothing of ours.
+      for (const name of await readdir(join(this.#root, directory)).catch(() => [])) {
+        const noteId = noteIdIn(name);
+        if (!noteIds.has(noteId)) continue;
+        files.set(noteId, [...(files.get(noteId) ?? []), { directory, name }]);
+      }
+    }
+    return { directories, files };
+  }
+}

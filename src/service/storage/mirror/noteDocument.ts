@@ -1,0 +1,44 @@
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+
+const ESCAPES: Readonly<Record<string, string>> = {
+  '\\': '\\\\',
+  '"': '\\"',
+  '\n': '\\n',
+  '\r': '\\r',
+  '\t': '\\t',
+};
+
+/** One line of YAML, whatever the value holds. */
+function yamlText(value: string): string {
+  if (value !== '' && !/[:#{}[\],&*?|>!%@`\n\r\t"']/.test(value)) return value;
+  return `"${value.replace(/[\\"\n\r\t]/g, (character) => ESCAPES[character] ?? character)}"`;
+}
+
+/** A note as a file that other programs read: its facts in front, then its text in Markdown. */
+export function noteDocument(note: NoteItem, folderName: string): string {
+  const now = new Date().toISOString();
+  return [
+    '---',
+    `id: ${note.id}`,
+    `title: ${yamlText(note.title)}`,
+    `type: ${note.note_type || 'personal'}`,
+    `folder: ${yamlText(folderName)}`,
+    `created: ${note.created_at || now}`,
+    `updated: ${note.updated_at || now}`,
+    '---',
+    '',
+    note.enhanced_content || note.content,
+  ].join('\n');
+}
+
+const SLUG_LENGTH = 60;
+
+/** The title as a part of a file name. The last letter may have been cut in half. */
+export const slugOf = (title: string): string =>
+  (title || 'Untitled')
+    .replace(/[/\\?%*:|<>"]/g, '-')
+    .trim()
+    .replace(/\s+/g, '-')
+    .toLowerCase()
+    .slice(0, SLUG_LENGTH)
+    .replace(/[\uD800-\uDBFF]$/, '');

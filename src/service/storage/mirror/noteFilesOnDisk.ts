@@ -1,0 +1,149 @@
+import { constants } from 'node:fs';
+import { lstat, mkdir, open, rename, unlink, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { directoryNameOf } from './directoryName.ts';
+import {
+  HEAD_BYTES,
+  NOTE_ENDING,
+  type OwnFile,
+  ownFileKind,
+  TRANSCRIPT_ENDING,
+  unfinishedName,
+} from './ownFiles.ts';
+
+/** A file whose name begins with a note's id. It may be the user's own all the same. */
+export interface NumberedFile {
+  directory: string;
+  name: string;
+}
+
+/** What shall stand on the disk for a note. */
+export interface NoteTexts {
+  folderName: string;
+  slug: string;
+  note: string;
+  /** Null leaves the file of an earlier transcript. */
+  transcript: string | null;
+}
+
+interface WantedFile {
+  path: string;
+  /** Where it stands until it is whole. */
+  unfinished: string;
+  text: string;
+}
+
+/** A link leads elsewhere, and a pipe would never answer. */
+const PLAIN_FILE = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+async function headOf(path: string): Promise<string> {
+  const file = await open(path, PLAIN_FILE);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(HEAD_BYTES), 0, HEAD_BYTES, 0);
+    return buffer.toString('utf8', 0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Null for a file of the user's own, as what cannot be read must be taken for. */
+export async function readOwnFile(
+  path: string,
+  noteId: number,
+): Promise<{ kind: OwnFile; head: string } | null> {
+  const head = await headOf(path).catch(() => null);
+  const kind = head === null ? null : ownFileKind(basename(path), head, noteId);
+  return head === null || kind === null ? null : { kind, head };
+}
+
+/** A link would lead out of the folder that the user chose. */
+export async function makeDirectory(root: string, folderName: string): Promise<void> {
+  const path = join(root, directoryNameOf(folderName));
+  const found = await lstat(path).catch(() => mkdir(path));
+  if (found && !found.isDirectory()) throw new Error('Markdown mirror folder is not a regular directory');
+}
+
+/** One file that another program holds does not keep the others. */
+async function removeAll(paths: readonly string[]): Promise<void> {
+  const removals = await Promise.allSettled(paths.map((path) => unlink(path)));
+  const failures = removals.flatMap((removal) => (removal.status === 'rejected' ? [removal.reason] : []));
+  if (failures.length > 0) throw new AggregateError(failures, failures.join('; '));
+}
+
+/**
+ * A kill between any two steps leaves only what the next call mends. Files that are right already are left alone, so
+ * that programs which copy them elsewhere have nothing to do.
+ */
+async function replaceFiles(old: ReadonlyMap<string, string>, wanted: readonly WantedFile[]): Promise<void> {
+  const changed = wanted.filter(({ path, text }) => old.get(path) !== text);
+  const unfinished = changed.map((file) => file.unfinished);
+  const staying = new Set([...unfinished, ...wanted.map(({ path }) => path)]);
+  try {
+    for (const file of changed) await writeFile(file.unfinished, file.text);
+    try {
+      // Before the rename: a disk that ignores letter case may take the old file for the new one.
+      await removeAll([...old.keys()].filter((path) => !staying.has(path)));
+    } finally {
+      for (const file of changed) await rename(file.unfinished, file.path);
+    }
+  } catch (error) {
+    await removeAll(unfinished).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** The files of some notes, as they stood when they were listed. */
+export class NoteFilesOnDisk {
+  readonly #root: string;
+  readonly #directories: Set<string>;
+  readonly #files: ReadonlyMap<number, readonly NumberedFile[]>;
+
+  constructor(
+    root: string,
+    directories: Iterable<string>,
+    files: ReadonlyMap<number, readonly NumberedFile[]>,
+  ) {
+    this.#root = root;
+    this.#directories = new Set(directories);
+    this.#files = files;
+  }
+
+  async write(noteId: number, { folderName, slug, note, transcript }: NoteTexts): Promise<void> {
+    const directory = directoryNameOf(folderName);
+    if (!this.#directories.has(directory)) await makeDirectory(this.#root, folderName);
+    this.#directories.add(directory);
+
+    const { own, others } = await this.#separate(noteId, transcript === null);
+    const taken = new Set(
+      others.filter((file) => file.directory === directory).map(({ name }) => name.toLowerCase()),
+    );
+    const wanted = [
+      { ending: NOTE_ENDING, text: note },
+      { ending: TRANSCRIPT_ENDING, text: transcript },
+    ].flatMap(({ ending, text }) => {
+      if (text === null) return [];
+      let name = `${noteId}-${slug}${ending}`;
+      for (let number = 2; taken.has(name); number++) name = `${noteId}-${slug}-${number}${ending}`;
+      const unfinished = join(this.#root, directory, unfinishedName(name));
+      return [{ text, unfinished, path: join(this.#root, directory, name) }];
+    });
+    await replaceFiles(own, wanted);
+  }
+
+  async delete(noteId: number): Promise<void> {
+    await replaceFiles((await this.#separate(noteId)).own, []);
+  }
+
+  /** The note's own files with their beginnings, and those that shall stay as they are. */
+  async #separate(noteId: number, keepsTranscript = false) {
+    const own = new Map<string, string>();
+    const others: NumberedFile[] = [];
+    for (const file of this.#files.get(noteId) ?? []) {
+      const path = join(this.#root, file.directory, file.name);
+      const found = await readOwnFile(path, noteId);
+      if (found === null || (found.kind === 'transcript' && keepsTranscript)) others.push(file);
+      else own.set(path, found.head);
+    }
+    return { own, others };
+  }
+}
