@@ -1,9 +1,7 @@
+import { BUILT_VIEWS } from '../../shared/windows/builtViews.ts';
 import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { watchWake } from './wakeWatch.ts';
-
-/** Its page draws nothing yet, and nobody should meet an empty window. */
-const controlPanelHasViews: boolean = false;
 
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
@@ -13,7 +11,7 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
   const { windows, hotkeys, text, speech, recordingSafe } = buildApplication(needs);
   const { pill, controlPanel } = windows;
   const openControlPanel = async () => {
-    if (controlPanelHasViews) await controlPanel.createControlPanelWindow();
+    if (BUILT_VIEWS.controlPanel) await controlPanel.createControlPanelWindow();
   };
 
   shell.on('second-launch', () => {

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { BUILT_VIEWS } from '../../../shared/windows/builtViews.ts';
 import type { PillAlignment } from './PillTooltip.tsx';
-import { menuOffers } from './panels.ts';
 import './pillCommandMenu.css';
 
 interface PillCommandMenuProps {
@@ -37,10 +37,10 @@ export function PillCommandMenu(props: PillCommandMenuProps) {
       text: isRecording ? 'app.commandMenu.stopListening' : 'app.commandMenu.startListening',
       act: props.onToggleListening,
     },
-    ...(isRecording || !menuOffers.assistant
+    ...(isRecording || !BUILT_VIEWS.assistant
       ? []
       : [{ text: 'app.commandMenu.askAssistant', act: props.onAskAssistant }]),
-    ...(isRecording || !menuOffers.meetings
+    ...(isRecording || !BUILT_VIEWS.meetings
       ? []
       : [{ text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting }]),
     { text: 'app.commandMenu.hideForNow', act: props.onHide },

@@ -41,6 +41,3 @@ export const noLiveTranscript: LiveTranscriptPanel = {
   manuallyCollapsed: false,
   reopen: nothing,
 };
-
-/** The pill's menu offers what is built: an entry that leads nowhere would look broken. */
-export const menuOffers: { assistant: boolean; meetings: boolean } = { assistant: false, meetings: false };
