@@ -77,7 +77,10 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
   }
 
   #start(program: string, hotkey: string): void {
-    const child = launchChild(program, [hotkey], { stdio: ['ignore', 'pipe', 'pipe'] });
+    const child = launchChild(program, [hotkey], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      endsWithService: true,
+    });
     this.#hasReportedError = false;
     this.#listeners.set(hotkey, child);
     createInterface(child.stdout as Readable).on('line', (line) => this.#read(line.trim(), hotkey));

@@ -1,10 +1,16 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { SECRET_KEYS } from '../../../shared/config/secretSlots.ts';
 
 export interface LaunchOptions extends Omit<SpawnOptions, 'env' | 'shell'> {
   /** Laid over the service's own environment; `undefined` takes a variable away. */
   env?: NodeJS.ProcessEnv;
+  /** For a child that works until it is told to stop: nobody tells it once the service has been killed. Linux only. */
+  endsWithService?: boolean;
 }
+
+/** Has the kernel send a signal when the parent is gone, and becomes the program that it is given. */
+const SET_PARENT_DEATH_SIGNAL = ['/usr/bin/setpriv', '--pdeathsig', 'TERM'] as const;
 
 const secretNames = new Set<string>(SECRET_KEYS);
 
@@ -21,7 +27,11 @@ export function childEnvironment(
 export function launchChild(
   program: string,
   args: readonly string[],
-  options: LaunchOptions = {},
+  { endsWithService = false, ...options }: LaunchOptions = {},
 ): ChildProcess {
-  return spawn(program, args, { windowsHide: true, ...options, env: childEnvironment(options.env) });
+  const start: SpawnOptions = { windowsHide: true, ...options, env: childEnvironment(options.env) };
+  const [setpriv, ...signal] = SET_PARENT_DEATH_SIGNAL;
+  return endsWithService && existsSync(setpriv)
+    ? spawn(setpriv, [...signal, program, ...args], start)
+    : spawn(program, args, start);
 }

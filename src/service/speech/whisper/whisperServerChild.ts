@@ -50,6 +50,7 @@ export class WhisperServerChild {
       env: launch.env,
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
+      endsWithService: true,
     });
     this.process.stdout?.on('data', (data) => this.#log('stdout', data));
     this.process.stderr?.on('data', (data) => {
