@@ -97,6 +97,7 @@ export function buildApplication({ userData, environment, background, shell, sco
     logger,
   });
   registerRecordingChannels(hub, recordingSafe);
+  windows.pill.on('page-gone', () => void recordingSafe.recoverFromLostPage());
 
   registerWindowChannels(hub, { windows, settings: environment });
   registerTextChannels(hub, {

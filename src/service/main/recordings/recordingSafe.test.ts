@@ -40,12 +40,24 @@ it('brings a recording back that a crash left without a text', async () => {
   expect(kept()).toEqual([]);
 });
 
-it('adds nothing when the history has the dictation already', async () => {
+it('brings back at once what the page was working on when it went', async () => {
+  const { safe } = start();
+  await safe.recover();
+  await safe.keepRecording(STARTED_AT, SOUND);
+  await safe.recover();
+  expect(database.history.getTranscriptions()).toEqual([]);
+  await safe.recoverFromLostPage();
+  expect(database.history.getTranscriptions()).toMatchObject([{ status: 'failed', has_audio: 1 }]);
+});
+
+it('gives a dictation in the history its recording when only that is missing', async () => {
   const { safe, archive } = start();
   await safe.keepRecording(STARTED_AT, SOUND);
   archive.saveTranscription('Hello', null, { analyticsOccurredAt: STARTED_AT });
   await start().safe.recover();
-  expect(database.history.getTranscriptions().map((row) => row.text)).toEqual(['Hello']);
+  expect(database.history.getTranscriptions()).toMatchObject([
+    { text: 'Hello', status: 'completed', has_audio: 1 },
+  ]);
   expect(kept()).toEqual([]);
 });
 

@@ -21,13 +21,14 @@ interface RecordingSafeNeeds {
 export class RecordingSafe {
   readonly #needs: RecordingSafeNeeds;
   readonly #folder: string;
-  readonly #leftByCrash: readonly string[];
+  /** Recordings that nobody works on any more; at first those of an earlier run. */
+  #abandoned: readonly string[];
 
   constructor(needs: RecordingSafeNeeds) {
     this.#needs = needs;
     this.#folder = join(needs.userData, 'unfinished-recordings');
     mkdirSync(this.#folder, { recursive: true });
-    this.#leftByCrash = readdirSync(this.#folder).filter((file) => file.endsWith(ENDING));
+    this.#abandoned = this.#list();
   }
 
   /** A recording is known by the moment it began, as its row in the history is. */
@@ -41,10 +42,16 @@ export class RecordingSafe {
     );
   }
 
-  /** Puts what an earlier run could not finish into the history, from where the user can try again. */
+  /** The page that was at work is gone. */
+  async recoverFromLostPage(): Promise<void> {
+    this.#abandoned = this.#list();
+    await this.recover();
+  }
+
+  /** Puts what was not finished into the history, from where the user can try again. */
   async recover(): Promise<void> {
     const { logger } = this.#needs;
-    for (const file of this.#leftByCrash) {
+    for (const file of this.#abandoned) {
       const path = join(this.#folder, file);
       try {
         await this.#bringBack(Number.parseInt(file, 10), await readFile(path));
@@ -55,18 +62,26 @@ export class RecordingSafe {
     }
   }
 
+  #list(): string[] {
+    return readdirSync(this.#folder).filter((file) => file.endsWith(ENDING));
+  }
+
   async #bringBack(startedAtMs: number, audio: Uint8Array): Promise<void> {
     const { history, archive, logger } = this.#needs;
     const startedAt = new Date(startedAtMs).toISOString();
     const rows = history.getTranscriptions(LATEST_ROWS, { includeDiscarded: true });
-    if (rows.some((row) => row.timestamp === toDbTimestamp(startedAt))) return;
-    const { id } = archive.saveTranscription('', null, {
-      status: 'failed',
-      errorMessage: 'The application ended before this recording was transcribed',
-      analyticsOccurredAt: startedAt,
-    });
+    // Its row is stored first, so it may be there without the recording.
+    const row = rows.find(({ timestamp }) => timestamp === toDbTimestamp(startedAt));
+    if (row?.has_audio) return;
+    const { id } =
+      row ??
+      archive.saveTranscription('', null, {
+        status: 'failed',
+        errorMessage: 'Interrupted before it was transcribed',
+        analyticsOccurredAt: startedAt,
+      });
     await archive.saveTranscriptionAudio(id, audio);
-    logger.info('Brought back a recording that was never transcribed', { id, startedAt }, 'audio');
+    logger.info('Brought back a recording', { id, startedAt }, 'audio');
   }
 
   #path(startedAt: string): string {
