@@ -266,8 +266,11 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly dialogs: Dialogs;
   /** Answers once the window is made. Its first document has not started, so no event of it is missed; `loaded` follows. */
   open(spec: WindowSpec): Promise<ShellWindow>;
-  /** Null without a session bus. Where the tray itself starts later, the icon appears with it. */
-  createTray(icon: Uint8Array, title: string): Promise<Tray | null>;
+  /**
+   * Null without a session bus. Where the tray itself starts later, the icon appears with it. macOS and Windows keep
+   * the icon's place under `identity`.
+   */
+  createTray(icon: Uint8Array, title: string, identity?: string): Promise<Tray | null>;
   /** An item of the pages' persistent storage, null when it is missing. */
   storageItem(key: string): Promise<string | null>;
   graphics(): Promise<GraphicsAdapter[]>;
