@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { faultsOf, type Progress, startStorage } from './storageOnDisk.ts';
+import { faultsOf, noteFilesOf, type Progress, startStorage } from './storageOnDisk.ts';
 
 const KILLS = 8;
 const LONGEST_LIFE = 300;
@@ -47,10 +47,13 @@ test('a kill at any moment leaves the notes whole, and loses none', async () => 
     await writeUntilKilled();
     expect(faultsOf(userData, progress)).toEqual([]);
 
-    const { database, recordings, trash, stop } = startStorage(userData);
+    const { database, recordings, trash, enableFiles, stop } = startStorage(userData);
     await trash.sweepMeetingAudio();
     const existing = new Set(database.notes.getAllNoteIdsIncludingDeleted());
     expect(recordings.noteIds().filter((id) => !existing.has(id))).toEqual([]);
+    await enableFiles();
+    const { found, wanted } = noteFilesOf(userData, database);
+    expect(found).toEqual(wanted);
     stop();
   }
   expect(progress.doomed.size).toBeGreaterThan(KILLS);

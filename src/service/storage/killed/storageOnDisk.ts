@@ -1,8 +1,10 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { silentLogger } from '../../../shared/logger.ts';
 import { fakeHub } from '../../main/channels/fakeHub.ts';
 import { DatabaseManager } from '../databaseManager.ts';
+import { MarkdownMirror } from '../mirror/markdownMirror.ts';
+import { noteDocument } from '../mirror/noteDocument.ts';
 import { createNotes } from '../notes/createNotes.ts';
 import { noNeighbours } from '../notes/noteNeighbours.ts';
 import { createTrash } from '../trash/createTrash.ts';
@@ -48,7 +50,8 @@ export function startStorage(userData: string) {
   const database = new DatabaseManager({ userData, logger });
   const recordings = new Recordings(userData);
   const { hub, call } = fakeHub();
-  const { effects } = createNotes({ database, neighbours: noNeighbours, hub, logger });
+  const mirror = new MarkdownMirror({ database, userData, translate: (key) => key, logger });
+  const { effects } = createNotes({ database, neighbours: { ...noNeighbours, files: mirror }, hub, logger });
   const { trash, stop } = createTrash({
     database,
     effects,
@@ -63,10 +66,30 @@ export function startStorage(userData: string) {
     recordings,
     trash,
     call,
+    /** What a window does as soon as it opens. */
+    enableFiles: () => mirror.enable(undefined, { isComplete: true }),
     stop() {
       stop();
+      mirror.stop();
       database.db?.close();
     },
+  };
+}
+
+/** Paths and texts of the notes' files, as they stand there and as the database wants them. */
+export function noteFilesOf(userData: string, { notes, noteLists, containers }: DatabaseManager) {
+  const root = join(userData, 'notes');
+  const found = readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
+  const live = noteLists.getNoteIdsInScope().flatMap((id) => notes.getNote(id) ?? []);
+  const wanted = live.map((note) => {
+    const folderName = containers.getFolderName(note.folder_id);
+    return [join(root, folderName, `${note.id}-meeting.md`), noteDocument(note, folderName)];
+  });
+  return {
+    found: Object.fromEntries(found.map((path) => [path, readFileSync(path, 'utf8')])),
+    wanted: Object.fromEntries(wanted),
   };
 }
 

@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
 import { startStorage } from './storageOnDisk.ts';
 
@@ -6,7 +6,8 @@ import { startStorage } from './storageOnDisk.ts';
 
 const LONG_TEXT = 'A meeting has a long transcript. '.repeat(2000);
 
-const { database, recordings, trash, call } = startStorage(process.argv[2] ?? '');
+const { database, recordings, trash, call, enableFiles } = startStorage(process.argv[2] ?? '');
+await enableFiles();
 const tell = (news: { stored: number[] } | { doomed: number[] }) =>
   process.stdout.write(`${JSON.stringify(news)}\n`);
 
@@ -30,6 +31,8 @@ for (let round = 0; ; round++) {
   const notes = [1, 2, 3, 4].map(() => storeMeeting(folder.id));
   tell({ stored: notes });
   const [first, second, ...last] = notes;
+  // Their files may be written by now, or not.
+  await delay(Math.random() * 40);
 
   call('deleteFolder', folder.id);
   await nextTurn();
