@@ -313,3 +313,7 @@ export interface ShellOptions {
 
 /** Null: another instance runs and has been handed `argv`. */
 export type CreateShell = (options: ShellOptions, argv: string[]) => Promise<Shell | null>;
+
+// The bus of a Linux desktop, for what the service settles with the desktop itself.
+export { askPortal, PORTAL, PORTAL_PATH, type PortalOptions, portalToken } from './freedesktop/portal.ts';
+export { type BusOptions, type Call, SessionBus } from './freedesktop/sessionBus.ts';

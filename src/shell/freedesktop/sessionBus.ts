@@ -1,4 +1,5 @@
 import type { Message, MessageBus, Variant } from '@jellybrick/dbus-next';
+import { answerWithin } from '../../shared/async/answerWithin.ts';
 
 type Library = typeof import('@jellybrick/dbus-next');
 
@@ -17,8 +18,17 @@ export interface ServedObject {
   methods: Readonly<Record<string, { answers: string; run(...values: never[]): unknown[] }>>;
 }
 
+export interface BusOptions {
+  /** Where the bus of another session than this process's listens. */
+  address?: string;
+  /** Hears of every failure of the connection, also long after it was made. */
+  log?(failure: unknown): void;
+}
+
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 const CONNECTION_MS = 2000;
+const CALL_MS = 5000;
+const LATE = Symbol('late');
 
 /** The bus on which the programs of one desktop session talk. */
 export class SessionBus {
@@ -31,21 +41,20 @@ export class SessionBus {
   }
 
   /** Null where no bus runs. The library is loaded with the first use: most starts of the program need no bus. */
-  static async connect(): Promise<SessionBus | null> {
+  static async connect({ address, log }: BusOptions = {}): Promise<SessionBus | null> {
     const library = await import('@jellybrick/dbus-next');
-    const bus = library.sessionBus();
-    return new Promise((resolve) => {
-      const late = setTimeout(() => resolve(null), CONNECTION_MS);
-      bus.once('connect', () => {
-        clearTimeout(late);
-        resolve(new SessionBus(library, bus));
-      });
+    const bus = library.sessionBus(address === undefined ? {} : { busAddress: address });
+    const connected = new Promise<SessionBus | null>((resolve) => {
+      bus.once('connect', () => resolve(new SessionBus(library, bus)));
       // stays for good: an error that nobody hears would end the process
-      bus.on('error' as 'connect', () => {
-        clearTimeout(late);
+      bus.on('error' as 'connect', (failure?: unknown) => {
+        log?.(failure);
         resolve(null);
       });
     });
+    const made = await answerWithin(connected, CONNECTION_MS, null);
+    if (!made) bus.disconnect();
+    return made;
   }
 
   get name(): string {
@@ -56,8 +65,12 @@ export class SessionBus {
     return new this.#library.Variant(signature, value);
   }
 
-  async call(call: Call): Promise<unknown[]> {
-    return (await this.#bus.call(new this.#library.Message(call)))?.body ?? [];
+  /** A program that does not answer in time counts as one that refuses; `null` waits for as long as it takes. */
+  async call(call: Call, milliseconds: number | null = CALL_MS): Promise<unknown[]> {
+    const answer = this.#bus.call(new this.#library.Message(call));
+    const reply = await (milliseconds === null ? answer : answerWithin(answer, milliseconds, LATE));
+    if (reply === LATE) throw new Error(`${call.destination} did not answer ${call.member}`);
+    return reply?.body ?? [];
   }
 
   emit(path: string, interfaceName: string, member: string, signature = '', body: unknown[] = []): void {
@@ -65,20 +78,31 @@ export class SessionBus {
   }
 
   /** Calls back for a signal that other programs send. Answers how to stop. */
-  async listen(interfaceName: string, member: string, run: (signal: Message) => void): Promise<() => void> {
+  async listen(
+    interfaceName: string,
+    member: string,
+    run: (signal: Message) => void,
+    from: { sender?: string; path?: string } = {},
+  ): Promise<() => void> {
     const listener = (message: Message) => {
-      if (message.interface === interfaceName && message.member === member) run(message);
+      if (message.interface !== interfaceName || message.member !== member) return;
+      if (from.path === undefined || message.path === from.path) run(message);
     };
+    const rule = Object.entries({ type: 'signal', interface: interfaceName, member, ...from })
+      .map(([name, value]) => `${name}='${value}'`)
+      .join();
     this.#bus.on('message', listener);
-    await this.call({
-      destination: 'org.freedesktop.DBus',
-      path: '/org/freedesktop/DBus',
-      interface: 'org.freedesktop.DBus',
-      member: 'AddMatch',
-      signature: 's',
-      body: [`type='signal',interface='${interfaceName}',member='${member}'`],
-    });
-    return () => this.#bus.off('message', listener);
+    const stop = () => {
+      this.#bus.off('message', listener);
+      this.#follow('RemoveMatch', rule).catch(() => undefined);
+    };
+    try {
+      await this.#follow('AddMatch', rule);
+    } catch (failure) {
+      stop();
+      throw failure;
+    }
+    return stop;
   }
 
   serve(path: string, object: ServedObject): void {
@@ -94,6 +118,12 @@ export class SessionBus {
 
   stop(): void {
     this.#bus.disconnect();
+  }
+
+  #follow(member: 'AddMatch' | 'RemoveMatch', rule: string): Promise<unknown> {
+    const daemon = 'org.freedesktop.DBus';
+    const path = '/org/freedesktop/DBus';
+    return this.call({ destination: daemon, path, interface: daemon, member, signature: 's', body: [rule] });
   }
 }
 

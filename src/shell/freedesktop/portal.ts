@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import type { Variant } from '@jellybrick/dbus-next';
+import { deferred } from '../../shared/async/deferred.ts';
+import type { SessionBus } from './sessionBus.ts';
+
+/** Where a desktop does for programs what it wants to ask its user about. */
+export const PORTAL = 'org.freedesktop.portal.Desktop';
+export const PORTAL_PATH = '/org/freedesktop/portal/desktop';
+
+export type PortalOptions = Record<string, Variant>;
+
+export interface PortalRequest {
+  interface: string;
+  member: string;
+  signature: string;
+  /** Without the options, which every request takes last. */
+  body: unknown[];
+  options?: PortalOptions;
+  /** Users may take their time, so a request waits until this ends it. */
+  signal?: AbortSignal;
+}
+
+export interface PortalAnswer {
+  /** False: the user or the desktop refused. */
+  granted: boolean;
+  results: PortalOptions;
+}
+
+const GRANTED = 0;
+
+/** No other program can guess it. */
+export const portalToken = (): string => `orvane_${randomUUID().replaceAll('-', '_')}`;
+
+/** The answer comes as a signal from an object whose path follows from our name and a token of our choice. */
+export async function askPortal(bus: SessionBus, request: PortalRequest): Promise<PortalAnswer> {
+  const { interface: interfaceName, member, signature, body, options, signal } = request;
+  const token = portalToken();
+  const path = `${PORTAL_PATH}/request/${bus.name.slice(1).replaceAll('.', '_')}/${token}`;
+  const answer = deferred<PortalAnswer>();
+  const stop = await bus.listen(
+    'org.freedesktop.portal.Request',
+    'Response',
+    ({ body: [code, results] }) =>
+      answer.resolve({ granted: code === GRANTED, results: results as PortalOptions }),
+    { sender: PORTAL, path },
+  );
+  const end = () => answer.reject(signal?.reason);
+  signal?.addEventListener('abort', end, { once: true });
+  try {
+    signal?.throwIfAborted();
+    const call = { destination: PORTAL, path: PORTAL_PATH, interface: interfaceName, member, signature };
+    const withOptions = [...body, { ...options, handle_token: bus.variant('s', token) }];
+    // What it answers does not matter, and some desktops answer only after the user has
+    bus.call({ ...call, body: withOptions }, null).catch(answer.reject);
+    return await answer.promise;
+  } finally {
+    signal?.removeEventListener('abort', end);
+    stop();
+  }
+}
