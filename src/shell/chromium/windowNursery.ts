@@ -59,9 +59,11 @@ export class WindowNursery {
     this.#caught.add(window);
     x.ChangeWindowAttributes(window, { overrideRedirect: true });
     this.#server.cut(window, 'outline', []);
-    const { mapState } = await reply<{ mapState: number }>((done) => x.GetWindowAttributes(window, done));
+    const attributes = await reply<{ mapState: number }>((done) => x.GetWindowAttributes(window, done)).catch(
+      () => null, // it has gone again
+    );
     // on a busy machine it may have appeared already
-    if (mapState !== UNMAPPED) await this.#deliver(window);
+    if (attributes && attributes.mapState !== UNMAPPED) await this.#deliver(window);
   }
 
   async #deliver(window: number): Promise<void> {

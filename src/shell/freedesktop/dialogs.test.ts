@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { Message, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { delay } from '../../shared/async/delay.ts';
 import { DesktopDialogs } from './dialogs.ts';
 
 let desktop: VirtualDesktop;
@@ -19,13 +20,18 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-/** Answers a dialog with one key, once it has the focus. */
-async function press(key: string, title: string): Promise<void> {
-  await vi.waitFor(
-    async () => expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe(`${title}\n`),
-    5000,
-  );
-  await desktop.key(key);
+/** Answers a dialog with one key, again and again: one that has just appeared may not listen yet. */
+async function answer<Choice>(dialog: Promise<Choice>, title: string, key: string): Promise<Choice> {
+  let open = true;
+  const choice = dialog.finally(() => {
+    open = false;
+  });
+  while (open) {
+    const active = await desktop.run('xdotool', ['getactivewindow', 'getwindowname']).catch(() => '');
+    if (active === `${title}\n`) await desktop.key(key);
+    await delay(50);
+  }
+  return choice;
 }
 
 it('answers the button that was chosen, or the one that stands for closing', async () => {
@@ -35,59 +41,40 @@ it('answers the button that was chosen, or the one that stands for closing', asy
     buttons: ['Yes', 'Later', 'No'],
     cancelButton: 2,
   };
-  const closed = dialogs.message(box);
-  await press('Escape', 'Delete');
-  expect(await closed).toBe(2);
-  const chosen = dialogs.message({ ...box, defaultButton: 1 });
-  await press('Return', 'Delete');
-  expect(await chosen).toBe(1);
+  expect(await answer(dialogs.message(box), 'Delete', 'Escape')).toBe(2);
+  expect(await answer(dialogs.message({ ...box, defaultButton: 1 }), 'Delete', 'Return')).toBe(1);
 });
 
-it('asks for a file itself where the desktop has no dialog, and uses that of the desktop where it has one', async () => {
-  const startAt = join(desktop.home, 'Grüße.md');
-  const saved = dialogs.save({ title: 'Save', startAt });
-  await press('Return', 'Save');
-  expect(await saved).toBe(startAt);
-
+it('uses the file dialogs of the desktop, and others where it has none', async () => {
   const portal = sessionBus();
   const requests: unknown[] = [];
+  let hasFileDialogs = false;
   portal.addMethodHandler((message) => {
+    if (!hasFileDialogs) return false;
     const [, title, options] = message.body as [string, string, Record<string, Variant>];
     requests.push([message.member, title, options.multiple?.value, options.filters?.value]);
-    const request = `/request/${message.sender.slice(1).replaceAll('.', '_')}/${options.handle_token?.value}`;
-    portal.send(Message.newMethodReturn(message, 'o', [message.path + request]));
-    const uris = new Variant('as', ['file:///tmp/a%20b.wav', 'file:///tmp/c.mp3']);
-    const answer = Message.newSignal(
-      message.path + request,
-      'org.freedesktop.portal.Request',
-      'Response',
-      'ua{sv}',
-      [0, { uris }],
+    const request = `${message.path}/request/${message.sender.slice(1).replaceAll('.', '_')}/${options.handle_token?.value}`;
+    const chosen = { uris: new Variant('as', ['file:///tmp/a%20b.wav', 'file:///tmp/c.mp3']) };
+    portal.send(Message.newMethodReturn(message, 'o', [request]));
+    portal.send(
+      Message.newSignal(request, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', [0, chosen]),
     );
-    portal.send(answer);
     return true;
   });
   await portal.requestName('org.freedesktop.portal.Desktop');
+
+  const startAt = join(desktop.home, 'Grüße.md');
+  expect(await answer(dialogs.save({ title: 'Save', startAt }), 'Save', 'Return')).toBe(startAt);
+  hasFileDialogs = true;
   const filters = [{ name: 'Sound', extensions: ['wav', 'mp3'] }];
   expect(await dialogs.open({ title: 'Import', multiple: true, filters })).toEqual([
     '/tmp/a b.wav',
     '/tmp/c.mp3',
   ]);
-  expect(requests).toEqual([
-    [
-      'OpenFile',
-      'Import',
-      true,
-      [
-        [
-          'Sound',
-          [
-            [0, '*.wav'],
-            [0, '*.mp3'],
-          ],
-        ],
-      ],
-    ],
-  ]);
+  const patterns = [
+    [0, '*.wav'],
+    [0, '*.mp3'],
+  ];
+  expect(requests).toEqual([['OpenFile', 'Import', true, [['Sound', patterns]]]]);
   portal.disconnect();
 });

@@ -48,10 +48,10 @@ it('reads what another program holds, in both selections', async () => {
     ]);
   await copy('clipboard', 'text/html', '<i>x</i>');
   await copy('primary', 'UTF8_STRING', 'marked ü');
-  expect([await clipboard.read(), await clipboard.read('primary')]).toEqual([
-    { html: '<i>x</i>' },
-    { text: 'marked ü' },
-  ]);
+  await vi.waitFor(async () => {
+    expect(await clipboard.read()).toEqual({ html: '<i>x</i>' });
+    expect(await clipboard.read('primary')).toEqual({ text: 'marked ü' });
+  });
   await clipboard.clear();
   expect([await clipboard.formats(), await clipboard.readText()]).toEqual([[], '']);
 });

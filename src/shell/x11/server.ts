@@ -50,7 +50,10 @@ export class XServer {
 
   static async connect(): Promise<XServer> {
     const display = await new Promise<Display>((resolve, reject) => {
-      x11.createClient({ shm: false }, (error, value) => (error ? reject(error) : resolve(value)));
+      x11.createClient({ shm: false }, (error, value) => {
+        if (error) reject(new Error(`The display ${process.env.DISPLAY} does not answer`, { cause: error }));
+        else resolve(value);
+      });
     });
     const atoms = await Promise.all(
       ATOM_NAMES.map(async (name) => [
