@@ -3,11 +3,9 @@ import { translate } from './i18nMain.ts';
 
 /** Tells the user why nothing opens. Without a desktop there is only the terminal. */
 export async function reportFailedStart(error: unknown, shell: Shell | null): Promise<void> {
-  console.error('Failed to start app:', error);
   const reason = error instanceof Error ? error.message : String(error);
-  await shell?.dialogs.message({
-    kind: 'error',
-    title: translate('startup.error.title'),
-    message: translate('startup.error.message', { error: reason }),
-  });
+  const message = translate('startup.error.message', { error: reason });
+  console.error('Failed to start app:', error);
+  console.error(`\n${message}`); // last, below all that only a developer reads
+  await shell?.dialogs.message({ kind: 'error', title: translate('startup.error.title'), message });
 }
