@@ -67,6 +67,7 @@ it('puts what the user says into the program that the user is in', async () => {
   await delay(300);
   await desktop.key('Return');
   await expect.poll(() => readFileSync(note, 'utf8').trim().toLowerCase()).toBe(`${SENTENCE}.`);
+  await expect.poll(history).toEqual([{ status: 'completed', has_audio: 1 }]);
 });
 
 it('finds a recording in the history that was being transcribed when the service was killed', async () => {
