@@ -33,7 +33,9 @@ export function registerMirrorChannels(hub: Hub, { mirror, shell, logger }: Mirr
         else mirror.disable();
       }),
     noteFilesSetPath: (_window, path) =>
-      mirror.enabled ? attempt('Failed to set note-files path', () => mirror.enable(path)) : NOT_ENABLED,
+      mirror.enabled
+        ? attempt('Failed to set note-files path', () => mirror.enable(path || undefined))
+        : NOT_ENABLED,
     noteFilesRebuild: () =>
       mirror.enabled ? attempt('Failed to rebuild note files', () => mirror.rebuild()) : NOT_ENABLED,
     noteFilesGetDefaultPath: () => mirror.defaultPath,

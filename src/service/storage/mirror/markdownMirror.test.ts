@@ -1,0 +1,176 @@
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { beforeEach, expect, test } from 'vitest';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Shell } from '../../../shell/index.ts';
+import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { createNotes } from '../notes/createNotes.ts';
+import { noNeighbours } from '../notes/noteNeighbours.ts';
+import { storageTestBed } from '../storageTestBed.ts';
+import { MarkdownMirror } from './markdownMirror.ts';
+import { registerMirrorChannels } from './mirrorChannels.ts';
+
+const bed = storageTestBed();
+let base: string;
+let call: ReturnType<typeof fakeHub>['call'];
+let shown: string[];
+let picked: string[] | null;
+
+/** Everything as at a start of the application. */
+function start(): void {
+  const { hub, ...fake } = fakeHub();
+  call = fake.call;
+  const { database, userData, logger } = bed;
+  const mirror = new MarkdownMirror({ database, userData, translate: (key) => key, logger });
+  const show = async (path: string) => shown.push(path) > 0;
+  const dialogs = { open: async () => picked } as Partial<Shell['dialogs']> as Shell['dialogs'];
+  registerMirrorChannels(hub, { mirror, shell: { dialogs, openPath: show, revealPath: show }, logger });
+  createNotes({ database, neighbours: { ...noNeighbours, files: mirror }, hub, logger });
+}
+const enable = (path?: string) => call('noteFilesSetEnabled', true, path, { skipRebuild: true });
+
+/** All files, once they have followed the notes. */
+async function files(path = base): Promise<string[]> {
+  await nextTurn();
+  await enable(path);
+  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => !entry.isDirectory())
+    .map(({ parentPath, name }) => join(parentPath, name).slice(path.length + 1))
+    .sort();
+}
+const read = (file: string) => readFileSync(join(base, file), 'utf8');
+function write(file: string, text: string): void {
+  mkdirSync(dirname(join(base, file)), { recursive: true });
+  writeFileSync(join(base, file), text);
+}
+const save = (title: string, folderId: number | null = null) =>
+  (call('saveNote', title, 'Text', 'personal', null, null, folderId) as { note: NoteItem }).note.id;
+const createFolder = (name: string) => (call('createFolder', name) as { folder: { id: number } }).folder.id;
+const transcript = JSON.stringify([{ text: 'Hello', speaker: 'you', timestamp: 0 }]);
+
+beforeEach(async () => {
+  base = join(bed.userData, 'notes');
+  shown = [];
+  picked = null;
+  start();
+  await enable();
+});
+
+test('files follow a note through new titles, folders, deletion and restore', async () => {
+  const work = createFolder('Work');
+  const id = save('Q3: Plan', work);
+  await expect.poll(() => read(`Work/${id}-q3--plan.md`)).toContain('Text');
+  call('updateNote', id, { transcript });
+  expect(await files()).toEqual([`Work/${id}-q3--plan-transcript.md`, `Work/${id}-q3--plan.md`]);
+  expect(read(`Work/${id}-q3--plan.md`)).toMatch(/^---\nid: 1\ntitle: "Q3: Plan"\n.*\n---\n\nText$/s);
+  expect(read(`Work/${id}-q3--plan-transcript.md`)).toContain(
+    '**transcript.speaker.you** `00:00:00`\nHello\n',
+  );
+
+  // What another editor saved, or the user moved, is still the note's own.
+  write(`Work/${id}-q3--plan.md`, `\uFEFF${read(`Work/${id}-q3--plan.md`).replaceAll('\n', '\r\n')}`);
+  mkdirSync(join(base, 'Elsewhere'));
+  renameSync(join(base, `Work/${id}-q3--plan-transcript.md`), join(base, `Elsewhere/${id}-x-transcript.md`));
+  call('updateNote', id, { title: 'New', folder_id: null });
+  expect(await files()).toEqual([`Personal/${id}-new-transcript.md`, `Personal/${id}-new.md`]);
+
+  // An emptied transcript leaves its file.
+  call('updateNote', id, { transcript: '[]', folder_id: work });
+  expect(await files()).toEqual([`Personal/${id}-new-transcript.md`, `Work/${id}-new.md`]);
+  call('renameFolder', work, 'Play');
+  expect(await files()).toContain(`Play/${id}-new.md`);
+  call('deleteFolder', work);
+  expect(await files()).toEqual([]);
+  expect(readdirSync(base)).not.toContain('Play');
+  bed.database.deletedNotes.restoreNote(id);
+  expect(await files()).toEqual([`Play/${id}-new.md`]);
+});
+
+test("the user's own files stay, whatever they are called", async () => {
+  const folderId = createFolder('Work');
+  const id = save('Intro', folderId);
+  const own = {
+    [`Work/${id}-05-01.md`]: '---\ntags: daily\n---\n',
+    [`Work/${id}-intro-transcript.md`]: '# Intro\n\nMy own words',
+    [`Work/${id}-talk-transcript.txt`]: 'Intro',
+    [`Work/${id}-intro-2.md`]: `---\nid: ${id}0\n---\n`,
+    'Work/plan.md': '',
+  };
+  for (const [file, text] of Object.entries(own)) write(file, text);
+  call('updateNote', id, { title: '05-01', transcript });
+  expect(await files()).toEqual(
+    [...Object.keys(own), `Work/${id}-05-01-2.md`, `Work/${id}-05-01-transcript.md`].sort(),
+  );
+  call('deleteFolder', folderId);
+  expect(await files()).toEqual(Object.keys(own).sort());
+  expect(Object.fromEntries(Object.keys(own).map((file) => [file, read(file)]))).toEqual(own);
+});
+
+test('nothing is written through a link that took the place of a directory', async () => {
+  const outside = join(bed.userData, 'outside');
+  mkdirSync(outside);
+  await files();
+  rmSync(join(base, 'Personal'), { recursive: true, force: true });
+  symlinkSync(outside, join(base, 'Personal'));
+  const id = save('a');
+  expect(await files()).toEqual(['Personal']);
+  expect(readdirSync(outside)).toEqual([]);
+  // It is tried again at the next start.
+  rmSync(join(base, 'Personal'));
+  start();
+  expect(await files()).toEqual([`Personal/${id}-a.md`]);
+});
+
+test('a rebuild writes every live note, and leaves right files as they are', async () => {
+  call('noteFilesSetEnabled', false);
+  const [first, second] = [save('a'), save('b')];
+  await nextTurn();
+  expect(readdirSync(base)).toEqual([]);
+  for (const member of ['noteFilesRebuild', 'noteFilesSetPath']) {
+    expect(await call(member)).toEqual({ success: false, error: 'Note files not enabled' });
+  }
+  expect(await call('noteFilesSetEnabled', true)).toEqual({ success: true });
+  const paths = [`Personal/${first}-a.md`, `Personal/${second}-b.md`] as const;
+  expect(await files()).toEqual(paths);
+
+  const written = statSync(join(base, paths[0])).ino;
+  write(paths[1], `---\nid: ${second}\nchanged`);
+  expect(await call('noteFilesRebuild')).toEqual({ success: true });
+  expect(read(paths[1])).toMatch(/Text$/);
+  expect(statSync(join(base, paths[0])).ino).toBe(written);
+
+  const vault = join(bed.userData, 'vault');
+  expect(await call('noteFilesSetPath', vault)).toEqual({ success: true });
+  expect(await files(vault)).toEqual(paths);
+  expect(read(paths[0])).toMatch(/Text$/);
+  expect(await call('noteFilesSetPath', join(vault, paths[0]))).toMatchObject({ success: false });
+});
+
+test('windows show a note and its folder in the file manager, also when no files are written any more', async () => {
+  const id = save('a', createFolder('a/b'));
+  const [path] = await files();
+  call('noteFilesSetEnabled', false);
+  expect(await call('showNoteFile', id)).toEqual({ success: true });
+  expect(await call('showFolderInExplorer', 'a/b')).toEqual({ success: true });
+  expect(shown).toEqual([join(base, path ?? ''), dirname(join(base, path ?? ''))]);
+  for (const missing of ['..', '', 'c']) {
+    expect((await call('showFolderInExplorer', missing)) as IpcResult).toEqual({ success: false });
+  }
+  expect(await call('showNoteFile', 99)).toEqual({ success: false });
+  expect(await call('noteFilesPickFolder')).toEqual({ canceled: true });
+  picked = ['/vault'];
+  expect(await call('noteFilesPickFolder')).toEqual({ canceled: false, path: '/vault' });
+  expect(call('noteFilesGetDefaultPath')).toBe(base);
+});
