@@ -307,8 +307,8 @@ export interface ShellOptions {
   /** Further switches for the browser. Tests feed a sound file as the microphone with them. */
   browserArguments?: string[];
   log?: (message: string, details?: unknown) => void;
-  /** Called as soon as this process holds the lock, while the browser still starts: the time for work without windows. */
-  onLocked?(): void;
+  /** Called once this process holds the lock and waits for the browser to start: the time for work without windows. */
+  onBrowserStarting?(): void;
 }
 
 /** Null: another instance runs and has been handed `argv`. */

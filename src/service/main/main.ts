@@ -64,7 +64,7 @@ try {
       origin: ORIGIN,
       serve: isDevelopment ? devServerPages() : pageFiles(join(source, 'dist', 'window')),
       log: (message, details) => debugLogger.debug(message, details, 'shell'),
-      onLocked: () => {
+      onBrowserStarting: () => {
         preparing = prepareApp();
         // A failure shows below, where the outcome is awaited.
         preparing.catch(() => undefined);
@@ -85,7 +85,7 @@ try {
   // A quit in mid-start takes the ground from under it; that is no failure.
   if (!shutdown.begun) {
     const { reportFailedStart } = await import('./failedStart.ts');
-    await reportFailedStart(error, shell).catch(() => undefined);
+    await reportFailedStart(error).catch(() => undefined);
     await shutdown.quit(1);
   }
 }

@@ -70,6 +70,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     const browser = scope.own(
       new BrowserProcess(profile, [`--force-device-scale-factor=${scale}`, ...browserArguments]),
     );
+    options.onBrowserStarting?.();
     const windows = new Set<ShellWindow>();
     const focus = new FocusHistory(server, (id) => [...windows].some(({ nativeId }) => nativeId === id));
     const opener = scope.own(

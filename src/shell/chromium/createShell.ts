@@ -11,7 +11,6 @@ export const createShell: CreateShell = async (options, argv) => {
   let secondLaunch = (again: string[]) => void early.push(again);
   const instance = await singleInstance(options.userData, argv, (again) => secondLaunch(again));
   if (!instance) return null;
-  options.onLocked?.();
   const scope = new Scope();
   scope.own(instance);
   try {
