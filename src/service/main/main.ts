@@ -49,16 +49,15 @@ async function prepareApp() {
   ]);
   const background = prepareBackground({ userData, environment, scope });
   return (shell: Shell) =>
-    startApp({ userData, environment, background, shell, scope, quit: shutdown.quitOnce }, argv);
+    startApp({ userData, environment, background, shell, scope, quit: shutdown.quitOnce });
 }
 
-let shell: Shell | null = null;
 let preparing: ReturnType<typeof prepareApp> | undefined;
 try {
   if (process.platform === 'linux' && !process.env.DISPLAY) {
     throw new Error('There is no desktop to open a window on (DISPLAY is not set)');
   }
-  shell = await createShell(
+  const shell = await createShell(
     {
       userData,
       origin: ORIGIN,
