@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os';
-import { version } from '../../../package.json';
+import { version, windowsTrayIdentity } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
@@ -8,7 +8,11 @@ import { createSpeech } from '../speech/createSpeech.ts';
 import { createStorage } from '../storage/createStorage.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
+import { createAutoStart } from '../windows/autostart/createAutoStart.ts';
+import { relaunch } from '../windows/autostart/relaunch.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
+import { resolveTrayIdentity } from '../windows/tray/trayIdentity.ts';
+import { TrayManager } from '../windows/tray/trayManager.ts';
 import { registerWindowChannels } from '../windows/windowChannels.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { registerAccessChannels } from './access/accessChannels.ts';
@@ -38,7 +42,14 @@ export interface ApplicationNeeds {
 export type Application = ReturnType<typeof buildApplication>;
 
 /** Builds each part that works with windows, once, top to bottom. No window opens yet. */
-export function buildApplication({ userData, environment, background, shell, scope }: ApplicationNeeds) {
+export function buildApplication({
+  userData,
+  environment,
+  background,
+  shell,
+  scope,
+  quit,
+}: ApplicationNeeds) {
   const platform = process.platform as Platform;
   const desktop = { platform, session: getLinuxSessionInfo() };
 
@@ -66,6 +77,18 @@ export function buildApplication({ userData, environment, background, shell, sco
   );
 
   windows.pill.on('page-gone', () => hotkeys.presses.resetPushToTalk());
+
+  const tray = new TrayManager({
+    platform,
+    shell,
+    windows,
+    presses: hotkeys.presses,
+    translate,
+    logger,
+    quit,
+    identity: resolveTrayIdentity({ platform, channel: process.env.ORVANE_CHANNEL, windowsTrayIdentity }),
+  });
+  const autoStart = createAutoStart({ platform, hub, logger });
 
   const speech = createSpeech({
     ...background,
@@ -112,12 +135,19 @@ export function buildApplication({ userData, environment, background, shell, sco
     translate,
     openExternal: (url) => shell.openExternal(url),
   });
-  registerApplicationChannels(hub, { version, openExternalUrl: windows.openExternalUrl });
+  registerApplicationChannels(hub, {
+    version,
+    openExternalUrl: windows.openExternalUrl,
+    relaunch: () => relaunch(quit),
+  });
   registerPreferenceChannels(hub, {
     environment,
     logger,
     servers: { whisper: speech.whisper },
-    refreshLocalizedUi: () => windows.refreshLocalizedUi(),
+    refreshLocalizedUi: () => {
+      windows.refreshLocalizedUi();
+      tray.updateTrayMenu();
+    },
   });
   registerVoiceDraftChannels(hub);
   registerSecretKeyChannels(hub, environment);
@@ -127,5 +157,5 @@ export function buildApplication({ userData, environment, background, shell, sco
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
-  return { hub, windows, hotkeys, text, speech, storage, recordingSafe };
+  return { hub, windows, hotkeys, text, speech, storage, recordingSafe, tray, autoStart };
 }

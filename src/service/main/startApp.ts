@@ -6,9 +6,9 @@ import { watchWake } from './wakeWatch.ts';
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
-export async function startApp(needs: ApplicationNeeds, argv: readonly string[]): Promise<void> {
+export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
-  const { windows, hotkeys, text, speech, recordingSafe } = buildApplication(needs);
+  const { windows, hotkeys, text, speech, recordingSafe, tray, autoStart } = buildApplication(needs);
   const { pill, controlPanel } = windows;
   const openControlPanel = async () => {
     if (BUILT_VIEWS.controlPanel) await controlPanel.createControlPanelWindow();
@@ -33,8 +33,10 @@ export async function startApp(needs: ApplicationNeeds, argv: readonly string[])
 
   void speech.start();
   void recordingSafe.recover();
+  void autoStart.syncAutoStartEntry();
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
-  const startsHidden = environment.getStartMinimized() || argv.includes('--hidden');
+  const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
   await Promise.all([environment.init(), hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
+  await tray.createTray();
 }

@@ -10,7 +10,7 @@ it.each([
 ])('opens links and nothing else: %s', async (address, answer, opened) => {
   const { hub, call } = fakeHub();
   const openExternalUrl = vi.fn(async () => undefined);
-  registerApplicationChannels(hub, { version: '1', openExternalUrl });
+  registerApplicationChannels(hub, { version: '1', openExternalUrl, relaunch: () => undefined });
   expect(await call('openExternal', address)).toEqual(answer);
   expect(openExternalUrl.mock.calls.length > 0).toBe(opened);
 });

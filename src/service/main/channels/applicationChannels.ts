@@ -8,15 +8,17 @@ const OPENED_SCHEMES = new Set(['http:', 'https:', 'mailto:']);
 interface ApplicationChannelNeeds {
   version: string;
   openExternalUrl(url: string): Promise<void>;
+  relaunch(): void;
 }
 
-type HandledMembers = Pick<typeof applicationMembers, 'getAppVersion' | 'openExternal'>;
+type HandledMembers = Pick<typeof applicationMembers, 'relaunchApp' | 'getAppVersion' | 'openExternal'>;
 
 export function registerApplicationChannels(
   hub: Hub,
-  { version, openExternalUrl }: ApplicationChannelNeeds,
+  { version, openExternalUrl, relaunch }: ApplicationChannelNeeds,
 ): void {
   hub.handle<HandledMembers>(applicationMembers, {
+    relaunchApp: () => relaunch(),
     getAppVersion: () => ({ version }),
     openExternal: async (_window, address) => {
       try {

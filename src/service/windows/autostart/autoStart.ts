@@ -1,0 +1,85 @@
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import {
+  type AutoStartState,
+  getLoginItemArgs,
+  type LoginItemSettings,
+  needsHiddenFlagMigration,
+  resolveAutoStartState,
+  wasLaunchedHidden,
+} from './autoStartPolicy.ts';
+import type { LinuxAutostart } from './linuxAutostart.ts';
+
+/** How macOS and Windows keep what they start at login. */
+export interface LoginItems {
+  read(args: readonly string[]): LoginItemSettings;
+  /** An entry that is there already is replaced. */
+  write(enabled: boolean, args: readonly string[]): void;
+}
+
+export interface AutoStartNeeds {
+  platform: Platform;
+  argv: readonly string[];
+  linux: LinuxAutostart;
+  logger: Logger;
+  /** Only where the system has them. */
+  loginItems?: LoginItems;
+}
+
+/** Starts the application at login. The system alone keeps the choice, so each question asks it again. */
+export class AutoStart {
+  readonly #needs: AutoStartNeeds;
+  readonly #args: readonly string[];
+
+  constructor(needs: AutoStartNeeds) {
+    this.#needs = needs;
+    this.#args = getLoginItemArgs(needs.platform);
+  }
+
+  async getAutoStartState(): Promise<AutoStartState> {
+    const { platform, linux } = this.#needs;
+    if (platform !== 'linux') return resolveAutoStartState(platform, this.#loginItems.read(this.#args));
+    return { enabled: await linux.isAutostartEnabled(), requiresApproval: false };
+  }
+
+  async setAutoStartEnabled(enabled: boolean): Promise<void> {
+    const { platform, linux } = this.#needs;
+    if (platform === 'linux') await linux.setAutostartEnabled(enabled);
+    else this.#loginItems.write(enabled, this.#args);
+  }
+
+  /** A start that the user did not ask for opens no window. */
+  wasLaunchedAtLoginHidden(): boolean {
+    const { platform, argv, loginItems } = this.#needs;
+    return wasLaunchedHidden(
+      platform,
+      argv,
+      platform === 'darwin' ? loginItems?.read(this.#args) : undefined,
+    );
+  }
+
+  /** Mends an entry that would start another program, or open a window. Never fails: it is no reason not to start. */
+  async syncAutoStartEntry(): Promise<void> {
+    const { logger } = this.#needs;
+    try {
+      const isMended = await this.#mendEntry();
+      if (isMended) logger.info('Re-pointed the launch-at-login entry at the current executable');
+    } catch (error) {
+      logger.warn('Failed to sync the launch-at-login entry', { error: String(error) });
+    }
+  }
+
+  async #mendEntry(): Promise<boolean> {
+    const { platform, linux, loginItems } = this.#needs;
+    if (platform === 'linux') return linux.syncAutostartEntry();
+    if (!loginItems || !needsHiddenFlagMigration(platform, loginItems.read(this.#args))) return false;
+    loginItems.write(true, this.#args);
+    return true;
+  }
+
+  get #loginItems(): LoginItems {
+    const { loginItems } = this.#needs;
+    if (!loginItems) throw new Error('This system does not say what it starts at login');
+    return loginItems;
+  }
+}

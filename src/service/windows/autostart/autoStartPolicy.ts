@@ -1,0 +1,41 @@
+import type { Platform } from '../../../shared/platform.ts';
+
+/** Starts the application at the edge of the screen only. Entries for the login carry it. */
+export const HIDDEN_LAUNCH_FLAG = '--hidden';
+
+/** What macOS and Windows tell of the entry under which they start this program at login. */
+export interface LoginItemSettings {
+  /** It is there and starts the program with exactly the arguments that were asked about. */
+  registered: boolean;
+  /** Windows: it starts the program, with whatever arguments. False when the user has switched it off in the system. */
+  willLaunch?: boolean;
+  /** macOS: it waits until the user allows it. */
+  requiresApproval?: boolean;
+  /** macOS: it has started this process. */
+  openedAtLogin?: boolean;
+}
+
+export interface AutoStartState {
+  enabled: boolean;
+  requiresApproval: boolean;
+}
+
+/** Reads and writes pass the same ones: Windows only finds an entry by its whole command. */
+export const getLoginItemArgs = (platform: Platform): string[] =>
+  platform === 'win32' ? [HIDDEN_LAUNCH_FLAG] : [];
+
+export const resolveAutoStartState = (platform: Platform, item: LoginItemSettings): AutoStartState =>
+  platform === 'win32'
+    ? { enabled: item.willLaunch === true, requiresApproval: false }
+    : { enabled: item.registered, requiresApproval: item.requiresApproval === true };
+
+/** An entry from before there was the flag opens the window at every login. */
+export const needsHiddenFlagMigration = (platform: Platform, item: LoginItemSettings): boolean =>
+  platform === 'win32' && item.willLaunch === true && !item.registered;
+
+/** `item` is only known on macOS, which tells it by itself. */
+export const wasLaunchedHidden = (
+  platform: Platform,
+  argv: readonly string[],
+  item?: LoginItemSettings,
+): boolean => (platform === 'darwin' ? item?.openedAtLogin === true : argv.includes(HIDDEN_LAUNCH_FLAG));

@@ -1,0 +1,44 @@
+import { dirname } from 'node:path';
+import { launchChild } from '../../speech/processes/launchChild.ts';
+import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
+
+/** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */
+const START_ONCE_GONE = 'while kill -0 "$0"; do sleep 0.2; done; exec "$@"';
+
+/** The process that is to come back. */
+export interface EndingProcess {
+  pid: number;
+  execPath: string;
+  execArgv: readonly string[];
+  /** From the script on. */
+  argv: readonly string[];
+  /** The file that an AppImage was started from. */
+  appImage?: string | undefined;
+}
+
+/** A user who restarts the application wants to see it, also when the login has started it hidden. */
+export function getRelaunchCommand({ execPath, execArgv, argv, appImage }: EndingProcess): string[] {
+  const [script = '', ...args] = argv;
+  const wanted = args.filter((argument) => argument !== HIDDEN_LAUNCH_FLAG);
+  return appImage ? [appImage, ...wanted] : [execPath, ...execArgv, script, ...wanted];
+}
+
+/** Starts the program again as soon as the process has ended. */
+export function relaunchOnceGone(ending: EndingProcess): void {
+  const [program = '', ...args] = getRelaunchCommand(ending);
+  launchChild('/bin/sh', ['-c', START_ONCE_GONE, String(ending.pid), program, ...args], {
+    detached: true,
+    stdio: 'ignore',
+    // The working folder of an AppImage disappears with it
+    cwd: dirname(program),
+  }).unref();
+}
+
+/** In development the page server ends with this process, so a new one would have nothing to show. */
+export function relaunch(quit: () => void): void {
+  const { pid, execPath, execArgv, argv, env } = process;
+  if (env.NODE_ENV !== 'development') {
+    relaunchOnceGone({ pid, execPath, execArgv, argv: argv.slice(1), appImage: env.APPIMAGE });
+  }
+  quit();
+}
