@@ -67,7 +67,10 @@ export function startStorage(userData: string) {
     trash,
     call,
     /** What a window does as soon as it opens. */
-    enableFiles: () => mirror.enable(undefined, { isComplete: true }),
+    async enableFiles() {
+      mirror.enable();
+      await mirror.open();
+    },
     stop() {
       stop();
       mirror.stop();

@@ -156,6 +156,7 @@ test('a rebuild writes every live note, and leaves right files as they are', asy
   expect(await files(vault)).toEqual(paths);
   expect(read(paths[0])).toMatch(/Text$/);
   expect(await call('noteFilesSetPath', join(vault, paths[0]))).toMatchObject({ success: false });
+  expect(await call('noteFilesRebuild')).toMatchObject({ success: false });
 });
 
 test('windows show a note and its folder in the file manager, also when no files are written any more', async () => {

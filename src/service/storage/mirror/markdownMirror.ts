@@ -29,6 +29,7 @@ export class MarkdownMirror implements NoteFiles {
   readonly #needs: MarkdownMirrorNeeds;
   readonly #queue = new SerialQueue();
   #enabled = false;
+  #path: string;
   #folder: MirrorFolder | null = null;
   /** Work of an earlier run ends at its next step. */
   #run = 0;
@@ -38,35 +39,42 @@ export class MarkdownMirror implements NoteFiles {
   constructor(needs: MarkdownMirrorNeeds) {
     this.#needs = needs;
     this.defaultPath = join(needs.userData, 'notes');
+    this.#path = this.defaultPath;
   }
 
   get enabled(): boolean {
     return this.#enabled;
   }
 
-  /** With `isComplete` it writes only what changed since files were last written there: nothing at most starts. */
-  async enable(path = this.defaultPath, { isComplete = false } = {}): Promise<void> {
+  /** From now on every change is noted, and written as soon as a folder is open. */
+  enable(): void {
     this.#enabled = true;
     this.#needs.database.mirrorChanges.watch();
-    const run = ++this.#run;
-    this.#folder = null;
-    const folder = await MirrorFolder.open(path);
-    if (run !== this.#run) return;
-    this.#folder = folder;
-    this.#tried = 0;
-    await (isComplete ? this.#catchUp() : this.rebuild());
   }
 
   /** The files stay, and can still be shown. */
   disable(): void {
     this.#enabled = false;
-    this.stop();
+    this.#run++;
     this.#needs.database.mirrorChanges.unwatch();
   }
 
-  async rebuild(): Promise<void> {
-    const count = this.#needs.database.mirrorChanges.addAllNotes();
+  /** Writes what changed since the last files were written there: nothing at most starts. */
+  async open(path = this.#path): Promise<void> {
+    const run = ++this.#run;
+    this.#path = path;
+    this.#folder = null;
+    const folder = await MirrorFolder.open(path);
+    if (run !== this.#run) return;
+    this.#folder = folder;
+    this.#tried = 0;
     await this.#catchUp();
+  }
+
+  /** Writes every live note, to the present folder unless another one is given. */
+  async rebuild(path = this.#path): Promise<void> {
+    const count = this.#needs.database.mirrorChanges.addAllNotes();
+    await this.open(path);
     this.#needs.logger.info('Markdown mirror rebuild complete', { count }, 'note-files');
   }
 
@@ -77,6 +85,7 @@ export class MarkdownMirror implements NoteFiles {
   /** What is left is written after the next start. */
   stop(): void {
     this.#run++;
+    this.#folder = null;
   }
 
   async findNote(noteId: number): Promise<string | null> {
@@ -107,11 +116,11 @@ export class MarkdownMirror implements NoteFiles {
         if (await this.#followNote(noteId, files)) followed.push(noteId);
       }
       if (!isCurrent()) return;
-      mirrorChanges.settle({ last, noteIds: followed });
+      mirrorChanges.settleNotes(last, followed);
     }
     for (const name of folderNames) await this.#followFolder(folder, name);
     if (!isCurrent()) return;
-    mirrorChanges.settle({ last, folderNames });
+    mirrorChanges.settleFolders(last);
     this.#tried = last;
   }
 

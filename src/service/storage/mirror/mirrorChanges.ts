@@ -84,15 +84,13 @@ export class MirrorChanges {
   }
 
   /** A change that came meanwhile stays. */
-  settle({
-    noteIds = [],
-    folderNames = [],
-    last,
-  }: Partial<PendingChanges> & Pick<PendingChanges, 'last'>): void {
+  settleNotes(last: number, noteIds: readonly number[]): void {
     this.#store
-      .sql(`
-        DELETE FROM ${TABLE} WHERE change <= ? AND
-          (note_id IN (SELECT value FROM json_each(?)) OR folder_name IN (SELECT value FROM json_each(?)))`)
-      .run(last, JSON.stringify(noteIds), JSON.stringify(folderNames));
+      .sql(`DELETE FROM ${TABLE} WHERE change <= ? AND note_id IN (SELECT value FROM json_each(?))`)
+      .run(last, JSON.stringify(noteIds));
+  }
+
+  settleFolders(last: number): void {
+    this.#store.sql(`DELETE FROM ${TABLE} WHERE change <= ? AND folder_name IS NOT NULL`).run(last);
   }
 }

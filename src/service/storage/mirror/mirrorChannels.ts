@@ -29,12 +29,14 @@ export function registerMirrorChannels(hub: Hub, { mirror, shell, logger }: Mirr
   hub.handle(noteFileMembers, {
     noteFilesSetEnabled: (_window, enabled, path, options) =>
       attempt('Failed to set note-files enabled', async () => {
-        if (enabled) await mirror.enable(path || undefined, { isComplete: options?.skipRebuild === true });
-        else mirror.disable();
+        if (!enabled) return mirror.disable();
+        mirror.enable();
+        const chosen = path || mirror.defaultPath;
+        await (options?.skipRebuild ? mirror.open(chosen) : mirror.rebuild(chosen));
       }),
     noteFilesSetPath: (_window, path) =>
       mirror.enabled
-        ? attempt('Failed to set note-files path', () => mirror.enable(path || undefined))
+        ? attempt('Failed to set note-files path', () => mirror.rebuild(path || mirror.defaultPath))
         : NOT_ENABLED,
     noteFilesRebuild: () =>
       mirror.enabled ? attempt('Failed to rebuild note files', () => mirror.rebuild()) : NOT_ENABLED,

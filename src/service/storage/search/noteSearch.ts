@@ -47,7 +47,10 @@ export class NoteSearch {
     });
   }
 
-  /** The index takes a whole Chinese clause for one word, and so finds only what a clause begins with. */
+  /**
+   * The index takes a whole Chinese clause for one word, and so finds only what a clause begins with. This reads the
+   * notes themselves, newest first.
+   */
   #findInsideWords(
     words: readonly string[],
     found: readonly NoteItem[],
@@ -56,20 +59,16 @@ export class NoteSearch {
   ): NoteItem[] {
     const spaced = words.filter((word) => !isUnspaced(word));
     const patterns = words.filter(isUnspaced).map((word) => `%${word.replaceAll('_', '\\_')}%`);
-    const conditions = [
-      noteListFilter(scope),
-      'id NOT IN (SELECT value FROM json_each(@found))',
-      ...(spaced.length > 0 ? ['id IN (SELECT rowid FROM notes_fts WHERE notes_fts MATCH @match)'] : []),
-      ...patterns.map((_, index) => {
-        const contains = `LIKE @pattern${index} ESCAPE '\\'`;
-        return `(title ${contains} OR content ${contains} OR enhanced_content ${contains})`;
-      }),
-    ];
     const notes = this.#store.sql<NoteItem>(`
-      SELECT * FROM ${LISTED_NOTES} WHERE ${conditions.join(' AND ')} ORDER BY ${LIST_ORDER} LIMIT @limit`);
+      SELECT * FROM ${LISTED_NOTES} WHERE ${noteListFilter(scope)}
+        AND id NOT IN (SELECT value FROM json_each(@found))
+        ${spaced.length > 0 ? 'AND id IN (SELECT rowid FROM notes_fts WHERE notes_fts MATCH @match)' : ''}
+        AND NOT EXISTS (SELECT 1 FROM json_each(@patterns) WHERE (title LIKE value ESCAPE '\\'
+          OR content LIKE value ESCAPE '\\' OR enhanced_content LIKE value ESCAPE '\\') IS NOT TRUE)
+      ORDER BY ${LIST_ORDER} LIMIT @limit`);
     return notes.all({
       ...scope,
-      ...Object.fromEntries(patterns.map((pattern, index) => [`pattern${index}`, pattern])),
+      patterns: JSON.stringify(patterns),
       match: matchWords(spaced),
       found: JSON.stringify(found.map(({ id }) => id)),
       limit,
