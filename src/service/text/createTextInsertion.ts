@@ -4,6 +4,7 @@ import type { Clipboard, Dialogs } from '../../shell/index.ts';
 import type { LinuxSessionInfo } from '../windows/linuxSession.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
 import { DesktopClipboard } from './clipboard/desktopClipboard.ts';
+import { MediaPlayer } from './media/mediaPlayer.ts';
 import { type OutsidePrograms, outsidePrograms } from './outsidePrograms.ts';
 import { DesktopPortal } from './paste/desktopPortal.ts';
 import { LinuxPaste } from './paste/linuxPaste.ts';
@@ -58,6 +59,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     monitor,
     selection,
     setup,
+    media: new MediaPlayer(common),
     tools: new PasteTools({ ...common, keys, ydotool }),
 
     /** Remembers the program in front; answers its process on macOS. To be called before a window of ours shows. */

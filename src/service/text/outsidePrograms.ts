@@ -1,16 +1,20 @@
-import { accessSync, chmodSync, constants, statSync } from 'node:fs';
+import { accessSync, chmodSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { type ApplicationFolders, applicationFolders } from '../speech/processes/applicationFolders.ts';
 import { runProgram } from '../speech/processes/runProgram.ts';
+import { followProgram } from './followProgram.ts';
 import { KeptHelper } from './keptHelper.ts';
 
 /** What text insertion runs. Passed in, so that a test can stand for any desktop. */
 export interface OutsidePrograms {
   run: typeof runProgram;
+  follow: typeof followProgram;
   /** Whether a program of this name is on the search path. */
   has(command: string): boolean;
   /** A helper that comes with the application. Looked up once; a missing one stays missing until the next start. */
   helper(name: string): string | null;
+  /** Any other file or folder that comes with the application. */
+  resource(name: string): string | null;
   /** Ends what is kept running. */
   stop(): void;
 }
@@ -18,7 +22,7 @@ export interface OutsidePrograms {
 const KEPT = 'linux-fast-paste';
 /** What it does at once. Other work of it lasts, and would hold up the next paste. */
 const isQuick = (args: readonly string[]) =>
-  args.every((arg) => /^(--active-window|--window|--terminal|--shift-insert|\d+)$/.test(arg));
+  args.every((arg) => /^(--active-window|--window|--copy|--terminal|--shift-insert|\d+)$/.test(arg));
 
 export function outsidePrograms(folders: ApplicationFolders = applicationFolders()): OutsidePrograms {
   const helpers = new Map<string, string | null>();
@@ -31,6 +35,7 @@ export function outsidePrograms(folders: ApplicationFolders = applicationFolders
       kept ??= new KeptHelper(program);
       return kept.run(args, timeoutMs);
     },
+    follow: followProgram,
     stop: () => kept?.stop(),
     has: (command) =>
       (process.env.PATH ?? '').split(delimiter).some((folder) => folder && mayExecute(join(folder, command))),
@@ -38,19 +43,22 @@ export function outsidePrograms(folders: ApplicationFolders = applicationFolders
       if (!helpers.has(name)) helpers.set(name, findHelper(name, folders));
       return helpers.get(name) ?? null;
     },
+    resource: (name) => placesOf(name, folders).find((path) => existsSync(path)) ?? null,
   };
 }
 
-function findHelper(name: string, { source, resources }: ApplicationFolders): string | null {
+function findHelper(name: string, folders: ApplicationFolders): string | null {
+  const places = placesOf(name, folders);
+  return places.find((path) => mayExecute(path) || becomesExecutable(path)) ?? null;
+}
+
+function placesOf(name: string, { source, resources }: ApplicationFolders): string[] {
   const places = [join(source, 'resources', 'bin'), join(source, 'resources')];
   if (resources !== null) {
     places.push(resources, join(resources, 'bin'), join(resources, 'resources'));
     places.push(join(resources, 'resources', 'bin'));
   }
-  return (
-    places.map((place) => join(place, name)).find((path) => mayExecute(path) || becomesExecutable(path)) ??
-    null
-  );
+  return places.map((place) => join(place, name));
 }
 
 function mayExecute(path: string): boolean {

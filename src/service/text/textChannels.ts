@@ -1,4 +1,4 @@
-import { accessibilityMembers } from '../../shared/bridge/systemAccess.ts';
+import { accessibilityMembers, mediaPlaybackMembers } from '../../shared/bridge/systemAccess.ts';
 import { textInsertionMembers } from '../../shared/bridge/textInsertion.ts';
 import type { Hub } from '../main/hub.ts';
 import type { TextInsertion } from './createTextInsertion.ts';
@@ -12,7 +12,7 @@ export interface TextChannelNeeds
 const unavailable = { success: false, code: 'selection_manager_unavailable' } as const;
 
 export function registerTextChannels(hub: Hub, { text, ...windows }: TextChannelNeeds): void {
-  const { clipboard, accessibility, tools, setup } = text;
+  const { clipboard, accessibility, tools, setup, media } = text;
   hub.handle(textInsertionMembers, {
     pasteText: (sendingWindow, content, options) =>
       pasteDictation({ ...text, ...windows }, content, { ...options, sendingWindow }),
@@ -31,5 +31,10 @@ export function registerTextChannels(hub: Hub, { text, ...windows }: TextChannel
   >(accessibilityMembers, {
     checkAccessibilityPermission: (_window, silent) => accessibility.check(silent),
     promptAccessibilityPermission: () => accessibility.prompt(),
+  });
+  hub.handle(mediaPlaybackMembers, {
+    pauseMediaPlayback: () => media.pauseMedia(),
+    resumeMediaPlayback: () => media.resumeMedia(),
+    toggleMediaPlayback: () => media.toggleMedia(),
   });
 }

@@ -78,6 +78,11 @@ describe('running a program to its end', () => {
     expect(outcome).toMatchObject({ ended: 'timeout', code: null, stdout: 'half\n' });
   });
 
+  test('went well when only a grandchild is left at its time limit', async () => {
+    const outcome = await runProgram('sh', ['-c', 'sleep 3 & echo done'], { timeoutMs: 200 });
+    expect(outcome).toMatchObject({ ended: 'itself', code: 0, stdout: 'done\n' });
+  });
+
   test('starts nothing for a signal that has fired, and stops with one that fires later', async () => {
     const marker = join(folder, 'started');
     expect((await runProgram('touch', [marker], { signal: AbortSignal.abort() })).ended).toBe('signal');

@@ -11,6 +11,8 @@ export interface RunOptions extends Pick<LaunchOptions, 'cwd' | 'env'> {
   input?: string | Uint8Array;
   /** `false` for a program that leaves a part of itself in the background, which would hold the output open. */
   readsOutput?: boolean;
+  /** Drops what comes after about this many bytes. */
+  outputLimit?: number;
 }
 
 export interface ProgramOutcome {
@@ -27,11 +29,12 @@ export interface ProgramOutcome {
 export function runProgram(
   program: string,
   args: readonly string[],
-  { timeoutMs, signal, input, readsOutput = true, ...launch }: RunOptions = {},
+  { timeoutMs, signal, input, readsOutput = true, outputLimit = Infinity, ...launch }: RunOptions = {},
 ): Promise<ProgramOutcome> {
   return new Promise((resolve) => {
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
+    let kept = 0;
     let timer: NodeJS.Timeout | undefined;
     let child: ChildProcess | undefined;
     const settle = (
@@ -43,11 +46,18 @@ export function runProgram(
       signal?.removeEventListener('abort', abort);
       resolve({ ended, code, error, stdout: textOf(stdout), stderr: textOf(stderr) });
     };
+    const keep = (pieces: Buffer[]) => (piece: Buffer) => {
+      if (kept < outputLimit) pieces.push(piece);
+      kept += piece.length;
+    };
     const kill = (ended: 'timeout' | 'signal') => {
+      // What it started can hold its output open when it has long ended
+      const code = child?.exitCode ?? null;
       killProcess(child, 'SIGKILL');
       child?.stdout?.destroy();
       child?.stderr?.destroy();
-      settle(ended);
+      if (ended === 'timeout' && code !== null) settle('itself', code);
+      else settle(ended);
     };
     const abort = () => kill('signal');
 
@@ -63,8 +73,8 @@ export function runProgram(
     }
     child.on('error', (error) => settle('not-started', null, error));
     child.on('close', (code) => settle('itself', code));
-    child.stdout?.on('data', (piece) => stdout.push(piece));
-    child.stderr?.on('data', (piece) => stderr.push(piece));
+    child.stdout?.on('data', keep(stdout));
+    child.stderr?.on('data', keep(stderr));
     // A program may end without reading its input.
     child.stdin?.on('error', () => undefined);
     child.stdin?.end(input);

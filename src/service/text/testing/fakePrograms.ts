@@ -22,6 +22,18 @@ export class FakePrograms implements OutsidePrograms {
   has = (command: string) => command in this.answers;
   stop = () => undefined;
   helper = (name: string) => (name in this.answers ? name : null);
+  resource = this.helper;
+
+  /** Prints its whole answer at once. */
+  follow: OutsidePrograms['follow'] = (program, args, { input, onLine }) => {
+    const ended = this.run(program, args, input === undefined ? {} : { input }).then((outcome) => {
+      const lines = outcome.stdout.split('\n');
+      const rest = lines.pop() ?? '';
+      for (const line of lines) onLine(line);
+      return { error: outcome.error, stderr: outcome.stderr, rest };
+    });
+    return { ended, stop: () => undefined };
+  };
 
   run = async (
     program: string,
