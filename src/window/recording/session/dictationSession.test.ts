@@ -16,10 +16,14 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
   const original = useSettingsStore.getState();
   useSettingsStore.setState(settings);
   const heard = { success: true, text: 'hello there' };
+  const disk = { isFull: false };
   const service = fakeService({
     transcribeLocalWhisper: () => heard,
     pasteText: () => ({ success: true, pasted: true }),
-    saveTranscription: () => ({ success: true, id: 1 }),
+    saveTranscription() {
+      if (disk.isFull) throw new Error('database or disk is full');
+      return { success: true, id: 1 };
+    },
     writeClipboard: () => ({ success: true }),
   });
   const audio = new FakeAudio();
@@ -72,6 +76,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
     toasts,
     cues,
     heard,
+    disk,
     settle,
     called,
     reports,
@@ -130,6 +135,16 @@ it('turns two presses into pasted text, and the history follows after the paste'
   ]);
   expect(cues).toEqual(['start', 'stop']);
   expect(shown()).toEqual({ ...atRest, transcript: 'hello there' });
+});
+
+it('says so when a delivered text could not be stored', async () => {
+  const { push, disk, called, toasts, finishRecording } = await openSession();
+  disk.isFull = true;
+  await push('onToggleDictation');
+  await push('onToggleDictation');
+  await finishRecording();
+  expect(called('pasteText')).toEqual(['pasteText hello there']);
+  expect(toasts).toEqual([expect.objectContaining({ title: 'Missing in your history' })]);
 });
 
 it('names a recording by what it is for, also when it was prepared for something else', async () => {

@@ -73,7 +73,9 @@ export class ResultDelivery {
     await inserted;
     if (result.source === 'openai-fallback' && getSettings().useLocalWhisper) notices.tell('fallback');
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
-    if (!(await saved)) logger.error('Failed to persist transcription', { source: result.source });
+    if (await saved) return;
+    logger.error('Failed to persist transcription', { source: result.source });
+    notices.tell('notSaved', 'destructive');
   }
 
   async #insert(result: DictationTranscriptionResult): Promise<void> {
