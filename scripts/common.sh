@@ -15,13 +15,19 @@ test_packages=(
 
 say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }
 
+node_major() { node -p 'process.versions.node.split(".")[0]' 2>/dev/null || echo 0; }
+
 require_node() {
-  local major
-  major=$(node -p 'process.versions.node.split(".")[0]' 2>/dev/null || echo 0)
-  if [ "$major" -lt 20 ]; then
-    say 'Orvane needs Node.js 20 or newer.'
-    exit 1
+  if [ "$(node_major)" -lt 20 ]; then
+    # A desktop that starts Orvane at login may not know the Node.js that the user's shell knows.
+    [ ! -e build/node-folder ] || PATH=$(cat build/node-folder):$PATH
+    if [ "$(node_major)" -lt 20 ]; then
+      say 'Orvane needs Node.js 20 or newer.'
+      exit 1
+    fi
   fi
+  mkdir -p build
+  dirname "$(command -v node)" >build/node-folder
 }
 
 # Installs Debian packages as root; anybody else is told the one command.
