@@ -11,6 +11,7 @@ recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-apps imagemagick mousepad xterm
   pulseaudio dbus-x11 flite sox gnome-keyring libsecret-tools
+  gnome-settings-daemon-common libglib2.0-bin dconf-gsettings-backend xdg-desktop-portal libkf5globalaccel-bin
 )
 
 say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }

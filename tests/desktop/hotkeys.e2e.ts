@@ -47,6 +47,7 @@ beforeAll(async () => {
     hub: { push, handle: nothing },
     translate,
     logger: silentLogger,
+    environment: desktop.env,
   });
   await keyboard.start();
 });
@@ -54,7 +55,7 @@ beforeEach(() => {
   push.sent.length = 0;
 });
 afterAll(async () => {
-  keyboard.stop();
+  await keyboard.stop();
   server.stop();
   process.env.DISPLAY = DISPLAY;
   await desktop.stop();

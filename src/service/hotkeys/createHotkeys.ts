@@ -1,3 +1,4 @@
+import type { Environment } from '../../shared/brand.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
@@ -5,6 +6,7 @@ import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../main/hub.ts';
 import type { InputState } from '../windows/inputState.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
+import { openDesktopShortcuts } from './desktop/openDesktop.ts';
 import type { HotkeySettings } from './dictationHotkey.ts';
 import { PressDispatch, type PressDispatchNeeds } from './dispatch/pressDispatch.ts';
 import { registerHotkeyChannels } from './hotkeyChannels.ts';
@@ -23,6 +25,8 @@ export interface HotkeysNeeds
   hub: Hub;
   translate: Translate;
   logger: Logger;
+  /** Of the user's session. */
+  environment?: Environment;
 }
 
 export interface Hotkeys {
@@ -30,22 +34,24 @@ export interface Hotkeys {
   readonly presses: PressDispatch;
   /** Binds what the user has chosen, once the pill's page has loaded; again for a new window of the pill. */
   start(): Promise<void>;
-  stop(): void;
+  stop(): Promise<void>;
 }
 
 /** Builds everything that listens to the keyboard. */
 export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
   const { shell, settings, hub, logger } = needs;
-  const common = { ...needs, push: hub.push };
+  const { environment = process.env } = needs;
+  const common = { ...needs, environment, push: hub.push };
   const pill = () => needs.pill.window;
   const listeners = new NativeKeyManager({ platform: needs.platform, logger });
   const hotkeys = new HotkeyManager({
     ...common,
     pill,
     shortcuts: shell.shortcuts,
+    openDesktop: () => openDesktopShortcuts(common),
     readWindowSetting: (key) => shell.storageItem(key),
     // Wayland shows no program the keys of another
-    canWatchKeys: () => !getLinuxSessionInfo().isWayland && listeners.isAvailable(),
+    canWatchKeys: () => !getLinuxSessionInfo(environment).isWayland && listeners.isAvailable(),
   });
   const presses = new PressDispatch({ ...common, hotkeys });
   const tapSlots = new TapSlots({ hotkeys, presses, settings, logger });
@@ -59,8 +65,8 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
       await tapSlots.restore();
     },
     stop: () => {
-      hotkeys.unregisterAll();
       listeners.stop();
+      return hotkeys.unregisterAll();
     },
   };
 }

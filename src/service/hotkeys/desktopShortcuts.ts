@@ -15,6 +15,8 @@ export type BindOutcome =
   | 'conflict'
   /** This desktop cannot bind modifiers without another key. */
   | 'modifier-only'
+  /** Nobody will tell when the key is let go: it can be tapped, but not held. */
+  | 'tap-only'
   | 'refused'
   /** The desktop's own service does not answer; the shell may do better. */
   | 'unavailable';
@@ -46,10 +48,4 @@ export interface DesktopSession {
   shellReachesDesktop: boolean;
 }
 
-/** Looks for a desktop that binds hotkeys itself and makes it ready. */
-export type OpenDesktopShortcuts = () => Promise<DesktopSession>;
-
-export const openDesktopShortcuts: OpenDesktopShortcuts = async () => ({
-  shortcuts: null,
-  shellReachesDesktop: true,
-});
+export const SHELL_ONLY: DesktopSession = { shortcuts: null, shellReachesDesktop: true };

@@ -4,7 +4,13 @@ import { silentLogger } from '../../shared/logger.ts';
 import type { Shortcuts } from '../../shell/index.ts';
 import { translate } from '../main/i18nMain.ts';
 import { FakeWindow, PushLog } from '../windows/fakeShell.ts';
-import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from './desktopShortcuts.ts';
+import {
+  type BindOutcome,
+  type DesktopShortcuts,
+  type DesktopSlot,
+  type HotkeyPress,
+  SHELL_ONLY,
+} from './desktopShortcuts.ts';
 import { HotkeyManager, type HotkeyManagerNeeds } from './hotkeyManager.ts';
 
 export class FakeShortcuts implements Shortcuts {
@@ -80,6 +86,7 @@ export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}, settings
     platform: 'linux',
     environment: {},
     canWatchKeys: () => true,
+    openDesktop: async () => SHELL_ONLY,
     readWindowSetting: async () => null,
     logger: silentLogger,
     ...needs,

@@ -10,12 +10,11 @@ import {
   isRightSideModifier,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
-import {
-  type DesktopConfigStatus,
-  type DesktopShortcuts,
-  type HotkeyPress,
-  type OpenDesktopShortcuts,
-  openDesktopShortcuts,
+import type {
+  DesktopConfigStatus,
+  DesktopSession,
+  DesktopShortcuts,
+  HotkeyPress,
 } from './desktopShortcuts.ts';
 import { DictationHotkey, type DictationHotkeyNeeds, type HotkeyUpdate } from './dictationHotkey.ts';
 import { PUSH_TO_TALK_UNAVAILABLE, pushToTalkObstacle } from './pushToTalkObstacle.ts';
@@ -27,7 +26,8 @@ import { SlotBinder } from './slotBinder.ts';
 const HOTKEY_REGISTRATION_DELAY_MS = 1000;
 
 export interface HotkeyManagerNeeds extends DictationHotkeyNeeds, ShellBindingNeeds {
-  openDesktop?: OpenDesktopShortcuts;
+  /** Looks for a desktop that binds hotkeys itself and makes it ready. */
+  openDesktop(): Promise<DesktopSession>;
 }
 
 /** What the Globe listener of a Mac takes away from the system. */
@@ -51,7 +51,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   constructor(needs: HotkeyManagerNeeds) {
     super();
     this.#needs = needs;
-    this.#binder = new SlotBinder(needs);
+    this.#binder = new SlotBinder(needs, () => this.#fallBackToTap());
     // Whether the saved hotkey can be held is known once it is bound
     this.#binder.mode = needs.settings.getActivationMode();
     this.#dictation = new DictationHotkey(needs, this.#binder);
@@ -179,13 +179,14 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   }
 
   /** Lets go of every key at once: the application is about to end. */
-  unregisterAll(): void {
-    this.#binder.releaseAll();
+  unregisterAll(): Promise<void> {
+    return this.#binder.releaseAll();
   }
 
   async #restoreDictation(press: HotkeyPress): Promise<void> {
-    const { openDesktop = openDesktopShortcuts } = this.#needs;
-    await this.#binder.enterDesktop(await openDesktop());
+    // Before the next is opened: each wants the same name on the desktop's bus
+    await this.#binder.leaveDesktop();
+    this.#binder.enterDesktop(await this.#needs.openDesktop());
     if (this.desktop) {
       await delay(HOTKEY_REGISTRATION_DELAY_MS);
       this.#leavePushUnlessPossible(await this.#dictation.wantedOnDesktop());

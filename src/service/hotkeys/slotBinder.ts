@@ -1,11 +1,12 @@
 import type { ActivationMode, HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
-import type {
-  BindOutcome,
-  DesktopSession,
-  DesktopShortcuts,
-  DesktopSlot,
-  HotkeyPress,
+import {
+  type BindOutcome,
+  type DesktopSession,
+  type DesktopShortcuts,
+  type DesktopSlot,
+  type HotkeyPress,
+  SHELL_ONLY,
 } from './desktopShortcuts.ts';
 import type { Refusal, RegistrationResult } from './registration.ts';
 import { ShellBinding, type ShellBindingNeeds } from './shellBinding.ts';
@@ -14,6 +15,7 @@ import { SlotTable } from './slotTable.ts';
 const REFUSAL_TEXTS: Record<Exclude<BindOutcome, 'bound'>, string> = {
   conflict: 'alreadyRegistered',
   'modifier-only': 'osReserved',
+  'tap-only': 'registrationFailed',
   refused: 'registrationFailed',
   unavailable: 'registrationFailed',
 };
@@ -28,10 +30,13 @@ export class SlotBinder {
   mode: ActivationMode = 'tap';
   readonly #needs: ShellBindingNeeds;
   readonly #shell: ShellBinding;
-  #session: DesktopSession = { shortcuts: null, shellReachesDesktop: true };
+  readonly #leavePush: () => void;
+  #session = SHELL_ONLY;
 
-  constructor(needs: ShellBindingNeeds) {
+  /** `leavePush` puts taps in the place of holding, for good. */
+  constructor(needs: ShellBindingNeeds, leavePush: () => void) {
     this.#needs = needs;
+    this.#leavePush = leavePush;
     this.slots = new SlotTable(needs.platform);
     this.#shell = new ShellBinding(needs, this.slots);
   }
@@ -41,8 +46,7 @@ export class SlotBinder {
     return this.#session.shortcuts;
   }
 
-  async enterDesktop(session: DesktopSession): Promise<void> {
-    await this.leaveDesktop();
+  enterDesktop(session: DesktopSession): void {
     this.#session = session;
   }
 
@@ -107,6 +111,11 @@ export class SlotBinder {
     return outcome;
   }
 
+  /** For dictation, at the start. */
+  restoreOnDesktop(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
+    return this.#orTapped(() => this.bindOnDesktop('dictation', hotkey, press));
+  }
+
   /** The first member that another slot answers to. */
   findConflict(slot: HotkeySlot, hotkeys: readonly string[]): Refusal | null {
     for (const hotkey of hotkeys) {
@@ -151,20 +160,32 @@ export class SlotBinder {
     }
   }
 
-  /** Everything at once and without waiting: the application is about to end. */
-  releaseAll(): void {
-    void this.leaveDesktop();
+  /** Everything at once: the application is about to end. Settles when the desktop has let go as well. */
+  releaseAll(): Promise<void> {
     for (const slot of this.slots.slots()) this.slots.clear(slot);
     this.#needs.shortcuts.unregisterAll();
+    return this.leaveDesktop();
   }
 
   async #bindAgain(desktop: DesktopShortcuts, slot: DesktopSlot): Promise<boolean> {
     const { hotkeys, press } = this.slots.get(slot);
-    if (!hotkeys[0] || !press) return true;
-    return (await this.#ask(desktop, slot, hotkeys[0].hotkey, press, this.#modeOf(slot))) === 'bound';
+    const [primary] = hotkeys;
+    if (!primary || !press) return true;
+    const bind = () => this.#ask(desktop, slot, primary.hotkey, press, this.#modeOf(slot));
+    return (await this.#orTapped(bind)) === 'bound';
+  }
+
+  /** A hotkey that was not chosen just now is rather tapped than dead. */
+  async #orTapped(bind: () => Promise<BindOutcome>): Promise<BindOutcome> {
+    const outcome = await bind();
+    if (outcome !== 'tap-only') return outcome;
+    this.#leavePush();
+    return bind();
   }
 
   async #ask(desktop: DesktopShortcuts, ...binding: Parameters<DesktopShortcuts['bind']>) {
+    // What is bound after the end stays bound
+    if (desktop !== this.desktop) return 'unavailable';
     try {
       return await desktop.bind(...binding);
     } catch (error) {

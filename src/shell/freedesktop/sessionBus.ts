@@ -25,9 +25,11 @@ export interface BusOptions {
   log?(failure: unknown): void;
 }
 
+const DAEMON = 'org.freedesktop.DBus';
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 const CONNECTION_MS = 2000;
 const CALL_MS = 5000;
+const QUEUED = 2;
 const LATE = Symbol('late');
 
 /** The bus on which the programs of one desktop session talk. */
@@ -94,15 +96,21 @@ export class SessionBus {
     this.#bus.on('message', listener);
     const stop = () => {
       this.#bus.off('message', listener);
-      this.#follow('RemoveMatch', rule).catch(() => undefined);
+      this.#askDaemon('RemoveMatch', 's', rule).catch(() => undefined);
     };
     try {
-      await this.#follow('AddMatch', rule);
+      await this.#askDaemon('AddMatch', 's', rule);
     } catch (failure) {
       stop();
       throw failure;
     }
     return stop;
+  }
+
+  /** Lets others call us by a name. False: another process has it, and we get it when that one ends. */
+  async requestName(name: string): Promise<boolean> {
+    const [outcome] = await this.#askDaemon('RequestName', 'su', name, 0);
+    return outcome !== QUEUED;
   }
 
   serve(path: string, object: ServedObject): void {
@@ -120,10 +128,9 @@ export class SessionBus {
     this.#bus.disconnect();
   }
 
-  #follow(member: 'AddMatch' | 'RemoveMatch', rule: string): Promise<unknown> {
-    const daemon = 'org.freedesktop.DBus';
+  #askDaemon(member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {
     const path = '/org/freedesktop/DBus';
-    return this.call({ destination: daemon, path, interface: daemon, member, signature: 's', body: [rule] });
+    return this.call({ destination: DAEMON, path, interface: DAEMON, member, signature, body });
   }
 }
 

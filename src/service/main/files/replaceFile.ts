@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /**
@@ -14,6 +14,8 @@ export async function replaceFile(
   await mkdir(dirname(path), { recursive: true });
   try {
     await writeFile(next, content, { flush: true, mode });
+    // Some users have rights taken from every new file
+    if (mode !== undefined) await chmod(next, mode);
     await rename(next, path);
   } catch (error) {
     await rm(next, { force: true });

@@ -1,0 +1,47 @@
+import type { SessionBus } from '../../../shell/index.ts';
+import type { DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
+
+const NAME = 'ai.marrowfin.Orvane';
+const PATH = '/ai/marrowfin/Orvane';
+
+/** What a press of each slot's keys calls. */
+export const SLOT_METHODS: Readonly<Record<DesktopSlot, string>> = {
+  dictation: 'Toggle',
+  meeting: 'ToggleMeeting',
+  voiceAgent: 'ToggleVoiceAgent',
+  translation: 'ToggleTranslation',
+};
+/** Where a desktop can bind the two ends of a press, dictation is called with both. */
+export const HOLD_METHODS = { down: 'PttDown', up: 'PttUp' } as const;
+
+export const COMMAND_START = `--dest=${NAME} ${PATH} ${NAME}.`;
+/** The command line that a desktop runs when the keys of a binding are pressed. */
+export const commandFor = (method: string): string =>
+  `dbus-send --session --type=method_call ${COMMAND_START}${method}`;
+
+export type Presses = ReadonlyMap<DesktopSlot, HotkeyPress>;
+
+/** Answers the calls that the desktop's own bindings make. False: another process gets them until it ends. */
+export async function serveDesktopCalls(
+  bus: SessionBus,
+  presses: Presses,
+  { withHold = false } = {},
+): Promise<boolean> {
+  const answer = (slot: DesktopSlot, phase?: 'down' | 'up') => ({
+    answers: '',
+    run: () => {
+      const press = presses.get(slot);
+      if (phase) press?.(undefined, phase);
+      else press?.();
+      return [];
+    },
+  });
+  const toggles = Object.entries(SLOT_METHODS).map(([slot, method]) => [method, answer(slot as DesktopSlot)]);
+  const holds = Object.entries(HOLD_METHODS).map(([phase, method]) => [
+    method,
+    answer('dictation', phase as keyof typeof HOLD_METHODS),
+  ]);
+  const methods = Object.fromEntries([...toggles, ...(withHold ? holds : [])]);
+  bus.serve(PATH, { interface: NAME, properties: {}, methods });
+  return bus.requestName(NAME);
+}

@@ -1,0 +1,12 @@
+import type { Environment } from '../../../shared/brand.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import type { Translate } from '../../../shared/translate.ts';
+
+export interface DesktopNeeds {
+  platform: Platform;
+  /** Of the user's session: which desktop it is, and where its bus and its tools are. */
+  environment: Environment;
+  translate: Translate;
+  logger: Logger;
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
+
+test.each([
+  ['Control+Shift+Space', '<Control><Shift>space', 'CTRL+SHIFT+space'],
+  ['Alt+PageUp', '<Alt>Page_Up', 'ALT+Page_Up'],
+  ['Super+F13', '<Super>F13', 'LOGO+F13'],
+  ['Esc', 'Escape', 'Escape'],
+  // With Shift held another character comes out
+  ['Shift+1', 'exclam', 'SHIFT+1'],
+  ['Control+Shift+/', '<Control>question', 'CTRL+SHIFT+slash'],
+  ['Shift+A', '<Shift>a', 'SHIFT+a'],
+  // A modifier by another name must not leave a bare letter, which would be taken from every program
+  ['Win+K', '<Super>k', 'LOGO+k'],
+  ['Option+K', '<Alt>k', 'ALT+k'],
+  ['Command+K', '<Super>k', 'LOGO+k'],
+  ['RightAlt+K', '<Alt>k', 'ALT+k'],
+  ['Fn+K', null, null],
+  ['Hyper+K', null, null],
+  ['Control+Super', null, null],
+  ['Control+constructor', null, null],
+  ['', null, null],
+])('%j is %j to the keybindings and %j to the portal', (hotkey, accelerator, trigger) => {
+  expect([convertToGnomeFormat(hotkey), convertToPortalFormat(hotkey)]).toEqual([accelerator, trigger]);
+});

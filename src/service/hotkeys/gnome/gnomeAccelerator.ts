@@ -1,0 +1,81 @@
+import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
+import { KEYSYMS } from '../desktop/keysyms.ts';
+
+const TAGS: Record<Modifier, string> = {
+  Control: '<Control>',
+  Alt: '<Alt>',
+  Shift: '<Shift>',
+  Super: '<Super>',
+};
+const PORTAL_NAMES: Record<Modifier, string> = { Control: 'CTRL', Alt: 'ALT', Shift: 'SHIFT', Super: 'LOGO' };
+
+/** GNOME tells upper from lower case in a key's name. */
+const NAMED_KEYS: ReadonlyMap<string, string> = new Map([
+  ...KEYSYMS,
+  ['space', 'space'],
+  ['tab', 'Tab'],
+  ['escape', 'Escape'],
+  ['backspace', 'BackSpace'],
+  ['delete', 'Delete'],
+  ['return', 'Return'],
+  ['home', 'Home'],
+  ['end', 'End'],
+  ['insert', 'Insert'],
+  ['pause', 'Pause'],
+  ['print', 'Print'],
+  ['up', 'Up'],
+  ['down', 'Down'],
+  ['left', 'Left'],
+  ['right', 'Right'],
+]);
+
+/** Hotkeys name the keys of a US keyboard, GNOME the character that comes out: with Shift held, another one. */
+const SHIFTED_KEYS: ReadonlyMap<string, string> = new Map([
+  ['`', 'asciitilde'],
+  ['1', 'exclam'],
+  ['2', 'at'],
+  ['3', 'numbersign'],
+  ['4', 'dollar'],
+  ['5', 'percent'],
+  ['6', 'asciicircum'],
+  ['7', 'ampersand'],
+  ['8', 'asterisk'],
+  ['9', 'parenleft'],
+  ['0', 'parenright'],
+  ['-', 'underscore'],
+  ['=', 'plus'],
+  ['[', 'braceleft'],
+  [']', 'braceright'],
+  ['\\', 'bar'],
+  [';', 'colon'],
+  ["'", 'quotedbl'],
+  [',', 'less'],
+  ['.', 'greater'],
+  ['/', 'question'],
+]);
+
+/** `<Control><Alt>k`, as GNOME keeps its keybindings. Null for a hotkey that they cannot hold. */
+export function convertToGnomeFormat(hotkey: string): string | null {
+  const { modifiers, key } = readDesktopHotkey(hotkey) ?? NO_KEY;
+  if (key === null) return null;
+  const shifted = modifiers.includes('Shift') ? SHIFTED_KEYS.get(key) : undefined;
+  const keysym = shifted ?? keysymOf(key);
+  if (keysym === null) return null;
+  const tags = modifiers.filter((modifier) => !(shifted && modifier === 'Shift')).map((name) => TAGS[name]);
+  return tags.join('') + keysym;
+}
+
+/** `CTRL+ALT+k`, as the desktop's portal is asked for a shortcut. */
+export function convertToPortalFormat(hotkey: string): string | null {
+  const { modifiers, key } = readDesktopHotkey(hotkey) ?? NO_KEY;
+  const keysym = key === null ? null : keysymOf(key);
+  return keysym && [...modifiers.map((name) => PORTAL_NAMES[name]), keysym].join('+');
+}
+
+const NO_KEY = { modifiers: [], key: null };
+
+function keysymOf(key: string): string | null {
+  const name = key.toLowerCase();
+  if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return name.toUpperCase();
+  return /^[a-z\d]$/.test(name) ? name : (NAMED_KEYS.get(name) ?? null);
+}

@@ -1,0 +1,150 @@
+import { Scope } from '../../../shared/async/scope.ts';
+import {
+  askPortal,
+  PORTAL,
+  PORTAL_PATH,
+  type PortalOptions,
+  portalToken,
+  type SessionBus,
+} from '../../../shell/index.ts';
+import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
+import type { HotkeyPress } from '../desktopShortcuts.ts';
+
+const SHORTCUTS = 'org.freedesktop.portal.GlobalShortcuts';
+/** The desktop entry by which the desktop knows the application. */
+const APP_ID = 'orvane';
+/** The one shortcut that can be held. */
+const SHORTCUT = 'dictation';
+/** The user is asked whether to allow it. */
+const REQUEST_MS = 120_000;
+
+/** Binds the dictation hotkey through the desktop's portal, which tells when the keys are let go as well. */
+export class GnomeGlobalShortcutsPortal {
+  readonly #bus: SessionBus;
+  readonly #needs: DesktopNeeds;
+  readonly #closing = new AbortController();
+  #session: Scope | null = null;
+
+  private constructor(bus: SessionBus, needs: DesktopNeeds) {
+    this.#bus = bus;
+    this.#needs = needs;
+  }
+
+  /** Null where the desktop has no such portal. */
+  static async open(bus: SessionBus, needs: DesktopNeeds): Promise<GnomeGlobalShortcutsPortal | null> {
+    const portal = new GnomeGlobalShortcutsPortal(bus, needs);
+    try {
+      await portal.#introduce();
+      const [version] = await bus.call({
+        destination: PORTAL,
+        path: PORTAL_PATH,
+        interface: 'org.freedesktop.DBus.Properties',
+        member: 'Get',
+        signature: 'ss',
+        body: [SHORTCUTS, 'version'],
+      });
+      return Number((version as PortalOptions[string]).value) >= 1 ? portal : null;
+    } catch (error) {
+      needs.logger.debug('The desktop does not tell when a hotkey is let go', { error }, 'hotkey');
+      return null;
+    }
+  }
+
+  /** In place of what was bound before. False: the user or the desktop refused, and nothing is bound. */
+  async registerKeybinding(trigger: string, press: HotkeyPress): Promise<boolean> {
+    await this.unregisterKeybinding();
+    const session = new Scope();
+    this.#session = session;
+    try {
+      const handle = await this.#openSession(session);
+      await this.#listen(session, handle, press);
+      await this.#bindShortcut(handle, trigger);
+      return true;
+    } catch (error) {
+      this.#needs.logger.warn('The dictation hotkey cannot be held', { error }, 'hotkey');
+      await this.unregisterKeybinding();
+      return false;
+    }
+  }
+
+  async unregisterKeybinding(): Promise<void> {
+    const session = this.#session;
+    this.#session = null;
+    await session?.stop().catch((error: unknown) => {
+      this.#needs.logger.debug('The shortcut session was not closed', { error }, 'hotkey');
+    });
+  }
+
+  /** A question that the user has not answered yet counts as refused. */
+  stop(): Promise<void> {
+    this.#closing.abort(new Error('The application ends'));
+    return this.unregisterKeybinding();
+  }
+
+  /** Outside a sandbox a program has to say which application it is. */
+  async #introduce(): Promise<void> {
+    if (this.#needs.environment.FLATPAK_ID) return;
+    const call = {
+      destination: PORTAL,
+      path: PORTAL_PATH,
+      interface: 'org.freedesktop.host.portal.Registry',
+    };
+    try {
+      await this.#bus.call({ ...call, member: 'Register', signature: 'sa{sv}', body: [APP_ID, {}] });
+    } catch (error) {
+      // Older portals find it out by themselves
+      if ((error as { type?: string }).type !== 'org.freedesktop.DBus.Error.UnknownMethod') throw error;
+    }
+  }
+
+  async #openSession(session: Scope): Promise<string> {
+    const token = this.#bus.variant('s', portalToken());
+    const results = await this.#ask('CreateSession', 'a{sv}', [], { session_handle_token: token });
+    const handle = String(results.session_handle?.value ?? '');
+    if (!handle) throw new Error('The portal opened no session');
+    session.onStop(() =>
+      this.#bus.call({
+        destination: PORTAL,
+        path: handle,
+        interface: 'org.freedesktop.portal.Session',
+        member: 'Close',
+      }),
+    );
+    return handle;
+  }
+
+  async #listen(session: Scope, handle: string, press: HotkeyPress): Promise<void> {
+    const phases = { Activated: 'down', Deactivated: 'up' } as const;
+    for (const [signal, phase] of Object.entries(phases)) {
+      const tell = ([sender, shortcut]: unknown[]) => {
+        if (sender === handle && shortcut === SHORTCUT) press(undefined, phase);
+      };
+      const portal = { sender: PORTAL, path: PORTAL_PATH };
+      session.onStop(await this.#bus.listen(SHORTCUTS, signal, ({ body }) => tell(body), portal));
+    }
+  }
+
+  async #bindShortcut(handle: string, trigger: string): Promise<void> {
+    const text = (value: string) => this.#bus.variant('s', value);
+    const description = text(this.#needs.translate('onboarding.activation.holdDescription'));
+    const shortcut = [SHORTCUT, { description, preferred_trigger: text(trigger) }];
+    const noParent = '';
+    const results = await this.#ask('BindShortcuts', 'oa(sa{sv})sa{sv}', [handle, [shortcut], noParent]);
+    const bound = (results.shortcuts?.value ?? []) as Array<[id: string, properties: PortalOptions]>;
+    if (!bound.some(([id]) => id === SHORTCUT)) throw new Error('The portal did not bind the shortcut');
+  }
+
+  async #ask(member: string, signature: string, body: unknown[], options: PortalOptions = {}) {
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(REQUEST_MS)]);
+    const answer = await askPortal(this.#bus, {
+      interface: SHORTCUTS,
+      member,
+      signature,
+      body,
+      options,
+      signal,
+    });
+    if (!answer.granted) throw new Error(`${member} was refused`);
+    return answer.results;
+  }
+}

@@ -1,0 +1,80 @@
+import { commandFor, SLOT_METHODS } from '../desktop/desktopCalls.ts';
+import type { DesktopTools } from '../desktop/desktopTools.ts';
+import type { DesktopSlot } from '../desktopShortcuts.ts';
+
+const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
+const LIST = 'custom-keybindings';
+const FOLDER = `/org/gnome/settings-daemon/plugins/media-keys/${LIST}`;
+
+const ENTRIES: Readonly<Record<DesktopSlot, { path: string; name: string }>> = {
+  dictation: { path: `${FOLDER}/orvane/`, name: 'Orvane Toggle' },
+  meeting: { path: `${FOLDER}/orvane-meeting/`, name: 'Orvane Meeting' },
+  voiceAgent: { path: `${FOLDER}/orvane-voice-agent/`, name: 'Orvane Voice Assistant' },
+  translation: { path: `${FOLDER}/orvane-translation/`, name: 'Orvane Translation' },
+};
+const entryAt = (path: string) => `${SETTINGS}.custom-keybinding:${path}`;
+
+/**
+ * The keybindings that users see in GNOME's own settings. Each is an entry of its own, and counts once its path
+ * stands in a list. They outlast this process.
+ */
+export class GnomeKeybindings {
+  readonly #run: DesktopTools;
+
+  constructor(run: DesktopTools) {
+    this.#run = run;
+  }
+
+  /** Also in place of what the slot had. Answers the path of another keybinding that has the keys, null when it is set. */
+  async set(slot: DesktopSlot, accelerator: string): Promise<string | null> {
+    const { path, name } = ENTRIES[slot];
+    const listed = await this.#readList();
+    const conflict = await this.#findConflict(accelerator, listed.map(unquote), path);
+    if (conflict !== null) return conflict;
+    const entry = { name, binding: accelerator, command: commandFor(SLOT_METHODS[slot]) };
+    for (const [key, value] of Object.entries(entry))
+      await this.#run('gsettings', 'set', entryAt(path), key, value);
+    if (!listed.map(unquote).includes(path)) await this.#writeList([...listed, `'${path}'`]);
+    return null;
+  }
+
+  async remove(slot: DesktopSlot): Promise<void> {
+    const { path } = ENTRIES[slot];
+    const listed = await this.#readList();
+    const others = listed.filter((text) => unquote(text) !== path);
+    if (others.length < listed.length) await this.#writeList(others);
+    for (const key of ['name', 'binding', 'command'])
+      await this.#run('gsettings', 'reset', entryAt(path), key);
+  }
+
+  /** The paths as they are written, quotes and all, so that those of others go back unchanged. */
+  async #readList(): Promise<string[]> {
+    const text = await this.#run('gsettings', 'get', SETTINGS, LIST);
+    const list = /^(?:@as )?\[(.*)\]$/s.exec(text)?.[1];
+    // An empty list in its place would cost the user every other keybinding
+    if (list === undefined) throw new Error(`GNOME's keybindings cannot be read: ${text}`);
+    return list.match(/'(?:[^'\\]|\\.)*'|"(?:[^"\\]|\\.)*"/gs) ?? [];
+  }
+
+  async #writeList(paths: readonly string[]): Promise<void> {
+    await this.#run('gsettings', 'set', SETTINGS, LIST, `[${paths.join(', ')}]`);
+  }
+
+  async #findConflict(accelerator: string, paths: string[], own: string): Promise<string | null> {
+    const wanted = normalize(accelerator);
+    const others = paths.filter((path) => path !== own);
+    const bindings = await Promise.all(
+      others.map((path) => this.#run('gsettings', 'get', entryAt(path), 'binding').catch(() => '')),
+    );
+    return others.find((_, index) => normalize(unquote(bindings[index] ?? '')) === wanted) ?? null;
+  }
+}
+
+const unquote = (text: string): string => text.replace(/^(['"])(.*)\1$/s, '$2');
+
+/** `<Primary><Alt>K` and `<Alt><Control>k` are the same keys. */
+function normalize(accelerator: string): string {
+  const modifiers = accelerator.toLowerCase().match(/<\w+>/g) ?? [];
+  const key = accelerator.replace(/<\w+>/g, '').toLowerCase();
+  return [...modifiers.map((name) => name.replace('primary', 'control')).sort(), key].join('');
+}

@@ -1,0 +1,151 @@
+import { once } from 'node:events';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
+import { silentLogger } from '../../../shared/logger.ts';
+import { openDesktopShortcuts } from '../desktop/openDesktop.ts';
+import type { DesktopShortcuts } from '../desktopShortcuts.ts';
+import { GnomeKeybindings } from './gnomeKeybindings.ts';
+
+const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
+const FOLDER = '/org/gnome/settings-daemon/plugins/media-keys/custom-keybindings';
+const BACKEND = 'org.freedesktop.impl.portal.desktop.test';
+const SHORTCUTS = 'org.freedesktop.impl.portal.GlobalShortcuts';
+const THEIRS = `${FOLDER}/custom0/`;
+
+let desktop: VirtualDesktop;
+let portal: MessageBus;
+/** What the user answers when the portal asks: 0 agrees, 1 refuses. */
+let answer = 0;
+let session = '';
+let asked: unknown[] = [];
+let gnome: DesktopShortcuts;
+
+/** Stands for the part of a desktop that asks its user and grabs the keys. The portal before it is the real one. */
+function serveShortcuts(message: Message): boolean {
+  const { member, body, interface: of } = message;
+  const reply = (signature: string, values: unknown[]) => {
+    portal.send(Message.newMethodReturn(message, signature, values));
+    return true;
+  };
+  if (member === 'GetAll') return reply('a{sv}', [{ version: new Variant('u', 1) }]);
+  if (of !== SHORTCUTS) return false;
+  if (member === 'CreateSession') {
+    session = String(body[1]);
+    return reply('ua{sv}', [0, {}]);
+  }
+  const shortcuts = body[2] as Array<[string, Record<string, Variant>]>;
+  asked.push(...shortcuts.map(([id, { preferred_trigger }]) => [id, preferred_trigger?.value]));
+  return reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]);
+}
+const signal = (member: string, shortcut = 'dictation', from = session) =>
+  portal.send(
+    Message.newSignal('/org/freedesktop/portal/desktop', SHORTCUTS, member, 'osta{sv}', [
+      from,
+      shortcut,
+      1n,
+      {},
+    ]),
+  );
+
+const get = async (path: string, key: string) =>
+  (await desktop.run('gsettings', ['get', `${SETTINGS}.custom-keybinding:${path}`, key])).trim();
+const list = async () => (await desktop.run('gsettings', ['get', SETTINGS, 'custom-keybindings'])).trim();
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  const portals = join(desktop.home, 'portals');
+  await mkdir(portals);
+  await writeFile(
+    join(portals, 'test.portal'),
+    `[portal]\nDBusName=${BACKEND}\nInterfaces=${SHORTCUTS}\nUseIn=GNOME\n`,
+  );
+  Object.assign(desktop.env, { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', XDG_DESKTOP_PORTAL_DIR: portals });
+  portal = sessionBus({ busAddress: desktop.env.DBUS_SESSION_BUS_ADDRESS as string });
+  await once(portal, 'connect');
+  portal.addMethodHandler(serveShortcuts);
+  await portal.requestName(BACKEND, 0);
+  await desktop.run('dbus-update-activation-environment', ['XDG_CURRENT_DESKTOP', 'XDG_DESKTOP_PORTAL_DIR']);
+  await desktop.run('gsettings', ['set', SETTINGS, 'custom-keybindings', `['${THEIRS}']`]);
+  await desktop.run('gsettings', [
+    'set',
+    `${SETTINGS}.custom-keybinding:${THEIRS}`,
+    'binding',
+    '<Primary><Alt>K',
+  ]);
+  const needs = {
+    platform: 'linux',
+    environment: desktop.env,
+    translate: String,
+    logger: silentLogger,
+  } as const;
+  gnome = (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
+});
+afterAll(async () => {
+  await gnome?.stop();
+  portal?.disconnect();
+  await desktop?.stop();
+});
+beforeEach(() => {
+  answer = 0;
+  asked = [];
+});
+
+test('a tapped hotkey is one of the keybindings that GNOME shows', async () => {
+  const press = vi.fn();
+  expect(await gnome.bind('meeting', 'Control+Alt+M', press, 'tap')).toBe('bound');
+  expect(await list()).toBe(`['${THEIRS}', '${FOLDER}/orvane-meeting/']`);
+  expect(await get(`${FOLDER}/orvane-meeting/`, 'binding')).toBe("'<Control><Alt>m'");
+  const command = (await get(`${FOLDER}/orvane-meeting/`, 'command')).slice(1, -1);
+  await desktop.run('sh', ['-c', command]);
+  await expect.poll(() => press.mock.calls).toEqual([[]]);
+  expect(await gnome.unbind('meeting')).toBe(true);
+  expect(await list()).toBe(`['${THEIRS}']`);
+  expect(await get(`${FOLDER}/orvane-meeting/`, 'command')).toBe("''");
+});
+
+test('keys of another keybinding are refused, however they are written', async () => {
+  expect(await gnome.bind('dictation', 'Alt+Control+K', vi.fn(), 'tap')).toBe('refused');
+  expect(await list()).toBe(`['${THEIRS}']`);
+});
+
+test('a hotkey is held through the portal, in place of its keybinding', async () => {
+  const press = vi.fn();
+  expect(gnome.reportsRelease()).toBe(true);
+  await gnome.bind('dictation', 'F8', press, 'tap');
+  expect(await gnome.bind('dictation', 'Control+F8', press, 'push')).toBe('bound');
+  expect([asked, await list()]).toEqual([[['dictation', 'CTRL+F8']], `['${THEIRS}']`]);
+  signal('Activated');
+  signal('Activated', 'another');
+  signal('Deactivated');
+  await expect
+    .poll(() => press.mock.calls)
+    .toEqual([
+      [undefined, 'down'],
+      [undefined, 'up'],
+    ]);
+});
+
+test('a user who refuses to have it held can still tap it', async () => {
+  answer = 1;
+  expect(await gnome.bind('dictation', 'F9', vi.fn(), 'push')).toBe('tap-only');
+  expect(await gnome.bind('dictation', 'F9', vi.fn(), 'tap')).toBe('bound');
+  await gnome.stop();
+  expect(await list()).toBe(`['${THEIRS}']`);
+});
+
+test.each(['Failed to read', 'error: no such schema'])(
+  'a list that cannot be read is never written: %s',
+  async (answer) => {
+    const run = vi.fn(async (_tool: string, verb?: string) => {
+      if (verb === 'get' && answer.startsWith('Failed')) throw new Error(answer);
+      return answer;
+    });
+    const keybindings = new GnomeKeybindings(run);
+    await expect(keybindings.set('dictation', 'F8')).rejects.toThrow();
+    await expect(keybindings.remove('dictation')).rejects.toThrow();
+    expect(run.mock.calls.map(([, verb]) => verb)).toEqual(['get', 'get']);
+  },
+);

@@ -1,0 +1,110 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { SessionBus } from '../../../shell/index.ts';
+import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
+import { serveDesktopCalls } from '../desktop/desktopCalls.ts';
+import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
+import { desktopTools } from '../desktop/desktopTools.ts';
+import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
+import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
+import { GnomeGlobalShortcutsPortal } from './gnomeGlobalShortcutsPortal.ts';
+import { GnomeKeybindings } from './gnomeKeybindings.ts';
+
+interface Parts {
+  bus: SessionBus;
+  presses: Map<DesktopSlot, HotkeyPress>;
+  portal: GnomeGlobalShortcutsPortal | null;
+  keybindings: GnomeKeybindings;
+}
+
+/** Hotkeys that are tapped are GNOME's own keybindings. The one that is held goes through the desktop's portal. */
+export class GnomeShortcutManager implements DesktopShortcuts {
+  readonly desktop = 'gnome';
+  readonly #parts: Parts;
+  readonly #logger: DesktopNeeds['logger'];
+  /** Slots that may have a keybinding, which outlasts its process: dictation has one of a run that broke off. */
+  readonly #written = new Set<DesktopSlot>(['dictation']);
+  /** Whoever quits does not wait for a change that is under way. */
+  readonly #changes = new SerialQueue();
+
+  private constructor(parts: Parts, logger: DesktopNeeds['logger']) {
+    this.#parts = parts;
+    this.#logger = logger;
+  }
+
+  /** Null where the keybindings would have nobody to call. */
+  static async open(needs: DesktopNeeds): Promise<GnomeShortcutManager | null> {
+    const bus = await connectDesktopBus(needs);
+    if (!bus) return null;
+    const presses: Parts['presses'] = new Map();
+    try {
+      await serveDesktopCalls(bus, presses);
+    } catch (error) {
+      bus.stop();
+      throw error;
+    }
+    const portal = await GnomeGlobalShortcutsPortal.open(bus, needs);
+    const keybindings = new GnomeKeybindings(desktopTools(needs.environment));
+    return new GnomeShortcutManager({ bus, presses, portal, keybindings }, needs.logger);
+  }
+
+  reportsRelease(): boolean {
+    return this.#parts.portal !== null;
+  }
+
+  bind(slot: DesktopSlot, hotkey: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome> {
+    return this.#changes.run(() => {
+      this.#parts.presses.set(slot, press);
+      return mode === 'push' ? this.#bindHeld(hotkey, press) : this.#bindTapped(slot, hotkey);
+    });
+  }
+
+  unbind(slot: DesktopSlot): Promise<boolean> {
+    return this.#changes.run(async () => {
+      if (slot === 'dictation') await this.#parts.portal?.unregisterKeybinding();
+      return this.#removeKeybinding(slot);
+    });
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all([
+      this.#parts.portal?.stop(),
+      this.#changes.run(async () => {
+        for (const slot of this.#written) await this.#removeKeybinding(slot);
+      }),
+    ]);
+    this.#parts.bus.stop();
+  }
+
+  async #bindTapped(slot: DesktopSlot, hotkey: string): Promise<BindOutcome> {
+    const { portal, keybindings } = this.#parts;
+    const accelerator = convertToGnomeFormat(hotkey);
+    if (accelerator === null) return 'refused';
+    if (slot === 'dictation') await portal?.unregisterKeybinding();
+    this.#written.add(slot);
+    const holder = await keybindings.set(slot, accelerator);
+    if (holder === null) return 'bound';
+    this.#logger.warn('Another keybinding has these keys', { slot, accelerator, holder }, 'hotkey');
+    return 'refused';
+  }
+
+  async #bindHeld(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
+    const { portal } = this.#parts;
+    const trigger = convertToPortalFormat(hotkey);
+    if (trigger === null || !portal) return 'refused';
+    await this.#removeKeybinding('dictation');
+    return (await portal.registerKeybinding(trigger, press)) ? 'bound' : 'tap-only';
+  }
+
+  async #removeKeybinding(slot: DesktopSlot): Promise<boolean> {
+    if (!this.#written.has(slot)) return true;
+    try {
+      await this.#parts.keybindings.remove(slot);
+      this.#written.delete(slot);
+      return true;
+    } catch (error) {
+      this.#logger.warn('A keybinding was not removed', { slot, error }, 'hotkey');
+      return false;
+    }
+  }
+}

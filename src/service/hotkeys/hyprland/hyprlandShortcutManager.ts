@@ -1,0 +1,188 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { SessionBus } from '../../../shell/index.ts';
+import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
+import { commandFor, HOLD_METHODS, SLOT_METHODS, serveDesktopCalls } from '../desktop/desktopCalls.ts';
+import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
+import { type DesktopTools, desktopTools } from '../desktop/desktopTools.ts';
+import type {
+  BindOutcome,
+  DesktopConfigStatus,
+  DesktopShortcuts,
+  DesktopSlot,
+  HotkeyPress,
+} from '../desktopShortcuts.ts';
+import type { Bind } from './dialects.ts';
+import { checkWritable, getHyprlandConfig, type HyprlandConfig } from './hyprlandConfig.ts';
+import { convertToHyprlandFormat, type HyprlandHotkey } from './hyprlandHotkey.ts';
+import { persistBinds } from './persistBinds.ts';
+
+interface Parts {
+  bus: SessionBus;
+  presses: Map<DesktopSlot, HotkeyPress>;
+  run: DesktopTools;
+  config: HyprlandConfig;
+}
+
+interface Binding {
+  hotkey: HyprlandHotkey;
+  mode: ActivationMode;
+  /** One for the press, and one for the release where it counts. */
+  binds: readonly Bind[];
+}
+
+/** The compositor runs a command for each hotkey. Binds are made at once, and written down for its next start. */
+export class HyprlandShortcutManager implements DesktopShortcuts {
+  readonly desktop = 'hyprland';
+  readonly #parts: Parts;
+  readonly #logger: DesktopNeeds['logger'];
+  readonly #bindings = new Map<DesktopSlot, Binding>();
+  readonly #changes = new SerialQueue();
+  #saved = true;
+
+  private constructor(parts: Parts, logger: DesktopNeeds['logger']) {
+    this.#parts = parts;
+    this.#logger = logger;
+  }
+
+  /** Null where the compositor's tool is missing, or another process gets the calls of its binds. */
+  static async open(needs: DesktopNeeds): Promise<HyprlandShortcutManager | null> {
+    const run = desktopTools(needs.environment);
+    await run('hyprctl', 'version');
+    const bus = await connectDesktopBus(needs);
+    if (!bus) return null;
+    const presses: Parts['presses'] = new Map();
+    try {
+      if (!(await serveDesktopCalls(bus, presses, { withHold: true }))) {
+        throw new Error('Another process answers the binds of the desktop');
+      }
+      const config = await getHyprlandConfig(run, needs.environment);
+      return new HyprlandShortcutManager({ bus, presses, run, config }, needs.logger);
+    } catch (error) {
+      bus.stop();
+      throw error;
+    }
+  }
+
+  reportsRelease(): boolean {
+    return true;
+  }
+
+  async configStatus(): Promise<DesktopConfigStatus> {
+    const { config } = this.#parts;
+    try {
+      await checkWritable(config);
+      return { path: config.path, canWrite: true };
+    } catch (error) {
+      this.#logger.debug('Binds will not outlast this session', { error }, 'hotkey');
+      return { path: config.path, canWrite: false };
+    }
+  }
+
+  bind(slot: DesktopSlot, text: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome> {
+    return this.#changes.run(async () => {
+      const hotkey = convertToHyprlandFormat(text);
+      if (!hotkey) return 'refused';
+      if (hotkey.modifierOnly && mode === 'push') return 'modifier-only';
+      const before = this.#bindings.get(slot);
+      const isSame = before?.hotkey.combination === hotkey.combination && before.mode === mode;
+      if (!isSame) {
+        const binding = { hotkey, mode, binds: this.#bindsFor(slot, hotkey, mode) };
+        try {
+          await this.#replace(before, binding);
+        } catch (error) {
+          this.#logger.warn('The compositor did not bind a hotkey', { slot, hotkey: text, error }, 'hotkey');
+          return 'refused';
+        }
+        this.#bindings.set(slot, binding);
+        this.#saved = false;
+      }
+      this.#parts.presses.set(slot, press);
+      await this.#save();
+      return 'bound';
+    });
+  }
+
+  unbind(slot: DesktopSlot): Promise<boolean> {
+    return this.#changes.run(() => this.#unbind([slot]));
+  }
+
+  async stop(): Promise<void> {
+    await this.#changes.run(() => this.#unbind([...this.#bindings.keys()]));
+    this.#parts.bus.stop();
+  }
+
+  #bindsFor(slot: DesktopSlot, hotkey: HyprlandHotkey, mode: ActivationMode): Bind[] {
+    const { dialect } = this.#parts.config;
+    if (mode === 'tap') return [dialect.bind(hotkey, 'tap', commandFor(SLOT_METHODS[slot]))];
+    return [
+      dialect.bind(hotkey, 'down', commandFor(HOLD_METHODS.down)),
+      dialect.bind(hotkey, 'up', commandFor(HOLD_METHODS.up)),
+    ];
+  }
+
+  /** New keys are taken before old ones are let go. A failure leaves the compositor as it was. */
+  async #replace(before: Binding | undefined, next: Binding): Promise<void> {
+    const sameKeys = before?.hotkey.combination === next.hotkey.combination;
+    // One of an earlier run, or the user's own, would answer beside it
+    await this.#release(next.hotkey).catch((error: unknown) =>
+      this.#logger.debug('Nothing was bound to these keys', { error }, 'hotkey'),
+    );
+    try {
+      await this.#hold(next);
+      if (before && !sameKeys) await this.#release(before.hotkey);
+    } catch (error) {
+      await this.#release(next.hotkey).catch(() => undefined);
+      if (before && sameKeys) await this.#hold(before).catch(() => undefined);
+      throw error;
+    }
+  }
+
+  async #unbind(slots: readonly DesktopSlot[]): Promise<boolean> {
+    let released = true;
+    for (const slot of slots) {
+      const binding = this.#bindings.get(slot);
+      if (!binding) continue;
+      try {
+        await this.#release(binding.hotkey);
+      } catch (error) {
+        this.#logger.warn('The compositor kept a hotkey', { slot, error }, 'hotkey');
+        released = false;
+        continue;
+      }
+      this.#bindings.delete(slot);
+      // The user may have binds of their own that call for a dictation
+      if (slot !== 'dictation') this.#parts.presses.delete(slot);
+      this.#saved = false;
+    }
+    await this.#save();
+    return released;
+  }
+
+  async #save(): Promise<void> {
+    if (this.#saved) return;
+    const binds = [...this.#bindings.values()].flatMap((binding) => binding.binds);
+    try {
+      await persistBinds(
+        this.#parts.config,
+        binds.map(({ line }) => line),
+      );
+      this.#saved = true;
+    } catch (error) {
+      this.#logger.warn('The hotkeys are active for this session but will not persist', { error }, 'hotkey');
+    }
+  }
+
+  async #hold({ binds }: Binding): Promise<void> {
+    for (const { request } of binds) await this.#ask(request);
+  }
+
+  #release(hotkey: HyprlandHotkey): Promise<void> {
+    return this.#ask(this.#parts.config.dialect.unbind(hotkey));
+  }
+
+  async #ask(request: readonly string[]): Promise<void> {
+    const answer = await this.#parts.run('hyprctl', ...request);
+    if (answer !== 'ok') throw new Error(answer || `hyprctl ${request[0]} returned an empty response`);
+  }
+}

@@ -1,0 +1,93 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
+import { delay } from '../../../shared/async/delay.ts';
+import { silentLogger } from '../../../shared/logger.ts';
+import { SessionBus } from '../../../shell/index.ts';
+import { openDesktopShortcuts } from '../desktop/openDesktop.ts';
+import type { DesktopShortcuts } from '../desktopShortcuts.ts';
+import { convertToQtKeyCode } from './qtKeyCode.ts';
+
+let desktop: VirtualDesktop;
+let kde: DesktopShortcuts;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ compositor: false });
+  const environment = { ...desktop.env, XDG_CURRENT_DESKTOP: 'KDE' };
+  const needs = { platform: 'linux', environment, translate: String, logger: silentLogger } as const;
+  kde = (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
+});
+afterAll(async () => {
+  await kde?.stop();
+  await desktop?.stop();
+});
+
+async function hold(keys: string, milliseconds: number): Promise<void> {
+  await desktop.run('xdotool', ['keydown', keys]);
+  await delay(milliseconds);
+  await desktop.run('xdotool', ['keyup', keys]);
+}
+const DOWN = [undefined, 'down'];
+const UP = [undefined, 'up'];
+
+test('tells both ends of a press once, however long the key is held', async () => {
+  const press = vi.fn();
+  expect(await kde.bind('dictation', 'Control+Alt+D', press, 'push')).toBe('bound');
+  await hold('ctrl+alt+d', 900);
+  await expect.poll(() => press.mock.calls).toEqual([DOWN, UP]);
+  await hold('ctrl+alt+d', 0);
+  await expect.poll(() => press.mock.calls).toEqual([DOWN, UP, DOWN, UP]);
+});
+
+test('tells only the press of a hotkey that is never held, until it is let go of', async () => {
+  const press = vi.fn();
+  expect(await kde.bind('meeting', 'F7', press, 'tap')).toBe('bound');
+  expect(await kde.bind('meeting', 'F9', press, 'tap')).toBe('bound');
+  await desktop.key('F7');
+  await desktop.key('F9');
+  await expect.poll(() => press.mock.calls).toEqual([DOWN]);
+  expect(await kde.unbind('meeting')).toBe(true);
+  await desktop.key('F9');
+  await delay(100);
+  expect(press.mock.calls).toEqual([DOWN]);
+});
+
+test('leaves a key with the program that has it', async () => {
+  const other = (await SessionBus.connect({ address: desktop.env.DBUS_SESSION_BUS_ADDRESS })) as SessionBus;
+  const call = (member: string, signature: string, ...body: unknown[]) =>
+    other.call({
+      destination: 'org.kde.kglobalaccel',
+      path: '/kglobalaccel',
+      interface: 'org.kde.KGlobalAccel',
+      member,
+      signature,
+      body,
+    });
+  const action = ['player', 'pause', 'Player', 'Pause'];
+  await call('doRegister', 'as', action);
+  await call('setShortcut', 'asaiu', action, [convertToQtKeyCode('F6')], 2);
+  expect(await kde.bind('translation', 'F6', vi.fn(), 'tap')).toBe('conflict');
+  expect((await call('shortcut', 'as', action))[0]).toEqual([convertToQtKeyCode('F6')]);
+  other.stop();
+});
+
+test.each([
+  ['Control+Super', 'modifier-only'],
+  ['Control+F13', 'unavailable'],
+])('cannot bind %s here', async (hotkey, outcome) => {
+  expect(await kde.bind('voiceAgent', hotkey, vi.fn(), 'tap')).toBe(outcome);
+});
+
+test.each([
+  ['Control+Shift+Space', 0x06000020],
+  ['Alt+r', 0x08000052],
+  ['Super+ArrowUp', 0x11000013],
+  ['Enter', 0x01000005],
+  ['Return', 0x01000004],
+  ['F12', 0x0100003b],
+  ["Control+'", 0x04000027],
+  ['Control+Super', 0x14000000],
+  ['PrintScreen', null],
+  ['Esc', null],
+])('the code of %s', (hotkey, code) => {
+  expect(convertToQtKeyCode(hotkey)).toBe(code);
+});

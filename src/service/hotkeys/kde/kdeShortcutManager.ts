@@ -1,0 +1,126 @@
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { SessionBus } from '../../../shell/index.ts';
+import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
+import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
+import { isWayland } from '../desktop/desktopSession.ts';
+import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
+import { createHeldKeys } from './heldKeys.ts';
+import { convertToQtKeyCode, isModifierOnly } from './qtKeyCode.ts';
+
+const SERVICE = 'org.kde.kglobalaccel';
+const COMPONENT = 'orvane';
+const COMPONENT_PATH = `/component/${COMPONENT}`;
+/** In place of whatever key KDE keeps from an earlier run. */
+const SET_PRESENT = 2;
+const SAME_KEYS = 0;
+
+const actionOf = (slot: DesktopSlot) => [COMPONENT, slot, 'Orvane', `Orvane ${slot}`];
+
+/** Hotkeys are actions of the application in KDE's registry of global shortcuts, which reports press and release. */
+export class KDEShortcutManager implements DesktopShortcuts {
+  readonly desktop = 'kde';
+  readonly #needs: DesktopNeeds;
+  readonly #bus: SessionBus;
+  readonly #presses = new Map<string, HotkeyPress>();
+  readonly #registered = new Set<DesktopSlot>();
+
+  private constructor(needs: DesktopNeeds, bus: SessionBus) {
+    this.#needs = needs;
+    this.#bus = bus;
+  }
+
+  /** Null where the registry does not answer. */
+  static async open(needs: DesktopNeeds): Promise<KDEShortcutManager | null> {
+    const bus = await connectDesktopBus(needs);
+    if (!bus) return null;
+    const manager = new KDEShortcutManager(needs, bus);
+    try {
+      const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' };
+      await bus.call({ destination: SERVICE, path: '/kglobalaccel', ...ping });
+      await manager.#listen();
+      return manager;
+    } catch (error) {
+      bus.stop();
+      throw error;
+    }
+  }
+
+  reportsRelease(): boolean {
+    return true;
+  }
+
+  async bind(
+    slot: DesktopSlot,
+    hotkey: string,
+    press: HotkeyPress,
+    mode: ActivationMode,
+  ): Promise<BindOutcome> {
+    const code = convertToQtKeyCode(hotkey);
+    if (code === null) return 'unavailable';
+    // X11 cannot grab modifiers, and Wayland reports their press only when they are let go
+    if (isModifierOnly(code) && (mode === 'push' || !isWayland(this.#needs.environment)))
+      return 'modifier-only';
+    if (await this.#isTaken(code)) return 'conflict';
+    const action = actionOf(slot);
+    await this.#call('unRegister', 'as', action).catch(() => undefined);
+    this.#registered.add(slot);
+    await this.#call('doRegister', 'as', action);
+    const [assigned] = await this.#call('setShortcut', 'asaiu', action, [code], SET_PRESENT);
+    if (Array.isArray(assigned) && assigned.length > 0 && assigned[0] !== code) {
+      await this.unbind(slot);
+      return 'conflict';
+    }
+    this.#presses.set(slot, press);
+    return 'bound';
+  }
+
+  async unbind(slot: DesktopSlot): Promise<boolean> {
+    try {
+      await this.#call('unRegister', 'as', actionOf(slot));
+    } catch (error) {
+      this.#needs.logger.warn('KDE kept a hotkey', { slot, error }, 'hotkey');
+      return false;
+    }
+    this.#registered.delete(slot);
+    this.#presses.delete(slot);
+    return true;
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all([...this.#registered].map((slot) => this.unbind(slot)));
+    this.#bus.stop();
+  }
+
+  /** Its own older keys do not count. */
+  async #isTaken(code: number): Promise<boolean> {
+    try {
+      // The registry crashes on a sequence of less than four
+      const sequence = [code, 0, 0, 0];
+      const [owners] = await this.#call('globalShortcutsByKey', '(ai)(i)', [sequence], [SAME_KEYS]);
+      return (owners as unknown[][]).some((owner) => !owner.includes(COMPONENT));
+    } catch (error) {
+      // Older versions do not tell; then the answer to the registration does
+      this.#needs.logger.debug('KDE does not tell who has a key', { error }, 'hotkey');
+      return false;
+    }
+  }
+
+  async #listen(): Promise<void> {
+    const from = { sender: SERVICE, path: COMPONENT_PATH };
+    const listen = (signal: string, run: (slot: string) => void) =>
+      this.#bus.listen(`${SERVICE}.Component`, signal, ({ body }) => run(String(body[1])), from);
+    const held = createHeldKeys();
+    await listen('globalShortcutPressed', (slot) => {
+      if (held.press(slot)) this.#presses.get(slot)?.(undefined, 'down');
+    });
+    await listen('globalShortcutReleased', (slot) => {
+      held.release(slot);
+      if (slot === 'dictation') this.#presses.get(slot)?.(undefined, 'up');
+    });
+  }
+
+  #call(member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {
+    const registry = { destination: SERVICE, path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
+    return this.#bus.call({ ...registry, member, signature, body });
+  }
+}

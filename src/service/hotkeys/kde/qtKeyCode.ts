@@ -1,0 +1,52 @@
+import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
+
+const MODIFIER_BITS: Record<Modifier, number> = {
+  Shift: 0x02000000,
+  Control: 0x04000000,
+  Alt: 0x08000000,
+  Super: 0x10000000,
+};
+const KEY_MASK = 0x01ffffff;
+const FIRST_FUNCTION_KEY = 0x01000030;
+
+/** Letters, digits and signs have the number of their character, letters that of the upper case. */
+const NAMED_KEYS: ReadonlyMap<string, number> = new Map([
+  ['escape', 0x01000000],
+  ['tab', 0x01000001],
+  ['backspace', 0x01000003],
+  ['return', 0x01000004],
+  ['enter', 0x01000005],
+  ['insert', 0x01000006],
+  ['delete', 0x01000007],
+  ['pause', 0x01000008],
+  ['print', 0x01000009],
+  ['home', 0x01000010],
+  ['end', 0x01000011],
+  ['left', 0x01000012],
+  ['up', 0x01000013],
+  ['right', 0x01000014],
+  ['down', 0x01000015],
+  ['pageup', 0x01000016],
+  ['pagedown', 0x01000017],
+  ['scrolllock', 0x01000026],
+  ['space', 0x20],
+  ['plus', 0x2b],
+  ['grave', 0x60],
+]);
+
+/** KDE takes a hotkey as one number. Null for a key that it is not known to have. */
+export function convertToQtKeyCode(hotkey: string): number | null {
+  const read = readDesktopHotkey(hotkey);
+  const key = read?.key == null ? 0 : keyNumber(read.key.toLowerCase());
+  if (!read || key === null) return null;
+  return read.modifiers.reduce((code, modifier) => code | MODIFIER_BITS[modifier], key);
+}
+
+export const isModifierOnly = (code: number): boolean => (code & KEY_MASK) === 0;
+
+function keyNumber(name: string): number | null {
+  const functionKey = /^f([1-9]|1[0-2])$/.exec(name)?.[1];
+  if (functionKey) return FIRST_FUNCTION_KEY + Number(functionKey) - 1;
+  if (/^[a-z\d',\-./;=[\\\]`]$/.test(name)) return name.toUpperCase().charCodeAt(0);
+  return NAMED_KEYS.get(name.replace(/^arrow/, '')) ?? null;
+}
