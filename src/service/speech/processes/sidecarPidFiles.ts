@@ -24,7 +24,9 @@ export class SidecarPidFiles {
     } catch {}
   }
 
-  clear(name: string): void {
+  /** With a process id only that process's note: a successor may have left another. */
+  clear(name: string, pid?: number): void {
+    if (pid !== undefined && this.#read(name) !== pid) return;
     try {
       rmSync(this.#pathOf(name), { force: true });
     } catch {}

@@ -1,13 +1,9 @@
-import type { ChildProcess } from 'node:child_process';
 import { get } from 'node:http';
 import { dirname } from 'node:path';
-import { delay } from '../../../shared/async/delay.ts';
-import type { Logger } from '../../../shared/logger.ts';
-import { launchChild } from '../processes/launchChild.ts';
-import { gracefulStopProcess, killProcess } from '../processes/stopProcess.ts';
+import { ServerProcess, type ServerProcessNeeds } from '../processes/serverProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 
-const STARTUP_POLL_INTERVAL_MS = 100;
+const NAMES = { server: 'whisper-server', pidFile: 'whisper', helper: 'whisper-server' };
 const HEALTH_CHECK_INTERVAL_MS = 5000;
 const HEALTH_CHECK_TIMEOUT_MS = 2000;
 
@@ -27,68 +23,21 @@ export interface ServerLaunch {
   backend: GpuBackend | null;
 }
 
-/** One server process from its launch to its end. What comes late from it never touches its successor. */
-export class WhisperServerChild {
-  readonly process: ChildProcess;
+/** One process of the whisper server. */
+export class WhisperServerChild extends ServerProcess {
   readonly launch: ServerLaunch;
-  /** True from its first answer until it ends or fails a health probe. */
-  ready = false;
-  closed = false;
-  exitCode: number | null = null;
-  /** What it printed as errors while it started. */
-  startupOutput = '';
-  readonly #logger: Logger;
-  #starting = true;
   #requests = 0;
   #healthTimer: NodeJS.Timeout | undefined;
 
-  constructor(launch: ServerLaunch, { logger, onClose }: { logger: Logger; onClose: () => void }) {
+  constructor(launch: ServerLaunch, needs: ServerProcessNeeds) {
+    super(NAMES, { ...launch, cwd: dirname(launch.program) }, needs);
     this.launch = launch;
-    this.#logger = logger;
-    this.process = launchChild(launch.program, launch.args, {
-      cwd: dirname(launch.program),
-      env: launch.env,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      detached: process.platform !== 'win32',
-      endsWithService: true,
-    });
-    this.process.stdout?.on('data', (data) => this.#log('stdout', data));
-    this.process.stderr?.on('data', (data) => {
-      if (this.#starting) this.startupOutput += data;
-      this.#log('stderr', data);
-    });
-    this.process.on('error', (error) => {
-      logger.error('whisper-server process error', { error: error.message });
-      this.ready = false;
-    });
-    this.process.on('close', (code) => {
-      logger.debug('whisper-server process exited', { code }, 'whisper');
-      this.exitCode = code;
-      this.closed = true;
-      this.ready = false;
-      this.stopHealthCheck();
-      onClose();
-    });
+    this.process.on('close', () => this.stopHealthCheck());
   }
 
   /** Waits until it answers. Fails when it ends first, when time is up or when `assertWanted` throws. */
-  async waitUntilReady(timeoutMs: number, assertWanted: () => void): Promise<void> {
-    const startedAt = Date.now();
-    try {
-      while (Date.now() - startedAt < timeoutMs) {
-        assertWanted();
-        if (this.closed || this.process.killed) throw new Error(this.#deathMessage());
-        if (await isAnswering(this.launch.port)) {
-          this.ready = !this.closed;
-          this.#logger.debug('whisper-server ready', { startupMs: Date.now() - startedAt }, 'whisper');
-          return;
-        }
-        await delay(STARTUP_POLL_INTERVAL_MS);
-      }
-      throw new Error(`whisper-server failed to start within ${timeoutMs}ms`);
-    } finally {
-      this.#starting = false;
-    }
+  waitUntilReady(timeoutMs: number, assertWanted: () => void): Promise<void> {
+    return this.becomeReady(() => isAnswering(this.launch.port), timeoutMs, assertWanted);
   }
 
   startHealthCheck(): void {
@@ -101,7 +50,7 @@ export class WhisperServerChild {
   /** A server that fails a probe stays out of use: the next start replaces it. */
   async checkHealth(): Promise<void> {
     if (!this.ready || (await isAnswering(this.launch.port))) return;
-    this.#logger.warn('whisper-server health check failed', undefined, 'whisper');
+    this.logger.warn('whisper-server health check failed', undefined, 'whisper');
     this.ready = false;
   }
 
@@ -117,22 +66,9 @@ export class WhisperServerChild {
     });
   }
 
-  /** Ends when the process has closed, or once it has been killed by force. */
-  async stop(): Promise<void> {
-    this.ready = false;
+  override async stop(): Promise<void> {
     this.stopHealthCheck();
-    await gracefulStopProcess(this.process, killProcess);
-  }
-
-  #deathMessage(): string {
-    const details =
-      this.startupOutput.trim().slice(0, 200) || (this.exitCode !== null && `exit code: ${this.exitCode}`);
-    return `whisper-server process died during startup${details ? `: ${details}` : ''}`;
-  }
-
-  #log(stream: string, data: Buffer): void {
-    const text = data.toString().trim();
-    if (text) this.#logger.debug(`whisper-server ${stream}`, text, 'whisper');
+    await super.stop();
   }
 }
 

@@ -2,13 +2,12 @@ import { EventEmitter } from 'node:events';
 import { basename } from 'node:path';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { delay } from '../../../shared/async/delay.ts';
-import { SharedTurns } from '../../../shared/async/sharedTurns.ts';
 import type { WhisperServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
-import type { Logger } from '../../../shared/logger.ts';
 import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
 import { convertBufferToWav } from '../audio/convertAudio.ts';
 import { getFFmpegPath } from '../audio/ffmpegPath.ts';
-import type { SidecarPidFiles } from '../processes/sidecarPidFiles.ts';
+import type { ServerProcessNeeds } from '../processes/serverProcess.ts';
+import { type AssertWanted, SharedServer, StartInterruptedError } from '../processes/sharedServer.ts';
 import { prepareLaunch } from './prepareLaunch.ts';
 import { shouldFallbackToCpuAfterRequestError, shouldRetryAfterServerReplaced } from './requestRecovery.ts';
 import {
@@ -52,21 +51,11 @@ export interface WhisperServerEvents {
   'vulkan-device-pin-cleared': [];
 }
 
-export interface WhisperServerNeeds {
-  logger: Logger;
+export interface WhisperServerNeeds extends ServerProcessNeeds {
   userData: string;
-  pidFiles: SidecarPidFiles;
-  /** Reports a helper that dies on its own. */
-  watchHelperProcess?(child: WhisperServerChild['process'], name: string): unknown;
   /** Folders of a CUDA toolkit that the system's loader does not know. */
   findCudaLibraryFolders?(): Promise<string[]>;
   portRange?: readonly [first: number, last: number];
-}
-
-class StartInterruptedError extends Error {
-  constructor() {
-    super('whisper-server startup interrupted by stop');
-  }
 }
 
 /** Runs at most one whisper-server, on the processor or a graphics card, and turns audio into text through it. */
@@ -77,13 +66,8 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   backend: GpuBackend | null = null;
 
   readonly #needs: WhisperServerNeeds;
-  readonly #turns = new SharedTurns();
+  readonly #shared = new SharedServer<WhisperServerChild>('whisper-server');
   #bundledServer: string | null = null;
-  #server: WhisperServerChild | null = null;
-  #lastLaunched: WhisperServerChild | null = null;
-  #starting: Promise<void> | null = null;
-  #stops = 0;
-  #isOver = false;
   /** A processor server took the place of a failed graphics server, and keeps it until the next stop. */
   #gpuFallbackActive = false;
   #signature = { vad: 'vad:off', threads: 'threads:default', gpu: 'gpu:cpu' };
@@ -97,23 +81,14 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
    * Runs `work` once a server with this model and these settings is ready, and keeps that server until it has ended.
    * Work that needs another server waits for its turn.
    */
-  async use<Result>(
+  use<Result>(
     modelPath: string,
     options: WhisperStartOptions,
     work: () => Promise<Result>,
     signal?: AbortSignal,
   ): Promise<Result> {
-    const assertWanted = this.#interruption();
-    const wish = JSON.stringify([modelPath, signatureOf(options)]);
-    return this.#turns.run(
-      wish,
-      async () => {
-        assertWanted();
-        await this.#ensure(modelPath, options);
-        return work();
-      },
-      signal,
-    );
+    const start = (assertWanted: AssertWanted) => this.#start(modelPath, options, assertWanted);
+    return this.#shared.use([modelPath, signatureOf(options)], start, work, signal);
   }
 
   /** Makes sure that a server with this model and these settings is ready. */
@@ -122,23 +97,20 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   }
 
   /** Ends the server, whatever it is doing, and a start that is under way. Never fails. */
-  async stop(): Promise<void> {
-    this.#stops++;
+  stop(): Promise<void> {
     this.#gpuFallbackActive = false;
-    await this.#endServer();
-    await this.#starting?.catch(() => undefined);
+    return this.#shared.stop();
   }
 
-  /** Ends the server for good: whoever wants one later gets none, or it would outlive the application. */
+  /** Ends the server for good. */
   shutDown(): Promise<void> {
-    this.#isOver = true;
-    return this.stop();
+    return this.#shared.shutDown();
   }
 
   /** Answers the running server's parsed reply for one clip. */
   async transcribe(audio: Uint8Array, options: InferenceOptions = {}): Promise<unknown> {
     const { signal } = options;
-    if (!this.#server?.ready) throw new Error('whisper-server is not running');
+    if (!this.#shared.current?.ready) throw new Error('whisper-server is not running');
     if (signal?.aborted) throw abortError('whisper-server transcription cancelled');
     const wav = isPcm16Mono16kWav(audio) ? audio : await this.#convert(audio, signal);
     return this.#send(buildInferenceForm(wav, options), signal);
@@ -146,7 +118,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
 
   getStatus(): WhisperServerStatus {
     const running = this.ready;
-    const { port = null, modelPath = null } = this.#server?.launch ?? {};
+    const { port = null, modelPath = null } = this.#shared.current?.launch ?? {};
     return {
       available: this.isAvailable(),
       running,
@@ -161,10 +133,10 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   }
 
   get ready(): boolean {
-    return this.#server?.ready ?? false;
+    return this.#shared.current?.ready ?? false;
   }
   get port(): number | null {
-    return this.#server?.launch.port ?? null;
+    return this.#shared.current?.launch.port ?? null;
   }
 
   isAvailable(): boolean {
@@ -178,30 +150,16 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     return packed ?? this.#bundledServer;
   }
 
-  /** Answers a check that throws once somebody has asked for a stop. */
-  #interruption(): () => void {
-    const stops = this.#stops;
-    return () => {
-      if (this.#isOver || this.#stops !== stops) throw new StartInterruptedError();
-    };
-  }
-
-  #ensure(modelPath: string, options: WhisperStartOptions): Promise<void> {
-    // Whoever comes here now wants the same server: other wishes wait for their turn.
-    if (this.#starting) return this.#starting;
+  async #start(modelPath: string, options: WhisperStartOptions, assertWanted: AssertWanted): Promise<void> {
     this.lastStartOptions = { ...options };
-    if (this.#serves(modelPath, options)) return Promise.resolve();
-    this.#starting = this.#replaceServer(modelPath, options, this.#interruption()).finally(() => {
-      this.#starting = null;
-    });
-    return this.#starting;
+    if (!this.#serves(modelPath, options)) await this.#replaceServer(modelPath, options, assertWanted);
   }
 
   #serves(modelPath: string, options: WhisperStartOptions): boolean {
     const { vad, threads, gpu } = signatureOf(options);
     return (
       this.ready &&
-      this.#server?.launch.modelPath === modelPath &&
+      this.#shared.current?.launch.modelPath === modelPath &&
       this.#signature.vad === vad &&
       this.#signature.threads === threads &&
       // The other graphics back end may be chosen next, but must not cost a cold start in mid-dictation.
@@ -212,9 +170,9 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   async #replaceServer(
     modelPath: string,
     options: WhisperStartOptions,
-    assertWanted: () => void,
+    assertWanted: AssertWanted,
   ): Promise<void> {
-    await this.#endServer();
+    await this.#shared.end();
     this.#gpuFallbackActive = false;
     this.#signature = signatureOf(options);
     let attempt: StartAttempt = { options, threads: resolveWhisperThreads(options), devicesChecked: false };
@@ -222,7 +180,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
       const server = await this.#launch(modelPath, attempt, assertWanted);
       const next = await this.#nextAttempt(server, attempt, assertWanted);
       if (!next) return this.#putToUse(server, attempt);
-      await this.#endServer();
+      await this.#shared.end();
       attempt = next;
     }
   }
@@ -230,9 +188,9 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   async #launch(
     modelPath: string,
     attempt: StartAttempt,
-    assertWanted: () => void,
+    assertWanted: AssertWanted,
   ): Promise<WhisperServerChild> {
-    const { logger, pidFiles, portRange = PORT_RANGE, findCudaLibraryFolders } = this.#needs;
+    const { logger, portRange = PORT_RANGE, findCudaLibraryFolders } = this.#needs;
     const launch = await prepareLaunch(modelPath, attempt, {
       findProgram: (backend) =>
         this.getServerBinaryPath({ preferCuda: backend === 'cuda', preferVulkan: backend === 'vulkan' }),
@@ -244,17 +202,11 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     }
     // A stop may have come before there was a child to end.
     assertWanted();
-    const server: WhisperServerChild = new WhisperServerChild(launch, {
-      logger,
-      onClose: () => this.#lastLaunched === server && pidFiles.clear('whisper'),
-    });
-    this.#server = server;
-    this.#lastLaunched = server;
+    const server = new WhisperServerChild(launch, this.#needs);
+    this.#shared.current = server;
     this.backend = launch.backend;
     const vulkanDeviceIndex = appliedDevice(attempt.options) ?? -1;
     this.#signature.gpu = getGpuSignature({ ...attempt.options, vulkanDeviceIndex });
-    pidFiles.write('whisper', server.process.pid);
-    this.#needs.watchHelperProcess?.(server.process, 'whisper-server');
     return server;
   }
 
@@ -262,7 +214,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   async #nextAttempt(
     server: WhisperServerChild,
     attempt: StartAttempt,
-    assertWanted: () => void,
+    assertWanted: AssertWanted,
   ): Promise<StartAttempt | null> {
     const timeoutMs = server.launch.backend === 'vulkan' ? VULKAN_STARTUP_TIMEOUT_MS : STARTUP_TIMEOUT_MS;
     try {
@@ -325,14 +277,6 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     );
   }
 
-  async #endServer(): Promise<void> {
-    const server = this.#server;
-    if (!server) return;
-    this.#needs.logger.debug('Stopping whisper-server', { port: server.launch.port }, 'whisper');
-    await server.stop();
-    if (this.#server === server) this.#server = null;
-  }
-
   #convert(audio: Uint8Array, signal: AbortSignal | undefined): Promise<Buffer> {
     const { logger } = this.#needs;
     if (!getFFmpegPath(logger)) throw new Error('FFmpeg not found - required for audio conversion');
@@ -340,8 +284,8 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   }
 
   async #send(form: InferenceForm, signal: AbortSignal | undefined): Promise<unknown> {
-    const stops = this.#stops;
-    let server = this.#server;
+    const stops = this.#shared.stops;
+    let server = this.#shared.current;
     let cancellation = signal;
     for (;;) {
       if (!server) throw new Error('whisper-server is not running');
@@ -349,7 +293,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
         return await server.during(postInference(server.launch.port, form, cancellation));
       } catch (failure) {
         if (!(failure instanceof WhisperConnectionError)) throw failure;
-        server = await this.#replacementOf(server, () => this.#stops !== stops);
+        server = await this.#replacementOf(server, () => this.#shared.stops !== stops);
         if (!server) throw failure;
         cancellation = undefined;
       }
@@ -364,21 +308,21 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     const gpuServer = dead.launch.backend !== null;
     // Its end is reported a moment later, and the next request must not go to it.
     await dead.checkHealth();
-    const startedSince = () => this.#server !== dead || this.#starting !== null;
+    const startedSince = () => this.#shared.current !== dead || this.#shared.starting !== null;
     // Only its end tells a crash from a server that refused one request.
     const deadline = Date.now() + (gpuServer ? PROCESS_EXIT_WAIT_MS : 0);
     while (!dead.closed && !startedSince() && Date.now() < deadline) {
       await delay(PROCESS_EXIT_POLL_INTERVAL_MS);
     }
     if (startedSince()) {
-      await this.#starting?.catch(() => undefined);
+      await this.#shared.starting?.catch(() => undefined);
       const mayRetry = shouldRetryAfterServerReplaced({
         connectionError: true,
         stopRequested: stopRequested(),
         ready: this.ready,
-        sameModel: this.#server?.launch.modelPath === dead.launch.modelPath,
+        sameModel: this.#shared.current?.launch.modelPath === dead.launch.modelPath,
       });
-      return mayRetry ? this.#server : null;
+      return mayRetry ? this.#shared.current : null;
     }
     const mayFallBack = shouldFallbackToCpuAfterRequestError({
       connectionError: true,
@@ -398,10 +342,11 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
       { port, model: basename(modelPath) },
       'whisper',
     );
-    await this.#ensure(modelPath, onProcessor(this.lastStartOptions));
+    const options = onProcessor(this.lastStartOptions);
+    await this.#shared.ensure((assertWanted) => this.#start(modelPath, options, assertWanted));
     // Told only now, because it says that the processor is in use.
     if (backend) this.#fellBack(backend);
-    return this.#server;
+    return this.#shared.current;
   }
 }
 
