@@ -5,6 +5,7 @@ import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
+import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { createStorage } from '../storage/createStorage.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
@@ -112,6 +113,8 @@ export function buildApplication({
       logger,
     }),
   );
+
+  registerRetryChannel(hub, { ...storage, ...speech, logger });
 
   const recordingSafe = new RecordingSafe({
     userData,

@@ -8,7 +8,11 @@ const refused = Object.assign(new Error('Slow down'), {
 });
 
 test.each([
-  ['an error with a code', refused, { error: 'Slow down', code: 'PROVIDER_RATE_LIMITED' }],
+  [
+    'an error with a code',
+    refused,
+    { error: 'Slow down', code: 'PROVIDER_RATE_LIMITED', messageKey: 'errors.rateLimited' },
+  ],
   ['an error without one', Object.assign(new Error('Broken'), { code: '' }), { error: 'Broken' }],
   ['a thrown text', 'Broken', { error: 'Broken' }],
   ['a thrown nothing', undefined, { error: 'undefined' }],

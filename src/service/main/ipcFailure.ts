@@ -1,20 +1,30 @@
 import type { IpcFailureMetadata, IpcResult } from '../../shared/ipcResult.ts';
 
+export interface SerializedIpcError extends IpcFailureMetadata {
+  error: string;
+  messageKey?: string;
+}
+
 const textField = (value: unknown, field: string): string | undefined => {
   const content = typeof value === 'object' && value !== null ? Reflect.get(value, field) : undefined;
   return typeof content === 'string' && content !== '' ? content : undefined;
 };
 
-/** The answer that tells a window of a failure without losing its code. */
-export function toIpcFailure(error: unknown): IpcResult & { success: false; error: string } {
+function partsOf(error: unknown): SerializedIpcError {
   const code = textField(error, 'code');
-  return { success: false, error: textField(error, 'message') ?? String(error), ...(code && { code }) };
+  const messageKey = textField(error, 'messageKey');
+  return {
+    error: textField(error, 'message') ?? String(error),
+    ...(code && { code }),
+    ...(messageKey && { messageKey }),
+  };
 }
 
-export interface SerializedIpcError extends IpcFailureMetadata {
-  error: string;
-  messageKey?: string;
-}
+/** The answer that tells a window of a failure without losing its code. */
+export const toIpcFailure = (error: unknown): IpcResult & { success: false; error: string } => ({
+  success: false,
+  ...partsOf(error),
+});
 
 /** For requests whose caller raises the error again: it answers the error's parts instead of failing. */
 export function serializeIpcError<Arguments extends unknown[], Answer>(
@@ -24,13 +34,7 @@ export function serializeIpcError<Arguments extends unknown[], Answer>(
     try {
       return await handler(...args);
     } catch (error) {
-      const code = textField(error, 'code');
-      const messageKey = textField(error, 'messageKey');
-      return {
-        error: textField(error, 'message') ?? String(error),
-        ...(code && { code }),
-        ...(messageKey && { messageKey }),
-      };
+      return partsOf(error);
     }
   };
 }

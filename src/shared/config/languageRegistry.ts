@@ -17,3 +17,7 @@ export const SPOKEN_LANGUAGES: readonly LanguageRegistryEntry[] = registry.langu
 
 /** Told about a language that has no instruction of its own; `{{code}}` stands for the language. */
 export const GENERIC_LANGUAGE_INSTRUCTION = registry._genericTemplate;
+
+/** What speech models call a language: "zh" for "zh-TW", and nothing when they are to detect it. */
+export const getBaseLanguageCode = (code: string): string | null =>
+  code === 'auto' ? null : code.split('-')[0] || null;

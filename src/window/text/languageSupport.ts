@@ -2,9 +2,7 @@ import { GENERIC_LANGUAGE_INSTRUCTION, SPOKEN_LANGUAGES } from '../../shared/con
 
 const languages = new Map(SPOKEN_LANGUAGES.map((language) => [language.code, language]));
 
-/** What speech models call a language: "zh" for "zh-TW", and nothing when they are to detect it. */
-export const getBaseLanguageCode = (code: string): string | null =>
-  code === 'auto' ? null : code.split('-')[0] || null;
+export { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
 
 /** What language models are told about the language they write in. */
 export const getLanguageInstruction = (code: string): string =>

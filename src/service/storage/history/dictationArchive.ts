@@ -81,6 +81,14 @@ export class DictationArchive {
     return saved;
   }
 
+  completeTranscription(...dictation: Parameters<DictationHistory['completeTranscription']>) {
+    const transcription = this.#needs.history.completeTranscription(...dictation);
+    if (transcription) {
+      afterAnswer(() => this.#needs.push.toAll('onTranscriptionUpdated', transcription));
+    }
+    return transcription;
+  }
+
   deleteTranscriptionAudio(id: number): IpcResult {
     const deleted = this.#needs.audio.deleteAudio(id);
     if (deleted.success) this.#needs.history.updateTranscriptionAudio(id, NO_AUDIO);

@@ -136,6 +136,20 @@ export class DictationHistory {
     });
   }
 
+  /** The row of a recording that was transcribed again. Null when it was deleted in the meantime. */
+  completeTranscription(
+    id: number,
+    { text, provider, model }: { text: string; provider: string; model: string | null },
+  ): TranscriptionItem | null {
+    return this.#store.operation('Error completing transcription', () => {
+      const audioDurationMs = this.#row(id)?.audio_duration_ms ?? null;
+      this.updateTranscriptionText(id, text, text);
+      this.updateTranscriptionStatus(id, 'completed');
+      this.updateTranscriptionAudio(id, { hasAudio: true, audioDurationMs, provider, model });
+      return this.#row(id);
+    });
+  }
+
   clearAudioFlags(ids: readonly number[]): { success: true } {
     return this.#store.operation('Error clearing audio flags', () => {
       for (const id of ids) this.#store.sql('UPDATE transcriptions SET has_audio = 0 WHERE id = ?').run(id);

@@ -1,3 +1,4 @@
+import { chosenSherpaModel, DEFAULT_SHERPA_MODEL } from '../../../shared/speech/parakeetModelInfo.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
@@ -11,10 +12,8 @@ import {
 
 export const whisperModelOf = ({ whisperModel }: RecordingSettings): string => whisperModel || 'base';
 
-export function parakeetModelOf(settings: RecordingSettings): string {
-  const isCohere = settings.localTranscriptionProvider === 'cohere';
-  return (isCohere ? settings.cohereModel : settings.parakeetModel) || 'parakeet-tdt-0.6b-v3';
-}
+export const parakeetModelOf = (settings: RecordingSettings): string =>
+  chosenSherpaModel(settings) || DEFAULT_SHERPA_MODEL;
 
 interface LocalAnswer {
   success: boolean;

@@ -1,0 +1,106 @@
+import {
+  dictationAudioMembers,
+  type RetryResult,
+  type RetrySettings,
+  type TranscriptionItem,
+} from '../../shared/bridge/history.ts';
+import { only } from '../../shared/bridge/member.ts';
+import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
+import type { Logger } from '../../shared/logger.ts';
+import {
+  chosenSherpaModel,
+  DEFAULT_SHERPA_MODEL,
+  isSherpaLocalProvider,
+} from '../../shared/speech/parakeetModelInfo.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
+import type { Hub } from '../main/hub.ts';
+import { toIpcFailure } from '../main/ipcFailure.ts';
+import type { VoiceActivitySettings } from './voiceActivitySettings.ts';
+import type { WhisperManager } from './whisper/whisperManager.ts';
+import type { LocalTranscriptionResult } from './whisper/whisperResult.ts';
+
+interface Heard {
+  text: string;
+  /** Who transcribed it, as the history names it. */
+  provider: string;
+  model: string | null;
+}
+
+export interface RetryNeeds {
+  audio: { getAudioBuffer(id: number): Promise<Uint8Array | null> };
+  archive: { completeTranscription(id: number, heard: Heard): TranscriptionItem | null };
+  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'> & { server: { isAvailable(): boolean } };
+  parakeet?: {
+    transcribeLocalParakeet(
+      audio: Uint8Array,
+      options: { model: string; language?: string | undefined },
+    ): Promise<LocalTranscriptionResult>;
+  };
+  voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
+  logger: Logger;
+}
+
+const NO_ENGINE = 'No transcription engine available';
+
+async function transcribeHere(
+  audio: Uint8Array,
+  settings: RetrySettings,
+  { whisper, parakeet, voiceActivity }: RetryNeeds,
+): Promise<Heard> {
+  const language = getBaseLanguageCode(settings.preferredLanguage ?? 'auto') ?? undefined;
+  let answer: LocalTranscriptionResult | undefined;
+  if (isSherpaLocalProvider(settings.localTranscriptionProvider)) {
+    const model = chosenSherpaModel(settings) || DEFAULT_SHERPA_MODEL;
+    answer = await parakeet?.transcribeLocalParakeet(audio, { model, language });
+  } else if (whisper.server.isAvailable()) {
+    const activity = voiceActivity.optionsFor('noteRecording');
+    const options = { model: settings.whisperModel, language, ...activity };
+    answer = await whisper.transcribeLocalWhisper(audio, options);
+  }
+  if (!answer?.success) throw new Error(answer?.message ?? NO_ENGINE);
+  return { text: answer.text, provider: 'local', model: null };
+}
+
+/** Recordings cannot leave this machine yet, so every other way ends in words for the user. */
+async function transcribeElsewhere({ cloudTranscriptionProvider }: RetrySettings): Promise<Heard> {
+  if (STREAMING_ONLY_PROVIDERS.has(cloudTranscriptionProvider)) {
+    throw Object.assign(
+      new Error(
+        'This provider only supports live transcription. Choose another provider for file uploads and retries.',
+      ),
+      {
+        code: 'STREAMING_ONLY_PROVIDER',
+        messageKey: 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider',
+      },
+    );
+  }
+  throw new Error('Recordings cannot be sent to a cloud provider yet. Choose a local model in Settings.');
+}
+
+/** Goes by the settings as they are now, not as they were when the dictation was spoken. */
+async function retryTranscription(
+  id: number,
+  settings: RetrySettings,
+  needs: RetryNeeds,
+): Promise<RetryResult> {
+  const audio = await needs.audio.getAudioBuffer(id);
+  if (!audio) return { success: false, error: 'Audio file not found' };
+  const staysHere = settings.useLocalWhisper && settings.transcriptionMode !== 'self-hosted';
+  const heard = await (staysHere ? transcribeHere(audio, settings, needs) : transcribeElsewhere(settings));
+  const transcription = needs.archive.completeTranscription(id, heard);
+  if (!transcription) return { success: false, error: 'The dictation was deleted in the meantime' };
+  return { success: true, transcription };
+}
+
+export function registerRetryChannel(hub: Hub, needs: RetryNeeds): void {
+  hub.handle(only(dictationAudioMembers, 'retryTranscription'), {
+    retryTranscription: async (_window, id, settings) => {
+      try {
+        return await retryTranscription(id, Object(settings), needs);
+      } catch (error) {
+        needs.logger.error('A dictation could not be transcribed again:', error);
+        return toIpcFailure(error);
+      }
+    },
+  });
+}
