@@ -106,6 +106,8 @@ test("the user's own files stay, whatever they are called", async () => {
     [`Work/${id}-intro-transcript.md`]: '# Intro\n\nMy own words',
     [`Work/${id}-talk-transcript.txt`]: 'Intro',
     [`Work/${id}-intro-2.md`]: `---\nid: ${id}0\n---\n`,
+    [`Work/${id}.md`]: `---\nid: ${id}\n---\n`,
+    [`Work/0${id}-intro.md`]: `---\nid: ${id}\n---\n`,
     'Work/plan.md': '',
   };
   for (const [file, text] of Object.entries(own)) write(file, text);

@@ -5,8 +5,7 @@ export const TRANSCRIPT_ENDING = '-transcript.md';
 export const unfinishedName = (name: string): string => `.${name}.orvane`;
 
 /** Which note a file may belong to, by its name. Not a number where it belongs to none. */
-export const noteIdIn = (name: string): number =>
-  Number.parseInt(name.startsWith('.') ? name.slice(1) : name, 10);
+export const noteIdIn = (name: string): number => Number(/^\.?([1-9]\d*)-/.exec(name)?.[1]);
 
 export type OwnFile = 'note' | 'transcript' | 'unfinished';
 
