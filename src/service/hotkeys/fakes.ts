@@ -39,12 +39,13 @@ export class FakeShortcuts implements Shortcuts {
 
 export class FakeDesktopShortcuts implements DesktopShortcuts {
   readonly desktop = 'kde';
+  /** For a hotkey, or for one way to use it: `F7 push`. */
   readonly outcomes = new Map<string, BindOutcome>();
   readonly held = new Map<DesktopSlot, string>();
   releases = true;
 
   async bind(slot: DesktopSlot, hotkey: string, _press: HotkeyPress, mode: string): Promise<BindOutcome> {
-    const outcome = this.outcomes.get(hotkey) ?? 'bound';
+    const outcome = this.outcomes.get(`${hotkey} ${mode}`) ?? this.outcomes.get(hotkey) ?? 'bound';
     if (outcome === 'bound') this.held.set(slot, `${hotkey} ${mode}`);
     else this.held.delete(slot);
     return outcome;

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { aHotkeyManager, FakeDesktopShortcuts, FakeSettings } from './fakes.ts';
 
@@ -259,14 +260,17 @@ test('quitting lets go of every key', async () => {
 });
 
 describe('on a desktop that binds hotkeys itself', () => {
-  async function onDesktop(saved: string, prepare: (desktop: FakeDesktopShortcuts) => void = nothing) {
+  async function onDesktop(
+    saved: string,
+    prepare: (desktop: FakeDesktopShortcuts) => void = nothing,
+    mode: ActivationMode = 'tap',
+  ) {
     vi.useFakeTimers();
     const desktop = new FakeDesktopShortcuts();
     prepare(desktop);
-    const manager = aHotkeyManager({
-      openDesktop: async () => ({ shortcuts: desktop, shellReachesDesktop: false }),
-    });
-    manager.settings.dictationKey = saved;
+    const settings = Object.assign(new FakeSettings(), { dictationKey: saved, activationMode: mode });
+    const openDesktop = async () => ({ shortcuts: desktop, shellReachesDesktop: false });
+    const manager = aHotkeyManager({ openDesktop }, settings);
     const ready = manager.hotkeys.initializeHotkey(nothing);
     await vi.advanceTimersByTimeAsync(1000);
     await ready;
@@ -316,6 +320,26 @@ describe('on a desktop that binds hotkeys itself', () => {
     desktop.releases = false;
     expect(await hotkeys.chooseActivationMode('push')).toBe(false);
     expect([...desktop.held.values()]).toEqual(['F7 tap']);
+  });
+
+  test('a hotkey that nobody lets be held is tapped instead, at the start and after another one was refused', async () => {
+    const refuseHolding = ({ outcomes }: FakeDesktopShortcuts) => outcomes.set('F7 push', 'tap-only');
+    const started = await onDesktop('F7', refuseHolding, 'push');
+    expect([...started.desktop.held.values(), started.settings.activationMode]).toEqual(['F7 tap', 'tap']);
+
+    const { hotkeys, desktop } = await onDesktop('F7', nothing, 'push');
+    refuseHolding(desktop);
+    desktop.outcomes.set('F9', 'tap-only');
+    expect(await hotkeys.updateHotkey('F9', nothing)).toMatchObject({ success: false });
+    expect([...desktop.held.values(), hotkeys.activationMode]).toEqual(['F7 tap', 'tap']);
+  });
+
+  test('nothing is bound any more once the application ends', async () => {
+    const { hotkeys, desktop } = await onDesktop('F7');
+    const change = hotkeys.updateHotkey('F9', nothing);
+    await hotkeys.unregisterAll();
+    await change;
+    expect([...desktop.held.values()]).toEqual([]);
   });
 
   test('slots are refused once it fails, where the shell does not reach', async () => {

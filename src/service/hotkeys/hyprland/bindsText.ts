@@ -17,9 +17,9 @@ export function isOwnLine(line: string, dialect: Dialect): boolean {
 /** The file of binds with these lines in place of our earlier ones. */
 export function withBinds(text: string, binds: readonly string[], dialect: Dialect): string {
   const kept = text.split('\n').filter((line) => !isOwnLine(line, dialect));
-  const header = HEADER.map((line) => `${dialect.comment} ${line}\n`).join('');
-  const lines = [...kept, ...binds].join('\n').trim();
-  return lines ? `${header}${lines}\n` : header;
+  const header = HEADER.map((line) => `${dialect.comment} ${line}`);
+  const blocks = [...header, kept.join('\n').trim(), ...binds];
+  return blocks.map((block) => block && `${block}\n`).join('');
 }
 
 /** The configuration with one line that loads the file of binds, as the last, so that nothing overrides them. */
