@@ -1,4 +1,5 @@
 import type { Platform } from '../../shared/platform.ts';
+import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
 import { WINDOW_SIZES } from '../../shared/windows/windowSizes.ts';
 import type { Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
 import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from './linuxSession.ts';
@@ -11,15 +12,8 @@ export interface Desktop {
 
 /** The pill, or one of its companions: the agent pill and the meeting prompt. */
 export type OverlayRole = 'main' | 'notification';
-export type WindowRole = 'pill' | 'control-panel' | 'meeting-notification' | 'agent-dictation-pill';
 
-/** All windows load the one page; its query says which of them it is. */
-export const PAGE_PATHS: Readonly<Record<WindowRole, string>> = {
-  pill: '/',
-  'control-panel': '/?panel=true',
-  'meeting-notification': '/?meeting-notification=true',
-  'agent-dictation-pill': '/?agent-dictation-pill=true',
-};
+const pagePath = (role: WindowRole): string => `/${PAGE_QUERIES[role]}`;
 
 export const PILL_BASE_SIZE: Size = WINDOW_SIZES.BASE;
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
@@ -62,7 +56,7 @@ function overlay(role: OverlayRole, desktop: Desktop): Omit<WindowSpec, 'path'> 
 
 export const pillWindowSpec = (desktop: Desktop): WindowSpec => ({
   ...overlay('main', desktop),
-  path: PAGE_PATHS.pill,
+  path: pagePath('pill'),
   title: 'Voice Recorder',
 });
 
@@ -70,11 +64,11 @@ export const pillWindowSpec = (desktop: Desktop): WindowSpec => ({
 export const companionWindowSpec = (
   role: 'agent-dictation-pill' | 'meeting-notification',
   desktop: Desktop,
-): WindowSpec => ({ ...overlay('notification', desktop), path: PAGE_PATHS[role] });
+): WindowSpec => ({ ...overlay('notification', desktop), path: pagePath(role) });
 
 /** Elsewhere than on macOS a transparent window cannot be maximised or snapped, and may turn black. */
 export const controlPanelSpec = ({ platform }: Desktop): WindowSpec => ({
-  path: PAGE_PATHS['control-panel'],
+  path: pagePath('control-panel'),
   title: 'Control Panel',
   transparent: platform === 'darwin',
   background: platform === 'darwin' ? '#00000000' : '#1c1c2e',
