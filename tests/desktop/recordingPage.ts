@@ -3,7 +3,6 @@
 import { silentLogger } from '../../src/shared/logger.ts';
 import { convertToWav } from '../../src/window/recording/audio/audioContainer.ts';
 import { AudioManager } from '../../src/window/recording/engine/audioManager.ts';
-import { platformDefaultMicrophone } from '../../src/window/recording/microphone/microphoneResolution.ts';
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
 import type { BatchRecording } from '../../src/window/recording/types.ts';
@@ -41,7 +40,7 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
     logger: silentLogger,
     textRules: {} as never,
     refineTranscript: async (transcript) => transcript,
-    resolveMicrophone: platformDefaultMicrophone,
+    resolveMicrophone: async () => ({ mode: 'system', status: 'chromium-default', device: null }),
     followsSystemDefaultMic: () => true,
     createHistory: () => ({}) as never,
     createTranscription: () => ({

@@ -9,7 +9,7 @@ import {
   type MicRecoveryReason,
 } from '../microphone/activeMicRecoveryController.ts';
 import { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
-import type { ResolveMicrophone } from '../microphone/microphoneResolution.ts';
+import type { ResolveMicrophone } from '../microphone/preferredMicrophone.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
 import { noStreaming } from '../streaming/noStreaming.ts';

@@ -3,7 +3,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import type { CaptureConstraints } from '../types.ts';
 import { type InputDevice, pinnedDeviceId } from './inputDevice.ts';
-import { isStaleDeviceError } from './microphoneResolution.ts';
+import { isStaleDeviceError } from './microphoneSelection.ts';
 import type { MicStreamHold } from './micStreamHold.ts';
 import { waitForTrackReady } from './trackHealth.ts';
 

@@ -1,6 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { CaptureConstraints } from '../types.ts';
-import { isCacheableMicrophoneResolution, type ResolveMicrophone } from './microphoneResolution.ts';
+import { isCacheableMicrophoneResolution } from './microphoneSelection.ts';
+import type { ResolveMicrophone } from './preferredMicrophone.ts';
 
 /**
  * No processing by the platform: gain control moves the system's microphone volume, and the rest delays

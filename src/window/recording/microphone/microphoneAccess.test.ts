@@ -3,6 +3,7 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
 import { MicrophoneAccess } from './microphoneAccess.ts';
+import type { ResolveMicrophone } from './preferredMicrophone.ts';
 
 const signal = new AbortController().signal;
 
@@ -18,7 +19,7 @@ function openAccess({ holdSeconds = 0, device = null as string | null } = {}) {
   const facts = { isCapturing: false, willStream: false, device };
   const openReports: boolean[] = [];
   const refreshes: unknown[] = [];
-  const resolveMicrophone = vi.fn(async (_options: object) => ({
+  const resolveMicrophone = vi.fn<ResolveMicrophone>(async () => ({
     mode: 'specific',
     status: 'exact',
     device: facts.device === null ? null : { deviceId: facts.device, label: 'Microphone' },

@@ -7,8 +7,8 @@ import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts'
 import type { PreparedCapture } from '../types.ts';
 import { CaptureStreams } from './captureStreams.ts';
 import { InputDevice } from './inputDevice.ts';
-import type { ResolveMicrophone } from './microphoneResolution.ts';
 import { MicStreamHold } from './micStreamHold.ts';
+import type { ResolveMicrophone } from './preferredMicrophone.ts';
 import { discardPreRoll, PreparedMicCapture } from './preparedMicCapture.ts';
 
 interface MicrophoneAccessNeeds {

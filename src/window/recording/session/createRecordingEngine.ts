@@ -2,10 +2,11 @@ import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getSettings, useSettingsStore } from '../../settings/index.ts';
 import * as textRules from '../../text/index.ts';
-import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
 import { AudioManager } from '../engine/audioManager.ts';
 import { DictationHistory } from '../history/dictationHistory.ts';
-import { platformDefaultMicrophone } from '../microphone/microphoneResolution.ts';
+import { followsSystemDefaultMic } from '../microphone/microphoneSelection.ts';
+import { createMicrophoneResolver } from '../microphone/preferredMicrophone.ts';
 import type { SpeechEngine } from '../transcription/speechEngine.ts';
 import { Transcription } from '../transcription/transcription.ts';
 import { getAPIKey } from '../transcription/transcriptionKey.ts';
@@ -18,15 +19,20 @@ const cloud: SpeechEngine = async () => {
 };
 
 /** The pill's recording engine with everything it needs of this window. */
-export const createRecordingEngine = (platform?: AudioPlatform): AudioManager =>
+export const createRecordingEngine = (platform: AudioPlatform = browserAudio): AudioManager =>
   new AudioManager({
     ...outside,
-    ...(platform && { platform }),
+    platform,
     settings: { get: getSettings, subscribe: (listener) => useSettingsStore.subscribe(listener) },
     textRules,
     refineTranscript: async (transcript) => transcript.trim(),
-    resolveMicrophone: platformDefaultMicrophone,
-    followsSystemDefaultMic: () => true,
+    resolveMicrophone: createMicrophoneResolver({
+      platform: bridge.getPlatform(),
+      getSettings,
+      mediaDevices: platform.mediaDevices,
+      getSystemDefault: (options) => bridge.getSystemDefaultMicrophone(options),
+    }),
+    followsSystemDefaultMic,
     createHistory: ({ state }) => new DictationHistory({ ...outside, state }),
     createTranscription: (core, history) => new Transcription({ ...outside, core, history, cloud }),
   });
