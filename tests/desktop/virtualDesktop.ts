@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -46,6 +46,7 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
   scope.onStop(() => endMarkedProcesses(home));
   const runtime = join(home, 'run');
   await mkdir(runtime, { mode: 0o700 });
+  await hidePortals(join(home, '.local/share/dbus-1/services'));
 
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !OUTSIDE_DESKTOP.test(name))),
@@ -105,6 +106,14 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     speak: async (soundFile) => void (await run('paplay', ['-d', 'vmicpipe', soundFile])),
     stop: () => scope.stop(),
   };
+}
+
+/** Some machines have them, others do not, and their file system outlives the desktop. A test starts what it needs. */
+async function hidePortals(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  for (const name of ['org.freedesktop.portal.Desktop', 'org.freedesktop.portal.Documents']) {
+    await writeFile(join(folder, `${name}.service`), `[D-BUS Service]\nName=${name}\nExec=/bin/false\n`);
+  }
 }
 
 /** `setpriv` ends the program with this process, so that even a killed test run leaves nothing behind. */

@@ -55,7 +55,7 @@ export class SlotBinder {
     const { shortcuts } = this.#session;
     this.#session = { ...this.#session, shortcuts: null };
     await shortcuts?.stop().catch((error: unknown) => {
-      this.#needs.logger.warn('Desktop hotkeys were not released', { error }, 'hotkey');
+      this.#needs.logger.warn('Desktop hotkeys were not released', { error: String(error) }, 'hotkey');
     });
   }
 
@@ -189,7 +189,7 @@ export class SlotBinder {
     try {
       return await desktop.bind(...binding);
     } catch (error) {
-      this.#needs.logger.warn('The desktop could not bind a hotkey', { error }, 'hotkey');
+      this.#needs.logger.warn('The desktop could not bind a hotkey', { error: String(error) }, 'hotkey');
       return 'unavailable';
     }
   }

@@ -5,6 +5,7 @@ import type { DesktopNeeds } from './desktopNeeds.ts';
 export function connectDesktopBus({ environment, logger }: DesktopNeeds): Promise<SessionBus | null> {
   return SessionBus.connect({
     address: environment.DBUS_SESSION_BUS_ADDRESS,
-    log: (error) => logger.warn("The connection to the desktop's bus failed", { error }, 'hotkey'),
+    log: (error) =>
+      logger.warn("The connection to the desktop's bus failed", { error: String(error) }, 'hotkey'),
   });
 }

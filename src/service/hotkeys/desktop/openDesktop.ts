@@ -32,7 +32,7 @@ export async function openDesktopShortcuts(needs: DesktopNeeds): Promise<Desktop
       const shortcuts = await (await desktop.load()).open(needs);
       if (shortcuts) return { shortcuts, shellReachesDesktop };
     } catch (error) {
-      logger.warn('The desktop does not bind hotkeys', { error }, 'hotkey');
+      logger.warn('The desktop does not bind hotkeys', { error: String(error) }, 'hotkey');
     }
   }
   return { shortcuts: null, shellReachesDesktop };

@@ -45,7 +45,11 @@ export class GnomeGlobalShortcutsPortal {
       });
       return Number((version as PortalOptions[string]).value) >= 1 ? portal : null;
     } catch (error) {
-      needs.logger.debug('The desktop does not tell when a hotkey is let go', { error }, 'hotkey');
+      needs.logger.debug(
+        'The desktop does not tell when a hotkey is let go',
+        { error: String(error) },
+        'hotkey',
+      );
       return null;
     }
   }
@@ -61,7 +65,7 @@ export class GnomeGlobalShortcutsPortal {
       await this.#bindShortcut(handle, trigger);
       return true;
     } catch (error) {
-      this.#needs.logger.warn('The dictation hotkey cannot be held', { error }, 'hotkey');
+      this.#needs.logger.warn('The dictation hotkey cannot be held', { error: String(error) }, 'hotkey');
       await this.unregisterKeybinding();
       return false;
     }
@@ -71,7 +75,7 @@ export class GnomeGlobalShortcutsPortal {
     const session = this.#session;
     this.#session = null;
     await session?.stop().catch((error: unknown) => {
-      this.#needs.logger.debug('The shortcut session was not closed', { error }, 'hotkey');
+      this.#needs.logger.debug('The shortcut session was not closed', { error: String(error) }, 'hotkey');
     });
   }
 

@@ -50,6 +50,14 @@ const signal = (member: string, shortcut = 'dictation', from = session) =>
     ]),
   );
 
+const portalOwner = () =>
+  desktop.run('dbus-send', [
+    '--print-reply',
+    '--dest=org.freedesktop.DBus',
+    '/',
+    'org.freedesktop.DBus.NameHasOwner',
+    'string:org.freedesktop.portal.Desktop',
+  ]);
 const get = async (path: string, key: string) =>
   (await desktop.run('gsettings', ['get', `${SETTINGS}.custom-keybinding:${path}`, key])).trim();
 const list = async () => (await desktop.run('gsettings', ['get', SETTINGS, 'custom-keybindings'])).trim();
@@ -67,7 +75,8 @@ beforeAll(async () => {
   await once(portal, 'connect');
   portal.addMethodHandler(serveShortcuts);
   await portal.requestName(BACKEND, 0);
-  await desktop.run('dbus-update-activation-environment', ['XDG_CURRENT_DESKTOP', 'XDG_DESKTOP_PORTAL_DIR']);
+  desktop.start('/usr/libexec/xdg-desktop-portal');
+  await expect.poll(() => portalOwner(), { timeout: 5000 }).toContain('true');
   await desktop.run('gsettings', ['set', SETTINGS, 'custom-keybindings', `['${THEIRS}']`]);
   await desktop.run('gsettings', [
     'set',

@@ -103,7 +103,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
       this.#written.delete(slot);
       return true;
     } catch (error) {
-      this.#logger.warn('A keybinding was not removed', { slot, error }, 'hotkey');
+      this.#logger.warn('A keybinding was not removed', { slot, error: String(error) }, 'hotkey');
       return false;
     }
   }

@@ -74,7 +74,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       await checkWritable(config);
       return { path: config.path, canWrite: true };
     } catch (error) {
-      this.#logger.debug('Binds will not outlast this session', { error }, 'hotkey');
+      this.#logger.debug('Binds will not outlast this session', { error: String(error) }, 'hotkey');
       return { path: config.path, canWrite: false };
     }
   }
@@ -91,7 +91,11 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
         try {
           await this.#replace(before, binding);
         } catch (error) {
-          this.#logger.warn('The compositor did not bind a hotkey', { slot, hotkey: text, error }, 'hotkey');
+          this.#logger.warn(
+            'The compositor did not bind a hotkey',
+            { slot, hotkey: text, error: String(error) },
+            'hotkey',
+          );
           return 'refused';
         }
         this.#bindings.set(slot, binding);
@@ -126,7 +130,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
     const sameKeys = before?.hotkey.combination === next.hotkey.combination;
     // One of an earlier run, or the user's own, would answer beside it
     await this.#release(next.hotkey).catch((error: unknown) =>
-      this.#logger.debug('Nothing was bound to these keys', { error }, 'hotkey'),
+      this.#logger.debug('Nothing was bound to these keys', { error: String(error) }, 'hotkey'),
     );
     try {
       await this.#hold(next);
@@ -146,7 +150,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       try {
         await this.#release(binding.hotkey);
       } catch (error) {
-        this.#logger.warn('The compositor kept a hotkey', { slot, error }, 'hotkey');
+        this.#logger.warn('The compositor kept a hotkey', { slot, error: String(error) }, 'hotkey');
         released = false;
         continue;
       }
@@ -169,7 +173,11 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       );
       this.#saved = true;
     } catch (error) {
-      this.#logger.warn('The hotkeys are active for this session but will not persist', { error }, 'hotkey');
+      this.#logger.warn(
+        'The hotkeys are active for this session but will not persist',
+        { error: String(error) },
+        'hotkey',
+      );
     }
   }
 

@@ -78,7 +78,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
     try {
       await this.#call('unRegister', 'as', actionOf(slot));
     } catch (error) {
-      this.#needs.logger.warn('KDE kept a hotkey', { slot, error }, 'hotkey');
+      this.#needs.logger.warn('KDE kept a hotkey', { slot, error: String(error) }, 'hotkey');
       return false;
     }
     this.#registered.delete(slot);
@@ -100,7 +100,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
       return (owners as unknown[][]).some((owner) => !owner.includes(COMPONENT));
     } catch (error) {
       // Older versions do not tell; then the answer to the registration does
-      this.#needs.logger.debug('KDE does not tell who has a key', { error }, 'hotkey');
+      this.#needs.logger.debug('KDE does not tell who has a key', { error: String(error) }, 'hotkey');
       return false;
     }
   }
