@@ -2,8 +2,8 @@ import { accessibilityMembers, systemAccessMembers } from '../../../shared/bridg
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { createSystemDefaultMicrophoneResolver } from '../../speech/microphone/systemDefaultMicrophone.ts';
 import type { Hub } from '../hub.ts';
-import { createSystemDefaultMicrophoneResolver } from './systemDefaultMicrophone.ts';
 import { openSystemSettings, type SettingsPane } from './systemSettings.ts';
 
 interface AccessChannelNeeds {
@@ -23,8 +23,8 @@ type OwnAccessibilityMembers = Pick<
 /** What the system lets the application do. Only macOS asks the user about the microphone and about other programs' windows. */
 export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): void {
   const resolveSystemDefaultMicrophone = createSystemDefaultMicrophoneResolver(needs);
-  // The first press of a hotkey must not wait for it.
-  void resolveSystemDefaultMicrophone();
+  // The first press of a hotkey must not wait for it. On Linux none asks: the sound server knows its default itself.
+  if (needs.platform !== 'linux') void resolveSystemDefaultMicrophone();
   const pane = (name: SettingsPane) => () => openSystemSettings(name, needs);
 
   hub.handle<HandledMembers>(systemAccessMembers, {

@@ -1,4 +1,5 @@
-import { expect, it, vi } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
+import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { createSystemDefaultMicrophoneResolver, type ReadProgram } from './systemDefaultMicrophone.ts';
 
@@ -68,4 +69,33 @@ it('looks again half a minute after a failure', async () => {
   time = 30_000;
   await ask();
   expect(read).toHaveBeenCalledTimes(calls * 2);
+});
+
+it.each([
+  ['macOS', 'darwin', 'starting …\n{"name":" Desk ","id":"uid-1"}\n', { name: 'Desk', nativeId: 'uid-1' }],
+  ['Windows', 'win32', '{"name":"M\\u00fcller","id":""}', { name: 'Müller' }],
+  ['a device without a name', 'win32', '{"name":" ","id":"x"}', null],
+  ['a program that printed nothing', 'darwin', '', null],
+  ['a program that printed something else', 'darwin', 'oops', null],
+] as const)('reads what our own programs print: %s', async (_name, platform, output, device) => {
+  const read = vi.fn(async () => output);
+  const findHelper = () => '/helper';
+  const ask = createSystemDefaultMicrophoneResolver({ platform, logger: silentLogger, read, findHelper });
+  const source = device ? 'system' : 'unavailable';
+  expect(await ask()).toEqual({ name: '', ...device, platform, source });
+});
+
+let desktop: VirtualDesktop | undefined;
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await desktop?.stop();
+});
+
+it('hears from a real sound server which microphone the user has made the default', async () => {
+  desktop = await startVirtualDesktop({ compositor: false, sound: true });
+  for (const name of ['PULSE_SERVER', 'XDG_RUNTIME_DIR']) vi.stubEnv(name, desktop.env[name]);
+  const ask = createSystemDefaultMicrophoneResolver({ platform: 'linux', logger: silentLogger });
+  expect(await ask()).toEqual({ ...found, name: 'VirtualMic', nativeId: 'vmic' });
+  await desktop.run('pactl', ['set-default-source', 'vmicpipe.monitor']);
+  expect(await ask({ refresh: true })).toMatchObject({ nativeId: 'vmicpipe.monitor' });
 });

@@ -2,10 +2,11 @@ import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { SystemDefaultMicrophone } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { resolveBundledBinary } from '../../speech/processes/helperPrograms.ts';
-import { runProgram } from '../../speech/processes/runProgram.ts';
+import { resolveBundledBinary } from '../processes/helperPrograms.ts';
+import { runProgram } from '../processes/runProgram.ts';
+import { WINDOWS_DEFAULT_INPUT_ARGS } from './windowsDefaultInput.ts';
 
-const COMMAND_TIMEOUT_MS = 3000;
+const COMMAND_LIMITS = { timeoutMs: 3000, outputLimit: 256 * 1024 };
 /** A busy moment must not leave the answer missing for the rest of the run. */
 const FAILURE_RETRY_MS = 30_000;
 
@@ -17,8 +18,10 @@ interface Device {
 /** Answers what a program printed; fails when it did not end well. */
 export type ReadProgram = (program: string, ...args: string[]) => Promise<string>;
 
+type FindHelper = (name: string, scope: string) => string | null;
+
 const readProgram: ReadProgram = async (program, ...args) => {
-  const { code, stdout, stderr, error } = await runProgram(program, args, { timeoutMs: COMMAND_TIMEOUT_MS });
+  const { code, stdout, stderr, error } = await runProgram(program, args, COMMAND_LIMITS);
   if (code !== 0) throw error ?? new Error(stderr.trim() || `${program} ended with ${code}`);
   return stdout.trim();
 };
@@ -54,19 +57,30 @@ async function findOnLinux(read: ReadProgram): Promise<Device | null> {
   return parsePactlSources(await read('pactl', '--format=json', 'list', 'sources'), defaultSource);
 }
 
-/** The helper's last line is a record with the device's name and id. */
-async function findOnMac(read: ReadProgram): Promise<Device | null> {
-  const helper = resolveBundledBinary('macos-mic-listener', 'audio');
-  if (!helper) return null;
-  const line = (await read(helper, '--print-default-input')).split(/\r?\n/).at(-1) ?? 'null';
-  const { name, id } = Object(JSON.parse(line)) as { name?: string; id?: string };
-  return name?.trim() ? { name: name.trim(), ...(id && { nativeId: id }) } : null;
+/** Reads the record with a device's name and id that a program of ours has printed last. */
+export function parseJsonResult(output: string): Device | null {
+  const line = output.trim().split(/\r?\n/).at(-1) || 'null';
+  const { name, id } = Object(JSON.parse(line)) as { name?: unknown; id?: unknown };
+  if (typeof name !== 'string' || !name.trim()) return null;
+  return { name: name.trim(), ...(typeof id === 'string' && id && { nativeId: id }) };
+}
+
+async function findOnMac(read: ReadProgram, findHelper: FindHelper): Promise<Device | null> {
+  const helper = findHelper('macos-mic-listener', 'audio');
+  return helper ? parseJsonResult(await read(helper, '--print-default-input')) : null;
+}
+
+async function findOnWindows(read: ReadProgram): Promise<Device | null> {
+  const system = process.env.SystemRoot;
+  const folder = system ? `${system}\\System32\\WindowsPowerShell\\v1.0\\` : '';
+  return parseJsonResult(await read(`${folder}powershell.exe`, ...WINDOWS_DEFAULT_INPUT_ARGS));
 }
 
 interface ResolverNeeds {
   platform: Platform;
   logger: Logger;
   read?: ReadProgram;
+  findHelper?: FindHelper;
   now?(): number;
 }
 
@@ -75,13 +89,13 @@ interface ResolverNeeds {
  * the answer is kept until a window sees a device come or go.
  */
 export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
-  const { platform, logger, read = readProgram, now = Date.now } = needs;
-  const find = { linux: findOnLinux, darwin: findOnMac, win32: async () => null }[platform];
+  const { platform, logger, read = readProgram, findHelper = resolveBundledBinary, now = Date.now } = needs;
+  const find = { linux: findOnLinux, darwin: findOnMac, win32: findOnWindows }[platform];
   let known: SystemDefaultMicrophone | null = null;
   let knownAt = 0;
 
   const lookUp = singleFlight(async () => {
-    const device = await find(read).catch((error) => {
+    const device = await find(read, findHelper).catch((error) => {
       logger.debug(
         'Failed to resolve the system default microphone',
         { platform, error: String(error) },
