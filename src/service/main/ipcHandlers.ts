@@ -36,6 +36,7 @@ export class IPCHandlers implements Hub {
   };
   readonly #needs: Needs;
   readonly #handlers = new Map<string, Handler>();
+  readonly #refused = new Set<string>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -74,17 +75,23 @@ export class IPCHandlers implements Hub {
 
   async #answer(from: ShellWindow, { channel, values, id }: PageMessage): Promise<void> {
     try {
-      const handler = this.#handlers.get(channel);
-      if (!handler && id !== undefined) {
-        this.#needs.logger.warn('Nothing handles this channel', { channel }, 'bridge');
-      }
-      const answer = handler ? await handler(from, ...values) : notAvailable;
+      const handler = this.#handlers.get(channel) ?? this.#refuse(channel);
+      const answer = await handler(from, ...values);
       if (id !== undefined) post([from], { id, answer });
     } catch (error) {
       const failure = error instanceof Error ? error.message : String(error);
       this.#needs.logger.debug('A handler failed', { channel, failure }, 'bridge');
       if (id !== undefined) post([from], { id, failure });
     }
+  }
+
+  /** Pages ask for areas that are not there yet, some at every dictation; the log says so once. */
+  #refuse(channel: string): Handler {
+    if (!this.#refused.has(channel)) {
+      this.#refused.add(channel);
+      this.#needs.logger.debug('Nothing handles this channel', { channel }, 'bridge');
+    }
+    return () => notAvailable;
   }
 
   #push(windows: readonly ShellWindow[], name: PushName, values: unknown[]): void {

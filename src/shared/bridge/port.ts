@@ -29,3 +29,7 @@ export const notAvailable = {
   code: 'NOT_AVAILABLE',
   error: 'This part of the application is not available yet',
 } as const satisfies IpcResult;
+
+/** Whether anything handled the request that got this answer. */
+export const wasHandled = (answer: unknown): boolean =>
+  (answer as Partial<IpcResult> | null | undefined)?.code !== notAvailable.code;

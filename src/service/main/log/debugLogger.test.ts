@@ -101,7 +101,7 @@ it('goes on with the console when its folder cannot be made', async () => {
   log.writeBelow({ userData: '/dev/null', system: {} });
   log.warn('still here', { a: 1 });
   expect(complaint).toHaveBeenCalledOnce();
-  expect(output.warn).toHaveBeenCalledWith('%s', '[WARN] still here', { a: 1 });
+  expect(output.warn).toHaveBeenCalledWith('%s %s', '[WARN] still here', '{ a: 1 }');
   complaint.mockRestore();
 });
 

@@ -1,5 +1,6 @@
 import { createWriteStream, mkdirSync, type WriteStream } from 'node:fs';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import type { Environment } from '../../../shared/brand.ts';
 import { LOG_LEVELS, type Logger, type LogLevel, parseLogLevel } from '../../../shared/logger.ts';
 import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
@@ -26,6 +27,9 @@ export interface LogFolder {
 /** A packaged Windows build may have inherited the standard handles of the shell that started it. */
 export const hasConsole = (platform: string, packaged: boolean, argv: readonly string[]): boolean =>
   platform !== 'win32' || !packaged || argv.includes('--console-logs');
+
+const onOneLine = (meta: unknown): string =>
+  typeof meta === 'string' ? meta : inspect(meta, { breakLength: Number.POSITIVE_INFINITY, compact: true });
 
 /** Writes to the console and, from the level debug on, to a file that a user can attach to a report. */
 export class DebugLogger implements Logger {
@@ -169,7 +173,7 @@ export class DebugLogger implements Logger {
           : this.#console.log;
     // The message is data, so that a "%s" in it prints as it is.
     if (line.meta === undefined) print('%s', text);
-    else print('%s', text, line.meta);
+    else print('%s %s', text, onOneLine(line.meta));
   }
 
   #openFile(): void {

@@ -81,25 +81,17 @@ export class WhisperManager {
       logger.warn('Whisper initialization error', { error: (failure as Error).message }, 'whisper');
     }
     const facts = { totalMs: Date.now() - startedAt, serverReady: this.server.ready };
-    logger.info('Whisper initialization complete', facts, 'whisper');
+    logger.debug('Whisper initialization complete', facts, 'whisper');
     this.logDependencyStatus();
   }
 
   logDependencyStatus(): void {
     const { logger } = this.#needs;
-    const server = this.server.getServerBinaryPath();
-    const ffmpeg = getFFmpegPath(logger);
-    const models = this.models.describeDownloaded();
-    const found = (path: string | null) => (path ? `✓ ${path}` : '✗ Not found');
     logger.info('Orvane dependency check', {
-      whisperServer: { available: server !== null, path: server },
-      ffmpeg: { available: ffmpeg !== null, path: ffmpeg },
-      models,
+      whisperServer: this.server.getServerBinaryPath() ?? 'missing',
+      ffmpeg: getFFmpegPath(logger) ?? 'missing',
+      models: this.models.describeDownloaded().map(({ name, size }) => `${name} (${size})`),
     });
-    logger.info(`[Dependencies] whisper-server: ${found(server)}`);
-    logger.info(`[Dependencies] FFmpeg: ${found(ffmpeg)}`);
-    const list = models.map(({ name, size }) => `${name} (${size})`).join(', ');
-    logger.info(`[Dependencies] Models: ${list || 'None downloaded'}`);
   }
 
   /** Fails only for a name that no model has; every other refusal is an answer. */

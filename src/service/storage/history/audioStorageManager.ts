@@ -119,7 +119,8 @@ export class AudioStorageManager {
       return { deleted: 0, kept: 0 };
     }
     const figures = { deleted: deleted.length, kept };
-    this.#logger.info('Audio cleanup complete', { ...figures, retentionDays: days }, SCOPE);
+    const log = deleted.length > 0 ? 'info' : 'debug';
+    this.#logger[log]('Audio cleanup complete', { ...figures, retentionDays: days }, SCOPE);
     return figures;
   }
 

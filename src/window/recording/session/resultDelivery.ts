@@ -104,7 +104,7 @@ export class ResultDelivery {
     };
     const logTiming = (success: boolean) => {
       const pasteMs = Math.round(performance.now() - startedAt);
-      logger.info('Paste timing', { pasteMs, source, textLength: text.length, success }, 'performance');
+      logger.debug('Paste timing', { pasteMs, source, textLength: text.length, success }, 'performance');
     };
     if (!selectionEdit) {
       const fromStreaming = source?.includes('streaming');

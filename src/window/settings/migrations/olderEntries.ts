@@ -111,9 +111,11 @@ function repairRouting(entries: Storage, log: Log): void {
         entries.getItem(mode) === 'local' && entries.getItem(useLocal) !== 'true',
     )
     .map(([, useLocal = '']) => useLocal);
+  const wrong = keys.filter((key) => entries.getItem(key) !== null);
   for (const key of keys) entries.setItem(key, 'true');
-  if (keys.length === 0) return;
-  log.info('Repaired transcription routing that disagreed with the selected mode', { keys }, 'settings');
+  if (wrong.length === 0) return;
+  const details = { keys: wrong };
+  log.info('Repaired transcription routing that disagreed with the selected mode', details, 'settings');
 }
 
 function deriveChatMode(entries: Storage): void {

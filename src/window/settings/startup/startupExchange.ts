@@ -1,3 +1,4 @@
+import { wasHandled } from '../../../shared/bridge/port.ts';
 import { ensureAgentNameInDictionary } from '../agentName.ts';
 import { clearMissingLocalModelSelections, replaceWithdrawnModels } from '../languageModelActions.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
@@ -45,6 +46,7 @@ async function syncDictionary(settings: SettingsKeeper): Promise<void> {
 
 async function forgetMissingModels(settings: SettingsKeeper): Promise<void> {
   const models = await settings.service.modelGetAll();
+  if (!wasHandled(models)) return;
   const installed = new Set(models.filter((model) => model.isDownloaded).map(({ id }) => id));
   clearMissingLocalModelSelections(settings, (model) => installed.has(model));
 }
@@ -55,6 +57,7 @@ async function chooseUploadEngine(settings: SettingsKeeper): Promise<void> {
   const chosen = () => settings.storage.getItem('uploadLocalEngineId') !== null;
   if (chosen()) return;
   const engines = await settings.service.listReprocessEngines();
+  if (!wasHandled(engines)) return;
   const engine = engines.find(({ id }) => id === DEFAULT_UPLOAD_ENGINE);
   const usable = engine?.downloaded && !engine.unavailableReason;
   if (usable && settings.state.uploadTranscriptionMode === 'local' && !chosen()) {
@@ -98,8 +101,8 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
     }),
 
   'Failed to hydrate Apple Calendar connection status': async (settings) => {
-    const { connected } = await settings.service.acalGetConnectionStatus();
-    settings.keep({ appleCalendarConnected: connected });
+    const status = await settings.service.acalGetConnectionStatus();
+    if (wasHandled(status)) settings.keep({ appleCalendarConnected: status.connected });
   },
   'Failed to sync gcal primary-only on startup': ({ service, state }) =>
     service.gcalSetPrimaryOnly(state.gcalPrimaryOnly),
