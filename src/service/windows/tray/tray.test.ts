@@ -154,7 +154,7 @@ it('takes up a new language of the interface', async () => {
 it('shows a plain dot when its icon is lost, and does without a tray where there is none', async () => {
   await start();
   const own = icon;
-  await start({ findIcon: () => null });
+  await start({ findIcon: () => '/nonexistent' });
   expect(icon?.length).toBeGreaterThan(100);
   expect(icon).not.toEqual(own);
   const manager = await start({ shell: Object.assign(new FakeShell(), { createTray: async () => null }) });

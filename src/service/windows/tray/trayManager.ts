@@ -78,7 +78,8 @@ export class TrayManager {
   async #loadIcon(): Promise<Uint8Array> {
     const { logger, findIcon = findApplicationIcon } = this.#needs;
     const path = findIcon();
-    if (path) return readFile(path);
+    const icon = path && (await readFile(path).catch(() => null));
+    if (icon) return icon;
     logger.error('Could not find the tray icon');
     return FALLBACK_ICON;
   }
