@@ -1,7 +1,7 @@
 import type { LocalModelDownloadStatus } from '../../../shared/bridge/localSpeechRecords.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
-import type { ShowAlertDialog } from '../../ui/kit/alertDialog.ts';
+import type { ShowAlertDialog } from '../../ui/kit/dialogs/index.ts';
 import { i18n } from '../i18n.ts';
 import { type DownloadFailure, explainFailure, isCancellation } from './downloadFailure.ts';
 import { type DownloadEnd, type DownloadProgressEvent, MODEL_KINDS, type ModelType } from './modelKinds.ts';

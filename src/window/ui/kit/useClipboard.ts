@@ -2,7 +2,7 @@ import { useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
-import type { ShowAlertDialog } from './alertDialog.ts';
+import type { ShowAlertDialog } from './dialogs/index.ts';
 
 type SetText = (text: string) => void;
 

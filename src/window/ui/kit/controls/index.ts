@@ -1,0 +1,6 @@
+export { Button, type ButtonProps } from './Button.tsx';
+export { Input, Textarea } from './Input.tsx';
+export { Label } from './Label.tsx';
+export { Progress } from './Progress.tsx';
+export { Tabs, TabsContent, TabsList, TabsTrigger } from './Tabs.tsx';
+export { Toggle, type ToggleProps } from './Toggle.tsx';

@@ -1,0 +1,87 @@
+import { Dialog as Kit } from 'radix-ui';
+import type { ComponentProps } from 'react';
+import { useTranslation } from 'react-i18next';
+import { classNames } from '../classNames.ts';
+import { CloseIcon } from '../icons/index.ts';
+import { useFocusReturn } from './useFocusReturn.ts';
+import { useNestedDialogGuard } from './useNestedDialogGuard.ts';
+import '../kit.css';
+import './dialog.css';
+
+export const Dialog = Kit.Root;
+
+export const DialogOverlay = ({ className, ...props }: ComponentProps<typeof Kit.Overlay>) => (
+  <Kit.Overlay className={classNames('kit-dialog-overlay', className)} {...props} />
+);
+
+export interface DialogContentProps extends ComponentProps<typeof Kit.Content> {
+  overlayClassName?: string;
+  hideClose?: boolean;
+}
+
+export function DialogContent({
+  className,
+  overlayClassName,
+  hideClose = false,
+  children,
+  ref,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
+  onFocusOutside,
+  onInteractOutside,
+  ...props
+}: DialogContentProps) {
+  const { t } = useTranslation();
+  const { registerContent, shouldBlockDismiss } = useNestedDialogGuard(ref);
+  const focusReturn = useFocusReturn();
+  return (
+    <Kit.Portal>
+      <DialogOverlay className={overlayClassName} />
+      <Kit.Content
+        ref={registerContent}
+        className={classNames('kit-dialog', className)}
+        onOpenAutoFocus={(event) => {
+          focusReturn.noteOpening();
+          onOpenAutoFocus?.(event);
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
+          focusReturn.giveBack(event);
+        }}
+        onFocusOutside={(event) => {
+          focusReturn.noteFocusOutside(event);
+          onFocusOutside?.(event);
+        }}
+        onInteractOutside={(event) => {
+          onInteractOutside?.(event);
+          if (!event.defaultPrevented && shouldBlockDismiss(event)) event.preventDefault();
+        }}
+        {...props}
+      >
+        {children}
+        {!hideClose && (
+          <Kit.Close className="kit-dialog-close">
+            <CloseIcon size={16} />
+            <span className="sr-only">{t('common.close')}</span>
+          </Kit.Close>
+        )}
+      </Kit.Content>
+    </Kit.Portal>
+  );
+}
+
+export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div className={classNames('kit-dialog-header', className)} {...props} />
+);
+
+export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div className={classNames('kit-dialog-footer', className)} {...props} />
+);
+
+export const DialogTitle = ({ className, ...props }: ComponentProps<typeof Kit.Title>) => (
+  <Kit.Title className={classNames('kit-dialog-title', className)} {...props} />
+);
+
+export const DialogDescription = ({ className, ...props }: ComponentProps<typeof Kit.Description>) => (
+  <Kit.Description className={classNames('kit-dialog-description', className)} {...props} />
+);

@@ -1,0 +1,334 @@
+// Every control in every state, for the eyes of whoever changes one: `npx vite`, then /ui/kit/gallery/
+
+import '../../page.css';
+import { type ReactNode, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { I18nextProvider } from 'react-i18next';
+import { fakeService } from '../../../bridge/fakeService.ts';
+import { i18n } from '../../../settings/index.ts';
+import { AppLogoMark } from '../brand/AppLogoMark.tsx';
+import {
+  Button,
+  Input,
+  Label,
+  Progress,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+  Textarea,
+  Toggle,
+} from '../controls/index.ts';
+import { AlertDialog, ConfirmDialog, useDialogs } from '../dialogs/index.ts';
+import * as icons from '../icons/index.ts';
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectSeparator,
+  SelectTrigger,
+  SelectValue,
+} from '../menus/index.ts';
+import {
+  Callout,
+  CopyableCommand,
+  PAGE_COLUMN,
+  PAGE_PADDING,
+  PageHeader,
+  SectionHeading,
+} from '../page/index.ts';
+
+const VARIANTS = ['default', 'secondary', 'outline', 'ghost', 'destructive'] as const;
+const ICON_SIZES = [12, 14, 16, 20, 24];
+
+const Row = ({ children }: { children: ReactNode }) => (
+  <div className="flex flex-wrap items-center gap-3">{children}</div>
+);
+
+const Section = ({ title, meta, children }: { title: string; meta?: string; children: ReactNode }) => (
+  <section className="mt-10 grid gap-4">
+    <SectionHeading meta={meta}>{title}</SectionHeading>
+    {children}
+  </section>
+);
+
+function Buttons() {
+  return (
+    <Section title="Buttons">
+      {([undefined, 'sm'] as const).map((size) => (
+        <Row key={size ?? 'default'}>
+          {VARIANTS.map((variant) => (
+            <Button key={variant} variant={variant} size={size}>
+              {variant}
+            </Button>
+          ))}
+          <Button size={size}>
+            <icons.PlusIcon size={14} />
+            New note
+          </Button>
+          <Button size={size} disabled>
+            Disabled
+          </Button>
+        </Row>
+      ))}
+      <Row>
+        {VARIANTS.map((variant) => (
+          <Button key={variant} variant={variant} size="icon" aria-label={variant}>
+            <icons.PencilIcon size={16} />
+          </Button>
+        ))}
+      </Row>
+    </Section>
+  );
+}
+
+function Fields() {
+  const [isOn, setOn] = useState(true);
+  return (
+    <Section title="Fields">
+      <div className="grid grid-cols-2 gap-4">
+        <div className="grid gap-1.5">
+          <Label htmlFor="name">Name of the assistant</Label>
+          <Input id="name" placeholder="Say its name to ask for something" />
+        </div>
+        <div className="grid gap-1.5">
+          <Label htmlFor="address">Address of the server</Label>
+          <Input id="address" defaultValue="htp://localhost" aria-invalid="true" />
+        </div>
+        <Input defaultValue="Disabled" disabled />
+        <Select defaultValue="Turbo">
+          <SelectTrigger aria-label="Model">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            <SelectItem value="Turbo">
+              Turbo, the fastest one of all that run on this computer without a graphics card
+            </SelectItem>
+            <SelectItem value="Base">Base</SelectItem>
+            <SelectSeparator />
+            {Array.from({ length: 20 }, (_, index) => `Model ${index + 1}`).map((name) => (
+              <SelectItem key={name} value={name} disabled={name === 'Model 2'}>
+                {name}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+        <Textarea placeholder="What the model should know" className="col-span-2" />
+      </div>
+      <Row>
+        {(['default', 'sm', 'settings'] as const).flatMap((size) => [
+          <Toggle key={size} size={size} checked={isOn} onChange={setOn} aria-label={size} />,
+          <Toggle
+            key={`${size} off`}
+            size={size}
+            checked={!isOn}
+            onChange={() => setOn(!isOn)}
+            aria-label={size}
+          />,
+          <Toggle
+            key={`${size} disabled`}
+            size={size}
+            checked={isOn}
+            onChange={setOn}
+            disabled
+            aria-label={size}
+          />,
+        ])}
+        <Progress value={isOn ? 64 : 20} className="w-48" aria-label="Download" />
+      </Row>
+      <Tabs defaultValue="words">
+        <TabsList>
+          <TabsTrigger value="words">Dictionary</TabsTrigger>
+          <TabsTrigger value="snippets">Snippets</TabsTrigger>
+          <TabsTrigger value="none" disabled>
+            Disabled
+          </TabsTrigger>
+        </TabsList>
+        <TabsContent value="words">Words that speech recognition should know.</TabsContent>
+        <TabsContent value="snippets">Texts that a short phrase stands for.</TabsContent>
+      </Tabs>
+    </Section>
+  );
+}
+
+function Layers() {
+  const [sort, setSort] = useState('date');
+  const [isPinned, setPinned] = useState(true);
+  const dialogs = useDialogs();
+  const askToDelete = () =>
+    dialogs.showConfirmDialog({
+      title: 'Delete this recording?',
+      description: 'Its text stays in the history. The sound cannot be brought back.',
+      confirmText: 'Delete',
+      variant: 'destructive',
+      onConfirm: () => dialogs.showAlertDialog({ title: 'The recording is gone' }),
+    });
+  return (
+    <Section title="Menus and dialogs">
+      <Row>
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <Button variant="outline">Menu</Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="start">
+            <DropdownMenuItem>
+              <icons.PencilIcon size={14} />
+              Rename
+            </DropdownMenuItem>
+            <DropdownMenuSub>
+              <DropdownMenuSubTrigger>
+                <icons.FolderIcon size={14} />
+                Move to folder
+              </DropdownMenuSubTrigger>
+              <DropdownMenuSubContent>
+                <DropdownMenuItem>Meetings</DropdownMenuItem>
+                <DropdownMenuItem disabled>Archive</DropdownMenuItem>
+              </DropdownMenuSubContent>
+            </DropdownMenuSub>
+            <DropdownMenuItem onSelect={askToDelete}>
+              <icons.TrashIcon size={14} />
+              Delete…
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
+            <DropdownMenuCheckboxItem checked={isPinned} onCheckedChange={setPinned}>
+              Keep at the top
+            </DropdownMenuCheckboxItem>
+            <DropdownMenuSeparator />
+            <DropdownMenuRadioGroup value={sort} onValueChange={setSort}>
+              <DropdownMenuRadioItem value="date">Newest first</DropdownMenuRadioItem>
+              <DropdownMenuRadioItem value="name">By name</DropdownMenuRadioItem>
+            </DropdownMenuRadioGroup>
+          </DropdownMenuContent>
+        </DropdownMenu>
+        <Popover>
+          <PopoverTrigger asChild>
+            <Button variant="outline">Popover</Button>
+          </PopoverTrigger>
+          <PopoverContent>
+            <Label htmlFor="person">Who is speaking?</Label>
+            <Input id="person" className="mt-2" />
+          </PopoverContent>
+        </Popover>
+        <Button variant="outline" onClick={askToDelete}>
+          Delete…
+        </Button>
+        <Button
+          variant="outline"
+          onClick={() =>
+            dialogs.showConfirmDialog({ title: 'Start the meeting now?', onConfirm: () => undefined })
+          }
+        >
+          Ask
+        </Button>
+      </Row>
+      <ConfirmDialog {...dialogs.confirmDialog} onOpenChange={dialogs.hideConfirmDialog} />
+      <AlertDialog
+        {...dialogs.alertDialog}
+        onOpenChange={dialogs.hideAlertDialog}
+        onOk={dialogs.hideAlertDialog}
+      />
+    </Section>
+  );
+}
+
+function Notices() {
+  const [isShown, setShown] = useState(true);
+  return (
+    <Section title="Notices">
+      {isShown && (
+        <Callout
+          icon={icons.SparklesIcon}
+          title="Your dictations can read better"
+          actions={<Button size="sm">Turn on clean-up</Button>}
+          onDismiss={() => setShown(false)}
+          dismissLabel="Dismiss"
+        >
+          A language model on this computer can set commas and leave out the ums.
+        </Callout>
+      )}
+      <Callout icon={icons.WarningIcon} tone="warning">
+        Recordings are deleted after a day.
+      </Callout>
+      <CopyableCommand
+        label="In a terminal"
+        command="sudo apt-get install wl-clipboard && systemctl --user enable --now ydotool.service"
+      />
+    </Section>
+  );
+}
+
+function Drawings() {
+  const all = Object.values(icons).filter((icon) => icon !== icons.createIcon) as icons.Icon[];
+  return (
+    <Section title="Icons" meta={`${all.length}`}>
+      <div className="grid grid-cols-4 gap-x-6 gap-y-3">
+        {all.map((Icon) => (
+          <div key={Icon.displayName} className="flex items-center gap-2 text-[11px]">
+            {ICON_SIZES.map((size) => (
+              <Icon key={size} size={size} className="flex-none" />
+            ))}
+            <span className="truncate text-muted-foreground">{Icon.displayName}</span>
+          </div>
+        ))}
+      </div>
+      <Row>
+        <AppLogoMark className="size-16" title="Orvane" />
+        <AppLogoMark className="size-16" dark />
+        <AppLogoMark className="size-8" />
+      </Row>
+    </Section>
+  );
+}
+
+function Gallery() {
+  const flip = (change: (root: HTMLElement) => void) => () => change(document.documentElement);
+  return (
+    <main className={`${PAGE_COLUMN} ${PAGE_PADDING}`}>
+      <PageHeader
+        eyebrow="Saturday, December 26"
+        title="Good morning."
+        description="Every control of the application, to be looked at in both themes and both directions."
+        actions={
+          <>
+            <Button variant="outline" onClick={flip((root) => root.classList.toggle('dark'))}>
+              Theme
+            </Button>
+            <Button
+              variant="outline"
+              onClick={flip((root) => root.setAttribute('dir', root.dir === 'rtl' ? 'ltr' : 'rtl'))}
+            >
+              Direction
+            </Button>
+          </>
+        }
+      />
+      <Buttons />
+      <Fields />
+      <Layers />
+      <Notices />
+      <Drawings />
+    </main>
+  );
+}
+
+fakeService({});
+document.body.style.background = 'var(--color-background)';
+createRoot(document.getElementById('root') as HTMLElement).render(
+  <I18nextProvider i18n={i18n}>
+    <Gallery />
+  </I18nextProvider>,
+);

@@ -1,0 +1,45 @@
+import type { ReactNode } from 'react';
+import { classNames } from '../classNames.ts';
+import { CloseIcon, type Icon } from '../icons/index.ts';
+import '../kit.css';
+import './callout.css';
+
+interface CalloutProps {
+  icon?: Icon;
+  title?: ReactNode;
+  children?: ReactNode;
+  actions?: ReactNode;
+  onDismiss?(): void;
+  dismissLabel?: string;
+  /** Only `warning` looks different. */
+  tone?: string;
+  className?: string;
+}
+
+/** Tells the user something beside what the page is about. */
+export function Callout({
+  icon: CalloutIcon,
+  title,
+  children,
+  actions,
+  onDismiss,
+  dismissLabel,
+  tone = 'default',
+  className,
+}: CalloutProps) {
+  return (
+    <div className={classNames('kit-callout', className)} data-tone={tone}>
+      {CalloutIcon && <CalloutIcon size={17} />}
+      <div className="kit-callout-text">
+        {title && <p className="kit-callout-title">{title}</p>}
+        {children && <div className="kit-callout-body">{children}</div>}
+        {actions && <div className="kit-callout-actions">{actions}</div>}
+      </div>
+      {onDismiss && (
+        <button type="button" className="kit-callout-dismiss" aria-label={dismissLabel} onClick={onDismiss}>
+          <CloseIcon size={14} />
+        </button>
+      )}
+    </div>
+  );
+}
