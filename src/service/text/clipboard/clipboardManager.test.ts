@@ -70,6 +70,13 @@ it('leaves the text on the clipboard when asked to, and after a failure, which s
   expect(pasted).toEqual(['kept']);
 });
 
+it('pastes also when what lies on the clipboard cannot be read', async () => {
+  const { manager, shell, pasted } = aManager();
+  shell.read = () => Promise.reject(new Error('Bad Atom'));
+  await (await manager.pasteText('said')).restoreComplete;
+  expect(pasted).toEqual(['said']);
+});
+
 it('says when the text only stands on the clipboard', async () => {
   const { manager, shell } = aManager(async ({ lent }) => {
     await lent;

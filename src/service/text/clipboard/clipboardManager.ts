@@ -46,7 +46,7 @@ export class ClipboardManager {
    */
   async pasteWithinTurn(text: string, options: PasteOptions = {}): Promise<PasteResult> {
     const { clipboard, keys } = this.#needs;
-    const saving = options.restoreClipboard === false ? Promise.resolve(null) : clipboard.save();
+    const saving = options.restoreClipboard === false ? Promise.resolve(null) : this.#save();
     const lent = saving.then(() => clipboard.lend(text, options.sendingWindow));
     const pressed = await keys.press({ ...options, text, lent });
     const saved = await saving;
@@ -72,6 +72,15 @@ export class ClipboardManager {
   /** Settles when every paste has given the clipboard back. */
   idle(): Promise<void> {
     return this.#turns.idle();
+  }
+
+  /** Another program may answer badly for what it holds there; the text goes its way all the same. */
+  #save(): Promise<SavedClipboard | null> {
+    const { clipboard, logger } = this.#needs;
+    return clipboard.save().catch((error) => {
+      logger.warn('The clipboard could not be read before a paste', { error: String(error) }, 'clipboard');
+      return null;
+    });
   }
 
   async #restoreLater(
