@@ -5,6 +5,8 @@ import type { Hub } from '../main/hub.ts';
 import { registerGpuPackChannels } from './gpu/gpuPackChannels.ts';
 import type { SidecarPidFiles } from './processes/sidecarPidFiles.ts';
 import type { SidecarRegistry } from './processes/sidecarRegistry.ts';
+import { registerParakeetChannels } from './sherpa/parakeetChannels.ts';
+import { ParakeetManager } from './sherpa/parakeetManager.ts';
 import { registerSpeechChannels, type SpeechChannelNeeds } from './speechChannels.ts';
 import { VoiceActivitySettings } from './voiceActivitySettings.ts';
 import { GpuFailures } from './whisper/gpuFailures.ts';
@@ -30,14 +32,18 @@ export interface SpeechNeeds extends Pick<SpeechChannelNeeds, 'controlPanel' | '
 export function createSpeech(needs: SpeechNeeds) {
   const { logger, hub, environment, sidecars, leftoversGone, trackTelemetry = () => undefined } = needs;
   const whisper = new WhisperManager(needs);
+  const parakeet = new ParakeetManager(needs);
   const voiceActivity = new VoiceActivitySettings();
   const downloads = new LocalModelDownloadStatus();
   const gpuFailures = new GpuFailures({ logger, settings: environment, whisper, push: hub.push });
   sidecars.register('whisper', () => whisper.server.shutDown());
+  sidecars.register('parakeet', () => parakeet.serverManager.server.shutDown());
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, gpuFailures, trackTelemetry });
+  registerParakeetChannels(hub, { ...needs, parakeet, downloads, trackTelemetry });
   registerGpuPackChannels(hub);
   return {
     whisper,
+    parakeet,
     voiceActivity,
     /** Of every kind of local model. */
     downloads,
@@ -45,8 +51,16 @@ export function createSpeech(needs: SpeechNeeds) {
     async start(): Promise<void> {
       await leftoversGone;
       resetWhisperGpuFailureOnUpgrade(needs);
-      const { LOCAL_TRANSCRIPTION_PROVIDER: provider = '', LOCAL_WHISPER_MODEL: model } = process.env;
-      await whisper.initializeAtStartup({ localTranscriptionProvider: provider, whisperModel: model });
+      const { LOCAL_TRANSCRIPTION_PROVIDER: localTranscriptionProvider = '' } = process.env;
+      const {
+        LOCAL_WHISPER_MODEL: whisperModel,
+        PARAKEET_MODEL: parakeetModel,
+        DICTATION_LANGUAGE: language,
+      } = process.env;
+      await Promise.all([
+        whisper.initializeAtStartup({ localTranscriptionProvider, whisperModel }),
+        parakeet.initializeAtStartup({ localTranscriptionProvider, parakeetModel, language }),
+      ]);
     },
   };
 }

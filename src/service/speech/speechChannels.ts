@@ -7,9 +7,10 @@ import type { Hub } from '../main/hub.ts';
 import { toIpcFailure } from '../main/ipcFailure.ts';
 import { downloadModel, type ModelDownloadNeeds } from './modelDownloads.ts';
 import { getCacheRoot } from './models/modelDirectories.ts';
+import { transcriptionFailure } from './transcriptionFailure.ts';
 import type { VoiceActivitySettings } from './voiceActivitySettings.ts';
+import { whenLoaded } from './whenLoaded.ts';
 import type { GpuFailures } from './whisper/gpuFailures.ts';
-import { transcriptionFailure } from './whisper/transcriptionFailure.ts';
 import type { WhisperManager } from './whisper/whisperManager.ts';
 
 export interface SpeechChannelNeeds extends ModelDownloadNeeds {
@@ -32,7 +33,7 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
         return await whisper.transcribeLocalWhisper(audio, { ...options, ...activity });
       } catch (failure) {
         logger.error('Local Whisper transcription error', failure);
-        return transcriptionFailure(failure as Error);
+        return transcriptionFailure('whisper', failure as Error);
       }
     },
     checkWhisperInstallation: () => whisper.checkWhisperInstallation(),
@@ -84,11 +85,4 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
     getWhisperVadConfig: () => ({ success: true, config: voiceActivity.get() }),
     setWhisperVadConfig: (_window, changes) => ({ success: true, config: voiceActivity.set(changes) }),
   });
-}
-
-/** A page that still loads would miss what is sent to it. */
-function whenLoaded(window: ShellWindow | null, send: (window: ShellWindow) => void): void {
-  if (!window) return;
-  if (window.loading) window.once('loaded', () => send(window));
-  else send(window);
 }

@@ -60,15 +60,22 @@ export function isPcm16Mono16kWav(bytes: Uint8Array): boolean {
   );
 }
 
-/** Reads 16-bit mono audio as values from -1 to just under 1. */
+/** Reads 16-bit samples as values from -1 to just under 1. An odd byte at the end is left out. */
+export function pcm16ToFloat32(bytes: Uint8Array): Float32Array<ArrayBuffer> {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const samples = new Float32Array(Math.floor(bytes.byteLength / 2));
+  for (let index = 0; index < samples.length; index++) {
+    samples[index] = view.getInt16(index * 2, true) / 32_768;
+  }
+  return samples;
+}
+
+/** The samples of 16-bit mono audio. */
 export function wavToFloat32Samples(bytes: Uint8Array): Float32Array<ArrayBuffer> {
   if (!isWavFormat(bytes)) throw new Error('Buffer is not a valid WAV file');
   const data = [...chunksOf(bytes)].find(({ id }) => id === 'data')?.body;
   if (!data) throw new Error('WAV data chunk not found');
-  return Float32Array.from(
-    { length: Math.floor(data.byteLength / 2) },
-    (_, index) => data.getInt16(index * 2, true) / 32_768,
-  );
+  return pcm16ToFloat32(new Uint8Array(data.buffer, data.byteOffset, data.byteLength));
 }
 
 /** The loudness of samples: their root mean square, 0 when there are none. */

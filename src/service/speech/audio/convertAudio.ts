@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
+import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
 import { type ProgramOutcome, runProgram } from '../processes/runProgram.ts';
 import { withPrivateFolder } from '../processes/safeTempDir.ts';
 import { getFFmpegPath } from './ffmpegPath.ts';
@@ -57,6 +58,15 @@ export const convertBufferToWav = (audio: Uint8Array, options: WavOptions = {}):
     await convertToWav(input, output, options);
     return readFile(output);
   });
+
+/** The audio as the local engines take it. Recordings of the windows are so already. */
+export async function toEngineWav(audio: Uint8Array, options: WavOptions = {}): Promise<Uint8Array> {
+  if (isPcm16Mono16kWav(audio)) return audio;
+  if (!getFFmpegPath(options.logger)) {
+    throw new Error('FFmpeg not found - required for audio conversion. Please ensure FFmpeg is installed.');
+  }
+  return convertBufferToWav(audio, options);
+}
 
 /** Joins the pieces of one recording end to end, whatever their rates, layouts and containers. */
 export async function mergeAudioSegments(segments: readonly AudioSegment[]): Promise<Buffer> {

@@ -1,4 +1,4 @@
-import { readdir, rm, stat, statfs } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
 import { DownloadError } from './downloadError.ts';
@@ -49,4 +49,13 @@ export async function checkDiskSpace(
   } catch {
     return { ok: true, availableBytes: Number.POSITIVE_INFINITY };
   }
+}
+
+/** Refuses what a folder's volume has no room for. `purpose` ends the message's first sentence. */
+export async function requireDiskSpace(folder: string, bytes: number, purpose = ''): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  const { ok, availableBytes } = await checkDiskSpace(folder, bytes);
+  if (ok) return;
+  const [needed, available] = [bytes, availableBytes].map((size) => Math.round(size / MEGABYTE));
+  throw new Error(`Not enough disk space${purpose}. Need ~${needed}MB, only ${available}MB available.`);
 }

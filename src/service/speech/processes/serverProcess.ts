@@ -87,7 +87,7 @@ export class ServerProcess {
     try {
       while (Date.now() - startedAt < timeoutMs) {
         assertWanted();
-        if (this.closed || this.process.killed) throw new Error(this.#deathMessage());
+        if (this.closed || this.process.killed) throw this.deathError();
         if (await isReady()) {
           this.ready = !this.closed;
           this.logger.debug(`${this.#name} ready`, { startupMs: Date.now() - startedAt }, 'whisper');
@@ -108,10 +108,11 @@ export class ServerProcess {
     await gracefulStopProcess(this.process);
   }
 
-  #deathMessage(): string {
+  /** Why it ended before it was of use. */
+  deathError(): Error {
     const details =
       this.startupOutput.trim().slice(0, 200) || (this.exitCode !== null && `exit code: ${this.exitCode}`);
-    return `${this.#name} process died during startup${details ? `: ${details}` : ''}`;
+    return new Error(`${this.#name} process died during startup${details ? `: ${details}` : ''}`);
   }
 
   #log(stream: string, data: Buffer): void {

@@ -7,6 +7,7 @@ import type {
   WhisperServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
+import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegPath.ts';
 import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
 import { applicationFolders } from '../processes/applicationFolders.ts';
@@ -179,7 +180,7 @@ export class WhisperManager {
         { ...this.resolveGpuStartOptions(), ...this.#voiceActivity(options) },
         () => {
           this.currentServerModel = model;
-          return this.server.transcribe(toBytes(audio), {
+          return this.server.transcribe(toAudioBytes(audio), {
             ...options,
             skipDecoderThresholds: options.skipDecoderThresholds === true,
           });
@@ -248,18 +249,4 @@ export class WhisperManager {
     }
     return { vadEnabled, vadModelPath, vadConfig };
   }
-}
-
-function toBytes(audio: unknown): Uint8Array {
-  const bytes = bytesOf(audio);
-  if (bytes.length === 0) throw new Error('Audio buffer is empty - no audio data received');
-  return bytes;
-}
-
-function bytesOf(audio: unknown): Uint8Array {
-  if (typeof audio === 'string') return Buffer.from(audio, 'base64');
-  // A view may show only a part of a larger block.
-  if (ArrayBuffer.isView(audio)) return new Uint8Array(audio.buffer, audio.byteOffset, audio.byteLength);
-  if (audio instanceof ArrayBuffer) return new Uint8Array(audio);
-  throw new Error(`Unsupported audio data type: ${typeof audio}`);
 }

@@ -3,8 +3,7 @@ import { basename } from 'node:path';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import type { WhisperServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
-import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
-import { convertBufferToWav } from '../audio/convertAudio.ts';
+import { toEngineWav } from '../audio/convertAudio.ts';
 import { getFFmpegPath } from '../audio/ffmpegPath.ts';
 import type { ServerProcessNeeds } from '../processes/serverProcess.ts';
 import { type AssertWanted, SharedServer, StartInterruptedError } from '../processes/sharedServer.ts';
@@ -112,7 +111,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     const { signal } = options;
     if (!this.#shared.current?.ready) throw new Error('whisper-server is not running');
     if (signal?.aborted) throw abortError('whisper-server transcription cancelled');
-    const wav = isPcm16Mono16kWav(audio) ? audio : await this.#convert(audio, signal);
+    const wav = await toEngineWav(audio, { signal, logger: this.#needs.logger });
     return this.#send(buildInferenceForm(wav, options), signal);
   }
 
@@ -275,12 +274,6 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
       },
       'whisper',
     );
-  }
-
-  #convert(audio: Uint8Array, signal: AbortSignal | undefined): Promise<Buffer> {
-    const { logger } = this.#needs;
-    if (!getFFmpegPath(logger)) throw new Error('FFmpeg not found - required for audio conversion');
-    return convertBufferToWav(audio, { signal, logger });
   }
 
   async #send(form: InferenceForm, signal: AbortSignal | undefined): Promise<unknown> {

@@ -1,0 +1,208 @@
+import type {
+  ParakeetCheckResult,
+  ParakeetDiagnosticsResult,
+  ParakeetModelResult,
+  ParakeetServerStatus,
+} from '../../../shared/bridge/localSpeechRecords.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import {
+  assertParakeetSupported,
+  getParakeetCapability,
+  type ParakeetCapability,
+} from '../../../shared/speech/parakeetCapability.ts';
+import {
+  DEFAULT_SHERPA_MODEL,
+  getModelRuntime,
+  isSherpaLocalProvider,
+} from '../../../shared/speech/parakeetModelInfo.ts';
+import { toAudioBytes } from '../audio/audioBytes.ts';
+import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
+import type { ModelDownloadHost, OnModelProgress } from '../models/oneDownload.ts';
+import { applicationFolders } from '../processes/applicationFolders.ts';
+import { getMacOSVersion } from '../processes/systemVersion.ts';
+import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
+import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
+import { ParakeetModels } from './parakeetModels.ts';
+import { parseParakeetResult } from './parakeetResult.ts';
+import { ParakeetServerManager, type ServerStart } from './parakeetServerManager.ts';
+import { getWsBinaryPath, type ParakeetWsServerNeeds } from './parakeetWsServer.ts';
+
+export interface ParakeetManagerNeeds extends ParakeetWsServerNeeds, ModelDownloadHost {
+  /** The machine's operating system, unless told. */
+  system?: { platform: Platform; version?: string };
+}
+
+export interface ParakeetTranscriptionOptions {
+  model?: string | undefined;
+  language?: string | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+type Unsupported = Extract<ParakeetCapability, { supported: false }>;
+
+const anyServerProgram = () => getWsBinaryPath('offline') ?? getWsBinaryPath('online');
+
+/** The local engine for every model of the sherpa servers: its models, the one server that runs them, and its text. */
+export class ParakeetManager {
+  readonly models: ParakeetModels;
+  readonly serverManager: ParakeetServerManager;
+  readonly #needs: ParakeetManagerNeeds;
+  readonly #system: { platform: Platform; version: string | undefined };
+
+  constructor(needs: ParakeetManagerNeeds) {
+    this.#needs = needs;
+    this.#system = {
+      platform: process.platform as Platform,
+      version: getMacOSVersion(),
+      ...needs.system,
+    };
+    this.models = new ParakeetModels(needs);
+    this.serverManager = new ParakeetServerManager(needs, this.models);
+  }
+
+  /** Makes the server ready that the first dictation will ask for. Never fails. */
+  async initializeAtStartup(settings: {
+    localTranscriptionProvider: string;
+    parakeetModel: string | undefined;
+    language: string | undefined;
+  }): Promise<void> {
+    const { logger } = this.#needs;
+    const startedAt = Date.now();
+    try {
+      await cleanupStaleDownloads(this.models.getModelsDir(), logger);
+      this.logDependencyStatus();
+      await this.#preWarm(settings);
+    } catch (failure) {
+      logger.warn('Parakeet initialization error', { error: (failure as Error).message }, 'whisper');
+    }
+    const facts = { totalMs: Date.now() - startedAt, binaryAvailable: anyServerProgram() !== null };
+    logger.info('Parakeet initialization complete', facts, 'whisper');
+  }
+
+  logDependencyStatus(): void {
+    const { logger } = this.#needs;
+    const path = anyServerProgram();
+    const models = this.models.describeDownloaded();
+    logger.info('Parakeet dependency check', { sherpaOnnx: { available: path !== null, path }, models });
+    logger.info(`[Parakeet] sherpa-onnx: ${path ? `✓ ${path}` : '✗ Not found'}`);
+    logger.info(`[Parakeet] Models: ${models.map(({ id }) => id).join(', ') || 'None downloaded'}`);
+  }
+
+  checkInstallation(): ParakeetCheckResult {
+    const path = anyServerProgram();
+    const installed = path !== null;
+    const unsupported = this.#unsupported();
+    if (unsupported) return { installed, working: false, ...unsupported };
+    return { installed, working: installed, supported: true, ...(path && { path }) };
+  }
+
+  /** Fails only for an id that no model has; every other refusal is an answer. */
+  async startServer(id: string, language?: string): Promise<ServerStart & { code?: string }> {
+    this.models.getModelPath(id);
+    const unsupported = this.#unsupported();
+    if (unsupported) return { success: false, code: unsupported.code, reason: unsupported.message };
+    return this.serverManager.startServer(id, language);
+  }
+
+  stopServer(): Promise<void> {
+    return this.serverManager.server.stop();
+  }
+
+  stopServerWhenIdle(): Promise<void> {
+    return this.serverManager.stopServerWhenIdle();
+  }
+
+  getServerStatus(): ParakeetServerStatus {
+    return this.serverManager.server.getStatus();
+  }
+
+  supportsOnlineStreaming(id: string): boolean {
+    return getModelRuntime(id) === 'online';
+  }
+
+  /** Hears speech while it is spoken, with a model that `supportsOnlineStreaming`. Whoever opens a stream ends it. */
+  async createOnlineStream(
+    id: string,
+    callbacks: OnlineStreamCallbacks = {},
+  ): Promise<OnlineTranscriptionStream> {
+    this.models.getModelPath(id);
+    assertParakeetSupported(this.#system);
+    return this.serverManager.createOnlineStream(id, callbacks);
+  }
+
+  /** Turns audio into text. Takes bytes or Base64 text. */
+  async transcribeLocalParakeet(
+    audio: unknown,
+    options: ParakeetTranscriptionOptions = {},
+  ): Promise<LocalTranscriptionResult> {
+    const model = options.model || DEFAULT_SHERPA_MODEL;
+    assertParakeetSupported(this.#system);
+    if (!getWsBinaryPath(getModelRuntime(model))) {
+      throw new Error('sherpa-onnx binary not found. Please ensure the app is installed correctly.');
+    }
+    if (!this.models.isModelDownloaded(model)) {
+      throw new Error(`Parakeet model "${model}" not downloaded. Please download it from Settings.`);
+    }
+    return parseParakeetResult(
+      await this.serverManager.transcribe(toAudioBytes(audio), { ...options, model }),
+    );
+  }
+
+  async downloadParakeetModel(id: string, onProgress?: OnModelProgress): Promise<ParakeetModelResult> {
+    this.models.getModelPath(id);
+    assertParakeetSupported(this.#system);
+    const wasThere = this.models.isModelDownloaded(id);
+    const result = await this.models.downloadParakeetModel(id, onProgress);
+    if (!wasThere) this.#preWarmAfterDownload(id);
+    return result;
+  }
+
+  async getDiagnostics(): Promise<ParakeetDiagnosticsResult> {
+    const path = anyServerProgram();
+    const { resources } = applicationFolders();
+    return {
+      platform: process.platform,
+      arch: process.arch,
+      resourcesPath: resources,
+      isPackaged: resources !== null,
+      sherpaOnnx: path ? { available: true, path } : { available: false },
+      modelsDir: this.models.getModelsDir(),
+      models: await this.models.installedFolders(),
+    };
+  }
+
+  #unsupported(): Unsupported | null {
+    const capability = getParakeetCapability(this.#system);
+    return capability.supported ? null : capability;
+  }
+
+  async #preWarm({
+    localTranscriptionProvider,
+    parakeetModel: model,
+    language,
+  }: Parameters<ParakeetManager['initializeAtStartup']>[0]): Promise<void> {
+    const { logger } = this.#needs;
+    const skip = (reason: string) => logger.debug('Skipping parakeet server pre-warm', { reason }, 'whisper');
+    const unsupported = this.#unsupported();
+    if (unsupported) return skip(unsupported.message);
+    if (!isSherpaLocalProvider(localTranscriptionProvider)) return skip('provider not sherpa-based');
+    if (!model) return skip('no model selected');
+    if (!getWsBinaryPath(getModelRuntime(model))) return skip('server binary not available');
+    if (!this.models.isModelDownloaded(model)) return skip('model not downloaded');
+    logger.info('Pre-warming parakeet server', { model }, 'whisper');
+    const start = await this.serverManager.startServer(model, language);
+    if (!start.success)
+      logger.warn('Parakeet server pre-warm failed (will start on first use)', start, 'whisper');
+  }
+
+  /** A server that serves or starts another model, perhaps for a dictation, is left alone. */
+  #preWarmAfterDownload(model: string): void {
+    const { running, starting } = this.getServerStatus();
+    if (running || starting || !getWsBinaryPath(getModelRuntime(model))) return;
+    void this.serverManager.startServer(model).then((start) => {
+      if (start.success) return;
+      const facts = { model, ...start };
+      this.#needs.logger.warn('Post-download server pre-warm failed (non-fatal)', facts, 'whisper');
+    });
+  }
+}

@@ -1,0 +1,152 @@
+import { abortError } from '../../../shared/async/abortError.ts';
+import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
+import {
+  getModelRuntime,
+  getModelType,
+  resolveModelLanguage,
+} from '../../../shared/speech/parakeetModelInfo.ts';
+import { computeFloat32RMS, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
+import { toEngineWav } from '../audio/convertAudio.ts';
+import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
+import { SAMPLE_RATE } from './parakeetConnection.ts';
+import type { ParakeetModels } from './parakeetModels.ts';
+import type { ServedModel } from './parakeetWsArgs.ts';
+import {
+  type DecodedAudio,
+  getWsBinaryPath,
+  maxConcurrentDecodes,
+  ParakeetWsServer,
+  type ParakeetWsServerNeeds,
+} from './parakeetWsServer.ts';
+
+/** Below -60 dB nobody has spoken. */
+const SILENCE_RMS_THRESHOLD = 0.001;
+
+export interface ClipOptions {
+  model: string;
+  language?: string | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+export type ServerStart = { success: true; port: number } | { success: false; reason: string };
+
+/** The longest clip that a model takes at once. Streaming models take any: theirs bounds the memory. */
+function longestSegment(model: string): number {
+  if (getModelRuntime(model) === 'online') return 600 * SAMPLE_RATE;
+  return (getModelType(model) === 'cohere-transcribe' ? 30 : 15) * SAMPLE_RATE;
+}
+
+const isAudible = (samples: Float32Array) => computeFloat32RMS(samples) >= SILENCE_RMS_THRESHOLD;
+
+/** Turns recordings of any length and format into text on the sherpa server. */
+export class ParakeetServerManager {
+  readonly server: ParakeetWsServer;
+  readonly #needs: ParakeetWsServerNeeds;
+  readonly #models: ParakeetModels;
+  #users = 0;
+
+  constructor(needs: ParakeetWsServerNeeds, models: ParakeetModels) {
+    this.#needs = needs;
+    this.#models = models;
+    this.server = new ParakeetWsServer(needs);
+  }
+
+  async startServer(id: string, language?: string | null): Promise<ServerStart> {
+    try {
+      this.#assertAvailable(id);
+      await this.server.start(this.#serve(id, language));
+      return { success: true, port: this.server.getStatus().port ?? 0 };
+    } catch (failure) {
+      const reason = (failure as Error).message;
+      this.#needs.logger.error('Failed to start parakeet WS server', { model: id, reason });
+      return { success: false, reason };
+    }
+  }
+
+  /** For a server that no setting asks for any more: a meeting or an upload may still be using it. */
+  async stopServerWhenIdle(): Promise<void> {
+    if (this.#users === 0) await this.server.stop();
+  }
+
+  async createOnlineStream(id: string, callbacks: OnlineStreamCallbacks): Promise<OnlineTranscriptionStream> {
+    this.#assertAvailable(id);
+    const stream = await this.#use(() => this.server.createOnlineStream(this.#serve(id), callbacks));
+    void this.#use(() => stream.ended);
+    return stream;
+  }
+
+  /** Fails with an `AbortError` when the signal fires. */
+  transcribe(audio: Uint8Array, options: ClipOptions): Promise<DecodedAudio> {
+    return this.#use(() => this.#transcribe(audio, options));
+  }
+
+  async #transcribe(audio: Uint8Array, { model: id, language, signal }: ClipOptions): Promise<DecodedAudio> {
+    const { logger } = this.#needs;
+    if (!this.#models.isModelDownloaded(id)) throw new Error(`Parakeet model "${id}" not downloaded`);
+    assertNotCancelled(signal);
+    const wav = await toEngineWav(audio, { signal, logger });
+    const model = this.#serve(id, language);
+    await this.server.start(model, signal);
+    const samples = wavToFloat32Samples(wav);
+    if (!isAudible(samples)) return { text: '', elapsed: 0 };
+
+    const segments = cut(samples, longestSegment(id));
+    const facts = { audioSeconds: samples.length / SAMPLE_RATE, segments: segments.length };
+    logger.debug('Parakeet transcription', { model: id, ...facts }, 'whisper');
+    const decoded = await mapWithConcurrency(segments, maxConcurrentDecodes(id), (segment) =>
+      this.#decode(model, segment, signal),
+    );
+    // A whole recording without a word is nothing that was cut off.
+    const isCut = decoded.some(({ truncated, isLost }) => truncated || (isLost && segments.length > 1));
+    return {
+      text: decoded.flatMap(({ text }) => text || []).join(' '),
+      elapsed: decoded.reduce((sum, { elapsed }) => sum + elapsed, 0),
+      ...(isCut && { truncated: true }),
+    };
+  }
+
+  /** Tries audible audio twice: taking an empty answer for silence would lose what was said. */
+  async #decode(
+    model: ServedModel,
+    samples: Float32Array,
+    signal: AbortSignal | undefined,
+  ): Promise<DecodedAudio & { isLost?: boolean }> {
+    assertNotCancelled(signal);
+    const first = await this.server.transcribe(model, samples, signal);
+    if (first.text || !isAudible(samples)) return first;
+    assertNotCancelled(signal);
+    const audioSeconds = samples.length / SAMPLE_RATE;
+    const message = 'Parakeet returned empty text for non-silent audio, retrying';
+    this.#needs.logger.warn(message, { audioSeconds }, 'whisper');
+    const second = await this.server.transcribe(model, samples, signal);
+    return { ...second, elapsed: first.elapsed + second.elapsed, isLost: !second.text };
+  }
+
+  async #use<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#users++;
+    try {
+      return await work();
+    } finally {
+      this.#users--;
+    }
+  }
+
+  #assertAvailable(id: string): void {
+    if (!getWsBinaryPath(getModelRuntime(id))) throw new Error('parakeet WS server binary not found');
+    if (!this.#models.isModelDownloaded(id)) throw new Error(`Model "${id}" not downloaded`);
+  }
+
+  #serve(id: string, language?: string | null): ServedModel {
+    return { id, folder: this.#models.getModelPath(id), language: resolveModelLanguage(id, language) };
+  }
+}
+
+/** The pieces are views, so a long recording is in memory only once. */
+const cut = (samples: Float32Array, length: number): Float32Array[] =>
+  Array.from({ length: Math.ceil(samples.length / length) }, (_, index) =>
+    samples.subarray(index * length, (index + 1) * length),
+  );
+
+function assertNotCancelled(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw abortError('Parakeet transcription cancelled');
+}

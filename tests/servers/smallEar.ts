@@ -1,0 +1,73 @@
+// What the stand-ins for the local speech servers hear with: a small English recogniser. Tests bring the servers into
+// trouble through their environment:
+//   SMALL_RECOGNISER_TROUBLE   exit-early | ignore-sigterm | die-during-request
+//   SMALL_RECOGNISER_ANSWER    answered to every recording, without listening to it
+//   SMALL_RECOGNISER_DELAY_MS  how long each answer takes at least
+import { delay } from '../../src/shared/async/delay.ts';
+import { computeFloat32RMS, wavToFloat32Samples } from '../../src/shared/speech/wav.ts';
+import { PocketSphinx, type Word } from './pocketSphinx.ts';
+
+const { SMALL_RECOGNISER_TROUBLE: trouble, SMALL_RECOGNISER_ANSWER: fixedAnswer } = process.env;
+const leastDelay = Number(process.env.SMALL_RECOGNISER_DELAY_MS ?? 0);
+const QUIET = 0.005;
+const PAUSE_BETWEEN_SENTENCES = 0.5;
+
+if (trouble === 'exit-early') {
+  console.error('no usable device');
+  process.exit(3);
+}
+const recogniser = fixedAnswer === undefined ? new PocketSphinx() : null;
+for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+  process.on(signal, async () => {
+    if (trouble === 'ignore-sigterm') return;
+    await recogniser?.stop();
+    process.exit(0);
+  });
+}
+
+export interface Sentence extends Word {
+  words: Word[];
+}
+
+export interface Heard {
+  text: string;
+  sentences: Sentence[];
+}
+
+/** Takes a WAV file of 16 kHz, one channel and 16 bits. */
+export async function hear(wav: Uint8Array): Promise<Heard> {
+  if (trouble === 'die-during-request') process.kill(process.pid, 'SIGKILL');
+  // Given noise alone, the recogniser makes words of it.
+  const listens = recogniser && !isSilent(wavToFloat32Samples(wav));
+  const [words] = await Promise.all([listens ? recogniser.recognise(wav) : [], delay(leastDelay)]);
+  const sentences = sentencesOf(words);
+  return { text: fixedAnswer ?? sentences.map((sentence) => sentence.text).join(' '), sentences };
+}
+
+/** Speech is louder than the room for at least a tenth of a second. */
+export function isSilent(samples: Float32Array): boolean {
+  const tenth = 1600;
+  for (let start = 0; start < samples.length; start += tenth) {
+    if (computeFloat32RMS(samples.subarray(start, start + tenth)) > QUIET) return false;
+  }
+  return true;
+}
+
+/** Writes as the real servers do: a sentence begins with a capital letter and ends with a full stop. */
+function sentencesOf(words: readonly Word[]): Sentence[] {
+  const sentences: Word[][] = [];
+  for (const [index, word] of words.entries()) {
+    const pause = word.start - (words[index - 1]?.end ?? Number.NEGATIVE_INFINITY);
+    if (pause > PAUSE_BETWEEN_SENTENCES) sentences.push([]);
+    sentences.at(-1)?.push(word);
+  }
+  return sentences.map((sentence) => {
+    const text = sentence.map((word) => word.text.replace(/^i(?=$|')/, 'I')).join(' ');
+    return {
+      text: `${text.charAt(0).toUpperCase()}${text.slice(1)}.`,
+      start: sentence[0]?.start ?? 0,
+      end: sentence.at(-1)?.end ?? 0,
+      words: sentence,
+    };
+  });
+}
