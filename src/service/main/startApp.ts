@@ -37,6 +37,8 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
-  await Promise.all([environment.init(), hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
+  await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
   await tray.createTray();
+  // Last: the keychain may wait for the user's password.
+  await environment.init();
 }
