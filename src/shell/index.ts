@@ -273,6 +273,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
   createTray(icon: Uint8Array, title: string, identity?: string): Promise<Tray | null>;
   /** An item of the pages' persistent storage, null when it is missing. */
   storageItem(key: string): Promise<string | null>;
+  /** Empties all that the pages have stored. */
+  clearStorage(): Promise<void>;
   graphics(): Promise<GraphicsAdapter[]>;
   openExternal(url: string): Promise<void>;
   openPath(path: string): Promise<boolean>;

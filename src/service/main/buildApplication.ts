@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { version, windowsTrayIdentity } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
+import { singleFlight } from '../../shared/async/singleFlight.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
@@ -12,6 +13,7 @@ import { registerTextChannels } from '../text/textChannels.ts';
 import { createAutoStart } from '../windows/autostart/createAutoStart.ts';
 import { relaunch } from '../windows/autostart/relaunch.ts';
 import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
+import { registerOnboardingChannels } from '../windows/onboarding/onboardingChannels.ts';
 import { resolveTrayIdentity } from '../windows/tray/trayIdentity.ts';
 import { TrayManager } from '../windows/tray/trayManager.ts';
 import { registerWindowChannels } from '../windows/windowChannels.ts';
@@ -23,6 +25,7 @@ import { registerApplicationChannels } from './channels/applicationChannels.ts';
 import { registerPreferenceChannels } from './channels/preferenceChannels.ts';
 import { registerVoiceDraftChannels } from './channels/voiceDrafts.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
+import { eraseLocalData } from './erase/eraseLocalData.ts';
 import { translate } from './i18nMain.ts';
 import { IPCHandlers } from './ipcHandlers.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
@@ -126,6 +129,7 @@ export function buildApplication({
   windows.pill.on('page-gone', () => void recordingSafe.recoverFromLostPage());
 
   registerWindowChannels(hub, { windows, settings: environment });
+  registerOnboardingChannels(hub, { shell, windows, presses: hotkeys.presses });
   registerTextChannels(hub, {
     text,
     pill: () => windows.pill.window,
@@ -142,11 +146,22 @@ export function buildApplication({
     version,
     openExternalUrl: windows.openExternalUrl,
     relaunch: () => relaunch(quit),
+    eraseLocalData: singleFlight(() =>
+      eraseLocalData({
+        ...speech,
+        userData,
+        database: background.database,
+        environment,
+        autoStart,
+        clearPageStorage: () => shell.clearStorage(),
+        logger,
+      }),
+    ),
   });
   registerPreferenceChannels(hub, {
     environment,
     logger,
-    servers: { whisper: speech.whisper },
+    servers: { whisper: speech.whisper, parakeet: speech.parakeet },
     refreshLocalizedUi: () => {
       windows.refreshLocalizedUi();
       tray.updateTrayMenu();

@@ -41,17 +41,28 @@ export class Store {
     }
   }
 
-  /** Erases the database. Every operation fails from then on. */
+  /** Every operation fails from then on. */
+  close(): void {
+    const { db } = this;
+    this.db = null;
+    this.#statements.clear();
+    db?.close();
+  }
+
+  /** For a closed database. */
+  deleteFiles(): void {
+    for (const ending of ['', '-wal', '-shm']) rmSync(this.#path + ending, { force: true });
+  }
+
+  /** Erases the database, as far as that is possible. */
   cleanup(): void {
     try {
-      this.#statements.clear();
-      this.db?.close();
+      this.close();
     } catch (error) {
       this.#logger.error('Error closing database', error);
     }
-    this.db = null;
     try {
-      for (const ending of ['', '-wal', '-shm']) rmSync(this.#path + ending, { force: true });
+      this.deleteFiles();
     } catch (error) {
       this.#logger.error('Error deleting database file', error);
     }

@@ -18,10 +18,11 @@ const pagePath = (role: WindowRole): string => `/${PAGE_QUERIES[role]}`;
 export const PILL_BASE_SIZE: Size = WINDOW_SIZES.BASE;
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
 export const NOTIFICATION_SIZE: Size = { width: 392, height: 92 };
-export const ONBOARDING_WINDOW_SIZES = {
-  COMPACT: { width: 480, height: 624 },
-  EXPANDED: { width: 1000, height: 740 },
-} as const;
+/** The control panel's own frames while the first run is in it. */
+export const ONBOARDING_WINDOW_SIZES: Readonly<Record<'compact' | 'expanded', Size>> = {
+  compact: { width: 480, height: 624 },
+  expanded: { width: 1000, height: 740 },
+};
 
 export function resolveOverlayWindowType(role: OverlayRole, { platform, session }: Desktop): WindowKind {
   if (platform === 'darwin') return 'panel';

@@ -136,6 +136,11 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     return window ? window.evaluate(`localStorage.getItem(${JSON.stringify(key)})`) : null;
   }
 
+  async clearStorage(): Promise<void> {
+    const [window] = this.windows;
+    await window?.evaluate('localStorage.clear()');
+  }
+
   async graphics(): Promise<GraphicsAdapter[]> {
     const { gpu } = await this.#parts.browser.pipe.browser.send('SystemInfo.getInfo');
     return gpu.devices.map(({ vendorId, deviceId, vendorString, deviceString }, index) => ({

@@ -1,9 +1,12 @@
+import { appleCalendarMembers } from '../../../shared/bridge/calendars.ts';
+import { only } from '../../../shared/bridge/member.ts';
 import { accessibilityMembers, systemAccessMembers } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import { createSystemDefaultMicrophoneResolver } from '../../speech/microphone/systemDefaultMicrophone.ts';
 import type { Hub } from '../hub.ts';
+import { checkSystemAudioAccess, requestSystemAudioAccess } from './systemAudioAccess.ts';
 import { openSystemSettings, type SettingsPane } from './systemSettings.ts';
 
 interface AccessChannelNeeds {
@@ -13,7 +16,6 @@ interface AccessChannelNeeds {
   openExternal(url: string): Promise<void>;
 }
 
-type HandledMembers = Omit<typeof systemAccessMembers, 'checkSystemAudioAccess' | 'requestSystemAudioAccess'>;
 /** The others go with pasting. */
 type OwnAccessibilityMembers = Pick<
   typeof accessibilityMembers,
@@ -27,7 +29,11 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
   if (needs.platform !== 'linux') void resolveSystemDefaultMicrophone();
   const pane = (name: SettingsPane) => () => openSystemSettings(name, needs);
 
-  hub.handle<HandledMembers>(systemAccessMembers, {
+  const systemAudio = { ...needs, openSettings: pane('systemAudio') };
+
+  hub.handle(systemAccessMembers, {
+    checkSystemAudioAccess: () => checkSystemAudioAccess(systemAudio),
+    requestSystemAudioAccess: () => requestSystemAudioAccess(systemAudio),
     requestMicrophoneAccess: () => ({ granted: true }),
     checkMicrophoneAccess: () => ({ granted: true, status: 'granted' }),
     getSystemDefaultMicrophone: (_window, options) =>
@@ -38,6 +44,9 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
     openSystemAudioSettings: pane('systemAudio'),
     openScreenRecordingSettings: pane('screenRecording'),
     openLoginItemsSettings: pane('loginItems'),
+  });
+  hub.handle(only(appleCalendarMembers, 'openCalendarPrivacySettings'), {
+    openCalendarPrivacySettings: pane('calendars'),
   });
   hub.handle<OwnAccessibilityMembers>(accessibilityMembers, {
     markMacAccessibilityFeaturesReady: () => undefined,

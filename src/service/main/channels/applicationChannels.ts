@@ -1,4 +1,5 @@
 import { applicationMembers } from '../../../shared/bridge/application.ts';
+import type { CleanupResult } from '../../../shared/bridge/applicationRecords.ts';
 import type { Hub } from '../hub.ts';
 import { toIpcFailure } from '../ipcFailure.ts';
 
@@ -9,15 +10,15 @@ interface ApplicationChannelNeeds {
   version: string;
   openExternalUrl(url: string): Promise<void>;
   relaunch(): void;
+  eraseLocalData(): Promise<CleanupResult>;
 }
-
-type HandledMembers = Pick<typeof applicationMembers, 'relaunchApp' | 'getAppVersion' | 'openExternal'>;
 
 export function registerApplicationChannels(
   hub: Hub,
-  { version, openExternalUrl, relaunch }: ApplicationChannelNeeds,
+  { version, openExternalUrl, relaunch, eraseLocalData }: ApplicationChannelNeeds,
 ): void {
-  hub.handle<HandledMembers>(applicationMembers, {
+  hub.handle(applicationMembers, {
+    cleanupApp: () => eraseLocalData(),
     relaunchApp: () => relaunch(),
     getAppVersion: () => ({ version }),
     openExternal: async (_window, address) => {

@@ -11,9 +11,19 @@ import { resolveDockVisibility } from '../dockPolicy.ts';
 import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
 import { pageLoaded, showWhenPainted } from '../firstLoad.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
-import { CONTROL_PANEL_SIZE, controlPanelSpec, type Desktop } from '../windowConfig.ts';
+import {
+  CONTROL_PANEL_SIZE,
+  controlPanelSpec,
+  type Desktop,
+  ONBOARDING_WINDOW_SIZES,
+} from '../windowConfig.ts';
 import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
-import { readSavedBounds, restoredBounds, type SavedControlPanelBounds } from './savedBounds.ts';
+import {
+  clampedBounds,
+  readSavedBounds,
+  restoredBounds,
+  type SavedControlPanelBounds,
+} from './savedBounds.ts';
 
 export interface ControlPanelWindowNeeds {
   shell: Pick<Shell, 'open' | 'displays' | 'dialogs'>;
@@ -28,6 +38,8 @@ export interface ControlPanelWindowNeeds {
   setDockIcon?(visible: boolean): void;
 }
 
+type OnboardingFrame = keyof typeof ONBOARDING_WINDOW_SIZES;
+
 const SAVE_AFTER_MS = 500;
 const RELOAD_AFTER_MS = 1000;
 
@@ -39,8 +51,9 @@ export class ControlPanelWindow {
   readonly #writes = new SerialQueue();
   #window: ShellWindow | null = null;
   #saveSoon: NodeJS.Timeout | undefined;
-  /** Held while the window is docked beside a meeting. */
+  /** Held while the window is docked beside a meeting or has a frame of the first run. */
   #ownBounds: Rect | null = null;
+  #onboardingFrame: OnboardingFrame | null = null;
   #quitting = false;
   #callOffFirstShow: () => void = () => undefined;
 
@@ -113,6 +126,7 @@ export class ControlPanelWindow {
       clearTimeout(this.#saveSoon);
       this.#window = null;
       this.#ownBounds = null;
+      this.#onboardingFrame = null;
       this.#surfaced(false);
     });
   }
@@ -183,6 +197,39 @@ export class ControlPanelWindow {
     const bounds = this.#ownBounds ?? centredBounds(CONTROL_PANEL_SIZE, display);
     this.#ownBounds = null;
     await window.setBounds(bounds);
+  }
+
+  /** The frame that a page of the first run asks for, or the user's own again. Also what brings the window up then. */
+  async setOnboardingWindowMode(mode: OnboardingFrame | 'restore'): Promise<boolean> {
+    const window = this.#window;
+    if (!window) return false;
+    if (mode === 'restore') await this.#leaveOnboardingFrame(window);
+    else if (Object.hasOwn(ONBOARDING_WINDOW_SIZES, mode)) await this.#enterOnboardingFrame(window, mode);
+    else return false;
+    await this.#show(window);
+    return true;
+  }
+
+  async #enterOnboardingFrame(window: ShellWindow, frame: OnboardingFrame): Promise<void> {
+    if (window.fullScreen) window.setFullScreen(false);
+    if (window.maximized) window.unmaximize();
+    this.#ownBounds ??= window.getNormalBounds();
+    const display = this.#needs.shell.displays.matching(window.getBounds());
+    const bounds = centredBounds(ONBOARDING_WINDOW_SIZES[frame], display);
+    window.setMinimumSize(bounds);
+    // The size that the user gave this frame stays
+    if (this.#onboardingFrame !== frame) await window.setBounds(bounds);
+    this.#onboardingFrame = frame;
+  }
+
+  async #leaveOnboardingFrame(window: ShellWindow): Promise<void> {
+    window.setMinimumSize({ width: 0, height: 0 });
+    if (this.#ownBounds && !window.fullScreen && !window.maximized) {
+      const { workArea } = this.#needs.shell.displays.matching(window.getBounds());
+      await window.setBounds(clampedBounds(this.#ownBounds, workArea));
+    }
+    this.#ownBounds = null;
+    this.#onboardingFrame = null;
   }
 
   startControlPanelDrag(): DragResult {

@@ -81,9 +81,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
 
   #follow(window: ShellWindow): void {
     const { loadFailureDialog } = this.#needs;
-    showWhenPainted(window, () => {
-      if (!this.#autoHide) this.showDictationPanel();
-    });
+    showWhenPainted(window, () => this.showAtRest());
     window.on('loaded', () => {
       this.refreshTitle();
       this.enforceMainWindowOnTop();
@@ -143,6 +141,11 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     if (window.minimized) window.restore();
     if (options.focus) this.#attempt(window.show());
     else if (!window.visible) this.#attempt(window.showInactive());
+  }
+
+  /** Where nothing calls for it, it stays away if the user wants that. */
+  showAtRest(): void {
+    if (!this.#autoHide) this.showDictationPanel();
   }
 
   /** The assistant panel, and a command still thinking toward one, keep their window. */

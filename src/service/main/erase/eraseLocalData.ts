@@ -1,0 +1,84 @@
+import { rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { PRODUCT_SLUG } from '../../../shared/brand.ts';
+import type { CleanupResult } from '../../../shared/bridge/applicationRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { getModelsDirForService } from '../../speech/models/modelDirectories.ts';
+import type { Store } from '../../storage/store.ts';
+
+interface Server {
+  stopServer(): Promise<unknown>;
+}
+
+export interface EraseNeeds {
+  userData: string;
+  parakeet: Server;
+  whisper: Server;
+  database: Pick<Store, 'close' | 'deleteFiles'>;
+  environment: { clearAllPersistedData(): Promise<unknown> };
+  autoStart: { setAutoStartEnabled(enabled: boolean): Promise<void> };
+  clearPageStorage(): Promise<void>;
+  logger: Logger;
+}
+
+const RECORDINGS = ['audio', 'unfinished-recordings'];
+const DEVICE_SETTINGS = [
+  'workspace-policy.json',
+  'managed-enterprise-config.json',
+  'globe-preference-state.json',
+  '.system-audio-permission',
+  'account-scope-binding.json',
+  'auth-token.bin',
+];
+const CACHES = ['embedding-models', 'qdrant-data', 'qdrant-data-dev', 'yt-dlp'];
+const RUNTIMES = ['bin', 'llama-cpp'];
+
+type Step = readonly [label: string, act: () => unknown];
+
+async function remove(folder: string, names: readonly string[]): Promise<void> {
+  for (const name of names) {
+    await rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 });
+  }
+}
+
+const removeEach = (kind: string, folder: string, names: readonly string[]): Step[] =>
+  names.map((name) => [`${name} ${kind}`, () => remove(folder, [name])]);
+
+/** Whatever holds a file open lets go of it before the file is deleted. */
+function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Step[] {
+  return [
+    ['Parakeet stop', () => needs.parakeet.stopServer()],
+    ['Whisper stop', () => needs.whisper.stopServer()],
+    ['DB close', () => database.close()],
+    ['Audio delete', () => remove(userData, RECORDINGS)],
+    // New notes get the numbers of the old ones, whose recordings would then be found with them.
+    ['Meeting audio', () => remove(userData, ['meeting-audio'])],
+    ['Whisper models', () => remove(getModelsDirForService('whisper'), [''])],
+    ['Parakeet models', () => remove(getModelsDirForService('parakeet'), [''])],
+    ...removeEach('cache', join(homedir(), '.cache', PRODUCT_SLUG), CACHES),
+    ['DB file', () => database.deleteFiles()],
+    ['Environment settings', () => environment.clearAllPersistedData()],
+    ['Device setting files', () => remove(userData, DEVICE_SETTINGS)],
+    ...removeEach('runtime', userData, RUNTIMES),
+    ['Launch at login', () => needs.autoStart.setAutoStartEnabled(false)],
+    ['Browser data', () => needs.clearPageStorage()],
+  ];
+}
+
+/**
+ * Deletes what the user has said, written, set and downloaded. A step that fails keeps no other from being taken.
+ * The application has to start anew afterwards: its database is closed.
+ */
+export async function eraseLocalData(needs: EraseNeeds): Promise<CleanupResult> {
+  const errors: string[] = [];
+  for (const [label, act] of stepsOf(needs)) {
+    try {
+      await act();
+    } catch (error) {
+      errors.push(`${label}: ${error instanceof Error ? error.message : String(error)}`);
+    }
+  }
+  if (errors.length > 0) needs.logger.warn('Cleanup completed with errors', errors, 'cleanup');
+  return { success: errors.length === 0, message: 'Cleanup completed', errors };
+}

@@ -1,0 +1,40 @@
+import type { EventEmitter } from 'node:events';
+import { onboardingMembers } from '../../../shared/bridge/onboarding.ts';
+import type { ShellEvents } from '../../../shell/index.ts';
+import type { PressDispatch } from '../../hotkeys/dispatch/pressDispatch.ts';
+import type { Hub } from '../../main/hub.ts';
+import type { WindowManager } from '../windowManager.ts';
+import { Onboarding } from './onboarding.ts';
+import { relayOnboardingDemo } from './onboardingDemoRelay.ts';
+
+interface OnboardingChannelNeeds {
+  shell: Pick<EventEmitter<ShellEvents>, 'on'>;
+  windows: Pick<WindowManager, 'input' | 'pill' | 'controlPanel'>;
+  presses: Pick<PressDispatch, 'sendCancelDictation' | 'sendStopDictation'>;
+}
+
+/** Lets the pages of the first run keep the rest of the application away, and try a dictation in their own window. */
+export function registerOnboardingChannels(
+  hub: Hub,
+  { shell, windows, presses }: OnboardingChannelNeeds,
+): void {
+  const { input, controlPanel } = windows;
+  const onboarding = new Onboarding({ ...windows, presses });
+  hub.handle(onboardingMembers, {
+    setOnboardingWindowMode: (_window, mode) => controlPanel.setOnboardingWindowMode(mode),
+    setOnboardingActive: (_window, active) =>
+      typeof active === 'boolean' && onboarding.setOnboardingActive(active),
+  });
+
+  const forgetDemo = relayOnboardingDemo(hub, onboarding);
+  input.on('changed', ({ onboardingDemoKind }) => {
+    if (!onboardingDemoKind) forgetDemo();
+  });
+  // A demo ends with the page that shows it, and with the one that records it
+  shell.on('opened', (window) => {
+    window.on('document-start', () => onboarding.endOnboardingDemo());
+    for (const end of ['hide', 'page-gone', 'closed'] as const) {
+      window.on(end, () => window === controlPanel.window && onboarding.endOnboardingDemo());
+    }
+  });
+}
