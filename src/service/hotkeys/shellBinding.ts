@@ -7,6 +7,7 @@ import {
   isUnsupportedFnCombination,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shortcuts } from '../../shell/index.ts';
@@ -114,7 +115,7 @@ export class ShellBinding {
       const pressed = () => this.#slots.get(slot).press?.(hotkey);
       if (await shortcuts.register(accelerator, pressed)) return { hotkey, accelerator };
     } catch (failure) {
-      return { error: failure instanceof Error ? failure.message : String(failure) };
+      return { error: messageOf(failure) };
     }
     logger.error('Failed to register hotkey', hotkey);
     return this.#explainRefusal(accelerator);

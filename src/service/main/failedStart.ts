@@ -1,9 +1,10 @@
+import { messageOf } from '../../shared/messageOf.ts';
 import { DesktopDialogs } from '../../shell/freedesktop/dialogs.ts';
 import { translate } from './i18nMain.ts';
 
 /** Tells the user why nothing opens, also where no browser runs. Without a desktop there is only the terminal. */
 export async function reportFailedStart(error: unknown): Promise<void> {
-  const reason = error instanceof Error ? error.message : String(error);
+  const reason = messageOf(error);
   const message = translate('startup.error.message', { error: reason });
   console.error('Failed to start app:', error);
   console.error(`\n${message}`); // last, below all that only a developer reads

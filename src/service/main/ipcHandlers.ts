@@ -8,6 +8,7 @@ import {
   parkedFilesGlobal,
 } from '../../shared/bridge/port.ts';
 import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { AudioPaths } from './audioPaths.ts';
 import type { Hub, Push } from './hub.ts';
@@ -79,7 +80,7 @@ export class IPCHandlers implements Hub {
       const answer = await handler(from, ...values);
       if (id !== undefined) post([from], { id, answer });
     } catch (error) {
-      const failure = error instanceof Error ? error.message : String(error);
+      const failure = messageOf(error);
       this.#needs.logger.debug('A handler failed', { channel, failure }, 'bridge');
       if (id !== undefined) post([from], { id, failure });
     }

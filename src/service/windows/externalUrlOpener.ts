@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { launchChild } from '../speech/processes/launchChild.ts';
@@ -40,7 +41,7 @@ export function createExternalUrlOpener({
         explorer.unref();
         return;
       } catch (failure) {
-        const error = failure instanceof Error ? failure.message : String(failure);
+        const error = messageOf(failure);
         logger.warn('explorer.exe launch failed, opening URL in-process', { error });
       }
     }

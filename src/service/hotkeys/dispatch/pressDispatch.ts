@@ -2,6 +2,7 @@ import type { BridgeTable } from '../../../shared/bridge/index.ts';
 import type { PushPayloads } from '../../../shared/bridge/member.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import {
   type DictationInputKind,
@@ -146,7 +147,7 @@ export class PressDispatch {
     try {
       await startManualMeeting();
     } catch (failure) {
-      const error = failure instanceof Error ? failure.message : String(failure);
+      const error = messageOf(failure);
       logger.warn('Failed to start manual meeting', { error }, 'meeting');
     }
   }

@@ -1,11 +1,11 @@
 // Facts for diagnosing sound and transcription. They look at the disk at once, so they are gathered only while debug is on.
+
 import { accessSync, constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 
 const WINDOWS = process.platform === 'win32';
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 function canExecute(path: string): boolean {
   try {

@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { replaceFile } from '../files/replaceFile.ts';
 import type { KeychainItem } from './keychain.ts';
 
@@ -27,8 +28,6 @@ export interface OpenedSecret {
   /** It was sealed in the older way: seal it again and replace what was stored. */
   needsReencrypt: boolean;
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 function seal(text: string, key: Buffer): Buffer {
   const nonce = randomBytes(NONCE_BYTES);

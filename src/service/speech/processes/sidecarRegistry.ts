@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 
 export const SHUTDOWN_DEADLINE_MS = 8000;
 
@@ -32,7 +33,7 @@ export class SidecarRegistry {
     try {
       await stop();
     } catch (failure) {
-      const message = failure instanceof Error ? failure.message : String(failure);
+      const message = messageOf(failure);
       this.#logger.error('sidecar stop failed', { name, error: message });
     }
   }

@@ -1,5 +1,6 @@
 import { delay } from '../../../shared/async/delay.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { DesktopPortal } from './desktopPortal.ts';
@@ -86,7 +87,7 @@ export class LinuxPaste implements PasteKeys {
         const restoreAfterMs = session.isKde ? RESTORE_MS.kdeWayland : RESTORE_MS.usual;
         return { method, restoreAfterMs };
       } catch (failure) {
-        const error = failure instanceof Error ? failure.message : String(failure);
+        const error = messageOf(failure);
         if (failure instanceof PasteTimeout) this.#hung.add(method);
         if (tool) failed.push({ tool, error });
         logger.warn('Paste attempt failed, trying the next way', { method, error }, 'clipboard');

@@ -1,6 +1,7 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../shared/labels/analytics.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import type { EngineState } from '../engine/engineState.ts';
 import type { DictationPasteOptions, HistoryPart, TranscriptionFailure } from '../engine/parts.ts';
@@ -22,7 +23,7 @@ interface DictationHistoryNeeds {
   logger: Logger;
 }
 
-const messageOf = (error: unknown) => ({ error: error instanceof Error ? error.message : String(error) });
+const factsOf = (error: unknown) => ({ error: messageOf(error) });
 
 const durationMsOf = (recording?: DictationRecording) =>
   Math.round((recording?.durationSeconds ?? 0) * 1000) || undefined;
@@ -42,7 +43,7 @@ export class DictationHistory implements HistoryPart {
     } catch (error) {
       state.callbacks.onError?.({
         title: 'Paste Error',
-        description: `Failed to paste text. Please check accessibility permissions. ${messageOf(error).error}`,
+        description: `Failed to paste text. Please check accessibility permissions. ${messageOf(error)}`,
       });
       return false;
     }
@@ -64,13 +65,13 @@ export class DictationHistory implements HistoryPart {
       const { id } = await bridge.saveTranscription(text, rawText ?? null, options);
       if (recording) {
         await this.#saveAudio(id, recording, { provider: source, model: model ?? undefined }).catch((error) =>
-          logger.warn('Failed to save transcription audio', messageOf(error), 'audio'),
+          logger.warn('Failed to save transcription audio', factsOf(error), 'audio'),
         );
       }
       recording?.release?.();
       return true;
     } catch (error) {
-      logger.error('Failed to save a dictation', messageOf(error));
+      logger.error('Failed to save a dictation', factsOf(error));
       return false;
     }
   }
@@ -90,7 +91,7 @@ export class DictationHistory implements HistoryPart {
       await this.#saveAudio(id, recording);
       recording.release?.();
     } catch (error) {
-      logger.error('Failed to save a failed dictation', messageOf(error));
+      logger.error('Failed to save a failed dictation', factsOf(error));
     }
   }
 
@@ -108,7 +109,7 @@ export class DictationHistory implements HistoryPart {
         throw error;
       }
     } catch (error) {
-      logger.error('Failed to save a discarded dictation', messageOf(error));
+      logger.error('Failed to save a discarded dictation', factsOf(error));
     }
   }
 
@@ -140,7 +141,7 @@ export class DictationHistory implements HistoryPart {
         model: model ?? null,
       });
     } catch (error) {
-      logger.warn('Failed to record local analytics event', messageOf(error), 'analytics');
+      logger.warn('Failed to record local analytics event', factsOf(error), 'analytics');
     }
   }
 

@@ -1,4 +1,5 @@
 import { wasHandled } from '../../../shared/bridge/port.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { ensureAgentNameInDictionary } from '../agentName.ts';
 import { clearMissingLocalModelSelections, replaceWithdrawnModels } from '../languageModelActions.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
@@ -129,7 +130,7 @@ async function takeSteps(settings: SettingsKeeper): Promise<void> {
     try {
       await step(settings);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       settings.log.warn(failure, { error: message }, 'settings');
     }
   }
