@@ -8,7 +8,7 @@ enum { NO_DISPLAY = 1, WRONG_ARGUMENTS = 2 };
 
 static int print_capabilities(Display *display, const Request *request) {
   (void)display, (void)request;
-  puts("xtest uinput portal-keysym-v1 input-region");
+  puts("xtest uinput portal-keysym-v1 input-region atspi");
   return 0;
 }
 
@@ -23,6 +23,8 @@ static const Mode modes[] = {
     /* Beside another mode it only asks whether the program knows that one, so the last one named counts. */
     {"--capabilities", print_capabilities, false},
     {"--active-window", print_active_window, true},
+    {"--atspi-selection", print_accessible_selection, false},
+    {"--atspi-target", print_accessible_target, false},
     {"--input-region-server", serve_input_region, true},
     {"--media-play-pause", press_media_key, true},
     {"--portal", press_with_portal, false},

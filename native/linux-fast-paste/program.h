@@ -38,5 +38,7 @@ int press_with_xtest(Display *display, const Request *request);
 int press_media_key(Display *display, const Request *request);
 int serve_input_region(Display *display, const Request *request);
 /* Without a display server. */
+int print_accessible_target(Display *display, const Request *request);
+int print_accessible_selection(Display *display, const Request *request);
 int press_with_uinput(Display *display, const Request *request);
 int press_with_portal(Display *display, const Request *request);

@@ -9,6 +9,7 @@ import { createSpeech } from '../speech/createSpeech.ts';
 import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { createStorage } from '../storage/createStorage.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
+import { LearnedCorrections } from '../text/learning/learnedCorrections.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
 import { createAutoStart } from '../windows/autostart/createAutoStart.ts';
 import { relaunch } from '../windows/autostart/relaunch.ts';
@@ -130,8 +131,16 @@ export function buildApplication({
 
   registerWindowChannels(hub, { windows, settings: environment });
   registerOnboardingChannels(hub, { shell, windows, presses: hotkeys.presses });
+  const corrections = new LearnedCorrections({
+    monitor: text.monitor,
+    dictionary: background.database.dictionary,
+    push,
+    showPill: () => windows.pill.showDictationPanel(),
+    logger,
+  });
   registerTextChannels(hub, {
     text,
+    corrections: scope.own(corrections),
     pill: () => windows.pill.window,
     windows: () => shell.windows,
     isOnboardingDemoActive: () => windows.input.now.onboardingDemoKind !== null,

@@ -77,6 +77,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
 
     /** Settles when the user's own clipboard is back, and safe. */
     async stop(): Promise<void> {
+      monitor.stopMonitoring();
       await clipboard.idle();
       await desktopClipboard.handOver();
       programs.stop();

@@ -1,3 +1,4 @@
+import { attempt } from '../../../shared/attempt.ts';
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
@@ -84,13 +85,6 @@ async function askCompositor(session: LinuxSessionInfo, needs: CompositorNeeds):
 /** Some terminals report no window class now and then; their process still has its name. */
 function inspectProcess(pid: number | null): Pick<TargetFacts, 'program' | 'isWebShell'> {
   if (pid === null) return { program: null, isWebShell: false };
-  const attempt = <Value>(look: () => Value, otherwise: Value): Value => {
-    try {
-      return look();
-    } catch {
-      return otherwise;
-    }
-  };
   const holdsPages = () => {
     const resources = join(dirname(realpathSync(`/proc/${pid}/exe`)), 'resources');
     return ['app.asar', 'app'].some((name) => existsSync(join(resources, name)));

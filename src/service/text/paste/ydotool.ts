@@ -1,3 +1,4 @@
+import { attempt } from '../../../shared/attempt.ts';
 import { accessSync, constants } from 'node:fs';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteChord } from './linuxPasteTarget.ts';
@@ -9,14 +10,11 @@ const KEYS: Record<PasteChord, { codes: string[]; names: string }> = {
   plain: { codes: ['29:1', '47:1', '47:0', '29:0'], names: 'ctrl+v' },
 };
 
-const mayWrite = (path: string): boolean => {
-  try {
+const mayWrite = (path: string): boolean =>
+  attempt(() => {
     accessSync(path, constants.W_OK);
     return true;
-  } catch {
-    return false;
-  }
-};
+  }, false);
 
 /** The kernel's way to make a keyboard. */
 export const canAccessUinput = (): boolean => mayWrite('/dev/uinput');

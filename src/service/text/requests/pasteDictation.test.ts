@@ -44,6 +44,7 @@ function aRequest(platform: Platform, activated = false) {
   const events: string[] = [];
   for (const event of ['hide', 'show', 'blur'] as const) pill.on(event, () => events.push(event));
   const pasteText = vi.fn(async () => ({ pasted: true, method: 'test', restoreComplete: Promise.resolve() }));
+  const watchPastedText = vi.fn();
   const target: WindowsTarget = {
     kind: 'win-hwnd',
     id: '0x5',
@@ -55,12 +56,13 @@ function aRequest(platform: Platform, activated = false) {
     platform,
     clipboard: { pasteText },
     selection: { getWinTarget: async () => target },
-    monitor: { activateTargetPid: async () => activated },
+    monitor: { activateTargetPid: async () => activated, lastTargetPid: 7 },
+    corrections: { watchPastedText },
     pill: () => pill,
     windows: () => [pill, new FakeWindow(5, { path: '/?panel=true' })],
     isOnboardingDemoActive: () => false,
   };
-  return { needs, pill, events, pasteText };
+  return { needs, pill, events, pasteText, watchPastedText };
 }
 
 it.each<[string, Platform, boolean, boolean, string[]]>([
@@ -79,6 +81,16 @@ it('brings the window back on Windows, also one of our own', async () => {
   const { needs, pasteText } = aRequest('win32');
   await pasteDictation(needs, 'Hello ', { restoreClipboard: false });
   expect(pasteText).toHaveBeenCalledWith('Hello ', { restoreClipboard: false, targetWindow: '0x5' });
+});
+
+it.each([
+  [true, [['Hello', 7]]],
+  [false, []],
+])('has the corrections of a text watched that was pasted: %s', async (pasted, expected) => {
+  const { needs, pasteText, watchPastedText } = aRequest('darwin');
+  pasteText.mockResolvedValue({ pasted, method: 'test', restoreComplete: Promise.resolve() });
+  await pasteDictation(needs, 'Hello', {});
+  expect(watchPastedText.mock.calls).toEqual(expected);
 });
 
 it('pastes nothing while the demo shows the text itself', async () => {

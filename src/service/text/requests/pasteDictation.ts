@@ -3,6 +3,7 @@ import { delay } from '../../../shared/async/delay.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
+import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
 import type { SelectionManager } from '../target/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
@@ -13,7 +14,8 @@ export interface PasteDictationNeeds {
   platform: Platform;
   clipboard: Pick<ClipboardManager, 'pasteText'>;
   selection: Pick<SelectionManager, 'getWinTarget'>;
-  monitor: Pick<TextEditMonitor, 'activateTargetPid'>;
+  monitor: Pick<TextEditMonitor, 'activateTargetPid' | 'lastTargetPid'>;
+  corrections: Pick<LearnedCorrections, 'watchPastedText'>;
   pill(): ShellWindow | null;
   /** Every window of the application. */
   windows(): readonly ShellWindow[];
@@ -31,9 +33,11 @@ export async function pasteDictation(
   options: PasteOptions,
 ): Promise<{ success: true; pasted: boolean }> {
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
+  const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs);
   const targetWindow = await windowToBringBack(needs);
   const { pasted } = await needs.clipboard.pasteText(applySmartSpacing(text), { ...options, targetWindow });
+  if (pasted) needs.corrections.watchPastedText(text, lastTargetPid);
   return { success: true, pasted };
 }
 

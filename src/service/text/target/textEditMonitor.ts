@@ -1,21 +1,32 @@
+import { EventEmitter } from 'node:events';
 import { delay } from '../../../shared/async/delay.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Rect } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
+import { FieldWatch } from '../watch/fieldWatch.ts';
 
 export interface TextEditMonitorNeeds {
   platform: Platform;
-  programs: Pick<OutsidePrograms, 'run' | 'helper'>;
+  programs: OutsidePrograms;
   logger: Logger;
   now?(): number;
+}
+
+/** A field that a text was pasted into has a new value. */
+export interface TextEditedEvent {
+  /** What was pasted. */
+  originalText: string;
+  /** All that stands in the field now. */
+  newFieldValue: string;
 }
 
 /** One press asks from several places; the next dictation may go to another program. */
 const FRESH_MS = 250;
 const SCRIPT_MS = 2000;
 const BOUNDS_MS = 700;
+const WATCH_MS = 30_000;
 const ACTIVATION = { checks: 6, pauseMs: 25 } as const;
 
 const FRONTMOST_SCRIPT =
@@ -24,15 +35,21 @@ const FRONTMOST_SCRIPT =
 const activationScript = (pid: number) =>
   `ObjC.import('AppKit'); const apps = $.NSWorkspace.sharedWorkspace.runningApplications; for (let i = 0; i < apps.count; i++) { const app = apps.objectAtIndex(i); if (app.processIdentifier === ${pid}) { app.activateWithOptions(3); break; } }`;
 
-/** On macOS, the process that the user was typing into. Only reads, and never fails: what is not known is null. */
-export class TextEditMonitor {
+/**
+ * Looks at the program that the user types into: which process it is on macOS, and what he makes of a pasted text. Only
+ * reads, and never fails: what is not known is null.
+ */
+export class TextEditMonitor extends EventEmitter<{ 'text-edited': [TextEditedEvent] }> {
   readonly #needs: TextEditMonitorNeeds;
   readonly #now: () => number;
   #lastTargetPid: number | null = null;
   #capturedAt = Number.NEGATIVE_INFINITY;
+  readonly #unreadablePids = new Set<number>();
+  #watch: FieldWatch | null = null;
   #bounds: { pid: number; bounds: Rect | null; readAt: number } | null = null;
 
   constructor(needs: TextEditMonitorNeeds) {
+    super();
     this.#needs = needs;
     this.#now = needs.now ?? Date.now;
   }
@@ -94,6 +111,25 @@ export class TextEditMonitor {
     const bounds = readBounds(stdout);
     this.#bounds = { pid, bounds, readAt: this.#now() };
     return bounds;
+  }
+
+  /** Follows the field that has the focus. One at a time: this ends the watch before. */
+  startMonitoring(
+    pastedText: string,
+    timeLimitMs = WATCH_MS,
+    { targetPid = null }: { targetPid?: number | null } = {},
+  ): void {
+    this.stopMonitoring();
+    const onChange = (newFieldValue: string) =>
+      this.emit('text-edited', { originalText: pastedText, newFieldValue });
+    const needs = { ...this.#needs, unreadablePids: this.#unreadablePids };
+    this.#watch = new FieldWatch(needs, { pastedText, timeLimitMs, targetPid, onChange });
+    void this.#watch.run();
+  }
+
+  stopMonitoring(): void {
+    this.#watch?.stop();
+    this.#watch = null;
   }
 
   get #isMac(): boolean {

@@ -1,0 +1,152 @@
+#include "focus.h"
+#include <string.h>
+
+enum { ANSWER_MS = 250, SEARCH_MS = 1000 };
+enum { MOST_PARTS = 3000, MOST_CHARACTERS = 50000, MOST_PARAGRAPHS = 200 };
+enum { ACTIVE = 1 << 1, EDITABLE = 1 << 7, FOCUSED = 1 << 12, SHOWING = 1 << 25 };
+enum { PASSWORD = 40, STATIC = 116 };
+
+static const char accessible[] = "org.a11y.atspi.Accessible";
+static const char text[] = "org.a11y.atspi.Text";
+/* The mark that pages hold in place of each. */
+#define PARAGRAPH "\uFFFC"
+static char root[] = "/org/a11y/atspi/accessible/root";
+
+GDBusConnection *accessibility_bus(void) {
+  static GDBusConnection *bus;
+  if (bus) return bus;
+  GDBusConnection *session = g_bus_get_sync(G_BUS_TYPE_SESSION, NULL, NULL);
+  if (!session) return NULL;
+  g_autoptr(GVariant) answer =
+      g_dbus_connection_call_sync(session, "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", NULL,
+                                  G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, SEARCH_MS, NULL, NULL);
+  if (!answer) return NULL;
+  const char *address;
+  g_variant_get(answer, "(&s)", &address);
+  const int as_client = G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION;
+  return bus = g_dbus_connection_new_for_address_sync(address, as_client, NULL, NULL, NULL);
+}
+
+/* A program that hangs counts as one that has no answer. */
+static GVariant *ask_within(int milliseconds, const Element *of, const char *interface, const char *method,
+                            GVariant *values, const char *answer) {
+  return g_dbus_connection_call_sync(accessibility_bus(), of->program, of->path, interface, method, values,
+                                     G_VARIANT_TYPE(answer), G_DBUS_CALL_FLAGS_NO_AUTO_START, milliseconds, NULL, NULL);
+}
+#define ask(...) ask_within(ANSWER_MS, __VA_ARGS__)
+
+static guint32 states_of(const Element *element) {
+  g_autoptr(GVariant) answer = ask(element, accessible, "GetState", NULL, "(au)");
+  if (!answer) return 0;
+  g_autoptr(GVariant) list = g_variant_get_child_value(answer, 0);
+  gsize count;
+  const guint32 *states = g_variant_get_fixed_array(list, &count, sizeof(*states));
+  return count ? *states : 0;
+}
+
+/* Elements are few and the program ends soon, so their names are never freed. */
+static GVariantIter *each(GVariant *elements) {
+  GVariantIter *iter = NULL;
+  if (elements) g_variant_get(elements, "(a(so))", &iter);
+  return iter;
+}
+static GVariantIter *children(const Element *of) { return each(ask(of, accessible, "GetChildren", NULL, "(a(so))")); }
+static bool next(GVariantIter *iter, Element *element) {
+  return iter && g_variant_iter_next(iter, "(so)", &element->program, &element->path);
+}
+
+bool find_active_window(Element *window) {
+  if (!accessibility_bus()) return false;
+  const Element desktop = {"org.a11y.atspi.Registry", root};
+  Element program;
+  for (GVariantIter *programs = children(&desktop); next(programs, &program);)
+    for (GVariantIter *windows = children(&program); next(windows, window);)
+      if (states_of(window) & ACTIVE) return true;
+  return false;
+}
+
+/* Where a program cannot search itself. */
+static bool search(const Element *within, Element *focused, int *parts) {
+  Element part;
+  for (GVariantIter *iter = children(within); ++*parts < MOST_PARTS && next(iter, &part);) {
+    guint32 states = states_of(&part);
+    *focused = part;
+    if (states & FOCUSED || (states & SHOWING && search(&part, focused, parts))) return true;
+  }
+  return false;
+}
+
+bool find_focused(const Element *window, Element *focused) {
+  GVariant *all_focused = g_variant_new_parsed(
+      "(([%i, 0], 1, @a{ss} {}, 1, @ai [], 1, @as [], 1, false), uint32 1, 0, true)", FOCUSED);
+  GVariant *matches =
+      ask_within(SEARCH_MS, window, "org.a11y.atspi.Collection", "GetMatches", all_focused, "(a(so))");
+  int parts = 0;
+  if (!matches) return search(window, focused, &parts);
+  bool found = false;
+  /* What has the focus comes after what it lies in. */
+  for (GVariantIter *iter = each(matches); next(iter, focused);) found = true;
+  return found;
+}
+
+guint32 process_of(const Element *element) {
+  const Element daemon = {"org.freedesktop.DBus", "/org/freedesktop/DBus"};
+  GVariant *name = g_variant_new("(s)", element->program);
+  g_autoptr(GVariant) answer = ask(&daemon, "org.freedesktop.DBus", "GetConnectionUnixProcessID", name, "(u)");
+  guint32 process = 0;
+  if (answer) g_variant_get(answer, "(u)", &process);
+  return process;
+}
+
+/* What does not tell may be a password. */
+static guint32 role_of(const Element *element) {
+  g_autoptr(GVariant) answer = ask(element, accessible, "GetRole", NULL, "(u)");
+  guint32 role = PASSWORD;
+  if (answer) g_variant_get(answer, "(u)", &role);
+  return role;
+}
+
+bool is_open_field(const Element *element) { return states_of(element) & EDITABLE && role_of(element) != PASSWORD; }
+
+static char *read_part(const Element *element, int start, int end) {
+  if (end - start > MOST_CHARACTERS || role_of(element) == PASSWORD) return NULL;
+  g_autoptr(GVariant) answer = ask(element, text, "GetText", g_variant_new("(ii)", start, end), "(s)");
+  char *part = NULL;
+  if (answer) g_variant_get(answer, "(s)", &part);
+  return part;
+}
+
+static char *read_own_text(const Element *element) {
+  GVariant *count = g_variant_new("(ss)", text, "CharacterCount");
+  g_autoptr(GVariant) answer = ask(element, "org.freedesktop.DBus.Properties", "Get", count, "(v)");
+  g_autoptr(GVariant) value = NULL;
+  if (answer) g_variant_get(answer, "(v)", &value);
+  bool counted = value && g_variant_is_of_type(value, G_VARIANT_TYPE_INT32);
+  return counted ? read_part(element, 0, g_variant_get_int32(value)) : NULL;
+}
+
+/* Plain text is a part of a page as well, but has no mark. */
+char *read_text(const Element *element) {
+  g_autofree char *own = read_own_text(element);
+  if (!own) return NULL;
+  g_auto(GStrv) between = g_strsplit(own, PARAGRAPH, -1);
+  if (g_strv_length(between) > MOST_PARAGRAPHS) return NULL;
+  GString *whole = g_string_new(*between);
+  GVariantIter *parts = between[1] ? children(element) : NULL;
+  for (char **after = between; *after && *++after;) {
+    Element part;
+    bool found;
+    while ((found = next(parts, &part)) && role_of(&part) == STATIC) continue;
+    g_autofree char *paragraph = found ? read_text(&part) : NULL;
+    g_string_append_printf(whole, "%s\n%s", paragraph ? paragraph : "", *after);
+  }
+  return g_string_free(whole, FALSE);
+}
+
+char *read_selected_text(const Element *element) {
+  g_autoptr(GVariant) answer = ask(element, text, "GetSelection", g_variant_new("(i)", 0), "(ii)");
+  int start = 0, end = 0;
+  if (answer) g_variant_get(answer, "(ii)", &start, &end);
+  char *selected = start < end ? read_part(element, start, end) : g_strdup("");
+  return selected && strstr(selected, PARAGRAPH) ? NULL : selected;
+}

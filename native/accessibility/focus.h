@@ -1,0 +1,23 @@
+/* Asks the accessibility bus what has the focus. It only ever reads. */
+#pragma once
+#include <gio/gio.h>
+#include <stdbool.h>
+
+/* A window, a field or any other part of a program. */
+typedef struct {
+  char *program; /* its name on the bus */
+  char *path;
+} Element;
+
+/* NULL where the desktop has no such bus. */
+GDBusConnection *accessibility_bus(void);
+bool find_active_window(Element *window);
+bool find_focused(const Element *window, Element *focused);
+/* 0 when it cannot be told. */
+guint32 process_of(const Element *element);
+/* The user can type into it, and what he types is no secret. */
+bool is_open_field(const Element *element);
+/* The text, to be freed. NULL when there is none, a secret, or more than anybody dictates into. */
+char *read_text(const Element *element);
+/* Likewise; empty when nothing is selected. NULL also for what lies across paragraphs of a page. */
+char *read_selected_text(const Element *element);

@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { extractCorrections } from './extractCorrections.ts';
+
+const LONG = 'All that was written here before, and there was a lot of it.';
+
+it.each<[string, string, string[]]>([
+  ['we need to accomodate them', 'we need to accommodate them', ['accommodate']],
+  ['the film is hydro phobic indeed', 'the film is hydrophobic indeed', ['hydrophobic']],
+  ['please accomodate the guests', 'please accommodate the guests and more', ['accommodate']],
+  ['accomodate one, accomodate two', 'accommodate one, Accommodate two', ['accommodate']],
+  ['ask kubernetis first', 'ask “Kubernetes”, first', ['Kubernetes']],
+  ['मुझे हिंदि पसंद है', 'मुझे हिंदी पसंद है', ['हिंदी']],
+  // in a longer field
+  ['send the recipt now', `${LONG} send the receipt now ${LONG} send the receipt now`, ['receipt']],
+  ['send the recipt now', `${LONG} send the recipt now`, []],
+  // something else was said, or nothing changed but the case
+  ['soft violet lamps glow', 'soft vilet lamp glow', []],
+  ['big cats eat small fish', 'tiny cats ate small fishes', []],
+  ['I think it works', 'I thought it works', []],
+  ['we use an ad here', 'we use an ID here', []],
+  ['the blue car', 'the red car', []],
+  ['a colour', 'a Colour', []],
+  ['any text', '', []],
+  ['', 'any text', []],
+])('learns from %j becoming %j: %j', (pasted, field, expected) => {
+  expect(extractCorrections(pasted, field, [])).toEqual(expected);
+});
+
+it('learns no word that it knows', () => {
+  expect(extractCorrections('the film is hydro phobic', 'the film is hydrophobic', ['Hydrophobic'])).toEqual(
+    [],
+  );
+});

@@ -1,0 +1,81 @@
+import { COMMON_WORDS } from './commonWords.ts';
+import { findSubstitutions } from './findSubstitutions.ts';
+
+/** A field at most this many times as long as the pasted text is compared whole. */
+const FIELD_RATIO = 1.5;
+/** The part of its words that a place in a longer field shares with the pasted text. */
+const PLACE_RATIO = 0.3;
+/** Where more words were replaced, the user said something else. */
+const REWRITE_RATIO = 0.5;
+const SHORTEST_WORD = 3;
+/** Changed letters by length. A misheard name can differ much from its spelling. */
+const DISTANCE_RATIO = 0.65;
+
+/** The words whose spelling the user has corrected in the field that a text was pasted into. */
+export function extractCorrections(
+  pastedText: string,
+  fieldValue: string,
+  known: readonly string[],
+): string[] {
+  if (fieldValue === pastedText) return [];
+  const pasted = tokenize(pastedText);
+  const pairs = findSubstitutions(pasted, findEditedRegion(pastedText, fieldValue));
+  if (pairs.length > pasted.length * REWRITE_RATIO) return [];
+  const taken = new Set(known.map((word) => word.toLowerCase()));
+  const learned: string[] = [];
+  for (const [heard, word] of pairs) {
+    const key = word.toLowerCase();
+    if (taken.has(key) || COMMON_WORDS.has(key) || word.length < SHORTEST_WORD) continue;
+    const longer = Math.max(heard.length, word.length);
+    if (editDistance(heard.toLowerCase(), key) / longer > DISTANCE_RATIO) continue;
+    taken.add(key);
+    learned.push(word);
+  }
+  return learned;
+}
+
+/** Without the signs around each word. Many scripts write vowels as marks, which belong to it. */
+function tokenize(text: string): string[] {
+  return text
+    .split(/\s+/)
+    .map((piece) => piece.replace(/^[^\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_]+$/gu, ''))
+    .filter(Boolean);
+}
+
+/** The words that stand for the pasted text in a field that may hold much else. None when it was not edited. */
+function findEditedRegion(pastedText: string, fieldValue: string): string[] {
+  const words = tokenize(fieldValue);
+  if (fieldValue.length <= pastedText.length * FIELD_RATIO) return words;
+  if (fieldValue.includes(pastedText)) return [];
+  const pasted = tokenize(pastedText.toLowerCase());
+  const { start, shared } = findBestPlace(pasted, tokenize(fieldValue.toLowerCase()));
+  return shared < pasted.length * PLACE_RATIO ? words : words.slice(start, start + pasted.length);
+}
+
+/** Where as many words as possible stand in the same order, without a gap. */
+function findBestPlace(pasted: readonly string[], words: readonly string[]) {
+  let best = { start: 0, shared: 0 };
+  for (let start = 0; start + pasted.length <= words.length; start++) {
+    let shared = 0;
+    for (let offset = 0; offset < pasted.length; offset++) {
+      if (words[start + offset] === pasted[offset]) shared++;
+    }
+    if (shared > best.shared) best = { start, shared };
+  }
+  return best;
+}
+
+/** How many letters to add, drop or replace. */
+function editDistance(from: string, to: string): number {
+  let above = Array.from({ length: to.length + 1 }, (_, column) => column);
+  for (let row = 1; row <= from.length; row++) {
+    const distances = [row];
+    for (let column = 1; column <= to.length; column++) {
+      const replaced = (above[column - 1] ?? 0) + (from[row - 1] === to[column - 1] ? 0 : 1);
+      const dropped = (above[column] ?? 0) + 1;
+      distances.push(Math.min(replaced, dropped, (distances[column - 1] ?? 0) + 1));
+    }
+    above = distances;
+  }
+  return above[to.length] ?? 0;
+}

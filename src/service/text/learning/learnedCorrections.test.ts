@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { storageTestBed } from '../../storage/storageTestBed.ts';
+import { TextEditMonitor } from '../target/textEditMonitor.ts';
+import { FakePrograms } from '../testing/fakePrograms.ts';
+import { LearnedCorrections } from './learnedCorrections.ts';
+
+const bed = storageTestBed();
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function aLearner() {
+  const { hub, pushed } = fakeHub();
+  const programs = new FakePrograms({ 'linux-text-monitor': {} });
+  const monitor = new TextEditMonitor({ platform: 'linux', programs, logger: silentLogger });
+  const { dictionary } = bed.database;
+  const showPill = () => void pushed.push(['the pill shows']);
+  const learner = new LearnedCorrections({
+    monitor,
+    dictionary,
+    push: hub.push,
+    showPill,
+    logger: silentLogger,
+  });
+  const edit = (newFieldValue: string) =>
+    monitor.emit('text-edited', { originalText: 'the recipt is here', newFieldValue });
+  return { learner, edit, pushed, programs, dictionary };
+}
+
+it('learns once the user has stopped typing, tells every window, and takes it back', async () => {
+  const { learner, edit, pushed, dictionary } = aLearner();
+  dictionary.setDictionary(['Ada']);
+  for (const value of ['the recipt', 'the recei is here', 'the receipt is here']) {
+    edit(value);
+    await vi.advanceTimersByTimeAsync(1400);
+  }
+  expect(pushed).toEqual([]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(pushed.splice(0)).toEqual([
+    ['onDictionaryUpdated', ['Ada', 'receipt']],
+    ['the pill shows'],
+    ['onCorrectionsLearned', ['receipt']],
+  ]);
+  expect([learner.undo([]), learner.undo([' ', 5]), learner.undo('receipt')]).toEqual(
+    Array(3).fill({ success: false }),
+  );
+  expect(learner.undo(['Receipt', null])).toEqual({ success: true });
+  expect(pushed).toEqual([['onDictionaryUpdated', ['Ada']]]);
+});
+
+it('learns nothing while it is switched off, not even afterwards', async () => {
+  const { learner, edit, pushed, programs } = aLearner();
+  edit('the receipt is here');
+  learner.setEnabled(false);
+  edit('the receipt is here');
+  learner.watchPastedText('text', null);
+  learner.setEnabled(true);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([pushed, programs.runs]).toEqual([[], []]);
+});
+
+it('looks at the field half a second after the paste', async () => {
+  const { learner, programs } = aLearner();
+  learner.watchPastedText('text', null);
+  await vi.advanceTimersByTimeAsync(499);
+  expect(programs.runs).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([programs.runs, programs.inputs]).toEqual([['linux-text-monitor'], ['text\n']]);
+  learner.stop();
+});

@@ -1,0 +1,99 @@
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import type { Push } from '../../main/hub.ts';
+import type { Dictionary } from '../../storage/dictionary/dictionary.ts';
+import type { TextEditedEvent, TextEditMonitor } from '../target/textEditMonitor.ts';
+import { extractCorrections } from './extractCorrections.ts';
+
+export interface LearnedCorrectionsNeeds {
+  monitor: TextEditMonitor;
+  dictionary: Pick<Dictionary, 'getDictionary' | 'applyDictionaryChanges'>;
+  push: Push;
+  /** It may have hidden after the dictation, and says what was learned. */
+  showPill(): void;
+  logger: Logger;
+}
+
+/** A pasted text needs this long to stand in its field. */
+const PASTED_MS = 500;
+const WATCH_MS = 30_000;
+/** After the last key, when the user has finished a word. */
+const TYPED_MS = 1500;
+
+/** Puts words into the dictionary that the user corrects after a dictation. */
+export class LearnedCorrections {
+  readonly #needs: LearnedCorrectionsNeeds;
+  #enabled = true;
+  #watching: NodeJS.Timeout | undefined;
+  #learning: NodeJS.Timeout | undefined;
+
+  constructor(needs: LearnedCorrectionsNeeds) {
+    this.#needs = needs;
+    needs.monitor.on('text-edited', this.#follow);
+  }
+
+  /** Every window tells it at its start. */
+  setEnabled(enabled: boolean): void {
+    if (enabled === this.#enabled) return;
+    this.#enabled = enabled;
+    if (!enabled) clearTimeout(this.#learning);
+    this.#log('Setting changed', { enabled });
+  }
+
+  /** `targetPid` is the process that the text went to, where the system tells. */
+  watchPastedText(text: string, targetPid: number | null): void {
+    clearTimeout(this.#watching);
+    if (!this.#enabled) return;
+    const watch = () => this.#needs.monitor.startMonitoring(text, WATCH_MS, { targetPid });
+    this.#watching = setTimeout(watch, PASTED_MS);
+  }
+
+  /** Also takes a word away that the user has added himself since. */
+  undo(words: unknown): IpcResult {
+    const isWord = (word: unknown): word is string => typeof word === 'string' && word.trim() !== '';
+    const remove = Array.isArray(words) ? words.filter(isWord) : [];
+    if (remove.length === 0) return { success: false };
+    try {
+      this.#change({ remove });
+      return { success: true };
+    } catch (error) {
+      this.#log('Undo failed', { error: String(error) });
+      return { success: false };
+    }
+  }
+
+  stop(): void {
+    this.#needs.monitor.off('text-edited', this.#follow);
+    clearTimeout(this.#watching);
+    clearTimeout(this.#learning);
+  }
+
+  readonly #follow = (edit: TextEditedEvent) => {
+    clearTimeout(this.#learning);
+    if (this.#enabled) this.#learning = setTimeout(() => this.#learn(edit), TYPED_MS);
+  };
+
+  #learn({ originalText, newFieldValue }: TextEditedEvent): void {
+    const { dictionary, push, showPill } = this.#needs;
+    try {
+      const words = extractCorrections(originalText, newFieldValue, dictionary.getDictionary());
+      this.#log('Corrections found', { words: words.length });
+      if (words.length === 0) return;
+      this.#change({ add: words });
+      showPill();
+      push.toAll('onCorrectionsLearned', words);
+    } catch (error) {
+      this.#log('Error processing corrections', { error: String(error) });
+    }
+  }
+
+  #change(changes: { add?: string[]; remove?: string[] }): void {
+    const { dictionary, push } = this.#needs;
+    dictionary.applyDictionaryChanges(changes, 'learned');
+    push.toAll('onDictionaryUpdated', dictionary.getDictionary());
+  }
+
+  #log(message: string, details: object): void {
+    this.#needs.logger.debug(`[AutoLearn] ${message}`, details, 'clipboard');
+  }
+}
