@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import tls from 'node:tls';
+import { attempt } from '../../shared/attempt.ts';
 
 const BUNDLES = [
   '/etc/ssl/certs/ca-certificates.crt',
@@ -9,17 +10,10 @@ const BUNDLES = [
 ];
 const CERTIFICATE = /-----BEGIN CERTIFICATE-----[\s\S]+?-----END CERTIFICATE-----/g;
 
-const readOrEmpty = (path: string): string => {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
-};
-
 /** The authorities that this system trusts and the runtime does not know. */
 function additionalAuthorities(bundles: readonly string[]): string[] {
-  const text = bundles.map(readOrEmpty).find(Boolean) ?? '';
+  const texts = bundles.map((path) => attempt(() => readFileSync(path, 'utf8'), ''));
+  const text = texts.find(Boolean) ?? '';
   const known = new Set(tls.rootCertificates);
   return (text.match(CERTIFICATE) ?? []).filter((certificate) => !known.has(certificate));
 }

@@ -1,6 +1,8 @@
-import { accessSync, chmodSync, constants, existsSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { attempt } from '../../shared/attempt.ts';
 import { type ApplicationFolders, applicationFolders } from '../speech/processes/applicationFolders.ts';
+import { helperPlaces, mayExecute } from '../speech/processes/helperPrograms.ts';
 import { runProgram } from '../speech/processes/runProgram.ts';
 import { followProgram } from './followProgram.ts';
 import { KeptHelper } from './keptHelper.ts';
@@ -43,40 +45,19 @@ export function outsidePrograms(folders: ApplicationFolders = applicationFolders
       if (!helpers.has(name)) helpers.set(name, findHelper(name, folders));
       return helpers.get(name) ?? null;
     },
-    resource: (name) => placesOf(name, folders).find((path) => existsSync(path)) ?? null,
+    resource: (name) => helperPlaces(name, folders).find((path) => existsSync(path)) ?? null,
   };
 }
 
 function findHelper(name: string, folders: ApplicationFolders): string | null {
-  const places = placesOf(name, folders);
+  const places = helperPlaces(name, folders);
   return places.find((path) => mayExecute(path) || becomesExecutable(path)) ?? null;
 }
 
-function placesOf(name: string, { source, resources }: ApplicationFolders): string[] {
-  const places = [join(source, 'resources', 'bin'), join(source, 'resources')];
-  if (resources !== null) {
-    places.push(resources, join(resources, 'bin'), join(resources, 'resources'));
-    places.push(join(resources, 'resources', 'bin'));
-  }
-  return places.map((place) => join(place, name));
-}
-
-function mayExecute(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
-}
-
 /** Unpacking an archive can lose the right to execute. */
-function becomesExecutable(path: string): boolean {
-  try {
+const becomesExecutable = (path: string): boolean =>
+  attempt(() => {
     if (!statSync(path).isFile()) return false;
     chmodSync(path, 0o755);
     return true;
-  } catch {
-    return false;
-  }
-}
+  }, false);

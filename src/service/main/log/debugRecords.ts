@@ -1,20 +1,12 @@
 // Facts for diagnosing sound and transcription. They look at the disk at once, so they are gathered only while debug is on.
 
-import { accessSync, constants, existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { mayExecute } from '../../speech/processes/helperPrograms.ts';
 
 const WINDOWS = process.platform === 'win32';
-
-function canExecute(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 function describeFile(path: string) {
   try {
@@ -23,7 +15,7 @@ function describeFile(path: string) {
       fileInfo: {
         size: status.size,
         isFile: status.isFile(),
-        isExecutable: !WINDOWS && canExecute(path),
+        isExecutable: !WINDOWS && mayExecute(path),
         executableCheckSkipped: WINDOWS,
         permissions: status.mode.toString(8),
         modified: status.mtime,

@@ -1,8 +1,8 @@
-import { accessSync, chmodSync, constants, existsSync } from 'node:fs';
+import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import type { ApplicationFolders } from '../processes/applicationFolders.ts';
-import { binFolders, platformToken, programName } from '../processes/helperPrograms.ts';
+import { binFolders, mayExecute, platformToken, programName } from '../processes/helperPrograms.ts';
 
 interface Surroundings {
   platform?: NodeJS.Platform;
@@ -28,11 +28,9 @@ export const bundledFFmpegCandidates = ({ platform, arch, folders }: Surrounding
 /** The application's own build, else the system's usual places, else the search path. */
 export function findFFmpeg(surroundings: Surroundings = {}): string | null {
   const { platform = process.platform, environment = process.env, logger = silentLogger } = surroundings;
-  const isExecutable = (path: string) => platform === 'win32' || mayExecute(path);
-
   const bundled = bundledFFmpegCandidates(surroundings);
   const own = bundled.find(
-    (path) => existsSync(path) && (isExecutable(path) || becomesExecutable(path, logger)),
+    (path) => existsSync(path) && (mayExecute(path) || becomesExecutable(path, logger)),
   );
   if (own) return own;
   logger.debug('Bundled FFmpeg not available', { candidates: bundled }, 'ffmpeg');
@@ -42,7 +40,7 @@ export function findFFmpeg(surroundings: Surroundings = {}): string | null {
     systemLocations.find((path) => existsSync(path)) ??
     searchPath(environment.PATH, platform)
       .map((folder) => join(folder, programName('ffmpeg', platform)))
-      .find((path) => existsSync(path) && isExecutable(path));
+      .find(mayExecute);
   if (!found) logger.debug('FFmpeg not found', undefined, 'ffmpeg');
   return found ?? null;
 }
@@ -52,15 +50,6 @@ const searchPath = (path = '', platform: NodeJS.Platform): string[] =>
     .split(platform === 'win32' ? ';' : ':')
     .map((folder) => folder.replace(/^"|"$/g, ''))
     .filter(Boolean);
-
-function mayExecute(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 function becomesExecutable(path: string, logger: Logger): boolean {
   try {

@@ -1,5 +1,6 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../shared/attempt.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { type ApplicationFolders, applicationFolders } from './applicationFolders.ts';
 
@@ -22,9 +23,19 @@ export const resolveBinaryPath = (
 ): string | null =>
   binFolders(folders)
     .flatMap((folder) => [names].flat().map((name) => join(folder, name)))
-    .find(isReadable) ?? null;
+    .find((path) => existsSync(path)) ?? null;
 
-/** The native helpers' lookup: the source tree first, and only files that may be executed. */
+/** Where a native helper may lie, the source tree first. */
+export function helperPlaces(name: string, { resources, source }: ApplicationFolders): string[] {
+  const places = [join(source, 'resources', 'bin'), join(source, 'resources')];
+  if (resources !== null) {
+    places.push(resources, join(resources, 'bin'), join(resources, 'resources'));
+    places.push(join(resources, 'resources', 'bin'));
+  }
+  return places.map((place) => join(place, name));
+}
+
+/** The native helpers' lookup: only files that may be executed. */
 export function resolveBundledBinary(
   name: string,
   scope: string,
@@ -33,25 +44,13 @@ export function resolveBundledBinary(
     folders = applicationFolders(),
   }: { logger?: Logger; folders?: ApplicationFolders } = {},
 ): string | null {
-  const { resources, source } = folders;
-  const places = [join(source, 'resources', 'bin'), join(source, 'resources')];
-  if (resources !== null) places.push(resources, join(resources, 'bin'), join(resources, 'resources', 'bin'));
-  const path = places.map((place) => join(place, name)).find(isExecutable) ?? null;
+  const path = helperPlaces(name, folders).find(mayExecute) ?? null;
   if (path !== null) logger.info('Resolved binary', { name, path }, scope);
   return path;
 }
 
-const succeeds = (attempt: () => unknown): boolean => {
-  try {
-    attempt();
-    return true;
-  } catch {
-    return false;
-  }
-};
-const isReadable = (path: string) => succeeds(() => statSync(path));
-const isExecutable = (path: string) =>
-  succeeds(() => {
-    if (!statSync(path).isFile()) throw new Error('Not a file');
+export const mayExecute = (path: string): boolean =>
+  attempt(() => {
     accessSync(path, constants.X_OK);
-  });
+    return statSync(path).isFile();
+  }, false);

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../shared/attempt.ts';
 
 const SUFFIX = '.pid';
 
@@ -43,19 +44,11 @@ export class SidecarPidFiles {
   }
 
   #names(): string[] {
-    try {
-      const files = readdirSync(this.#folder).filter((file) => file.endsWith(SUFFIX));
-      return files.map((file) => file.slice(0, -SUFFIX.length));
-    } catch {
-      return [];
-    }
+    const files = attempt(() => readdirSync(this.#folder), []);
+    return files.filter((file) => file.endsWith(SUFFIX)).map((file) => file.slice(0, -SUFFIX.length));
   }
 
   #read(name: string): number {
-    try {
-      return Number(readFileSync(this.#pathOf(name), 'utf8').trim());
-    } catch {
-      return Number.NaN;
-    }
+    return attempt(() => Number(readFileSync(this.#pathOf(name), 'utf8').trim()), Number.NaN);
   }
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { delay } from '../../../shared/async/delay.ts';
+import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { runProgram } from './runProgram.ts';
 import type { PidEntry, SidecarPidFiles } from './sidecarPidFiles.ts';
@@ -81,13 +82,8 @@ export function isProcessAlive(pid: number): boolean {
 }
 
 /** In a container whose first process collects nobody, ended programs stay listed for good. */
-function isZombie(pid: number): boolean {
-  try {
-    return /^Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1) ?? '');
-  } catch {
-    return false;
-  }
-}
+const isZombie = (pid: number): boolean =>
+  attempt(() => /^Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1) ?? ''), false);
 
 function signalProcess(pid: number, signal: NodeJS.Signals): void {
   try {

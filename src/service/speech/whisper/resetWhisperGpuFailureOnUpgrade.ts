@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 
 interface Needs {
@@ -15,7 +16,7 @@ interface Needs {
  */
 export function resetWhisperGpuFailureOnUpgrade({ userData, version, logger, environment }: Needs): boolean {
   const marker = join(userData, '.whisper-gpu-retry-version');
-  const previous = readVersion(marker);
+  const previous = attempt(() => readFileSync(marker, 'utf8').trim(), null);
   if (previous === version) return false;
   try {
     writeFileSync(marker, version);
@@ -31,12 +32,4 @@ export function resetWhisperGpuFailureOnUpgrade({ userData, version, logger, env
     logger.error('Failed to persist WHISPER_GPU_FAILED clear to .env', error);
   });
   return true;
-}
-
-function readVersion(marker: string): string | null {
-  try {
-    return readFileSync(marker, 'utf8').trim();
-  } catch {
-    return null;
-  }
 }

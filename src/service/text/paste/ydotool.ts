@@ -1,5 +1,5 @@
-import { attempt } from '../../../shared/attempt.ts';
 import { accessSync, constants } from 'node:fs';
+import { attempt } from '../../../shared/attempt.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteChord } from './linuxPasteTarget.ts';
 
