@@ -1,6 +1,5 @@
+import type { Environment } from '../../shared/brand.ts';
 import type { Platform } from '../../shared/platform.ts';
-
-type Environment = Readonly<Record<string, string | undefined>>;
 
 /** Tried in this order when neither the user's hotkey nor the default can be bound. */
 export const FALLBACK_HOTKEYS = ['F8', 'F9', 'Control+Shift+Space'] as const;

@@ -1,3 +1,4 @@
+import type { Environment } from '../../shared/brand.ts';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList, serializeHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { Logger } from '../../shared/logger.ts';
@@ -29,7 +30,7 @@ export interface DictationHotkeyNeeds {
   pill(): ShellWindow | null;
   translate: Translate;
   logger: Logger;
-  environment?: Readonly<Record<string, string | undefined>>;
+  environment?: Environment;
 }
 
 export interface HotkeyUpdate {

@@ -1,8 +1,8 @@
 // In development the page comes from the build's own server, which rebuilds it at each change.
-import { delay } from '../../shared/async/delay.ts';
-import type { PageRequest, PageResponse } from '../../shell/index.ts';
 
-type Environment = Readonly<Record<string, string | undefined>>;
+import { delay } from '../../shared/async/delay.ts';
+import type { Environment } from '../../shared/brand.ts';
+import type { PageRequest, PageResponse } from '../../shell/index.ts';
 
 const DEFAULT_PORT = 5183;
 const ANSWER_WITHIN_MS = 2000;

@@ -1,5 +1,4 @@
-type Environment = Readonly<Record<string, string | undefined>>;
-
+import type { Environment } from '../../shared/brand.ts';
 /** The Linux desktop session. The desktop flags are false outside Wayland. */
 export interface LinuxSessionInfo {
   isWayland: boolean;

@@ -1,5 +1,6 @@
 import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Environment } from '../../../shared/brand.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import type { ApplicationFolders } from '../processes/applicationFolders.ts';
 import { binFolders, mayExecute, platformToken, programName } from '../processes/helperPrograms.ts';
@@ -8,7 +9,7 @@ interface Surroundings {
   platform?: NodeJS.Platform;
   arch?: NodeJS.Architecture;
   folders?: ApplicationFolders;
-  environment?: Readonly<Record<string, string | undefined>>;
+  environment?: Environment;
   systemLocations?: readonly string[];
   logger?: Logger;
 }

@@ -1,4 +1,5 @@
 import { basename, dirname, relative, win32 } from 'node:path';
+import type { Environment } from '../../../shared/brand.ts';
 import { runProgram } from '../processes/runProgram.ts';
 
 /** Also of a large model on a slow machine. */
@@ -7,7 +8,7 @@ const TIMEOUT_MS = 300_000;
 interface Machine {
   platform?: NodeJS.Platform;
   arch?: string;
-  environment?: Readonly<Record<string, string | undefined>>;
+  environment?: Environment;
 }
 
 /** Windows has a `tar` of its own, which a 32-bit process on a 64-bit system sees under another name. */

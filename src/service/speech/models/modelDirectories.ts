@@ -1,13 +1,13 @@
 import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, win32 } from 'node:path';
-import { PRODUCT_NAME, PRODUCT_SLUG, readBrandEnv } from '../../../shared/brand.ts';
+import { type Environment, PRODUCT_NAME, PRODUCT_SLUG, readBrandEnv } from '../../../shared/brand.ts';
 import { pathHasProblematicChars } from '../processes/safeTempDir.ts';
 import { migrateLegacyModelDirs } from './migrateLegacyModelDirs.ts';
 
 interface Surroundings {
   platform: NodeJS.Platform;
-  environment: Readonly<Record<string, string | undefined>>;
+  environment: Environment;
   home: string;
   createFolder(path: string): void;
 }

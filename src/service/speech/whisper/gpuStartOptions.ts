@@ -1,6 +1,5 @@
+import type { Environment } from '../../../shared/brand.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
-
-type Environment = Readonly<Record<string, string | undefined>>;
 
 /** A downloaded build of the server for a graphics back end. */
 export interface GpuPack {

@@ -1,3 +1,4 @@
+import type { Environment } from '../../../shared/brand.ts';
 export interface VulkanDevice {
   /** The number that the server itself prints and takes, which is not that of the driver. */
   index: number;
@@ -34,10 +35,7 @@ export function resolveVulkanPinAction(
 }
 
 /** An explicit choice wins, also -1 for no device, so that a stale stored one cannot come back. */
-export function resolveVulkanDeviceIndex(
-  chosen: number | undefined,
-  env: Readonly<Record<string, string | undefined>>,
-): number | null {
+export function resolveVulkanDeviceIndex(chosen: number | undefined, env: Environment): number | null {
   if (Number.isInteger(chosen)) return chosen as number;
   const stored = Number.parseInt(env.WHISPER_VULKAN_DEVICE ?? '', 10);
   return stored >= 0 ? stored : null;

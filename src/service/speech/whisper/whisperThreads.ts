@@ -1,3 +1,4 @@
+import type { Environment } from '../../../shared/brand.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { getAvailableParallelism } from '../processes/availableParallelism.ts';
 
@@ -16,7 +17,7 @@ export interface ThreadResolution {
 
 interface Runtime {
   availableParallelism?: number;
-  env?: Readonly<Record<string, string | undefined>>;
+  env?: Environment;
 }
 
 /** How many threads the server gets: the caller's number, else `WHISPER_THREADS`, else a share of the processors. */

@@ -1,7 +1,7 @@
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { PRODUCT_SLUG } from '../../../shared/brand.ts';
+import { type Environment, PRODUCT_SLUG } from '../../../shared/brand.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteChord } from './linuxPasteTarget.ts';
@@ -9,7 +9,7 @@ import type { PasteChord } from './linuxPasteTarget.ts';
 export interface DesktopPortalNeeds {
   programs: Pick<OutsidePrograms, 'run'>;
   logger: Logger;
-  environment?: Readonly<Record<string, string | undefined>>;
+  environment?: Environment;
 }
 
 export interface PortalKeys {
