@@ -7,5 +7,12 @@ export default defineConfig({
   root: 'src/window',
   plugins: [react(), tailwindcss()],
   server: { port: devServerPort(), strictPort: true },
-  build: { outDir: '../../dist/window', emptyOutDir: true, target: 'chrome140', chunkSizeWarningLimit: 1500 },
+  build: {
+    outDir: '../../dist/window',
+    emptyOutDir: true,
+    target: 'chrome140',
+    chunkSizeWarningLimit: 1500,
+    // So that each window loads only the files of icons that it draws
+    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/kit\/icons\//, sideEffects: false }] } },
+  },
 });

@@ -1,6 +1,7 @@
 // Every control in every state, for the eyes of whoever changes one: `npx vite`, then /ui/kit/gallery/
 
 import '../../page.css';
+import './gallery.css';
 import { type ReactNode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
@@ -55,12 +56,10 @@ import {
 const VARIANTS = ['default', 'secondary', 'outline', 'ghost', 'destructive'] as const;
 const ICON_SIZES = [12, 14, 16, 20, 24];
 
-const Row = ({ children }: { children: ReactNode }) => (
-  <div className="flex flex-wrap items-center gap-3">{children}</div>
-);
+const Row = ({ children }: { children: ReactNode }) => <div className="gallery-row">{children}</div>;
 
 const Section = ({ title, meta, children }: { title: string; meta?: string; children: ReactNode }) => (
-  <section className="mt-10 grid gap-4">
+  <section className="gallery-section">
     <SectionHeading meta={meta}>{title}</SectionHeading>
     {children}
   </section>
@@ -100,12 +99,12 @@ function Fields() {
   const [isOn, setOn] = useState(true);
   return (
     <Section title="Fields">
-      <div className="grid grid-cols-2 gap-4">
-        <div className="grid gap-1.5">
+      <div className="gallery-fields">
+        <div className="gallery-field">
           <Label htmlFor="name">Name of the assistant</Label>
           <Input id="name" placeholder="Say its name to ask for something" />
         </div>
-        <div className="grid gap-1.5">
+        <div className="gallery-field">
           <Label htmlFor="address">Address of the server</Label>
           <Input id="address" defaultValue="htp://localhost" aria-invalid="true" />
         </div>
@@ -127,7 +126,7 @@ function Fields() {
             ))}
           </SelectContent>
         </Select>
-        <Textarea placeholder="What the model should know" className="col-span-2" />
+        <Textarea placeholder="What the model should know" />
       </div>
       <Row>
         {(['default', 'sm', 'settings'] as const).flatMap((size) => [
@@ -148,7 +147,7 @@ function Fields() {
             aria-label={size}
           />,
         ])}
-        <Progress value={isOn ? 64 : 20} className="w-48" aria-label="Download" />
+        <Progress value={isOn ? 64 : 20} aria-label="Download" />
       </Row>
       <Tabs defaultValue="words">
         <TabsList>
@@ -220,7 +219,7 @@ function Layers() {
           </PopoverTrigger>
           <PopoverContent>
             <Label htmlFor="person">Who is speaking?</Label>
-            <Input id="person" className="mt-2" />
+            <Input id="person" />
           </PopoverContent>
         </Popover>
         <Button variant="outline" onClick={askToDelete}>
@@ -275,20 +274,20 @@ function Drawings() {
   const all = Object.values(icons).filter((icon) => icon !== icons.createIcon) as icons.Icon[];
   return (
     <Section title="Icons" meta={`${all.length}`}>
-      <div className="grid grid-cols-4 gap-x-6 gap-y-3">
+      <div className="gallery-icons">
         {all.map((Icon) => (
-          <div key={Icon.displayName} className="flex items-center gap-2 text-[11px]">
+          <div key={Icon.displayName}>
             {ICON_SIZES.map((size) => (
-              <Icon key={size} size={size} className="flex-none" />
+              <Icon key={size} size={size} />
             ))}
-            <span className="truncate text-muted-foreground">{Icon.displayName}</span>
+            <span>{Icon.displayName}</span>
           </div>
         ))}
       </div>
       <Row>
-        <AppLogoMark className="size-16" title="Orvane" />
-        <AppLogoMark className="size-16" dark />
-        <AppLogoMark className="size-8" />
+        <AppLogoMark width={64} title="Orvane" />
+        <AppLogoMark width={64} dark />
+        <AppLogoMark width={32} />
       </Row>
     </Section>
   );
@@ -297,7 +296,7 @@ function Drawings() {
 function Gallery() {
   const flip = (change: (root: HTMLElement) => void) => () => change(document.documentElement);
   return (
-    <main className={`${PAGE_COLUMN} ${PAGE_PADDING}`}>
+    <main className={`gallery ${PAGE_COLUMN} ${PAGE_PADDING}`}>
       <PageHeader
         eyebrow="Saturday, December 26"
         title="Good morning."
@@ -326,7 +325,6 @@ function Gallery() {
 }
 
 fakeService({});
-document.body.style.background = 'var(--color-background)';
 createRoot(document.getElementById('root') as HTMLElement).render(
   <I18nextProvider i18n={i18n}>
     <Gallery />
