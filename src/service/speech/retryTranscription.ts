@@ -98,8 +98,9 @@ export function registerRetryChannel(hub: Hub, needs: RetryNeeds): void {
       try {
         return await retryTranscription(id, Object(settings), needs);
       } catch (error) {
-        needs.logger.error('A dictation could not be transcribed again:', error);
-        return toIpcFailure(error);
+        const failure = toIpcFailure(error);
+        needs.logger.warn('A dictation could not be transcribed again', failure, 'audio');
+        return failure;
       }
     },
   });

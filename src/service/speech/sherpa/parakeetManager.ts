@@ -76,16 +76,14 @@ export class ParakeetManager {
       logger.warn('Parakeet initialization error', { error: (failure as Error).message }, 'whisper');
     }
     const facts = { totalMs: Date.now() - startedAt, binaryAvailable: anyServerProgram() !== null };
-    logger.info('Parakeet initialization complete', facts, 'whisper');
+    logger.debug('Parakeet initialization complete', facts, 'whisper');
   }
 
   logDependencyStatus(): void {
-    const { logger } = this.#needs;
-    const path = anyServerProgram();
-    const models = this.models.describeDownloaded();
-    logger.info('Parakeet dependency check', { sherpaOnnx: { available: path !== null, path }, models });
-    logger.info(`[Parakeet] sherpa-onnx: ${path ? `✓ ${path}` : '✗ Not found'}`);
-    logger.info(`[Parakeet] Models: ${models.map(({ id }) => id).join(', ') || 'None downloaded'}`);
+    this.#needs.logger.info('Parakeet dependency check', {
+      sherpaOnnx: anyServerProgram() ?? 'missing',
+      models: this.models.describeDownloaded().map(({ id }) => id),
+    });
   }
 
   checkInstallation(): ParakeetCheckResult {
