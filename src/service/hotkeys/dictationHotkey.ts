@@ -1,5 +1,7 @@
 import type { Environment } from '../../shared/brand.ts';
+import type { HotkeyUpdateResult } from '../../shared/bridge/hotkeys.ts';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { defaultHotkeyOf } from '../../shared/hotkeys/hotkeyLabels.ts';
 import { parseHotkeyList, serializeHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
@@ -31,14 +33,6 @@ export interface DictationHotkeyNeeds {
   translate: Translate;
   logger: Logger;
   environment?: Environment;
-}
-
-export interface HotkeyUpdate {
-  success: boolean;
-  /** Ready to show. */
-  message: string;
-  reason?: string;
-  suggestions?: string[];
 }
 
 const DESKTOP_MEANS: Record<DesktopShortcuts['desktop'], string> = {
@@ -104,11 +98,11 @@ export class DictationHotkey {
 
   async wantedOnDesktop(): Promise<string> {
     const saved = (await this.#readWindowSetting()) || this.#needs.settings.getDictationKey();
-    return parseHotkeyList(saved)[0] ?? 'Control+Super';
+    return parseHotkeyList(saved)[0] ?? defaultHotkeyOf(this.#needs.platform);
   }
 
   /** Binds what the user has chosen and keeps it. A refusal changes nothing. */
-  async update(input: string, press: HotkeyPress): Promise<HotkeyUpdate> {
+  async update(input: string, press: HotkeyPress): Promise<HotkeyUpdateResult> {
     const hotkeys = parseHotkeyList(input);
     const [primary] = hotkeys;
     if (primary === undefined) return { success: false, message: this.#text('registrationFailed', '') };

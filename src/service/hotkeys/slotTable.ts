@@ -3,6 +3,7 @@ import {
   isGlobeLikeHotkey,
   isRightSideModifier,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { defaultHotkeyOf } from '../../shared/hotkeys/hotkeyLabels.ts';
 import { normalizeHotkey } from '../../shared/hotkeys/normalizeHotkey.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { HotkeyPress } from './desktopShortcuts.ts';
@@ -30,8 +31,8 @@ export class SlotTable {
   constructor(platform: Platform) {
     this.#platform = platform;
     // Until the real one is bound, nobody else shall take what it will most likely be
-    const likely = platform === 'darwin' ? 'GLOBE' : 'Control+Super';
-    this.set('dictation', { hotkeys: [{ hotkey: likely, accelerator: null }], press: null });
+    const likely = { hotkey: defaultHotkeyOf(platform), accelerator: null };
+    this.set('dictation', { hotkeys: [likely], press: null });
   }
 
   get(slot: HotkeySlot): SlotRecord {

@@ -30,7 +30,7 @@ function formatToken(token: string, platform: Platform): string {
   return side ? `${side} ${text}` : text;
 }
 
-/** What the windows show and offer until they know better. */
+/** Taken for the dictation hotkey until the real one is known. */
 export const defaultHotkeyOf = (platform: Platform): string =>
   platform === 'darwin' ? 'GLOBE' : 'Control+Super';
 
