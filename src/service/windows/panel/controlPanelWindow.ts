@@ -3,14 +3,15 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { DragResult } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { PageGoneReason, Rect, Shell, ShellWindow } from '../../../shell/index.ts';
 import { replaceFile } from '../../main/files/replaceFile.ts';
 import type { Push } from '../../main/hub.ts';
 import { resolveDockVisibility } from '../dockPolicy.ts';
 import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
-import { pageLoaded, showWhenPainted } from '../firstLoad.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
+import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
 import {
   CONTROL_PANEL_SIZE,
   controlPanelSpec,
@@ -41,7 +42,6 @@ export interface ControlPanelWindowNeeds {
 type OnboardingFrame = keyof typeof ONBOARDING_WINDOW_SIZES;
 
 const SAVE_AFTER_MS = 500;
-const RELOAD_AFTER_MS = 1000;
 
 /** The one ordinary window. Closing it leaves it hidden until the application ends. */
 export class ControlPanelWindow {
@@ -144,8 +144,7 @@ export class ControlPanelWindow {
   #recover(window: ShellWindow, reason: PageGoneReason, exitCode: number): void {
     if (reason === 'clean-exit') return;
     this.#needs.logger.error('The page of the control panel is gone and is loaded again:', reason, exitCode);
-    const reload = setTimeout(() => void window.reload(), RELOAD_AFTER_MS);
-    window.once('closed', () => clearTimeout(reload));
+    reloadSoon(window);
   }
 
   /** No page leaves the application. What it links to opens in the user's browser. */
@@ -154,9 +153,8 @@ export class ControlPanelWindow {
     try {
       await openExternalUrl(url);
     } catch (failure) {
-      const error = failure instanceof Error ? failure.message : String(failure);
       const title = translate('dialog.openLink.title');
-      const message = translate('dialog.openLink.message', { url, error });
+      const message = translate('dialog.openLink.message', { url, error: messageOf(failure) });
       await shell.dialogs.message({ kind: 'error', title, message });
     }
   }

@@ -5,9 +5,9 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Display, PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../main/hub.ts';
-import { pageLoaded, showWhenPainted } from '../firstLoad.ts';
 import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
+import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
 import { type Desktop, pillWindowSpec, resolveStackingLevel } from '../windowConfig.ts';
 import { toWindowRegion } from './inputRegion.ts';
 import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
@@ -36,8 +36,6 @@ interface PillWindowEvents {
   /** The page that owned the dictation died; it comes back by itself, without what it was doing. */
   'page-gone': [];
 }
-
-const RELOAD_AFTER_MS = 1000;
 
 /** The small window above all others whose page owns every dictation. One for the life of the application. */
 export class PillWindow extends EventEmitter<PillWindowEvents> {
@@ -117,8 +115,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
       assistantPanelBusy: false,
     });
     this.emit('page-gone');
-    const reload = setTimeout(() => this.#attempt(window.reload()), RELOAD_AFTER_MS);
-    window.once('closed', () => clearTimeout(reload));
+    reloadSoon(window);
   }
 
   async displayUnderCursor(): Promise<Display> {

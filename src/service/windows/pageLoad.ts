@@ -26,3 +26,12 @@ export function showWhenPainted(window: ShellWindow, show: () => void): () => vo
   window.once('closed', callOff);
   return callOff;
 }
+
+const RELOAD_AFTER_MS = 1000;
+
+/** For a page whose process has died. It gets a moment, so that one that dies at once does not keep the machine busy. */
+export function reloadSoon(window: ShellWindow): void {
+  // `load-failed` tells of a failure
+  const reload = setTimeout(() => void window.reload().catch(() => undefined), RELOAD_AFTER_MS);
+  window.once('closed', () => clearTimeout(reload));
+}
