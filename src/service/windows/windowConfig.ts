@@ -1,6 +1,5 @@
 import type { Platform } from '../../shared/platform.ts';
 import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
-import { WINDOW_SIZES } from '../../shared/windows/windowSizes.ts';
 import type { Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
 import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from './linuxSession.ts';
 
@@ -15,7 +14,6 @@ export type OverlayRole = 'main' | 'notification';
 
 const pagePath = (role: WindowRole): string => `/${PAGE_QUERIES[role]}`;
 
-export const PILL_BASE_SIZE: Size = WINDOW_SIZES.BASE;
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
 export const NOTIFICATION_SIZE: Size = { width: 392, height: 92 };
 /** The control panel's own frames while the first run is in it. */

@@ -1,7 +1,7 @@
 import { clamp } from '../../shared/clamp.ts';
 import type { HorizontalDirection, PanelStartPosition } from '../../shared/windows/pillPosition.ts';
 import type { Display, Displays, Rect, ShellWindow, Size } from '../../shell/index.ts';
-import { NOTIFICATION_SIZE, PILL_BASE_SIZE } from './windowConfig.ts';
+import { NOTIFICATION_SIZE } from './windowConfig.ts';
 
 const PILL_MARGIN = 4;
 const NOTIFICATION_MARGIN = 16;
@@ -21,15 +21,12 @@ export function clampToWorkArea(bounds: Rect, { workArea }: OnDisplay): Rect {
 }
 
 /** In the middle of a display, and no larger than it. */
-export const centredBounds = (size: Size, { workArea }: OnDisplay): Rect => {
+export const centredBounds = (size: Size, display: OnDisplay): Rect => {
+  const { workArea } = display;
   const width = Math.min(size.width, workArea.width);
   const height = Math.min(size.height, workArea.height);
-  return {
-    x: Math.round(workArea.x + (workArea.width - width) / 2),
-    y: Math.round(workArea.y + (workArea.height - height) / 2),
-    width,
-    height,
-  };
+  const y = Math.round(workArea.y + (workArea.height - height) / 2);
+  return { x: centredX(display, width), y, width, height };
 };
 
 const centredX = ({ workArea }: OnDisplay, width: number) =>
@@ -46,11 +43,7 @@ export const dragWithinDisplays = (window: ShellWindow, displays: Displays): Pro
   });
 
 /** The start position of a pill of this size. */
-export function getMainWindowPosition(
-  display: OnDisplay,
-  size: Size = PILL_BASE_SIZE,
-  position: PanelStartPosition = 'bottom-right',
-): Rect {
+export function getMainWindowPosition(display: OnDisplay, size: Size, position: PanelStartPosition): Rect {
   const { workArea } = display;
   const right = workArea.x + workArea.width - size.width - PILL_MARGIN;
   const starts = { 'bottom-left': workArea.x + PILL_MARGIN, center: centredX(display, size.width) };

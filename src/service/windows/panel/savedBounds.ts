@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { clamp } from '../../../shared/clamp.ts';
 import type { Rect } from '../../../shell/index.ts';
+import { clampToWorkArea } from '../windowPosition.ts';
 
 export interface SavedControlPanelBounds extends Rect {
   maximized: boolean;
@@ -27,12 +27,7 @@ function sharedArea(a: Rect, b: Rect): number {
 export function clampedBounds(bounds: Rect, workArea: Rect): Rect {
   const width = Math.min(bounds.width, workArea.width);
   const height = Math.min(bounds.height, workArea.height);
-  return {
-    x: clamp(bounds.x, workArea.x, workArea.x + workArea.width - width),
-    y: clamp(bounds.y, workArea.y, workArea.y + workArea.height - height),
-    width,
-    height,
-  };
+  return clampToWorkArea({ x: bounds.x, y: bounds.y, width, height }, { workArea });
 }
 
 /** On the display that holds most of them. Null when that display is no longer there. */
