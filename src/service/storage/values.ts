@@ -9,6 +9,9 @@ export function isPlainObject(value: unknown): value is Record<string, unknown> 
   return prototype === Object.prototype || prototype === null;
 }
 
+/** Without the blanks around it; empty for anything but text. */
+export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
 /** Empty when the text holds anything else. */
 export function parseJsonObject(text: string | null | undefined): Record<string, unknown> {
   try {

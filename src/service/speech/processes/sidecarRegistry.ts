@@ -1,7 +1,8 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 
-export const SHUTDOWN_DEADLINE_MS = 8000;
+const SHUTDOWN_DEADLINE_MS = 8000;
 
 /** Knows how to stop each long-lived helper, so that quitting stops them all at once. */
 export class SidecarRegistry {
@@ -20,21 +21,15 @@ export class SidecarRegistry {
 
   /** Ends when every stop has ended or the deadline has passed. Never fails. */
   async shutdownAll(): Promise<void> {
-    if (this.#sidecars.length === 0) return;
-    let timer: NodeJS.Timeout | undefined;
-    const deadline = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, this.#deadlineMs);
-    });
-    await Promise.race([Promise.all(this.#sidecars.map((sidecar) => this.#stop(sidecar))), deadline]);
-    clearTimeout(timer);
+    const stopped = Promise.all(this.#sidecars.map((sidecar) => this.#stop(sidecar)));
+    await answerWithin(stopped, this.#deadlineMs, undefined);
   }
 
   async #stop({ name, stop }: { name: string; stop: () => Promise<unknown> }): Promise<void> {
     try {
       await stop();
     } catch (failure) {
-      const message = messageOf(failure);
-      this.#logger.error('sidecar stop failed', { name, error: message });
+      this.#logger.error('sidecar stop failed', { name, error: messageOf(failure) });
     }
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import type { Store } from '../store.ts';
+import { trimmed } from '../values.ts';
 import { entryKey, rowsByKey } from './rowsByKey.ts';
 
 /** In UTF-16 code units. */
@@ -11,8 +12,6 @@ interface SnippetRow extends Snippet {
   /** A mark that earlier versions left in place of deleting the row. */
   deleted_at: string | null;
 }
-
-const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** By key; the first entry of a trigger wins. */
 function usableSnippets(snippets: unknown): Map<string, Snippet> {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { FolderItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Store } from '../store.ts';
+import { trimmed } from '../values.ts';
 import { LISTED_NOTES } from './noteList.ts';
 
 interface SpaceRow extends SpaceItem {
@@ -33,8 +34,6 @@ const spaceFrom = (row: SpaceRow): Space => ({ ...row, teams: listFrom(row.teams
 
 /** Only private spaces are left; others are on their way out. */
 const SPACES = "(SELECT * FROM spaces WHERE kind = 'private' AND deleted_at IS NULL)";
-
-const trimmed = (name: unknown): string => (typeof name === 'string' ? name.trim() : '');
 
 /** Windows tell the reasons apart by these very words. */
 const refused = (error: string) => ({ success: false as const, error });
