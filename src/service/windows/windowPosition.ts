@@ -63,7 +63,7 @@ export function getNotificationPosition(display: OnDisplay): Rect {
 export function resolveHorizontalWindowDirection(
   bounds: Rect,
   { workArea }: OnDisplay,
-  preferred: PanelStartPosition = 'bottom-right',
+  preferred: PanelStartPosition,
 ): HorizontalDirection {
   if (preferred === 'center') return 'right';
   const offset = bounds.x + bounds.width / 2 - (workArea.x + workArea.width / 2);
