@@ -1,24 +1,25 @@
 import type { OnboardingDemoKind } from '../windows/onboardingInputPolicy.ts';
 import { push, request } from './member.ts';
 
-export type OnboardingDemoStatus =
-  | 'listening'
+export const ONBOARDING_DEMO_STATUSES = [
+  'listening',
   /** A microphone level while listening. */
-  | 'level'
+  'level',
   /** The transcript so far. */
-  | 'partial'
+  'partial',
   /** The recording ended; carries the whole transcript. */
-  | 'processing'
+  'processing',
   /** The assistant's reply so far. */
-  | 'replying'
-  | 'success'
-  | 'error';
+  'replying',
+  'success',
+  'error',
+] as const;
 
 export interface OnboardingDemoEvent {
   /** Stamped by the service, so that a late event of an earlier demo is recognised. */
   demoId: string;
   kind: OnboardingDemoKind;
-  status: OnboardingDemoStatus;
+  status: (typeof ONBOARDING_DEMO_STATUSES)[number];
   text?: string;
   message?: string;
   /** The assistant's tool at work. */

@@ -1,7 +1,4 @@
-import {
-  ONBOARDING_DEMO_KINDS,
-  type OnboardingDemoKind,
-} from '../../../shared/windows/onboardingInputPolicy.ts';
+import type { OnboardingDemoKind } from '../../../shared/windows/onboardingInputPolicy.ts';
 import type { PressDispatch } from '../../hotkeys/dispatch/pressDispatch.ts';
 import type { InputState } from '../inputState.ts';
 import type { PillWindow } from '../pill/pillWindow.ts';
@@ -35,8 +32,7 @@ export class Onboarding {
   }
 
   /** What was being recorded before must not turn up in the demo. */
-  beginOnboardingDemo(kind: OnboardingDemoKind): boolean {
-    if (!ONBOARDING_DEMO_KINDS.has(kind)) return false;
+  beginOnboardingDemo(kind: OnboardingDemoKind): true {
     this.#needs.input.change({ onboardingActive: true, onboardingDemoKind: kind });
     this.#dropDictation();
     return true;

@@ -1,7 +1,10 @@
-import { type OnboardingDemoEvent, onboardingDemoMembers } from '../../../shared/bridge/onboarding.ts';
+import {
+  ONBOARDING_DEMO_STATUSES,
+  type OnboardingDemoEvent,
+  onboardingDemoMembers,
+} from '../../../shared/bridge/onboarding.ts';
 import {
   ONBOARDING_DEMO_KINDS,
-  ONBOARDING_DEMO_STATUSES,
   type OnboardingDemoKind,
 } from '../../../shared/windows/onboardingInputPolicy.ts';
 import type { Hub } from '../../main/hub.ts';
@@ -40,10 +43,11 @@ export function relayOnboardingDemo(hub: Hub, windows: DemoWindows): () => void 
   let session: { id: string; kind: OnboardingDemoKind } | null = null;
   hub.handle(onboardingDemoMembers, {
     beginOnboardingDemo: (_window, wanted) => {
-      const { id, kind } = Object(wanted) as { id?: unknown; kind?: unknown };
-      if (typeof id !== 'string' || id.length > LONGEST_ID || !ONBOARDING_DEMO_KINDS.has(kind)) return false;
-      session = { id, kind: kind as OnboardingDemoKind };
-      return windows.beginOnboardingDemo(session.kind);
+      const { id, kind: wantedKind } = Object(wanted) as { id?: unknown; kind?: unknown };
+      const kind = ONBOARDING_DEMO_KINDS.find((known) => known === wantedKind);
+      if (typeof id !== 'string' || id.length > LONGEST_ID || !kind) return false;
+      session = { id, kind };
+      return windows.beginOnboardingDemo(kind);
     },
     endOnboardingDemo: (_window, id) => {
       if (session?.id === id) windows.endOnboardingDemo();
@@ -51,7 +55,7 @@ export function relayOnboardingDemo(hub: Hub, windows: DemoWindows): () => void 
     },
     stopOnboardingDemo: (_window, id) => session?.id === id && windows.stopOnboardingDemoRecording(),
     publishOnboardingDemoEvent: (_window, event) => {
-      if (!session || event?.kind !== session.kind || !ONBOARDING_DEMO_STATUSES.has(event.status))
+      if (!session || event?.kind !== session.kind || !ONBOARDING_DEMO_STATUSES.includes(event.status))
         return false;
       const { id: demoId, kind } = session;
       hub.push.toAll('onOnboardingDemoEvent', { ...payloadOf(event), demoId, kind, status: event.status });
