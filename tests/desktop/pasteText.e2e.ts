@@ -1,59 +1,15 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
-import { getLinuxSessionInfo } from '../../src/service/windows/linuxSession.ts';
-import { delay } from '../../src/shared/async/delay.ts';
-import { silentLogger } from '../../src/shared/logger.ts';
+import { afterAll, expect, it } from 'vitest';
 import type { ClipboardContent } from '../../src/shell/index.ts';
-import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
-import { XServer } from '../../src/shell/x11/server.ts';
-import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+import { startTextDesktop } from './textDesktop.ts';
 
-const { DISPLAY } = process.env;
 const TEXT = 'Grüße aus Orvane – 42 € 😀\nund eine zweite Zeile';
-let desktop: VirtualDesktop;
-let servers: XServer[];
-/** The clipboard of another program, in which the user copies. */
-let user: X11Clipboard;
-let text: TextInsertion;
-
-beforeAll(async () => {
-  desktop = await startVirtualDesktop({ compositor: false });
-  process.env.DISPLAY = desktop.env.DISPLAY;
-  servers = [await XServer.connect(), await XServer.connect()];
-  const [ours, theirs] = servers.map((server) => new X11Clipboard(server));
-  user = theirs as X11Clipboard;
-  text = createTextInsertion({
-    platform: 'linux',
-    session: () => getLinuxSessionInfo({}),
-    shell: { clipboard: ours as X11Clipboard, dialogs: { message: async () => 0 } },
-    logger: silentLogger,
-  });
-});
-afterAll(async () => {
-  servers[1]?.stop();
-  process.env.DISPLAY = DISPLAY;
-  await desktop.stop();
-});
-
-const HELPER = new URL('../../resources/bin/linux-fast-paste', import.meta.url).pathname;
-const windowInFront = () => desktop.run(HELPER, ['--active-window']).catch(() => '');
-
-/** Starts a program that writes what it is given to a file, and waits until it has the focus. */
-async function open(windowClass: string, command: string, file: string): Promise<void> {
-  writeFileSync(file, '');
-  desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${command}`, 'sh', file]);
-  await expect.poll(windowInFront, { timeout: 10_000 }).toContain(`CLASS ${windowClass}`);
-  await delay(300); // until its text field stands
-}
+const { desktop, text, user, open, press, windowInFront, disconnect, stop } = await startTextDesktop();
+afterAll(stop);
 
 async function openAnyProgram(): Promise<void> {
   if ((await windowInFront()) === '') await open('XTerm', 'xterm -e cat', join(desktop.home, 'any.txt'));
-}
-
-async function press(...keys: string[]): Promise<void> {
-  for (const key of keys) await desktop.key(key);
 }
 
 /** Millions of bytes are compared at once this way, not one by one. */
@@ -82,6 +38,16 @@ it.each([
     expect(await user.readText()).toBe('copied before');
   },
 );
+
+it('puts the text in place of what is selected', async () => {
+  const file = join(desktop.home, 'selected.txt');
+  await open('Mousepad', 'mousepad "$1"', file);
+  await (await text.clipboard.pasteText('one two')).restoreComplete;
+  await press('ctrl+shift+Left');
+  await (await text.clipboard.pasteText('three')).restoreComplete;
+  await press('ctrl+s', 'ctrl+q');
+  await expect.poll(() => content(file)).toBe('one three');
+});
 
 it('runs nothing that it pastes at a shell prompt', async () => {
   const folder = join(desktop.home, 'shell');
@@ -152,6 +118,6 @@ it('leaves the user his clipboard when the application ends', async () => {
   await user.write({ text: 'copied before' });
   await text.clipboard.pasteText(TEXT);
   await text.stop();
-  servers[0]?.stop();
+  disconnect();
   expect(await user.readText()).toBe('copied before');
 });

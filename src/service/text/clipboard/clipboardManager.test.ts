@@ -21,8 +21,9 @@ function aManager(press?: PasteKeys['press']) {
     helper: null,
     press:
       press ??
-      (async ({ lent }) => {
+      (async ({ lent, lendMarked }) => {
         await lent;
+        await lendMarked();
         pasted.push(shell.held.clipboard.text);
         return { method: 'test', restoreAfterMs: 800 };
       }),
@@ -73,7 +74,7 @@ it('leaves the text on the clipboard when asked to, and after a failure, which s
 it('pastes also when what lies on the clipboard cannot be read', async () => {
   const { manager, shell, pasted } = aManager();
   shell.read = () => Promise.reject(new Error('Bad Atom'));
-  await (await manager.pasteText('said')).restoreComplete;
+  await manager.pasteText('said');
   expect(pasted).toEqual(['said']);
 });
 

@@ -1,9 +1,9 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { ShellWindow } from '../../../shell/index.ts';
+import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
-import type { DesktopClipboard, SavedClipboard } from './desktopClipboard.ts';
+import type { DesktopClipboard } from './desktopClipboard.ts';
 
 export interface ClipboardManagerNeeds {
   clipboard: DesktopClipboard;
@@ -46,17 +46,25 @@ export class ClipboardManager {
    */
   async pasteWithinTurn(text: string, options: PasteOptions = {}): Promise<PasteResult> {
     const { clipboard, keys } = this.#needs;
-    const saving = options.restoreClipboard === false ? Promise.resolve(null) : this.#save();
-    const lent = saving.then(() => clipboard.lend(text, options.sendingWindow));
-    const pressed = await keys.press({ ...options, text, lent });
+    const { restoreClipboard, sendingWindow } = options;
+    const restores = restoreClipboard !== false;
+    const saving = restores ? this.#save() : Promise.resolve(null);
+    const lent = saving.then(() => clipboard.writeText(text, sendingWindow));
+    let marked: string | null = null;
+    const lendMarked = async () => {
+      marked = restores ? await clipboard.readMarked() : null;
+      await clipboard.writeMarked(text);
+    };
+    const pressed = await keys.press({ ...options, text, lent, lendMarked });
     const saved = await saving;
+    const restore = async () => {
+      if (marked !== null && (await clipboard.readMarked()) === text) await clipboard.writeMarked(marked);
+      if (saved && (await this.#isStillLent(text))) await clipboard.restore(saved, sendingWindow);
+    };
     return {
       pasted: pressed !== null,
       method: pressed?.method ?? null,
-      restoreComplete:
-        saved && pressed
-          ? this.#restoreLater(saved, pressed.restoreAfterMs, text, options.sendingWindow)
-          : Promise.resolve(),
+      restoreComplete: restores && pressed ? this.#after(pressed.restoreAfterMs, restore) : Promise.resolve(),
     };
   }
 
@@ -75,7 +83,7 @@ export class ClipboardManager {
   }
 
   /** Another program may answer badly for what it holds there; the text goes its way all the same. */
-  #save(): Promise<SavedClipboard | null> {
+  #save(): Promise<ClipboardContent | null> {
     const { clipboard, logger } = this.#needs;
     return clipboard.save().catch((error) => {
       logger.warn('The clipboard could not be read before a paste', { error: String(error) }, 'clipboard');
@@ -83,22 +91,20 @@ export class ClipboardManager {
     });
   }
 
-  async #restoreLater(
-    saved: SavedClipboard,
-    milliseconds: number,
-    lent: string,
-    sendingWindow: ShellWindow | undefined,
-  ): Promise<void> {
-    const { clipboard, logger } = this.#needs;
+  async #after(milliseconds: number, restore: () => Promise<void>): Promise<void> {
     await delay(milliseconds);
-    try {
-      const current = await clipboard.readText().catch(() => null);
-      if (current === lent) return await clipboard.restore(saved, sendingWindow);
-      // The user has copied something since
-      const lengths = { expectedLength: lent.length, currentLength: current?.length };
-      logger.debug('Skipping clipboard restore because clipboard changed', lengths, 'clipboard');
-    } catch (error) {
-      logger.warn('The old clipboard could not be put back', { error: String(error) }, 'clipboard');
-    }
+    await restore().catch((error) => {
+      const details = { error: String(error) };
+      this.#needs.logger.warn('The old clipboard could not be put back', details, 'clipboard');
+    });
+  }
+
+  /** Otherwise the user has copied something since. */
+  async #isStillLent(text: string): Promise<boolean> {
+    const current = await this.#needs.clipboard.readText().catch(() => null);
+    if (current === text) return true;
+    const lengths = { expectedLength: text.length, currentLength: current?.length };
+    this.#needs.logger.debug('Skipping clipboard restore because clipboard changed', lengths, 'clipboard');
+    return false;
   }
 }

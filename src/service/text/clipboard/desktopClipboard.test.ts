@@ -16,7 +16,8 @@ it.each([
   ['GNOME', { isGnome: true }, ['wl-copy --type text/plain', 'wl-copy --primary --type text/plain']],
 ])('reaches both clipboards of %s, with the text in no command line', async (_, session, runs) => {
   const { programs, shell, clipboard } = onWayland(session, ['wl-copy', 'xclip', 'xsel']);
-  await clipboard.lend('secret');
+  await clipboard.writeText('secret');
+  await clipboard.writeMarked('secret');
   expect([programs.runs, programs.inputs]).toEqual([runs, ['secret', 'secret']]);
   expect(shell.held.clipboard).toEqual({ text: 'secret' });
 });

@@ -12,12 +12,6 @@ export interface DesktopClipboardNeeds {
   programs: Pick<OutsidePrograms, 'run' | 'has'>;
 }
 
-export interface SavedClipboard {
-  content: ClipboardContent;
-  /** The text last marked with the mouse. Null where there is none. */
-  marked: string | null;
-}
-
 const MARKED_ANSWER_MS = 200;
 
 /** Every clipboard that the desktop has: a Wayland session keeps one for each of its two display servers. */
@@ -41,23 +35,30 @@ export class DesktopClipboard {
     await this.#serve({ text });
   }
 
-  async save(): Promise<SavedClipboard> {
+  async save(): Promise<ClipboardContent> {
     const content = await this.#needs.clipboard.read();
-    const held = Object.entries(content).filter(([, value]) => value.length > 0);
-    return { content: Object.fromEntries(held), marked: await this.#readMarked() };
+    return Object.fromEntries(Object.entries(content).filter(([, value]) => value.length > 0));
   }
 
-  /** Puts a text wherever the program in front may look for it. */
-  async lend(text: string, sendingWindow?: ShellWindow): Promise<void> {
-    await this.writeText(text, sendingWindow);
-    await this.#writeMarked(text);
-  }
-
-  async restore({ content, marked }: SavedClipboard, sendingWindow?: ShellWindow): Promise<void> {
+  async restore(content: ClipboardContent, sendingWindow?: ShellWindow): Promise<void> {
     const { text = '', ...others } = content;
     if (Object.keys(others).length > 0) await this.#serve(content);
     else await this.writeText(text, sendingWindow);
-    if (marked !== null) await this.#writeMarked(marked);
+  }
+
+  /** Linux only: the text last marked with the mouse. Null where there is none. */
+  async readMarked(): Promise<string | null> {
+    const found = this.#isWayland ? await this.#tools.readMarked() : null;
+    if (found !== null) return found;
+    const reading = this.#needs.clipboard.readText('primary').catch(() => null);
+    return answerWithin(reading, MARKED_ANSWER_MS, null);
+  }
+
+  /** Linux only. What is marked somewhere may lose its mark. */
+  async writeMarked(text: string): Promise<void> {
+    const { clipboard } = this.#needs;
+    if (this.#isWayland && (await this.#tools.write('marked', text))) return;
+    await (text ? clipboard.write({ text }, 'primary') : clipboard.clear('primary')).catch(() => undefined);
   }
 
   /** On Linux a clipboard ends with the program that serves it, so another one takes the user's text or picture over. */
@@ -86,20 +87,5 @@ export class DesktopClipboard {
     } else if (!(await this.#tools.write('wayland', text)) && sendingWindow && !sendingWindow.destroyed) {
       sendingWindow.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`).catch(() => undefined);
     }
-  }
-
-  async #writeMarked(text: string): Promise<void> {
-    const { platform, clipboard } = this.#needs;
-    if (platform !== 'linux') return;
-    if (this.#isWayland && (await this.#tools.write('marked', text))) return;
-    await (text ? clipboard.write({ text }, 'primary') : clipboard.clear('primary')).catch(() => undefined);
-  }
-
-  async #readMarked(): Promise<string | null> {
-    if (this.#needs.platform !== 'linux') return null;
-    const found = this.#isWayland ? await this.#tools.readMarked() : null;
-    if (found !== null) return found;
-    const reading = this.#needs.clipboard.readText('primary').catch(() => null);
-    return answerWithin(reading, MARKED_ANSWER_MS, null);
   }
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import { lentText } from '../testing/fakeClipboard.ts';
 import { type Answers, aSession, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
 import { DesktopPortal } from './desktopPortal.ts';
 import { LinuxPaste } from './linuxPaste.ts';
@@ -40,7 +41,7 @@ function aPaste(programs: FakePrograms, wayland?: Partial<LinuxSessionInfo>) {
   });
   const press = async (text = 'hello') => {
     programs.runs.length = 0;
-    const outcome = await keys.press({ text, lent: Promise.resolve() }).catch((error: Error) => error);
+    const outcome = await keys.press({ text, ...lentText }).catch((error: Error) => error);
     const looks = /--active-window|help|pidof|activewindow -j|kdotool|qdbus/;
     return { outcome, presses: programs.runs.filter((run) => !looks.test(run)) };
   };

@@ -75,10 +75,11 @@ export class LinuxPaste implements PasteKeys {
     return this.#needs.programs.helper('linux-fast-paste');
   }
 
-  async press({ text, lent }: PasteRequest): Promise<PressedKeys> {
+  async press({ text, lent, lendMarked }: PasteRequest): Promise<PressedKeys> {
     const { logger } = this.#needs;
     const [facts] = await Promise.all([this.#look(), lent]);
     const { session, target } = facts;
+    if (target.chord !== 'plain') await lendMarked();
     const failed: FailedAttempt[] = [];
     for await (const { method, press, tool } of this.#ways(facts, text)) {
       try {

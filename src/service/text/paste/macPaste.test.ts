@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { lentText } from '../testing/fakeClipboard.ts';
 import { type Answers, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
 import { MacAccessibility } from './macAccessibility.ts';
 import { MacPaste } from './macPaste.ts';
@@ -21,7 +22,7 @@ function aMac(answers: Answers, trusted = true) {
     programs.runs.length = 0;
     const start = Date.now();
     const pressing = keys
-      .press({ ...options, text: 'hello', lent: Promise.resolve() })
+      .press({ ...options, text: 'hello', ...lentText })
       .catch(({ message }: Error) => message)
       .then((outcome) => ({ outcome, milliseconds: Date.now() - start }));
     await vi.runAllTimersAsync();

@@ -17,6 +17,11 @@ export interface PasteRequest extends PasteOptions {
   text: string;
   /** Settles when the text is on the clipboard. Until then there is time to look around. */
   lent: Promise<void>;
+  /**
+   * Linux only: puts the text also where terminals look for it, in place of what was last marked with the mouse. Any
+   * other program would lose its selection, which the text is to replace.
+   */
+  lendMarked(): Promise<void>;
 }
 
 export interface PressedKeys {

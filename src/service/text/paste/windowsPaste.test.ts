@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest';
+import { lentText } from '../testing/fakeClipboard.ts';
 import { type Answers, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
 import { WindowsPaste } from './windowsPaste.ts';
 
 const press = async (answers: Answers, targetWindow: string | null = null) => {
   const programs = new FakePrograms(answers);
   const outcome = await new WindowsPaste(programs)
-    .press({ text: 'secret', targetWindow, lent: Promise.resolve() })
+    .press({ text: 'secret', targetWindow, ...lentText })
     .then((keys) => keys.method)
     .catch(({ message }: Error) => message);
   return { outcome, runs: programs.runs };

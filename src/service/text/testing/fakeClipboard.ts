@@ -14,3 +14,6 @@ export class FakeClipboard implements Clipboard {
     this.held[of] = {};
   };
 }
+
+/** For tests of what presses the keys: the text is on the clipboard already. */
+export const lentText = { lent: Promise.resolve(), lendMarked: async () => undefined };

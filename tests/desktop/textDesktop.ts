@@ -1,0 +1,62 @@
+import { writeFileSync } from 'node:fs';
+import { expect, vi } from 'vitest';
+import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
+import { getLinuxSessionInfo } from '../../src/service/windows/linuxSession.ts';
+import { delay } from '../../src/shared/async/delay.ts';
+import { silentLogger } from '../../src/shared/logger.ts';
+import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
+import { XServer } from '../../src/shell/x11/server.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const HELPER = new URL('../../resources/bin/linux-fast-paste', import.meta.url).pathname;
+
+/** Everything that brings text into other programs, and a desktop with such programs. */
+export interface TextDesktop {
+  readonly desktop: VirtualDesktop;
+  readonly text: TextInsertion;
+  /** The clipboard of another program, in which the user copies. */
+  readonly user: X11Clipboard;
+  /** Starts a program that writes what it is given to a file, and waits until it has the focus. */
+  open(windowClass: string, command: string, file: string): Promise<void>;
+  windowInFront(): Promise<string>;
+  press(...keys: string[]): Promise<void>;
+  /** Ends our own connection to the display alone, as the end of the service does. */
+  disconnect(): void;
+  stop(): Promise<void>;
+}
+
+export async function startTextDesktop(): Promise<TextDesktop> {
+  const desktop = await startVirtualDesktop({ compositor: false });
+  for (const name of ['DISPLAY', 'DBUS_SESSION_BUS_ADDRESS', 'XDG_RUNTIME_DIR']) {
+    vi.stubEnv(name, desktop.env[name]);
+  }
+  const [ours, theirs] = [await XServer.connect(), await XServer.connect()];
+  const text = createTextInsertion({
+    platform: 'linux',
+    session: () => getLinuxSessionInfo({}),
+    shell: { clipboard: new X11Clipboard(ours), dialogs: { message: async () => 0 } },
+    logger: silentLogger,
+  });
+  const windowInFront = () => desktop.run(HELPER, ['--active-window']).catch(() => '');
+  return {
+    desktop,
+    text,
+    user: new X11Clipboard(theirs),
+    windowInFront,
+    async open(windowClass, command, file) {
+      writeFileSync(file, '');
+      desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${command}`, 'sh', file]);
+      await expect.poll(windowInFront, { timeout: 10_000 }).toContain(`CLASS ${windowClass}`);
+      await delay(300); // until its text field stands
+    },
+    async press(...keys) {
+      for (const key of keys) await desktop.key(key);
+    },
+    disconnect: () => ours.stop(),
+    async stop() {
+      theirs.stop();
+      vi.unstubAllEnvs();
+      await desktop.stop();
+    },
+  };
+}
