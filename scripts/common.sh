@@ -4,7 +4,7 @@ set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 runtime_packages=(
-  chromium ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus fonts-noto-color-emoji
+  chromium ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus at-spi2-core fonts-noto-color-emoji
 )
 build_packages=(make gcc g++ cmake python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
