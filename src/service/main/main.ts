@@ -4,6 +4,7 @@ import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
 import { applicationFolders } from '../speech/processes/applicationFolders.ts';
 import { devServerPages } from '../windows/devServer.ts';
+import { bundledEnvPaths } from './environment/bundledEnv.ts';
 import { fillEnvironment } from './environment/environmentFile.ts';
 import { EnvironmentManager } from './environment/environmentManager.ts';
 import { debugLogger } from './log/debugLogger.ts';
@@ -17,6 +18,7 @@ import { relaunchUnderXWayland, shouldForceXWayland } from './xwayland.ts';
 
 /** No server stands behind it: the shell hands each request of a page to `pageFiles`. */
 const ORIGIN = 'https://app.orvane.localhost';
+const BUILT_PAGES = join(applicationFolders().source, 'dist', 'window');
 
 const argv = process.argv.slice(2);
 const isDevelopment = process.env.NODE_ENV === 'development';
@@ -26,9 +28,7 @@ if (shouldForceXWayland(argv)) {
   process.exit(0);
 }
 
-const { source, resources } = applicationFolders();
-const packagedSettings = [source, ...(resources ? [resources] : [])].map((folder) => join(folder, '.env'));
-fillEnvironment(packagedSettings);
+fillEnvironment(bundledEnvPaths());
 const channel = resolveAppChannel(process.env, import.meta.filename.endsWith('.ts'));
 const userData = userDataFolder(channel);
 
@@ -61,7 +61,7 @@ try {
     {
       userData,
       origin: ORIGIN,
-      serve: isDevelopment ? devServerPages() : pageFiles(join(source, 'dist', 'window')),
+      serve: isDevelopment ? devServerPages() : pageFiles(BUILT_PAGES),
       log: (message, details) => debugLogger.debug(message, details, 'shell'),
       onBrowserStarting: () => {
         preparing = prepareApp();

@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest';
-import { dictationEngineFor, durationBucket } from './telemetryShared.ts';
+import {
+  changedTelemetrySettingKeys,
+  countBucket,
+  dictationEngineFor,
+  durationBucket,
+} from './telemetryShared.ts';
 
 it.each([
   [0, '<10s'],
@@ -9,14 +14,35 @@ it.each([
   [3_600_000, '60m+'],
   [-1, null],
   [Number.NaN, null],
+  [Number.POSITIVE_INFINITY, null],
 ])('puts %s ms into the range %s', (duration, bucket) => {
   expect(durationBucket(duration)).toBe(bucket);
 });
 
 it.each([
+  [0, '0'],
+  [2, '2'],
+  [3, '3-5'],
+  [5, '3-5'],
+  [6, '6-10'],
+  [11, '11+'],
+  [2.5, null],
+  [-1, null],
+])('puts a count of %s into the range %s', (count, bucket) => {
+  expect(countBucket(count)).toBe(bucket);
+});
+
+it('names the counted settings that differ, in the order of the list', () => {
+  const before = { autoPasteEnabled: true, useLocalWhisper: true, theme: 'dark' };
+  const after = { autoPasteEnabled: false, useLocalWhisper: false, theme: 'light' };
+  expect(changedTelemetrySettingKeys(before, after)).toEqual(['useLocalWhisper', 'autoPasteEnabled']);
+  expect(changedTelemetrySettingKeys(undefined, after)).toEqual([]);
+});
+
+it.each([
   [true, 'nvidia', 'openai', 'local-parakeet', 'parakeet'],
   [true, 'whisper', 'openai', 'openai-fallback', 'openai'],
-  [false, 'whisper', 'groq', 'local-fallback', 'local_fallback'],
+  [true, 'whisper', 'openai', 'local-fallback', 'local_fallback'],
   [false, 'whisper', 'custom', 'openai', 'self_hosted'],
   [false, 'whisper', '', undefined, 'other'],
 ])(

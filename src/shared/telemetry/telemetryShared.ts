@@ -1,4 +1,4 @@
-// What usage statistics tell of a dictation: families and ranges, never the value itself.
+// What usage statistics tell: families, ranges and names of settings, never the value itself.
 
 const MINUTE = 60_000;
 const DURATION_LIMITS = [
@@ -9,12 +9,54 @@ const DURATION_LIMITS = [
   [15 * MINUTE, '5-15m'],
   [30 * MINUTE, '15-30m'],
   [60 * MINUTE, '30-60m'],
+  [Number.POSITIVE_INFINITY, '60m+'],
 ] as const;
+export const DURATION_BUCKETS = DURATION_LIMITS.map(([, bucket]) => bucket);
 
-export function durationBucket(milliseconds: number): string | null {
+const COUNT_LIMITS = [
+  [0, '0'],
+  [1, '1'],
+  [2, '2'],
+  [5, '3-5'],
+  [10, '6-10'],
+  [Number.POSITIVE_INFINITY, '11+'],
+] as const;
+export const COUNT_BUCKETS = COUNT_LIMITS.map(([, bucket]) => bucket);
+
+/** The settings whose change is counted. */
+export const TELEMETRY_SETTING_KEYS = [
+  'useLocalWhisper',
+  'useCleanupModel',
+  'useDictationAgent',
+  'useDictationTranslation',
+  'voiceAgentScreenContext',
+  'autoPasteEnabled',
+  'showTranscriptionPreview',
+  'speakerDiarizationEnabled',
+  'meetingProcessDetection',
+  'notifyCalendarReminders',
+  'dataRetentionEnabled',
+  'noteFilesEnabled',
+] as const;
+export type TelemetrySettingKey = (typeof TELEMETRY_SETTING_KEYS)[number];
+
+export function durationBucket(milliseconds: number): (typeof DURATION_BUCKETS)[number] | null {
   if (!Number.isFinite(milliseconds) || milliseconds < 0) return null;
-  return DURATION_LIMITS.find(([limit]) => milliseconds < limit)?.[1] ?? '60m+';
+  return DURATION_LIMITS.find(([limit]) => milliseconds < limit)?.[1] ?? null;
 }
+
+export function countBucket(count: number): (typeof COUNT_BUCKETS)[number] | null {
+  if (!Number.isInteger(count) || count < 0) return null;
+  return COUNT_LIMITS.find(([last]) => count <= last)?.[1] ?? null;
+}
+
+type SettingsSnapshot = Readonly<Partial<Record<TelemetrySettingKey, unknown>>>;
+
+export const changedTelemetrySettingKeys = (
+  previous: SettingsSnapshot | null | undefined,
+  next: SettingsSnapshot | null | undefined,
+): TelemetrySettingKey[] =>
+  previous && next ? TELEMETRY_SETTING_KEYS.filter((key) => previous[key] !== next[key]) : [];
 
 const FALLBACK_ENGINES: Readonly<Record<string, string>> = {
   'local-fallback': 'local_fallback',

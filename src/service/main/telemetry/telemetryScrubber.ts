@@ -1,0 +1,238 @@
+import { createTextScrubber, isTrustedMessage, LONGEST_MESSAGE, type ScrubText } from './scrubText.ts';
+
+type Fields = Record<string, unknown>;
+type ScrubField = (text: string) => string;
+
+const LONGEST_TAG = 200;
+/** The innermost come last, so the last ones are kept. */
+const MOST_FRAMES = 250;
+
+const EVENT_FIELDS = ['event_id', 'timestamp', 'level', 'platform', 'release', 'environment', 'dist'];
+const FRAME_FIELDS = [
+  'filename',
+  'abs_path',
+  'module',
+  'function',
+  'lineno',
+  'colno',
+  'in_app',
+  'platform',
+  'instruction_addr',
+  'addr_mode',
+  'package',
+  'symbol',
+  'symbol_addr',
+  'image_addr',
+  'trust',
+];
+const MECHANISM_FIELDS = [
+  'type',
+  'handled',
+  'synthetic',
+  'is_exception_group',
+  'exception_id',
+  'parent_id',
+  'source',
+];
+const IMAGE_FIELDS = [
+  'type',
+  'code_file',
+  'debug_file',
+  'debug_id',
+  'code_id',
+  'image_addr',
+  'image_size',
+  'image_vmaddr',
+  'arch',
+];
+const THREAD_FIELDS = ['id', 'crashed', 'current', 'main'];
+const CONTEXT_FIELDS: Readonly<Record<string, readonly string[]>> = {
+  os: ['name', 'version', 'build', 'kernel_version', 'type'],
+  app: ['app_name', 'app_version', 'app_build', 'build_type', 'app_start_time', 'app_memory', 'type'],
+  device: [
+    'arch',
+    'family',
+    'model',
+    'model_id',
+    'memory_size',
+    'free_memory',
+    'processor_count',
+    'processor_frequency',
+    'cpu_description',
+    'screen_density',
+    'screen_resolution',
+    'type',
+  ],
+  runtime: ['name', 'version', 'type'],
+  gpu: [
+    'name',
+    'id',
+    'vendor_id',
+    'vendor_name',
+    'driver_version',
+    'memory_size',
+    'api_type',
+    'version',
+    'active',
+    'type',
+  ],
+};
+
+const TAG_KEY = /^(?:event|exit|helper|shell)\.[A-Za-z0-9_.-]{1,48}$/;
+const TAG_VALUE = /^[A-Za-z0-9_.:@+/-]{1,100}$/;
+const BREADCRUMB_MESSAGE = /^[A-Za-z][A-Za-z0-9_.-]{0,63}$/;
+const BREADCRUMB_LEVELS = new Set<unknown>(['fatal', 'error', 'warning', 'log', 'info', 'debug']);
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isPlain = (value: unknown) => Number.isFinite(value) || typeof value === 'boolean';
+
+/** Leaves out what is absent, and is itself absent when nothing is left. */
+function present(fields: Fields): Fields | undefined {
+  const kept = Object.entries(fields).filter(([, value]) => value !== undefined);
+  return kept.length > 0 ? Object.fromEntries(kept) : undefined;
+}
+
+const mapFields = (source: unknown, map: (name: string, value: unknown) => unknown): Fields | undefined =>
+  isFields(source)
+    ? present(Object.fromEntries(Object.entries(source).map(([name, value]) => [name, map(name, value)])))
+    : undefined;
+
+function pick(source: unknown, fields: readonly string[], scrub: ScrubField): Fields | undefined {
+  if (!isFields(source)) return undefined;
+  const taken = fields.map((field) => {
+    const value = source[field];
+    return [field, isText(value) ? scrub(value) : isPlain(value) ? value : undefined];
+  });
+  return present(Object.fromEntries(taken));
+}
+
+type ScrubEntry = (source: Fields) => Fields | undefined;
+
+/** The entries that are records and have something left; absent without any. */
+function entriesOf(list: unknown, scrub: ScrubEntry): Fields[] | undefined {
+  if (!Array.isArray(list)) return undefined;
+  const entries = list
+    .filter(isFields)
+    .map(scrub)
+    .filter((entry) => entry !== undefined);
+  return entries.length > 0 ? entries : undefined;
+}
+
+function listOf(source: unknown, name: string, scrub: ScrubEntry): Fields | undefined {
+  const entries = isFields(source) ? entriesOf(source[name], scrub) : undefined;
+  return entries && { [name]: entries };
+}
+
+/**
+ * Takes everything out of crash reports that may be the user's. Errors of this application cite titles, names and
+ * transcripts, so a report is built anew from what is allowed, and whatever is not known stays here.
+ */
+export class TelemetryScrubber {
+  readonly scrubString: ScrubText;
+
+  constructor({ homeDir = '', username = '' } = {}) {
+    this.scrubString = createTextScrubber(homeDir, username);
+  }
+
+  /** A new event that holds only what is known to be harmless; null when it must never be sent. */
+  scrubEvent(event: unknown): Fields | null {
+    // Only errors have no type: measurements, feedback and recordings of the screen are never sent.
+    if (!isFields(event) || event.type !== undefined) return null;
+    const { logger, sdk, fingerprint, exception, threads, logentry, debug_meta, breadcrumbs } = event;
+    const entry = isFields(logentry) ? this.#messageOf(logentry) : undefined;
+    return {
+      ...pick(event, EVENT_FIELDS, this.#upTo(LONGEST_TAG)),
+      ...present({
+        logger: isText(logger) ? this.#upTo(100)(logger) : undefined,
+        sdk: pick(sdk, ['name', 'version'], this.#upTo(100)),
+        fingerprint: Array.isArray(fingerprint)
+          ? fingerprint.filter(isText).map(this.#fingerprint)
+          : undefined,
+        exception: listOf(exception, 'values', (source) => this.#exception(source)),
+        threads: listOf(threads, 'values', (source) => this.#thread(source)),
+        message: this.#messageOf(event.message),
+        logentry: entry === undefined ? undefined : { message: entry },
+        tags: this.#tags(event.tags),
+        contexts: this.#contexts(event.contexts),
+        debug_meta: listOf(debug_meta, 'images', (image) => pick(image, IMAGE_FIELDS, this.#path)),
+        breadcrumbs: entriesOf(breadcrumbs, (breadcrumb) => this.scrubBreadcrumb(breadcrumb) ?? undefined),
+      }),
+    };
+  }
+
+  scrubBreadcrumb(breadcrumb: unknown): Fields | null {
+    if (!isFields(breadcrumb)) return null;
+    const { category, message, timestamp, level } = breadcrumb;
+    if (!isText(message)) return null;
+    const isHarmless =
+      (category === 'shell' && BREADCRUMB_MESSAGE.test(message)) ||
+      (category === 'child-process' && isTrustedMessage(message));
+    if (!isHarmless) return null;
+    return {
+      category,
+      message,
+      ...(typeof timestamp === 'number' && { timestamp }),
+      ...(BREADCRUMB_LEVELS.has(level) && { level }),
+    };
+  }
+
+  readonly #path: ScrubField = (text) => this.scrubString(text);
+  readonly #message: ScrubField = (text) => this.scrubString(text, { quotes: true, max: LONGEST_MESSAGE });
+  readonly #fingerprint: ScrubField = (text) => this.scrubString(text, { quotes: true, max: LONGEST_TAG });
+  readonly #upTo =
+    (max: number): ScrubField =>
+    (text) =>
+      this.scrubString(text, { max });
+
+  /** An event's message is a text, or a record with the values that went into the text beside it. */
+  #messageOf(source: unknown): string | undefined {
+    const text = isFields(source) ? source.message : source;
+    return isText(text) ? this.#message(text) : undefined;
+  }
+
+  #frames(trace: unknown): Fields | undefined {
+    if (!isFields(trace) || !Array.isArray(trace.frames)) return undefined;
+    const frames = trace.frames.slice(-MOST_FRAMES);
+    return { frames: frames.map((frame) => pick(frame, FRAME_FIELDS, this.#path) ?? {}) };
+  }
+
+  #exception({ type, value, module, thread_id, mechanism, stacktrace }: Fields): Fields {
+    return (
+      present({
+        type: isText(type) ? this.#upTo(100)(type) : undefined,
+        value: isText(value) ? this.#message(value) : undefined,
+        module: isText(module) ? this.#path(module) : undefined,
+        thread_id: isText(thread_id) || isPlain(thread_id) ? thread_id : undefined,
+        mechanism: pick(mechanism, MECHANISM_FIELDS, this.#path),
+        stacktrace: this.#frames(stacktrace),
+      }) ?? {}
+    );
+  }
+
+  #thread(source: Fields): Fields {
+    return {
+      ...pick(source, THREAD_FIELDS, this.#path),
+      ...present({ stacktrace: this.#frames(source.stacktrace) }),
+    };
+  }
+
+  #contexts(source: unknown): Fields | undefined {
+    return mapFields(source, (name, context) => {
+      const kind = name.replace(/^gpu_\d{1,2}$/, 'gpu');
+      const fields = Object.hasOwn(CONTEXT_FIELDS, kind) ? CONTEXT_FIELDS[kind] : undefined;
+      return fields && pick(context, fields, this.#upTo(LONGEST_TAG));
+    });
+  }
+
+  /** A value that held a name or a path now holds its placeholder, and goes whole. */
+  #tags(source: unknown): Fields | undefined {
+    return mapFields(source, (key, value) => {
+      if (!TAG_KEY.test(key)) return undefined;
+      if (!isText(value)) return isPlain(value) ? value : undefined;
+      const clean = this.#upTo(LONGEST_TAG)(value);
+      return TAG_VALUE.test(clean) ? clean : undefined;
+    });
+  }
+}
