@@ -42,7 +42,7 @@ export class HotkeyCapture {
 }
 
 /** On Windows the first key goes to whichever window is in front, whatever field of the page has the focus. */
-export function focusWindowsHotkeyCaptureWindow(window: ShellWindow, platform: Platform): void {
+function focusWindowsHotkeyCaptureWindow(window: ShellWindow, platform: Platform): void {
   if (platform !== 'win32' || window.destroyed) return;
   if (window.minimized) window.restore();
   if (window.visible) window.focus();

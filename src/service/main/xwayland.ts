@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import type { Environment } from '../../shared/brand.ts';
 
-export const OZONE_PLATFORM_PREFIX = '--ozone-platform=';
-export const XWAYLAND_FLAG = `${OZONE_PLATFORM_PREFIX}x11`;
+const OZONE_PLATFORM_PREFIX = '--ozone-platform=';
+const XWAYLAND_FLAG = `${OZONE_PLATFORM_PREFIX}x11`;
 
 /** The pill's placement and the global shortcuts need X11, which a Wayland desktop offers through XWayland. */
 export const shouldForceXWayland = (

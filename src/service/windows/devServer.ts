@@ -12,7 +12,7 @@ export function devServerPort(environment: Environment = process.env): number {
   return Number.isInteger(port) && port >= 1 && port <= 65535 ? port : DEFAULT_PORT;
 }
 
-export const devServerUrl = (): string => `http://localhost:${devServerPort()}/`;
+const devServerUrl = (): string => `http://localhost:${devServerPort()}/`;
 
 /** False when it has not answered after that many attempts. */
 export async function waitForDevServer(

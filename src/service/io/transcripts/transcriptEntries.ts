@@ -22,7 +22,7 @@ const LONGEST_PAUSE = 2;
 const LARGEST_SECONDS = 1e9;
 
 /** Puts all segments on one clock that counts seconds. */
-export function normalizeSegmentTimestamps(
+function normalizeSegmentTimestamps(
   segments: readonly StoredSegment[],
   createdAt: string | undefined,
 ): readonly StoredSegment[] {

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
 
 export const SERVICE = PRODUCT_NAME;
-export const ACCOUNT = 'nwxbcdk-rjapbf-fvx';
+const ACCOUNT = 'nwxbcdk-rjapbf-fvx';
 
 /** One item of the operating system's keychain. Each call fails when the keychain is missing or locked. */
 export interface KeychainItem {

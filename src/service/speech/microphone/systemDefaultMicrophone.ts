@@ -26,7 +26,7 @@ const readProgram: ReadProgram = async (program, ...args) => {
   return stdout.trim();
 };
 
-export function parseWpctlResult(output: string): Device | null {
+function parseWpctlResult(output: string): Device | null {
   const value = (keys: string) => output.match(new RegExp(`^[\\s*]*(?:${keys})\\s*=\\s*"([^"]*)"`, 'm'))?.[1];
   const nativeId = value('node\\.name');
   const name = value('node\\.description|device\\.description') ?? nativeId;
@@ -39,7 +39,7 @@ interface PulseSource {
   properties?: Record<string, string>;
 }
 
-export function parsePactlSources(json: string, defaultSource: string): Device | null {
+function parsePactlSources(json: string, defaultSource: string): Device | null {
   const sources = JSON.parse(json) as PulseSource[];
   const source = sources.find(({ name }) => name === defaultSource);
   if (!source) return null;
@@ -58,7 +58,7 @@ async function findOnLinux(read: ReadProgram): Promise<Device | null> {
 }
 
 /** Reads the record with a device's name and id that a program of ours has printed last. */
-export function parseJsonResult(output: string): Device | null {
+function parseJsonResult(output: string): Device | null {
   const line = output.trim().split(/\r?\n/).at(-1) || 'null';
   const { name, id } = Object(JSON.parse(line)) as { name?: unknown; id?: unknown };
   if (typeof name !== 'string' || !name.trim()) return null;

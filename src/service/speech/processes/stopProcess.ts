@@ -3,12 +3,12 @@ import { launchChild } from './launchChild.ts';
 
 type Child = ChildProcess | null | undefined;
 
-export const GRACEFUL_STOP_TIMEOUT_MS = 5000;
+const GRACEFUL_STOP_TIMEOUT_MS = 5000;
 
 const stoppedByUs = new WeakSet<ChildProcess>();
 
 /** Tells the crash reporter that this child's end was asked for. */
-export function markDeliberateStop(child: Child): void {
+function markDeliberateStop(child: Child): void {
   if (child) stoppedByUs.add(child);
 }
 export const wasStoppedDeliberately = (child: Child): boolean => !!child && stoppedByUs.has(child);

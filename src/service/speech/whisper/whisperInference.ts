@@ -13,7 +13,7 @@ export interface InferenceOptions {
 }
 
 /** Stricter than the server's own, which let mostly silent windows through and answer invented closing phrases. */
-export const INFERENCE_DECODER_FIELDS = { entropy_thold: '2.8', logprob_thold: '-1.25' } as const;
+const INFERENCE_DECODER_FIELDS = { entropy_thold: '2.8', logprob_thold: '-1.25' } as const;
 
 export interface InferenceForm {
   boundary: string;

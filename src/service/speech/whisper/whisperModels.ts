@@ -17,7 +17,7 @@ import { type ModelDownloadHost, OneDownload, type OnModelProgress } from '../mo
 /** Free space that a download asks for, as a multiple of its size. */
 const SPACE_RESERVE = 1.2;
 
-export const getValidModelNames = (): string[] => Object.keys(whisperModels);
+const getValidModelNames = (): string[] => Object.keys(whisperModels);
 
 /** The whisper model files on this machine, and the one download that may run. */
 export class WhisperModels {

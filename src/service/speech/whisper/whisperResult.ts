@@ -9,10 +9,10 @@ const heard = (text: string): LocalTranscriptionResult =>
     : { success: true, text };
 
 /** The engine puts line feeds between segments. */
-export const normalizeWhitespace = (text: string): string => text.replace(/\s+/g, ' ').trim();
+const normalizeWhitespace = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 /** What the engine writes for silence. With other words around it, it is ordinary text. */
-export const isBlankAudioMarker = (text: string): boolean =>
+const isBlankAudioMarker = (text: string): boolean =>
   ['[blank_audio]', '[ blank_audio ]'].includes(text.trim().toLowerCase());
 
 /** Reads the engine's answer. One of unknown shape is a broken engine and never silence. */

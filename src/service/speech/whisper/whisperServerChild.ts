@@ -73,7 +73,7 @@ export class WhisperServerChild extends ServerProcess {
 }
 
 /** Any HTTP answer counts, whatever its status. */
-export function isAnswering(port: number): Promise<boolean> {
+function isAnswering(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const request = get({ ...CLOSED_BY_CLIENT, host: SERVER_HOST, port, timeout: HEALTH_CHECK_TIMEOUT_MS });
     request.on('response', (response) => response.resume().socket.on('close', () => resolve(true)));

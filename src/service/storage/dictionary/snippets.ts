@@ -5,7 +5,7 @@ import { trimmed } from '../values.ts';
 import { entryKey, rowsByKey } from './rowsByKey.ts';
 
 /** In UTF-16 code units. */
-export const MAX_SNIPPET_TRIGGER_LENGTH = 100;
+const MAX_SNIPPET_TRIGGER_LENGTH = 100;
 
 interface SnippetRow extends Snippet {
   id: number;

@@ -20,7 +20,7 @@ const isRecording = (name: string): boolean => name.endsWith('.webm');
 const isRecordingOrPart = (name: string): boolean => isRecording(name) || name.endsWith('.webm.tmp');
 
 /** Named by the local time of the dictation, so that a user finds it in the folder. */
-export function audioFileName(id: number, timestamp: string | null): string {
+function audioFileName(id: number, timestamp: string | null): string {
   const time = parseDbTimestamp(timestamp);
   if (!time) return `Orvane-${id}.webm`;
   const rest = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes(), time.getSeconds()];

@@ -1,7 +1,7 @@
 import type { Store } from '../store.ts';
 
 /** Which rules the counters were rebuilt by. A higher one has the whole history counted again. */
-export const ANALYTICS_HISTORY_BACKFILL_VERSION = 1;
+const ANALYTICS_HISTORY_BACKFILL_VERSION = 1;
 
 /** Makes the rebuild of the counters pass a dictation again that changed since. Part of the caller's operation. */
 export function invalidateAnalyticsHistoryFromTranscription(store: Store, id: number): void {

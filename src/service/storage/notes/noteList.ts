@@ -3,7 +3,7 @@ import { HAS_TRANSCRIPT_SQL, NOTE_WHEN_SQL } from '../schema/noteOrder.ts';
 
 export { NOTE_WHEN_SQL };
 
-export const NOTE_TYPES: readonly NoteType[] = ['personal', 'meeting', 'upload'];
+const NOTE_TYPES: readonly NoteType[] = ['personal', 'meeting', 'upload'];
 export const isNoteType = (value: unknown): value is NoteType => NOTE_TYPES.includes(value as NoteType);
 
 const PREVIEW_CHARS = 600;

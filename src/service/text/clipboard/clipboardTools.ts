@@ -4,7 +4,7 @@ import type { OutsidePrograms } from '../outsidePrograms.ts';
 type ClipboardTool = readonly [program: string, ...args: string[]];
 
 /** The best first. A text never stands among the arguments, which every user of the machine can read. */
-export const WRITERS = {
+const WRITERS = {
   wayland: [['wl-copy', '--type', 'text/plain']],
   x11: [
     ['xclip', '-selection', 'clipboard'],

@@ -1,7 +1,7 @@
 import type { RunOptions } from '../../speech/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
-export const PASTE_COMMAND_MS = 2000;
+const PASTE_COMMAND_MS = 2000;
 
 export class PasteTimeout extends Error {}
 

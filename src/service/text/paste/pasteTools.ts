@@ -21,7 +21,7 @@ const firstOf = (ways: ReadonlyArray<readonly [name: string, usable: boolean]>):
   ways.filter(([, usable]) => usable).map(([name]) => name);
 
 /** How a text gets into other programs here, for the windows to show. */
-export function describePasteTools(platform: Platform, means: PasteMeans): PasteToolsResult {
+function describePasteTools(platform: Platform, means: PasteMeans): PasteToolsResult {
   const { helper } = means;
   const common = { platform, available: true, tools: [] };
   switch (platform) {

@@ -29,7 +29,7 @@ export const LINUX_TERMINAL_CLASSES = [
   'org.gnome.console',
 ] as const;
 
-export const TERMINAL_SIGNATURES: readonly string[] = [...LINUX_TERMINAL_CLASSES, 'iterm'];
+const TERMINAL_SIGNATURES: readonly string[] = [...LINUX_TERMINAL_CLASSES, 'iterm'];
 
 /** Told from the class of a window or the name of a program. */
 export function isTerminalSignature(signature: string | null | undefined): boolean {
