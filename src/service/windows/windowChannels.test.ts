@@ -1,28 +1,23 @@
 import { expect, it, vi } from 'vitest';
 import { silentLogger } from '../../shared/logger.ts';
-import type { ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
-import { FakeShell, PushLog } from './fakeShell.ts';
+import { fakeHub } from '../main/channels/fakeHub.ts';
+import { FakeShell } from './fakeShell.ts';
 import { getLinuxSessionInfo } from './linuxSession.ts';
 import { registerWindowChannels } from './windowChannels.ts';
 import { WindowManager } from './windowManager.ts';
 
-type Handler = (from: ShellWindow, ...values: unknown[]) => unknown;
-
 it('takes reports about the dictation from the page of the pill only', async () => {
   const shell = new FakeShell();
-  const push = new PushLog();
+  const { hub, callFrom } = fakeHub();
   const windows = new WindowManager({
     shell,
     userData: '',
     desktop: { platform: 'linux', session: getLinuxSessionInfo({}) },
     target: { lastTargetPid: null, getTargetWindowBounds: async () => null },
-    push,
+    push: hub.push,
     translate: (key) => key,
     logger: silentLogger,
   });
-  const handlers: Record<string, Handler> = {};
-  const hub: Hub = { push, handle: (_table, added) => void Object.assign(handlers, added) };
   const save = () => undefined;
   const settings = {
     saveFloatingIconAutoHide: save,
@@ -35,13 +30,13 @@ it('takes reports about the dictation from the page of the pill only', async () 
   const other = await shell.open({ path: '/' });
 
   const idle = windows.input.now;
-  handlers.dictationLifecycleStateChanged?.(other, 'recording', 'dictation');
+  callFrom(other, 'dictationLifecycleStateChanged', 'recording', 'dictation');
   expect(windows.input.now).toEqual(idle);
-  handlers.dictationLifecycleStateChanged?.(pill, 'recording', 'assistant');
+  callFrom(pill, 'dictationLifecycleStateChanged', 'recording', 'assistant');
   expect(windows.input.now).toEqual({ ...idle, lifecycle: 'recording', inputKind: 'assistant' });
-  handlers.dictationLifecycleStateChanged?.(pill, 'paused', 'meeting');
+  callFrom(pill, 'dictationLifecycleStateChanged', 'paused', 'meeting');
   expect(windows.input.now).toEqual(idle);
 
-  expect(handlers.setMainWindowInputRegion?.(other, null)).toBeNull();
-  expect(handlers.setMainWindowInputRegion?.(pill, null)).toBe(false);
+  expect(callFrom(other, 'setMainWindowInputRegion', null)).toBeNull();
+  expect(callFrom(pill, 'setMainWindowInputRegion', null)).toBe(false);
 });

@@ -13,6 +13,8 @@ export function fakeHub() {
     to: (window, name, ...payload) => void (window && pushed.push([name, ...payload])),
   };
   const hub: Hub = { push, handle: (_table: MemberTable, added) => void Object.assign(handlers, added) };
-  const call = (name: string, ...values: unknown[]) => handlers[name]?.(null, ...values);
-  return { hub, call, pushed };
+  const callFrom = (window: ShellWindow | null, name: string, ...values: unknown[]) =>
+    handlers[name]?.(window, ...values);
+  const call = (name: string, ...values: unknown[]) => callFrom(null, name, ...values);
+  return { hub, call, callFrom, pushed };
 }
