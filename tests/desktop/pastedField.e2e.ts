@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, it } from 'vitest';
+import { extractCorrections } from '../../src/service/text/learning/extractCorrections.ts';
+import { delay } from '../../src/shared/async/delay.ts';
+import { startTextDesktop } from './textDesktop.ts';
+
+const { desktop, text, open, press, stop } = await startTextDesktop();
+afterAll(stop);
+
+const edits: string[] = [];
+text.monitor.on('text-edited', ({ newFieldValue }) => edits.push(newFieldValue));
+beforeEach(() => void edits.splice(0));
+
+const file = join(desktop.home, 'any.txt');
+/** Pastes as a dictation does, and has the field watched. */
+async function paste(content: string): Promise<void> {
+  await (await text.clipboard.pasteText(content)).restoreComplete;
+  text.monitor.startMonitoring(content);
+  await delay(300); // until the helper listens
+}
+
+it.each([
+  ['Mousepad', 'mousepad "$1"', ['ctrl+s', 'ctrl+q']],
+  ['Zenity', 'zenity --entry', ['Escape']],
+])(
+  'sees in %s how a word is corrected, until the field is emptied',
+  async (windowClass, command, endKeys) => {
+    await open(windowClass, command, file);
+    const said = 'ask about the recipt';
+    await paste(said);
+    await press('BackSpace', 'BackSpace', 'i', 'BackSpace', 'BackSpace', 'e', 'i', 'p', 't');
+    await expect.poll(() => edits.at(-1)).toBe('ask about the receipt');
+    expect(extractCorrections(said, edits.at(-1) ?? '', [])).toEqual(['receipt']);
+    await press('ctrl+a', 'Delete', 'n', 'e', 'w');
+    await delay(200);
+    expect(edits.at(-1)).toBe('ask about the receipt');
+    await press(...endKeys);
+  },
+);
+
+it.each([
+  ['a password', 'Zenity', 'zenity --password', ['Escape']],
+  ['a terminal', 'XTerm', 'xterm -e cat', ['ctrl+c']],
+])('never reads %s', async (_, windowClass, command, endKeys) => {
+  await open(windowClass, command, file);
+  await paste('Mar1a!tomorrow');
+  await press('a', 'b');
+  await delay(300);
+  expect(edits).toEqual([]);
+  await press(...endKeys);
+});
+
+it('stays with the field that was pasted into', async () => {
+  await open('Mousepad', 'mousepad "$1"', file);
+  await paste('call maria tomorrow');
+  await open('Zenity', 'zenity --entry', `${file}-2`);
+  await press('a', 'b', 'Escape');
+  await delay(300);
+  expect(edits).toEqual([]);
+  await press('x');
+  await expect.poll(() => edits).toEqual(['call maria tomorrowx']);
+});
