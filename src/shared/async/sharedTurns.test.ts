@@ -45,6 +45,7 @@ test('a cancelled wish leaves the queue at once and holds nobody up', async () =
   run('a2');
   cancelling.abort();
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError' });
+  await expect(run('b2', cancelling.signal)).rejects.toMatchObject({ name: 'AbortError' });
   expect(begun).toEqual(['a1', 'a2']);
 });
 

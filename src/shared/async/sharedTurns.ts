@@ -16,6 +16,7 @@ export class SharedTurns {
 
   /** A signal that fires while the task still waits takes it out of the queue. */
   async run<Result>(key: string, task: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    if (signal?.aborted) throw abortError();
     await this.#enter(key, signal);
     try {
       return await task();
