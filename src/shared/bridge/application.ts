@@ -14,6 +14,7 @@ import type {
   TelemetryState,
   UpdateRestartResult,
   UpdateState,
+  WindowError,
 } from './applicationRecords.ts';
 import { local, push, request, send } from './member.ts';
 
@@ -46,6 +47,7 @@ export const telemetryMembers = {
   telemetryTrack: send<[event: string, properties: Record<string, string | boolean>]>({
     pack: ['event', 'properties'],
   }),
+  reportWindowError: send<[error: WindowError]>(),
   onTelemetryStateChanged: push<TelemetryState>(),
 };
 

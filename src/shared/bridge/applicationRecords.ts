@@ -37,6 +37,15 @@ export interface TelemetryConsentPatch {
   usageStatistics?: boolean;
 }
 
+/** An error of a page on its way into a crash report. */
+export interface WindowError {
+  name: string;
+  message: string;
+  stack: string;
+  /** The view went on without what failed. */
+  handled: boolean;
+}
+
 /** The entry that makes the command-line tool a server for assistant applications. */
 export interface McpConfig {
   mcpServers: { orvane: { command: string; args: string[]; env?: Record<string, string> } };
