@@ -15,8 +15,9 @@ import type { PasteKeys } from './paste/pasteRequest.ts';
 import { PasteTools } from './paste/pasteTools.ts';
 import { WindowsPaste } from './paste/windowsPaste.ts';
 import { Ydotool } from './paste/ydotool.ts';
+import { readSelection } from './selection/readSelection.ts';
+import { SelectionManager } from './selection/selectionManager.ts';
 import { findPasteTarget } from './target/findPasteTarget.ts';
-import { SelectionManager } from './target/selectionManager.ts';
 import { TextEditMonitor } from './target/textEditMonitor.ts';
 
 export interface TextInsertionNeeds {
@@ -41,8 +42,9 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     programs,
     isTrusted: needs.isAccessibilityTrusted ?? (() => platform !== 'darwin'),
   });
+  const portal = new DesktopPortal(common);
   const createKeys: Record<Platform, () => PasteKeys> = {
-    linux: () => new LinuxPaste({ ...common, ydotool, portal: new DesktopPortal(common) }),
+    linux: () => new LinuxPaste({ ...common, ydotool, portal }),
     darwin: () =>
       new MacPaste({ programs, accessibility, writeText: (text) => desktopClipboard.writeText(text) }),
     win32: () => new WindowsPaste(programs),
@@ -50,7 +52,15 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const keys = createKeys[platform]();
   const clipboard = new ClipboardManager({ clipboard: desktopClipboard, keys, logger });
   const monitor = new TextEditMonitor(common);
-  const selection = new SelectionManager(() => findPasteTarget(common));
+  const findTarget = () => findPasteTarget(common);
+  const selectionNeeds = { platform, programs, clipboard: desktopClipboard, monitor, portal, findTarget };
+  const selection = new SelectionManager({
+    clipboard,
+    monitor,
+    logger,
+    findTarget,
+    readSelection: (expected, options) => readSelection(selectionNeeds, expected, options),
+  });
   const setup = new LinuxPasteSetup({ ...common, dialogs: shell.dialogs });
   return {
     platform,

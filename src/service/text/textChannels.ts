@@ -1,10 +1,12 @@
 import { dictionaryMembers } from '../../shared/bridge/dictionary.ts';
 import { only } from '../../shared/bridge/member.ts';
 import { accessibilityMembers, mediaPlaybackMembers } from '../../shared/bridge/systemAccess.ts';
-import { textInsertionMembers } from '../../shared/bridge/textInsertion.ts';
+import { type PasteOptions as PageOptions, textInsertionMembers } from '../../shared/bridge/textInsertion.ts';
+import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../main/hub.ts';
 import type { TextInsertion } from './createTextInsertion.ts';
 import type { LearnedCorrections } from './learning/learnedCorrections.ts';
+import type { PasteOptions } from './paste/pasteRequest.ts';
 import { type PasteDictationNeeds, pasteDictation } from './requests/pasteDictation.ts';
 
 export interface TextChannelNeeds
@@ -15,18 +17,25 @@ export interface TextChannelNeeds
 
 const learningMembers = only(dictionaryMembers, 'setAutoLearnEnabled', 'undoLearnedCorrections');
 
-const unavailable = { success: false, code: 'selection_manager_unavailable' } as const;
+/** What a page may ask for beside a text for a selection. */
+const readOptions = (options: PageOptions | undefined, sendingWindow: ShellWindow): PasteOptions => ({
+  restoreClipboard: options?.restoreClipboard !== false,
+  allowClipboardFallback: options?.allowClipboardFallback === true,
+  sendingWindow,
+});
 
 export function registerTextChannels(hub: Hub, { text, corrections, ...windows }: TextChannelNeeds): void {
-  const { clipboard, accessibility, tools, setup, media } = text;
+  const { clipboard, accessibility, selection, tools, setup, media } = text;
   hub.handle(textInsertionMembers, {
     pasteText: (sendingWindow, content, options) =>
       pasteDictation({ ...text, corrections, ...windows }, content, { ...options, sendingWindow }),
     captureDictationTarget: async () => ({ success: true, pid: await text.captureTarget() }),
-    // Selected text cannot be read or replaced yet
-    captureSelectedText: () => ({ status: 'unavailable', code: unavailable.code }),
-    replaceSelectedText: () => unavailable,
-    pasteAtCapturedTarget: () => unavailable,
+    captureSelectedText: (_window, options) =>
+      selection.captureSelectedText({ probeEditable: options?.probeEditable === true }),
+    replaceSelectedText: (window, sessionId, content, options) =>
+      selection.replaceSelectedText(sessionId, content, readOptions(options, window)),
+    pasteAtCapturedTarget: (window, sessionId, content, options) =>
+      selection.pasteAtCapturedTarget(sessionId, content, readOptions(options, window)),
     readClipboard: () => clipboard.readClipboard(),
     writeClipboard: (sendingWindow, content) => clipboard.writeClipboard(content, sendingWindow),
     checkPasteTools: () => tools.check(),

@@ -19,11 +19,14 @@ const WRITERS = {
   ],
 } as const satisfies Record<string, readonly ClipboardTool[]>;
 
-const MARKED_READERS = [
-  ['wl-paste', '--primary', '--no-newline'],
-  ['xclip', '-selection', 'primary', '-o'],
-  ['xsel', '--primary', '--output'],
-] as const satisfies readonly ClipboardTool[];
+const READERS = {
+  wayland: [['wl-paste', '--no-newline']],
+  marked: [
+    ['wl-paste', '--primary', '--no-newline'],
+    ['xclip', '-selection', 'primary', '-o'],
+    ['xsel', '--primary', '--output'],
+  ],
+} as const satisfies Record<string, readonly ClipboardTool[]>;
 
 const TIMEOUT_MS = 200;
 
@@ -45,8 +48,8 @@ export class ClipboardTools {
     return false;
   }
 
-  async readMarked(): Promise<string | null> {
-    for (const [program, ...args] of MARKED_READERS) {
+  async read(from: keyof typeof READERS): Promise<string | null> {
+    for (const [program, ...args] of READERS[from]) {
       if (!this.#programs.has(program)) continue;
       const { code, stdout } = await this.#programs.run(program, args, { timeoutMs: TIMEOUT_MS });
       if (code === 0) return stdout;

@@ -35,6 +35,17 @@ export class DesktopClipboard {
     await this.#serve({ text });
   }
 
+  /** A Wayland session may keep the clipboards of its two display servers apart. */
+  async readEverywhere(): Promise<string[]> {
+    const texts = [this.readText().catch(() => null), this.#isWayland ? this.#tools.read('wayland') : null];
+    return (await Promise.all(texts)).flatMap((text) => text || []);
+  }
+
+  async writeEverywhere(text: string): Promise<void> {
+    if (this.#isWayland) await this.#tools.write('wayland', text);
+    await this.#serve({ text });
+  }
+
   async save(): Promise<ClipboardContent> {
     const content = await this.#needs.clipboard.read();
     return Object.fromEntries(Object.entries(content).filter(([, value]) => value.length > 0));
@@ -48,7 +59,7 @@ export class DesktopClipboard {
 
   /** Linux only: the text last marked with the mouse. Null where there is none. */
   async readMarked(): Promise<string | null> {
-    const found = this.#isWayland ? await this.#tools.readMarked() : null;
+    const found = this.#isWayland ? await this.#tools.read('marked') : null;
     if (found !== null) return found;
     const reading = this.#needs.clipboard.readText('primary').catch(() => null);
     return answerWithin(reading, MARKED_ANSWER_MS, null);

@@ -5,7 +5,7 @@ import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
-import type { SelectionManager } from '../target/selectionManager.ts';
+import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';

@@ -14,3 +14,18 @@ export type PasteTarget =
   | { kind: 'atspi-pid'; id: string };
 
 export type WindowsTarget = Extract<PasteTarget, { kind: 'win-hwnd' }>;
+
+const identityOf = (target: PasteTarget) => String(target.kind === 'mac-pid' ? target.pid : target.id);
+
+export const isSameTarget = (one: PasteTarget, other: PasteTarget): boolean =>
+  one.kind === other.kind && identityOf(one) === identityOf(other);
+
+/** All names that are known of a target, to look for parts of them. */
+export function signatureOf(target: PasteTarget): string {
+  const names = [
+    'exeName' in target && target.exeName,
+    'windowClass' in target && target.windowClass,
+    'appName' in target && target.appName,
+  ];
+  return names.filter(Boolean).join(' ').toLowerCase();
+}

@@ -6,6 +6,14 @@ import type { Platform } from '../../../shared/platform.ts';
 import type { Rect } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { FieldWatch } from '../watch/fieldWatch.ts';
+import { askWhetherEditable, type EditableVerdict } from '../watch/focusedField.ts';
+import {
+  readSelectedTextAnswer,
+  readSelectedTextByScript,
+  type SelectedText,
+} from '../watch/macSelectedText.ts';
+import { findTextMonitor, isPersistentAxNoValueFailure } from '../watch/textMonitorHelper.ts';
+import type { PasteTarget } from './pasteTarget.ts';
 
 export interface TextEditMonitorNeeds {
   platform: Platform;
@@ -27,6 +35,8 @@ const FRESH_MS = 250;
 const SCRIPT_MS = 2000;
 const BOUNDS_MS = 700;
 const WATCH_MS = 30_000;
+/** The macOS helper tries for 1.25 s to find the focused field. */
+const FIELD_MS = 1600;
 const ACTIVATION = { checks: 6, pauseMs: 25 } as const;
 
 const FRONTMOST_SCRIPT =
@@ -111,6 +121,32 @@ export class TextEditMonitor extends EventEmitter<{ 'text-edited': [TextEditedEv
     const bounds = readBounds(stdout);
     this.#bounds = { pid, bounds, readAt: this.#now() };
     return bounds;
+  }
+
+  /** macOS only, and without the clipboard. */
+  async getSelectedText(pid: number | null, timeoutMs = FIELD_MS): Promise<SelectedText> {
+    const { platform, programs } = this.#needs;
+    if (!this.#isMac || !pid) return { state: 'unavailable' };
+    const helper = this.#unreadablePids.has(pid) ? null : findTextMonitor(platform, programs);
+    if (helper) {
+      const outcome = await programs.run(helper.command, ['--selected-text', String(pid)], { timeoutMs });
+      const answer = readSelectedTextAnswer(outcome);
+      if (answer) return answer;
+      const isFinal = outcome.ended === 'itself' && isPersistentAxNoValueFailure(outcome.stderr);
+      if (isFinal) this.#unreadablePids.add(pid);
+      this.#log('Native selected-text read unavailable; trying AppleScript', { pid, isFinal });
+    }
+    return readSelectedTextByScript(programs, pid, timeoutMs);
+  }
+
+  /** Whether a text can be typed where the focus is. */
+  async isFocusedEditable(target: PasteTarget | null, timeoutMs = FIELD_MS): Promise<EditableVerdict> {
+    const { platform, programs } = this.#needs;
+    const helper = findTextMonitor(platform, programs);
+    const pid = target?.kind === 'mac-pid' ? target.pid : this.#lastTargetPid;
+    if (helper === null || (this.#isMac && pid === null)) return 'not_editable';
+    const question = this.#isMac ? ['--editable-target', String(pid)] : ['--probe-editable'];
+    return askWhetherEditable(programs, helper, question, timeoutMs);
   }
 
   /** Follows the field that has the focus. One at a time: this ends the watch before. */

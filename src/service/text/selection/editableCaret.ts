@@ -1,0 +1,42 @@
+import { basename } from 'node:path';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import { isTerminalSignature } from '../paste/terminalSignature.ts';
+import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
+import type { TextEditMonitor } from '../target/textEditMonitor.ts';
+import type { SelectionRead } from './selectionRead.ts';
+
+export interface CaretNeeds {
+  programs: Pick<OutsidePrograms, 'run'>;
+  monitor: Pick<TextEditMonitor, 'isFocusedEditable'>;
+}
+
+const ANSWER_MS = 500;
+
+/**
+ * Whether a text may be pasted where nothing is selected. An empty copy cannot tell a caret from a page without a
+ * field, so the system is asked. Never into a terminal, where each line would run as a command.
+ */
+export async function markEditableCaret(needs: CaretNeeds, read: SelectionRead): Promise<SelectionRead> {
+  if (read.status !== 'none') return read;
+  const { target } = read;
+  if (await isTerminal(needs.programs, target)) return read;
+  const verdict = await needs.monitor.isFocusedEditable(target);
+  return verdict === 'editable' ? { status: 'editable', target } : read;
+}
+
+async function isTerminal(programs: CaretNeeds['programs'], target: PasteTarget): Promise<boolean> {
+  const signature = signatureOf(target);
+  if (target.kind === 'win-hwnd' && target.isTerminal) return true;
+  if (target.kind === 'atspi-pid') return isTerminalProcess(programs, target.id);
+  if (target.kind === 'mac-pid' && signature === '') return isTerminalProcess(programs, String(target.pid));
+  return isTerminalSignature(signature);
+}
+
+/** Goes by the names of the program and its bundle: other folders of the path hold parts of terminals' names. */
+export async function isTerminalProcess(programs: CaretNeeds['programs'], pid: string): Promise<boolean> {
+  const { code, stdout } = await programs.run('ps', ['-p', pid, '-o', 'comm='], { timeoutMs: ANSWER_MS });
+  if (code !== 0) return false;
+  const path = stdout.trim();
+  const bundle = /([^/]*)\.app\//.exec(path)?.[1] ?? '';
+  return isTerminalSignature(`${bundle} ${basename(path)}`.trim());
+}

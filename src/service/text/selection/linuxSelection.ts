@@ -1,0 +1,58 @@
+import { isTerminalSignature } from '../paste/terminalSignature.ts';
+import { canAccessUinput } from '../paste/ydotool.ts';
+import { isSameTarget, type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
+import { type CopyStep, copySelection } from './copySelection.ts';
+import { isTerminalProcess } from './editableCaret.ts';
+import type { SelectionNeeds } from './readSelection.ts';
+import { type SelectionRead, unavailable } from './selectionRead.ts';
+
+const COPY_MS = 1200;
+
+export async function readLinuxSelection(
+  needs: SelectionNeeds,
+  expected: PasteTarget | null,
+): Promise<SelectionRead> {
+  const target = await needs.findTarget();
+  if (target === null) return unavailable('target_unavailable');
+  if (expected && !isSameTarget(target, expected)) return { status: 'target_changed' };
+  if (target.kind === 'atspi-pid') return readFromAccessibilityBus(needs, target);
+  // Not even a copy is sent there: with nothing selected it may end the running program
+  if (isTerminalSignature(signatureOf(target))) return { status: 'none', target };
+  return copySelection(needs.clipboard, copyStep(needs, target), target);
+}
+
+function copyStep({ programs, portal }: SelectionNeeds, target: PasteTarget): CopyStep {
+  const helper = programs.helper('linux-fast-paste');
+  const succeeds = async (program: string, ...args: string[]) =>
+    (await programs.run(program, args, { timeoutMs: COPY_MS })).code === 0;
+  const press = async (): Promise<boolean> => {
+    if (target.kind === 'x11-window') {
+      if (helper !== null) return succeeds(helper, '--copy', '--window', target.id);
+      const keys = ['windowactivate', '--sync', target.id, 'key', 'ctrl+Insert'];
+      return programs.has('xdotool') && succeeds('xdotool', ...keys);
+    }
+    // It may be a terminal
+    if (helper === null || signatureOf(target) === '') return false;
+    if (canAccessUinput()) return succeeds(helper, '--copy', '--uinput');
+    if (!portal.usable) return false;
+    await portal.press(helper, { chord: 'plain', copy: true });
+    return true;
+  };
+  return async () => ((await press().catch(() => false)) ? target : null);
+}
+
+/** Tells the selection without touching the clipboard. */
+async function readFromAccessibilityBus(
+  { programs }: SelectionNeeds,
+  expected: PasteTarget,
+): Promise<SelectionRead> {
+  const helper = programs.helper('linux-fast-paste');
+  if (helper === null) return unavailable('copy_helper_unavailable');
+  const { code, stdout } = await programs.run(helper, ['--atspi-selection'], { timeoutMs: COPY_MS });
+  const [, id, encoded] = /^ATSPI_(?:NONE|SELECTED)\s+(\d+)(?:\s+([\w+/=]+))?$/m.exec(stdout) ?? [];
+  if (code !== 0 || id === undefined) return unavailable('accessibility_unavailable');
+  const target: PasteTarget = { kind: 'atspi-pid', id };
+  if (!isSameTarget(target, expected)) return { status: 'target_changed' };
+  if (encoded === undefined || (await isTerminalProcess(programs, id))) return { status: 'none', target };
+  return { status: 'selected', text: Buffer.from(encoded, 'base64').toString('utf8'), target };
+}

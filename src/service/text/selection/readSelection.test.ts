@@ -1,0 +1,158 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
+import type { PasteTarget } from '../target/pasteTarget.ts';
+import { TextEditMonitor } from '../target/textEditMonitor.ts';
+import { FakeClipboard } from '../testing/fakeClipboard.ts';
+import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
+import { readSelection } from './readSelection.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** `copied` is what the program in front puts on the clipboard when it is told to copy. */
+function aDesktop(
+  platform: Platform,
+  answers: Answers,
+  copied: string | null,
+  inFront: PasteTarget | null = null,
+) {
+  const shell = new FakeClipboard();
+  const programs = new FakePrograms(answers);
+  const { run } = programs;
+  programs.run = (program, args, options) => {
+    if (args.includes('--copy') || args.includes('ctrl+Insert')) {
+      if (copied !== null) shell.held.clipboard = { text: copied };
+    }
+    return run(program, args, options);
+  };
+  const read = async (expected: PasteTarget | null) => {
+    const reading = readSelection(
+      {
+        platform,
+        programs,
+        clipboard: new DesktopClipboard({ platform, session: aSession(), clipboard: shell, programs }),
+        monitor: new TextEditMonitor({ platform, programs, logger: silentLogger }),
+        portal: { usable: false, press: async () => undefined },
+        findTarget: async () => inFront,
+      },
+      expected,
+      { probeEditable: true },
+    );
+    await vi.advanceTimersByTimeAsync(1500);
+    return reading;
+  };
+  return { read, programs };
+}
+
+const x11 = (windowClass: string): PasteTarget => ({ kind: 'x11-window', id: '7', windowClass });
+const onBus: PasteTarget = { kind: 'atspi-pid', id: '42' };
+const helper = { 'linux-fast-paste': {} };
+const editable = { 'linux-text-monitor': { stdout: 'EDITABLE\n' } };
+const aTerminal = { ps: { stdout: 'gnome-terminal-\n' } };
+const b64 = (text: string) => Buffer.from(text).toString('base64');
+
+it.each<[string, Answers, string | null, PasteTarget, object]>([
+  ['a text', helper, 'text', x11('editor'), { status: 'selected', text: 'text' }],
+  ['a text, by xdotool', { xdotool: {} }, 'text', x11('editor'), { status: 'selected', text: 'text' }],
+  ['a caret', { ...helper, ...editable }, null, x11('editor'), { status: 'editable' }],
+  ['no caret', helper, null, x11('editor'), { status: 'none' }],
+  ['nothing in a terminal', { ...helper, ...editable }, 'text', x11('xterm'), { status: 'none' }],
+  ['no way to copy', {}, null, x11('editor'), { status: 'unavailable', code: 'copy_failed' }],
+  [
+    'no safe way where the window may be a terminal',
+    helper,
+    'text',
+    { kind: 'kde-window', id: 'a', windowClass: null },
+    { status: 'unavailable', code: 'copy_failed' },
+  ],
+  [
+    'a text on the accessibility bus',
+    { 'linux-fast-paste': { stdout: `ATSPI_SELECTED 42 ${b64('два\nслова')}\n` } },
+    null,
+    onBus,
+    { status: 'selected', text: 'два\nслова' },
+  ],
+  [
+    'a caret on that bus',
+    { 'linux-fast-paste': { stdout: 'ATSPI_NONE 42\n' }, ...editable },
+    null,
+    onBus,
+    { status: 'editable' },
+  ],
+  [
+    'nothing in a terminal on that bus',
+    { 'linux-fast-paste': { stdout: `ATSPI_SELECTED 42 ${b64('rm')}\n` }, ...editable, ...aTerminal },
+    null,
+    onBus,
+    { status: 'none' },
+  ],
+  [
+    'another program on that bus',
+    { 'linux-fast-paste': { stdout: 'ATSPI_NONE 43\n' } },
+    null,
+    onBus,
+    { status: 'target_changed' },
+  ],
+])('finds %s on Linux', async (_, answers, copied, inFront, expected) => {
+  const { read } = aDesktop('linux', answers, copied, inFront);
+  expect(await read(inFront)).toMatchObject(expected);
+});
+
+it('never sends a copy to a terminal, nor to another window than that of the press', async () => {
+  const { read, programs } = aDesktop('linux', helper, 'text', x11('xterm'));
+  await read(x11('xterm'));
+  expect(await read({ kind: 'x11-window', id: '9', windowClass: null })).toEqual({
+    status: 'target_changed',
+  });
+  expect(programs.runs).toEqual([]);
+});
+
+const pid7: PasteTarget = { kind: 'mac-pid', pid: 7 };
+/** A Mac with process 7 in front, whose helper answers this. */
+const aMac = (stdout: string, copy: object = {}): Answers => ({
+  osascript: ([, language]) => ({ stdout: language === 'JavaScript' ? '7\n' : 'UNAVAILABLE:\n' }),
+  'macos-text-monitor': ([question]) => ({ stdout: question === '--selected-text' ? stdout : 'EDITABLE\n' }),
+  'macos-fast-paste': copy,
+});
+it.each<[string, Answers, object]>([
+  ['a text', aMac(`SELECTED_B64:${b64('a\nb')}\n`), { status: 'selected', text: 'a\nb' }],
+  ['a text as it is', aMac('SELECTED:a\nb\n\n'), { status: 'selected', text: 'a\nb\n' }],
+  ['a caret', aMac('EDITABLE_NONE:'), { status: 'editable' }],
+  [
+    'a terminal',
+    { ...aMac('EDITABLE_NONE:'), ps: { stdout: '/System/iTerm.app/Contents/MacOS/x' } },
+    { status: 'none' },
+  ],
+  ['no caret', aMac('NONE:\n'), { status: 'none' }],
+  [
+    'a text by copying',
+    aMac('UNKNOWN:', { stdout: 'COPY_OK 7 Notes\n' }),
+    { status: 'selected', text: 'copied' },
+  ],
+  ['a terminal by copying', aMac('UNKNOWN:', { stdout: 'COPY_OK 7 Alacritty\n' }), { status: 'none' }],
+  ['no answer', aMac('', failed), { status: 'unavailable', code: 'accessibility_unavailable' }],
+])('finds %s on a Mac', async (_, answers, expected) => {
+  expect(await aDesktop('darwin', answers, 'copied').read(pid7)).toMatchObject(expected);
+});
+
+const terminal: PasteTarget = {
+  kind: 'win-hwnd',
+  id: '0x1',
+  windowClass: null,
+  exeName: 'wt.exe',
+  isTerminal: true,
+};
+it.each<[string, string | null, PasteTarget, object]>([
+  ['a text', 'text', terminal, { status: 'selected', text: 'text', target: terminal }],
+  ['a caret', null, { ...terminal, isTerminal: false }, { status: 'editable' }],
+  ['no caret in a terminal', null, terminal, { status: 'none' }],
+  ['another window', 'text', { ...terminal, id: '0x2' }, { status: 'target_changed' }],
+])('finds %s on Windows', async (_, copied, expected, read) => {
+  const answers = {
+    'windows-fast-paste.exe': { stdout: 'COPY_OK 0x1\r\n' },
+    'windows-text-monitor.exe': { stdout: 'EDITABLE\r\n' },
+  };
+  expect(await aDesktop('win32', answers, copied).read(expected)).toMatchObject(read);
+});

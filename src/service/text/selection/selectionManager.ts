@@ -1,0 +1,167 @@
+import { randomUUID } from 'node:crypto';
+import type {
+  SelectionCapture,
+  SelectionReplacementFailure,
+  TargetPasteResult,
+} from '../../../shared/bridge/textInsertion.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
+import type { PasteOptions } from '../paste/pasteRequest.ts';
+import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
+import type { TextEditMonitor } from '../target/textEditMonitor.ts';
+import type { ReadOptions, SelectionRead } from './selectionRead.ts';
+
+export interface SelectionManagerNeeds {
+  findTarget(): Promise<PasteTarget | null>;
+  readSelection(expected: PasteTarget, options: ReadOptions): Promise<SelectionRead>;
+  clipboard: Pick<ClipboardManager, 'runClipboardOperation' | 'pasteWithinTurn'>;
+  monitor: Pick<TextEditMonitor, 'lastTargetPid'>;
+  logger: Logger;
+  now?(): number;
+}
+
+/** A place for one text, found when a command was spoken. */
+interface SelectionSession {
+  target: PasteTarget;
+  /** What is selected there. Null for a mere caret. */
+  text: string | null;
+  expiresAt: number;
+}
+
+const SESSION_TTL_MS = 300_000;
+const MAX_SELECTION_EDIT_CODE_POINTS = 6000;
+
+const refuse = <Code extends string>(code: Code) => ({ success: false, code }) as const;
+
+/** Remembers which window the user was in, and puts texts in place of what he had selected there. */
+export class SelectionManager {
+  readonly #needs: SelectionManagerNeeds;
+  readonly #now: () => number;
+  readonly #sessions = new Map<string, SelectionSession>();
+  #lastTarget: PasteTarget | null = null;
+  #probe: Promise<PasteTarget | null> | null = null;
+
+  constructor(needs: SelectionManagerNeeds) {
+    this.#needs = needs;
+    this.#now = needs.now ?? Date.now;
+  }
+
+  /** Called at every press, before the pill shows. Only the newest look counts. */
+  async captureTarget(): Promise<void> {
+    this.#lastTarget = null;
+    const probe = this.#needs.findTarget().catch(() => null);
+    this.#probe = probe;
+    const target = await probe;
+    if (this.#probe !== probe) return;
+    this.#lastTarget = target;
+    this.#probe = null;
+  }
+
+  /** The window to bring back before a paste, on Windows. */
+  async getWinTarget(): Promise<WindowsTarget | null> {
+    const target = await this.#settledTarget();
+    return target?.kind === 'win-hwnd' ? target : null;
+  }
+
+  /** Opens a session where a text can go to what is selected, or to the caret if `probeEditable` asks for that. */
+  captureSelectedText({
+    probeEditable = false,
+  }: Pick<ReadOptions, 'probeEditable'> = {}): Promise<SelectionCapture> {
+    return this.#needs.clipboard.runClipboardOperation(async () => {
+      const expected = await this.#settledTarget();
+      if (expected === null) return { status: 'unavailable', code: 'target_unavailable' };
+      const read = await this.#needs.readSelection(expected, { probeEditable });
+      if (read.status === 'editable')
+        return { status: read.status, sessionId: this.#open(read.target, null) };
+      if (read.status !== 'selected') return read;
+      const { status, text, target } = read;
+      const characterCount = [...text].length;
+      const maxCharacters = MAX_SELECTION_EDIT_CODE_POINTS;
+      if (characterCount > maxCharacters) return { status: 'too_large', characterCount, maxCharacters };
+      return { status, sessionId: this.#open(target, text), text, characterCount };
+    });
+  }
+
+  /** Only while the same text is still selected in the same place. */
+  async replaceSelectedText(
+    sessionId: string,
+    text: string,
+    options: PasteOptions = {},
+  ): Promise<TargetPasteResult<SelectionReplacementFailure>> {
+    if (!isUsable(text)) return refuse('invalid_replacement');
+    return this.#needs.clipboard.runClipboardOperation(async () => {
+      const session = this.#spend(sessionId);
+      if (!session || session.text === null) return refuse('session_expired');
+      const read = await this.#needs.readSelection(session.target, { activate: true });
+      if (read.status === 'target_changed') return refuse(read.status);
+      if (read.status === 'unavailable') return refuse('selection_unavailable');
+      if (read.status !== 'selected' || read.text !== session.text) return refuse('selection_changed');
+      return this.#paste(text, options, 'Selection replacement paste failed');
+    });
+  }
+
+  /** Only while the same place still takes text and nothing is selected there. */
+  async pasteAtCapturedTarget(
+    sessionId: string,
+    text: string,
+    options: PasteOptions = {},
+  ): Promise<TargetPasteResult> {
+    if (!isUsable(text)) return refuse('invalid_replacement');
+    return this.#needs.clipboard.runClipboardOperation(async () => {
+      const session = this.#spend(sessionId);
+      if (!session || session.text !== null) return refuse('session_expired');
+      const { target } = session;
+      const read = await this.#needs.readSelection(target, { probeEditable: true });
+      if (read.status !== 'editable') return refuse('target_changed');
+      const targetWindow = target.kind === 'win-hwnd' ? target.id : null;
+      return this.#paste(text, { ...options, targetWindow }, 'Assistant response paste failed');
+    });
+  }
+
+  async #settledTarget(): Promise<PasteTarget | null> {
+    while (this.#probe) await this.#probe;
+    const pid = this.#needs.monitor.lastTargetPid;
+    return pid === null ? this.#lastTarget : { kind: 'mac-pid', pid };
+  }
+
+  #open(target: PasteTarget, text: string | null): string {
+    this.#dropExpired();
+    const id = randomUUID();
+    this.#sessions.set(id, { target, text, expiresAt: this.#now() + SESSION_TTL_MS });
+    return id;
+  }
+
+  /** Each session serves once, whatever comes of it. */
+  #spend(id: string): SelectionSession | undefined {
+    this.#dropExpired();
+    const session = this.#sessions.get(id);
+    this.#sessions.delete(id);
+    return session;
+  }
+
+  #dropExpired(): void {
+    for (const [id, { expiresAt }] of this.#sessions) {
+      if (expiresAt <= this.#now()) this.#sessions.delete(id);
+    }
+  }
+
+  /** The turn lasts until the user has his clipboard back. */
+  async #paste(
+    text: string,
+    options: PasteOptions,
+    failure: string,
+  ): Promise<TargetPasteResult<'paste_failed'>> {
+    try {
+      const { pasted, restoreComplete } = await this.#needs.clipboard.pasteWithinTurn(text, options);
+      await restoreComplete;
+      return pasted ? { success: true } : refuse('paste_failed');
+    } catch (problem) {
+      const error = messageOf(problem);
+      this.#needs.logger.warn(failure, { error }, 'clipboard');
+      return { ...refuse('paste_failed'), error };
+    }
+  }
+}
+
+const isUsable = (text: unknown): boolean => typeof text === 'string' && text !== '';

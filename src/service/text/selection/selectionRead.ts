@@ -1,0 +1,28 @@
+import type { PasteTarget } from '../target/pasteTarget.ts';
+
+/** What is selected in the program in front. */
+export type SelectionRead =
+  | { status: 'selected'; text: string; target: PasteTarget }
+  /** Nothing, or nothing that may be edited. */
+  | { status: 'none'; target: PasteTarget }
+  /** Nothing, and the field that has the focus takes text. */
+  | { status: 'editable'; target: PasteTarget }
+  | { status: 'unavailable'; code: SelectionProblem }
+  /** The user has gone to another program. */
+  | { status: 'target_changed' };
+
+export type SelectionProblem =
+  | 'target_unavailable'
+  | 'activation_failed'
+  | 'accessibility_unavailable'
+  | 'copy_helper_unavailable'
+  | 'copy_failed';
+
+export interface ReadOptions {
+  /** macOS only: brings the program to the front first. */
+  activate?: boolean;
+  /** Also finds out whether a text could be pasted where nothing is selected. */
+  probeEditable?: boolean;
+}
+
+export const unavailable = (code: SelectionProblem): SelectionRead => ({ status: 'unavailable', code });

@@ -1,0 +1,23 @@
+import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
+import { copySelection } from './copySelection.ts';
+import type { SelectionNeeds } from './readSelection.ts';
+import { type SelectionRead, unavailable } from './selectionRead.ts';
+
+const COPY_MS = 1200;
+const unknownWindow = { windowClass: null, exeName: null, isTerminal: false } as const;
+
+export async function readWindowsSelection(
+  { programs, clipboard }: SelectionNeeds,
+  expected: PasteTarget | null,
+): Promise<SelectionRead> {
+  const helper = programs.helper('windows-fast-paste.exe');
+  if (helper === null) return unavailable('copy_helper_unavailable');
+  /** The helper only names the window; what it is was found at the press. */
+  const copy = async (): Promise<WindowsTarget | null> => {
+    const { code, stdout } = await programs.run(helper, ['--copy'], { timeoutMs: COPY_MS });
+    const id = /COPY_OK\s+(\S+)/.exec(stdout)?.[1];
+    if (code !== 0 || id === undefined) return null;
+    return { ...unknownWindow, ...(expected?.kind === 'win-hwnd' && expected), kind: 'win-hwnd', id };
+  };
+  return copySelection(clipboard, copy, expected);
+}

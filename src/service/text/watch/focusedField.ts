@@ -1,0 +1,26 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { HelperCommand } from './textMonitorHelper.ts';
+
+/** `unknown` where a program shows none of its parts. */
+export type EditableVerdict = 'editable' | 'not_editable' | 'unknown';
+
+const VERDICTS: Readonly<Record<string, EditableVerdict>> = { EDITABLE: 'editable', UNKNOWN: 'unknown' };
+
+/** A helper that does not know the question goes on to watch the field, so its first line is its answer. */
+export async function askWhetherEditable(
+  programs: Pick<OutsidePrograms, 'follow'>,
+  { command, args }: HelperCommand,
+  question: readonly string[],
+  timeoutMs: number,
+): Promise<EditableVerdict> {
+  let stop = () => {};
+  const answer = new Promise<string>((resolve) => {
+    const probe = programs.follow(command, [...args, ...question], { onLine: resolve });
+    stop = probe.stop;
+    probe.ended.then(({ rest }) => resolve(rest));
+  });
+  const line = await answerWithin(answer, timeoutMs, '');
+  stop();
+  return VERDICTS[line.trim()] ?? 'not_editable';
+}
