@@ -34,6 +34,7 @@ import { registerLogChannels } from './log/logChannels.ts';
 import { registerRecordingChannels } from './recordings/recordingChannels.ts';
 import { RecordingSafe } from './recordings/recordingSafe.ts';
 import { registerSecretKeyChannels } from './secrets/secretKeyChannels.ts';
+import { createTelemetry } from './telemetry/createTelemetry.ts';
 
 export interface ApplicationNeeds {
   userData: string;
@@ -60,6 +61,8 @@ export function buildApplication({
 
   const hub = new IPCHandlers({ logger, shell, audioPaths: new AudioPaths([tmpdir(), userData]) });
   const { push } = hub;
+  const { sidecars } = background;
+  const telemetry = createTelemetry({ userData, version, hub, shell, sidecars, logger });
   const text = scope.own(createTextInsertion({ platform, session: getLinuxSessionInfo, shell, logger }));
   const target = text.monitor;
   const windows = scope.own(new WindowManager({ userData, shell, desktop, target, push, translate, logger }));
@@ -104,6 +107,8 @@ export function buildApplication({
     hub,
     controlPanel: () => windows.controlPanel.window,
     openPath: (path) => shell.openPath(path),
+    watchHelperProcess: telemetry.watchHelperProcess,
+    trackTelemetry: (event, properties) => telemetry.track(event, properties),
   });
 
   const storage = scope.own(
@@ -184,5 +189,7 @@ export function buildApplication({
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
-  return { hub, windows, hotkeys, text, speech, storage, recordingSafe, tray, autoStart };
+  // The first to hear of the end: every helper and every page is closed on purpose from then on.
+  scope.onStop(() => telemetry.beginTelemetryShutdown());
+  return { hub, windows, hotkeys, text, speech, storage, recordingSafe, tray, autoStart, telemetry };
 }

@@ -8,7 +8,8 @@ const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
-  const { windows, hotkeys, text, speech, recordingSafe, tray, autoStart } = buildApplication(needs);
+  const { windows, hotkeys, text, speech, recordingSafe, tray, autoStart, telemetry } =
+    buildApplication(needs);
   const { pill, controlPanel } = windows;
   const openControlPanel = async () => {
     if (BUILT_VIEWS.controlPanel) await controlPanel.createControlPanelWindow();
@@ -39,6 +40,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
   await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
   await tray.createTray();
+  void telemetry.startTelemetry();
   // Last: the keychain may wait for the user's password.
   await environment.init();
 }
