@@ -1,0 +1,63 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, it } from 'vitest';
+import { startTextDesktop } from './textDesktop.ts';
+
+const { desktop, text, user, open, press, stop } = await startTextDesktop();
+afterAll(stop);
+beforeEach(() => user.write({ text: 'copied before' }));
+
+/** What a press of the assistant's hotkey finds. */
+async function capture() {
+  await text.captureTarget();
+  return text.selection.captureSelectedText({ probeEditable: true });
+}
+const sessionOf = (found: object) => ('sessionId' in found ? String(found.sessionId) : '');
+const content = (file: string) => readFileSync(file, 'utf8').trimEnd();
+
+it.each([
+  ['Mousepad', 'mousepad "$1"', ['ctrl+s', 'ctrl+q']],
+  ['Zenity', 'zenity --entry > "$1"', ['Return']],
+])('replaces what is selected in %s, and writes where nothing is', async (windowClass, command, endKeys) => {
+  const file = join(desktop.home, `${windowClass}.txt`);
+  await open(windowClass, command, file);
+  await (await text.clipboard.pasteText('naïve words')).restoreComplete;
+  await press('ctrl+shift+Left');
+  const selected = await capture();
+  expect(selected).toMatchObject({ status: 'selected', text: 'words', characterCount: 5 });
+  const { selection } = text;
+  expect(await selection.replaceSelectedText(sessionOf(selected), 'Sätze 😀')).toEqual({ success: true });
+
+  const caret = await capture();
+  expect(caret).toMatchObject({ status: 'editable' });
+  expect(await selection.pasteAtCapturedTarget(sessionOf(caret), '!')).toEqual({ success: true });
+  await press(...endKeys);
+  await expect.poll(() => content(file)).toBe('naïve Sätze 😀!');
+  expect(await user.readText()).toBe('copied before');
+});
+
+it('replaces nothing once the user has selected something else', async () => {
+  const file = join(desktop.home, 'changed.txt');
+  await open('Mousepad', 'mousepad "$1"', file);
+  await (await text.clipboard.pasteText('one two')).restoreComplete;
+  await press('ctrl+shift+Left');
+  const selected = await capture();
+  await press('ctrl+a');
+  expect(await text.selection.replaceSelectedText(sessionOf(selected), 'three')).toEqual({
+    success: false,
+    code: 'selection_changed',
+  });
+  await press('ctrl+s', 'ctrl+q');
+  await expect.poll(() => content(file)).toBe('one two');
+});
+
+it.each([
+  ['a terminal', 'XTerm'],
+  ['a window that nobody would take for one', 'Editor'],
+])('never ends the program that runs in %s', async (_, windowClass) => {
+  const file = join(desktop.home, 'terminal.txt');
+  await open(windowClass, `xterm -class ${windowClass} -e sh -c 'cat > "$1"' sh "$1"`, file);
+  expect(await capture()).toMatchObject({ status: 'none' });
+  await press('a', 'Return', 'ctrl+d');
+  await expect.poll(() => content(file)).toMatch(/a$/);
+});
