@@ -43,7 +43,8 @@ function hearWhileSpoken(client: WebSocket): void {
   let segment = 0;
   const tell = async (isOver: boolean) => {
     const heard = spoken;
-    if (heard.length === 0) return;
+    if (heard.length < (isOver ? 1 : heardSamples + SAMPLE_RATE)) return;
+    heardSamples = heard.length;
     const { text, ...rest } = await recognise(heard);
     const isFinal = isOver || isSilent(heard.subarray(-PAUSE_AFTER_SEGMENT));
     if (text) client.send(JSON.stringify({ text, ...rest, segment, start_time: 0, is_final: isFinal }));
@@ -59,8 +60,6 @@ function hearWhileSpoken(client: WebSocket): void {
       return;
     }
     spoken = joined(spoken, toSamples(message));
-    if (spoken.length - heardSamples < SAMPLE_RATE) return;
-    heardSamples = spoken.length;
     void queue.run(() => tell(false));
   });
 }

@@ -107,6 +107,7 @@ export function buildApplication({
     hub,
     controlPanel: () => windows.controlPanel.window,
     openPath: (path) => shell.openPath(path),
+    graphics: () => shell.graphics(),
     watchHelperProcess: telemetry.watchHelperProcess,
     trackTelemetry: (event, properties) => telemetry.track(event, properties),
   });

@@ -2,7 +2,9 @@ import type { Logger } from '../../shared/logger.ts';
 import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
 import type { EnvironmentManager } from '../main/environment/environmentManager.ts';
 import type { Hub } from '../main/hub.ts';
-import { registerGpuPackChannels } from './gpu/gpuPackChannels.ts';
+import { createGpuSupport } from './gpu/createGpuSupport.ts';
+import { registerGpuChannels } from './gpu/gpuChannels.ts';
+import type { GpuDetectionNeeds } from './gpu/gpuDetection.ts';
 import type { SidecarPidFiles } from './processes/sidecarPidFiles.ts';
 import type { SidecarRegistry } from './processes/sidecarRegistry.ts';
 import { registerParakeetChannels } from './sherpa/parakeetChannels.ts';
@@ -14,7 +16,9 @@ import { resetWhisperGpuFailureOnUpgrade } from './whisper/resetWhisperGpuFailur
 import { WhisperManager } from './whisper/whisperManager.ts';
 import type { WhisperServerNeeds } from './whisper/whisperServerManager.ts';
 
-export interface SpeechNeeds extends Pick<SpeechChannelNeeds, 'controlPanel' | 'openPath'> {
+export interface SpeechNeeds
+  extends Pick<SpeechChannelNeeds, 'controlPanel' | 'openPath'>,
+    Pick<GpuDetectionNeeds, 'graphics'> {
   logger: Logger;
   userData: string;
   version: string;
@@ -31,16 +35,21 @@ export interface SpeechNeeds extends Pick<SpeechChannelNeeds, 'controlPanel' | '
 /** Builds local speech recognition and answers the windows for it. Nothing runs before `start`. */
 export function createSpeech(needs: SpeechNeeds) {
   const { logger, hub, environment, sidecars, leftoversGone, trackTelemetry = () => undefined } = needs;
-  const whisper = new WhisperManager(needs);
+  const gpu = createGpuSupport(needs);
+  const whisper = new WhisperManager({
+    ...needs,
+    findCudaLibraryFolders: async () => (await gpu.detection.findCudaRuntime()).extraLibraryDirs,
+  });
+  whisper.setGpuBinaryManagers(gpu.packs ?? {});
   const parakeet = new ParakeetManager(needs);
   const voiceActivity = new VoiceActivitySettings();
   const downloads = new LocalModelDownloadStatus();
   const gpuFailures = new GpuFailures({ logger, settings: environment, whisper, push: hub.push });
   sidecars.register('whisper', () => whisper.server.shutDown());
   sidecars.register('parakeet', () => parakeet.serverManager.server.shutDown());
-  registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, gpuFailures, trackTelemetry });
+  registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, trackTelemetry });
   registerParakeetChannels(hub, { ...needs, parakeet, downloads, trackTelemetry });
-  registerGpuPackChannels(hub);
+  registerGpuChannels(hub, { ...gpu, whisper, gpuFailures, environment, logger });
   return {
     whisper,
     parakeet,
@@ -50,6 +59,7 @@ export function createSpeech(needs: SpeechNeeds) {
     /** Loads the model that the user dictates with, so that the first dictation need not wait for it. */
     async start(): Promise<void> {
       await leftoversGone;
+      gpu.healPacks();
       resetWhisperGpuFailureOnUpgrade(needs);
       const { LOCAL_TRANSCRIPTION_PROVIDER: localTranscriptionProvider = '' } = process.env;
       const {

@@ -2,10 +2,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import { fakeHub } from '../main/channels/fakeHub.ts';
-import type { SettingKey } from '../main/environment/persistedKeys.ts';
 import { registerSpeechChannels } from './speechChannels.ts';
 import { VoiceActivitySettings } from './voiceActivitySettings.ts';
-import { GpuFailures } from './whisper/gpuFailures.ts';
 import { WhisperManager } from './whisper/whisperManager.ts';
 import { clip, whisperTestBed } from './whisper/whisperTestBed.ts';
 
@@ -21,17 +19,10 @@ beforeEach(() => {
   tracked = [];
   downloads = new LocalModelDownloadStatus();
   const { logger } = bed.needs;
-  const { push } = channels.hub;
-  const settings = {
-    syncStartupEnv: (changes: { readonly [Key in SettingKey]?: string | null }) => {
-      for (const [key, value] of Object.entries(changes)) vi.stubEnv(key, value ?? '');
-    },
-  };
   registerSpeechChannels(channels.hub, {
     logger,
     whisper,
     downloads,
-    gpuFailures: new GpuFailures({ logger, settings, whisper, push }),
     voiceActivity: new VoiceActivitySettings(),
     controlPanel: () => ({ loading: false }) as ShellWindow,
     openPath: async () => true,
@@ -107,19 +98,4 @@ describe('a model download asked for by a window', () => {
     expect(downloads.getActiveDownloads()).toEqual([]);
     vi.unstubAllGlobals();
   });
-});
-
-test('a graphics card that fails is remembered, told of, and tried again when the user wants', async () => {
-  bed.installPack('cuda', 'SMALL_RECOGNISER_TROUBLE=exit-early');
-  whisper.setGpuBinaryManagers({ cuda: { isDownloaded: () => true } });
-  await channels.call('transcribeLocalWhisper', clip);
-  expect(process.env.WHISPER_GPU_FAILED).toBe('cuda');
-  expect(channels.pushed).toEqual([['onCudaFallbackNotification']]);
-  expect(whisper.resolveGpuStartOptions().useCuda).toBe(false);
-
-  bed.installPack('cuda');
-  expect(await channels.call('whisperGpuRetry')).toEqual({ success: true, willRestart: true });
-  await vi.waitFor(() =>
-    expect(whisper.getServerStatus()).toMatchObject({ running: true, gpuBackend: 'cuda' }),
-  );
 });

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { asDownloadError, DownloadError, isRetryable } from './downloadError.ts';
 
-const USER_AGENT = 'Orvane/1.0';
+export const USER_AGENT = 'Orvane/1.0';
 const PROGRESS_THROTTLE_MS = 100;
 const DEFAULT_MAX_RETRIES = 3;
 const MAX_BACKOFF_MS = 30_000;
@@ -114,6 +114,8 @@ async function fetchInto(
       reportedAt = Date.now();
       onProgress(received, total);
     }
+    // After a power cut a renamed file could be there without its content.
+    await file.sync();
   } finally {
     clearTimeout(timer);
     await file.close();

@@ -12,7 +12,7 @@ interface Machine {
 }
 
 /** Windows has a `tar` of its own, which a 32-bit process on a 64-bit system sees under another name. */
-function resolveSystemTarExecutable({
+export function resolveSystemTarExecutable({
   platform = process.platform,
   arch = process.arch,
   environment = process.env,

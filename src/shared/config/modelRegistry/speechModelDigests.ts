@@ -1,12 +1,13 @@
 /** SHA-256 of each published speech model file, by model. */
 export const SPEECH_MODEL_DIGESTS = {
-  // No archive of these is published yet, so a download of one is refused.
-  'parakeet-tdt-0.6b-v3': '6fefaf2559ab8a61fadab051ead300786de5e7ec9067e2fc516adebce3276e27',
-  'parakeet-unified-en-0.6b': 'ca2b9c76dbe9efb5d4e6da1f06a66a32bcdacb70abd4092128cab3b7586766fd',
-  'nemotron-speech-streaming-en-0.6b': '05be33b2bf7226fc53b74427672113de999cbd0769cfaa340122469782318ae1',
-  'nemotron-3.5-asr-streaming-0.6b': 'dd90735574cd80ffb097621827ee11c333d542ab6d5a9f1a8109eb57477b0d39',
-  'cohere-transcribe-03-2026': 'ac57947cde699d868e241064ad4fc2d668785210984b3299df78f6e3c0da9b30',
-  'selvara-v0.1.0': '73bcf13dd1a28467d4d57be36d222c7e0b85f8ef1d4c11cc79de5b86c3504693',
+  'parakeet-tdt-0.6b-v3': '20b4a35a7b9e62cd5b3985393bb1c3a620228404c7cc377acacb035cd23f0527',
+  'parakeet-unified-en-0.6b': '9180bad3f46712d7ec1555d77951646c3275efe259c9db128eb00d9303e26f84',
+  'nemotron-speech-streaming-en-0.6b': '9ec5f23946de7de39ddc8a0be256156097d72772cf5be8fc2d8fb854bd259e69',
+  'nemotron-3.5-asr-streaming-0.6b': '7fcbbe99e8959bbb6f4d139203dd80b67ced023e099c81ebef71cd03142c4961',
+  'cohere-transcribe-03-2026': 'ad836f15b561d9d1a6329f6a147ef7feeabdc65dfded656a04f070f9d80bdb1e',
+  'selvara-v0.1.0': '7a13ecbf0e75d85ebe269089bb35c2fc88a25464d17339c64ddb013f586578af',
+
+  // Not published yet, so a download of one is refused.
   'sherpa-onnx-pyannote-segmentation-3-0': 'ea4a4aae122d79f6357fec1182c8b8fe95e0a3f0917be33ca6315dc5f6260f24',
   '3dspeaker-campplus-en': 'e36a2f5905240f741eaf57b7974a83af4a1fd3aaa560eba9795d71464fb522a2',
 

@@ -1,0 +1,246 @@
+import { existsSync } from 'node:fs';
+import { chmod, copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { resolveBinaryAsset } from '../downloads/binaryReleases.ts';
+import { downloadFile } from '../downloads/downloadFile.ts';
+import { cleanupStaleDownloads, requireDiskSpace } from '../downloads/downloadFolder.ts';
+import { extractArchive, findFiles } from '../downloads/extractArchive.ts';
+import { fetchJson } from '../downloads/fetchJson.ts';
+import { platformToken } from '../processes/helperPrograms.ts';
+import { withPrivateFolder } from '../processes/safeTempDir.ts';
+
+/** Free space that an install asks for, as a multiple of the archive. */
+const DISK_SPACE_MULTIPLIER = 2.5;
+const FALLBACK_ASSET_SIZE = 100_000_000;
+
+/** A server's archive for one kind of machine. */
+export interface PackAsset {
+  /** Its exact name in the release, or what the name looks like. */
+  archive: string | RegExp;
+  /** Roughly, in bytes. */
+  approxSize?: number;
+  /** The server's name in the archive and in the pack's folder. */
+  program: string;
+  /** Files that belong beside the server. */
+  libraries?: RegExp;
+  /** The server does not start without these. */
+  requiredLibraries?: readonly string[];
+}
+
+export interface GpuPackConfig {
+  /** As messages call it. */
+  name: string;
+  /** Each pack has a folder of its own: packs bring different libraries of the same name. */
+  dirName: string;
+  /** A component of the pinned releases, or the address of a release's record, which tells the digests. */
+  release: { component: string } | { url: string };
+  /** By platform and processor, such as `linux-x64`. */
+  assets: Readonly<Record<string, PackAsset>>;
+}
+
+export interface GpuPackNeeds {
+  userData: string;
+  logger: Logger;
+  fetch?: typeof fetch;
+  releases?: BinaryReleases;
+  /** The machine to choose for, unless it is this one. */
+  machine?: string;
+}
+
+interface ReleasedArchive {
+  name: string;
+  url: string;
+  sha256: string;
+  version: string;
+  size?: number | undefined;
+}
+
+type OnProgress = (downloadedBytes: number, totalBytes: number) => void;
+
+/** A build of a local server for graphics cards, which the user can download. Its folder is complete or absent. */
+export class GpuBinaryManager {
+  readonly config: GpuPackConfig;
+  readonly #needs: GpuPackNeeds;
+  readonly #machine: string;
+  #cancelling: AbortController | null = null;
+
+  constructor(config: GpuPackConfig, needs: GpuPackNeeds) {
+    this.config = config;
+    this.#needs = needs;
+    this.#machine = needs.machine ?? platformToken();
+  }
+
+  get binRoot(): string {
+    return join(this.#needs.userData, 'bin');
+  }
+  get binDir(): string {
+    return join(this.binRoot, this.config.dirName);
+  }
+  /** Null where there is no build for this machine. */
+  get asset(): PackAsset | null {
+    return this.config.assets[this.#machine] ?? null;
+  }
+
+  getBinaryPath(): string | null {
+    const { asset, binDir } = this;
+    const files = asset ? [asset.program, ...(asset.requiredLibraries ?? [])] : [];
+    const [program] = files.map((file) => join(binDir, file));
+    return program && files.every((file) => existsSync(join(binDir, file))) ? program : null;
+  }
+
+  isDownloaded(): boolean {
+    return this.getBinaryPath() !== null;
+  }
+
+  getStatus(): { supported: boolean; downloaded: boolean; downloading: boolean } {
+    return {
+      supported: this.asset !== null,
+      downloaded: this.isDownloaded(),
+      downloading: this.#cancelling !== null,
+    };
+  }
+
+  /** Installs the pack anew. Whatever fails, an earlier installation stays. */
+  async download(onProgress?: OnProgress): Promise<{ version: string }> {
+    const { asset, config } = this;
+    if (this.#cancelling) throw new Error('Download already in progress');
+    if (!asset) throw new Error(`${config.name} binaries not available for ${this.#machine}`);
+    this.#cancelling = new AbortController();
+    try {
+      return await this.#install(asset, this.#cancelling.signal, onProgress);
+    } finally {
+      this.#cancelling = null;
+    }
+  }
+
+  /** Answers whether a download ran. One that is being unpacked goes on. */
+  cancelDownload(): boolean {
+    this.#cancelling?.abort();
+    return this.#cancelling !== null;
+  }
+
+  async delete(): Promise<{ deletedCount: number; freedBytes: number }> {
+    const { binDir, config } = this;
+    if (!this.asset || !existsSync(binDir)) return { deletedCount: 0, freedBytes: 0 };
+    const files = await readdir(binDir);
+    const sizes = await Promise.all(files.map(async (file) => (await stat(join(binDir, file))).size));
+    await rm(binDir, { recursive: true, force: true });
+    const freed = { deletedCount: files.length, freedBytes: sizes.reduce((sum, size) => sum + size, 0) };
+    this.#needs.logger.info(`${config.name} binary deleted`, freed);
+    return freed;
+  }
+
+  async #install(
+    asset: PackAsset,
+    signal: AbortSignal,
+    onProgress?: OnProgress,
+  ): Promise<{ version: string }> {
+    const { config, binRoot, binDir } = this;
+    const { logger, fetch } = this.#needs;
+    await mkdir(binRoot, { recursive: true });
+    await cleanupStaleDownloads(binRoot, logger);
+    const archive = await this.#findArchive(asset);
+    const size = archive.size ?? asset.approxSize ?? FALLBACK_ASSET_SIZE;
+    await requireDiskSpace(binRoot, size * DISK_SPACE_MULTIPLIER);
+    logger.info(`${config.name} binary download starting`, { ...archive, size });
+
+    // On the volume of the pack's folder, under a name that the next cleanup takes away.
+    const staging = join(binRoot, `temp-extract-stage-${config.dirName}`);
+    try {
+      await withPrivateFolder('gpu-pack', async (folder) => {
+        const path = join(folder, basename(archive.name));
+        const { url, sha256 } = archive;
+        // The digest decides whether the file is whole: the configured size is rounded.
+        const options = {
+          logger,
+          signal,
+          sha256,
+          ...(fetch && { fetch }),
+          ...(onProgress && { onProgress }),
+        };
+        await downloadFile(url, path, options);
+        const unpacked = join(folder, 'unpacked');
+        await extractArchive(path, unpacked, logger);
+        await this.#stage(asset, unpacked, staging);
+      });
+      await rm(binDir, { recursive: true, force: true });
+      await rename(staging, binDir);
+    } finally {
+      await rm(staging, { recursive: true, force: true }).catch(() => undefined);
+    }
+    logger.info(`${config.name} binary installed`, { version: archive.version, path: this.getBinaryPath() });
+    return { version: archive.version };
+  }
+
+  async #findArchive({ archive }: PackAsset): Promise<ReleasedArchive> {
+    const { name, release } = this.config;
+    if ('component' in release) {
+      if (typeof archive !== 'string') throw new Error(`${name} has no pinned archive`);
+      const { tag, ...asset } = resolveBinaryAsset(release.component, archive, this.#needs.releases);
+      return { ...asset, version: tag };
+    }
+    return findReleasedArchive(name, release.url, archive, this.#needs.fetch);
+  }
+
+  /** Lays the server and its libraries side by side, however deep they lie in the archive. */
+  async #stage(
+    { program, libraries, requiredLibraries = [] }: PackAsset,
+    unpacked: string,
+    staging: string,
+  ): Promise<void> {
+    const files = await findFiles(unpacked, (file) => file === program || libraries?.test(file) === true);
+    const names = files.map((file) => basename(file));
+    if (!names.includes(program)) throw new Error(`${program} not found in archive`);
+    const missing = requiredLibraries.filter((library) => !names.includes(library));
+    if (missing.length > 0) {
+      throw new Error(`${this.config.name} archive is missing required libraries: ${missing.join(', ')}`);
+    }
+    await rm(staging, { recursive: true, force: true });
+    await mkdir(staging);
+    for (const file of files) await copyToDisk(file, join(staging, basename(file)));
+  }
+}
+
+/** After a power cut, a program that was only in memory would be there without its content. */
+async function copyToDisk(from: string, to: string): Promise<void> {
+  await copyFile(from, to);
+  await chmod(to, 0o755);
+  const file = await open(to, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+interface ReleaseRecord {
+  tag_name?: string;
+  assets?: Array<{ name: string; browser_download_url: string; size?: number; digest?: string }>;
+}
+
+async function findReleasedArchive(
+  pack: string,
+  url: string,
+  archive: string | RegExp,
+  fetch: GpuPackNeeds['fetch'],
+): Promise<ReleasedArchive> {
+  const token = process.env.GITHUB_TOKEN || process.env.GH_TOKEN;
+  const headers = {
+    Accept: 'application/vnd.github+json',
+    ...(token && { Authorization: `Bearer ${token}` }),
+  };
+  const { assets, tag_name: version = '' }: ReleaseRecord = Object(
+    await fetchJson(url, { headers, ...(fetch && { fetch }) }),
+  );
+  if (!Array.isArray(assets)) throw new Error(`Could not fetch ${pack} release info`);
+  const isExact = typeof archive === 'string';
+  const asset = assets.find(({ name }) => (isExact ? name === archive : archive.test(name)));
+  if (!asset) {
+    throw new Error(`No ${pack} asset found in release${isExact ? ` (expected ${archive})` : ''}`);
+  }
+  const sha256 = asset.digest?.replace(/^sha256:/, '');
+  if (!sha256) throw new Error(`The release reported no digest for ${pack}`);
+  return { name: asset.name, url: asset.browser_download_url, sha256, version, size: asset.size };
+}
