@@ -1,5 +1,6 @@
 import { homedir, userInfo } from 'node:os';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { CrashClient, CrashClientNeeds, CrashedError } from './crashClient.ts';
 import { type HelperExit, helperExitEvent } from './helperExit.ts';
 import type { TelemetryConsentStore } from './telemetryConsentStore.ts';
@@ -97,7 +98,7 @@ export class CrashReports {
     try {
       report(client);
     } catch (error) {
-      this.#needs.logger.debug('A crash report could not be made', { error: String(error) }, 'telemetry');
+      this.#needs.logger.debug('A crash report could not be made', { error: messageOf(error) }, 'telemetry');
     }
   }
 
@@ -118,7 +119,7 @@ export class CrashReports {
       this.#client = client;
       for (const report of this.#waiting.splice(0)) this.#make(report, client);
     } catch (error) {
-      logger.error('Crash reporting failed to start:', (error as Error).message);
+      logger.error('Crash reporting failed to start:', messageOf(error));
     }
   }
 }

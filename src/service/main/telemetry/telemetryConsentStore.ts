@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { TelemetryConsentPatch } from '../../../shared/bridge/applicationRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 
 const FILE_NAME = 'telemetry.json';
 const FILE_VERSION = 1;
@@ -111,7 +112,7 @@ export class TelemetryConsentStore {
     try {
       work();
     } catch (error) {
-      this.#logger.warn(failure, { error: (error as Error).message }, 'telemetry');
+      this.#logger.warn(failure, { error: messageOf(error) }, 'telemetry');
     }
   }
 }

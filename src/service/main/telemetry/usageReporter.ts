@@ -1,5 +1,6 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { TelemetryConfig } from './telemetryConfig.ts';
 import type { TelemetryConsentStore } from './telemetryConsentStore.ts';
 import { type EventSource, validateTelemetryEvent } from './telemetryEvents.ts';
@@ -79,7 +80,7 @@ export class UsageReporter {
       await sendUsageBatch({ key: analyticsKey, host: analyticsHost, installId, events, isAllowed });
       return events.length;
     } catch (error) {
-      logger.warn('Usage statistics flush failed', { error: (error as Error).message }, 'telemetry');
+      logger.warn('Usage statistics flush failed', { error: messageOf(error) }, 'telemetry');
       return 0;
     }
   }

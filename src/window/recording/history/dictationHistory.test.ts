@@ -33,18 +33,19 @@ function openHistory(changes: Partial<RecordingSettings> = {}) {
     })),
     deleteTranscription: vi.fn(async () => ({ success: true })),
     recordAnalyticsEvent: vi.fn(async (_event: { eventId: string }) => ({ success: true })),
-    telemetryTrack: vi.fn(),
   };
+  const trackTelemetry = vi.fn();
   const settings = { dataRetentionEnabled: true, audioRetentionDays: 30, useLocalWhisper: true, ...changes };
   const history = new DictationHistory({
     state: { callbacks: { onError: (error) => errors.push(error) } },
     bridge,
     getSettings: () => settings as RecordingSettings,
+    trackTelemetry,
     logger: silentLogger,
   });
   const keptAudio = () =>
     bridge.saveTranscriptionAudio.mock.calls.map(([id, audio]) => [id, new TextDecoder().decode(audio)]);
-  return { history, bridge, errors, keptAudio };
+  return { history, bridge, trackTelemetry, errors, keptAudio };
 }
 
 it('keeps a dictation with its counter and its recording', async () => {
@@ -158,10 +159,11 @@ it('tells whether a text reached another program, and complains only when the pa
 });
 
 it('counts a dictation for the usage statistics by its length', () => {
-  const { history, bridge } = openHistory({ localTranscriptionProvider: 'nvidia', preferredLanguage: '' });
+  const settings = { localTranscriptionProvider: 'nvidia', preferredLanguage: '' } as const;
+  const { history, trackTelemetry } = openHistory(settings);
   history.reportDictationCompleted(dictation);
   history.reportDictationCompleted({ ...dictation, recording: undefined });
-  expect(bridge.telemetryTrack.mock.calls).toEqual([
+  expect(trackTelemetry.mock.calls).toEqual([
     ['dictation_completed', { engine: 'parakeet', duration_bucket: '<10s', language_code: 'auto' }],
   ]);
 });

@@ -3,6 +3,7 @@ import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../s
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
+import type { trackTelemetry } from '../../telemetry/index.ts';
 import type { EngineState } from '../engine/engineState.ts';
 import type { DictationPasteOptions, HistoryPart, TranscriptionFailure } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
@@ -17,9 +18,9 @@ interface DictationHistoryNeeds {
     | 'saveTranscriptionAudio'
     | 'deleteTranscription'
     | 'recordAnalyticsEvent'
-    | 'telemetryTrack'
   >;
   getSettings: () => RecordingSettings;
+  trackTelemetry: typeof trackTelemetry;
   logger: Logger;
 }
 
@@ -114,11 +115,11 @@ export class DictationHistory implements HistoryPart {
   }
 
   reportDictationCompleted({ source, recording }: DictationTranscriptionResult): void {
-    const { bridge, getSettings } = this.#needs;
+    const { getSettings, trackTelemetry } = this.#needs;
     const duration = durationBucket(durationMsOf(recording) ?? Number.NaN);
     if (!duration) return;
     const settings = getSettings();
-    bridge.telemetryTrack('dictation_completed', {
+    trackTelemetry('dictation_completed', {
       engine: dictationEngineFor(settings, source),
       duration_bucket: duration,
       language_code: settings.preferredLanguage || 'auto',

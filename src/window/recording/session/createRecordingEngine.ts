@@ -1,6 +1,7 @@
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getSettings, useSettingsStore } from '../../settings/index.ts';
+import { trackTelemetry } from '../../telemetry/index.ts';
 import * as textRules from '../../text/index.ts';
 import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
 import { AudioManager } from '../engine/audioManager.ts';
@@ -33,6 +34,6 @@ export const createRecordingEngine = (platform: AudioPlatform = browserAudio): A
       getSystemDefault: (options) => bridge.getSystemDefaultMicrophone(options),
     }),
     followsSystemDefaultMic,
-    createHistory: ({ state }) => new DictationHistory({ ...outside, state }),
+    createHistory: ({ state }) => new DictationHistory({ ...outside, trackTelemetry, state }),
     createTranscription: (core, history) => new Transcription({ ...outside, core, history, cloud }),
   });
