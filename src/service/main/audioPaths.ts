@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
+import { attempt } from '../../shared/attempt.ts';
 
 /**
  * Which audio files a window may name: those in the application's own folders, and each one that the user picked or
@@ -26,19 +27,9 @@ export class AudioPaths {
   /** The path to read the file by; null when it is not allowed. Throws when there is no such file. */
   resolveAllowedAudioPath(path: string): string | null {
     const file = realpathSync(resolve(path));
+    const allowedDirs = this.#allowedDirs.map((dir) => attempt(() => realpathSync(dir), dir));
     const allowed =
-      this.#approved.has(file) ||
-      this.getCanonicalAllowedAudioDirs().some((dir) => file === dir || file.startsWith(dir + sep));
+      this.#approved.has(file) || allowedDirs.some((dir) => file === dir || file.startsWith(dir + sep));
     return allowed ? file : null;
-  }
-
-  getCanonicalAllowedAudioDirs(): string[] {
-    return this.#allowedDirs.map((dir) => {
-      try {
-        return realpathSync(dir);
-      } catch {
-        return dir;
-      }
-    });
   }
 }
