@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { PRODUCT_SLUG } from '../../../shared/brand.ts';
 import type { CleanupResult } from '../../../shared/bridge/applicationRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { getModelsDirForService } from '../../speech/models/modelDirectories.ts';
 import type { Store } from '../../storage/store.ts';
 
@@ -76,7 +77,7 @@ export async function eraseLocalData(needs: EraseNeeds): Promise<CleanupResult> 
     try {
       await act();
     } catch (error) {
-      errors.push(`${label}: ${error instanceof Error ? error.message : String(error)}`);
+      errors.push(`${label}: ${messageOf(error)}`);
     }
   }
   if (errors.length > 0) needs.logger.warn('Cleanup completed with errors', errors, 'cleanup');
