@@ -1,9 +1,9 @@
 import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
+import { SidecarPidFiles } from '../processes/sidecarPidFiles.ts';
+import { reapStaleSidecars } from '../processes/sidecarReaper.ts';
+import { SidecarRegistry } from '../processes/sidecarRegistry.ts';
 import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegPath.ts';
-import { SidecarPidFiles } from '../speech/processes/sidecarPidFiles.ts';
-import { reapStaleSidecars } from '../speech/processes/sidecarReaper.ts';
-import { SidecarRegistry } from '../speech/processes/sidecarRegistry.ts';
 import { DatabaseManager } from '../storage/databaseManager.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
 import { removeRetiredFiles } from './files/retiredFiles.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { Scope } from '../../shared/async/scope.ts';
 import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
-import { applicationFolders } from '../speech/processes/applicationFolders.ts';
+import { applicationFolders } from '../processes/applicationFolders.ts';
 import { devServerPages } from '../windows/devServer.ts';
 import { bundledEnvPaths } from './environment/bundledEnv.ts';
 import { fillEnvironment } from './environment/environmentFile.ts';

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
-import { applicationFolders } from '../../speech/processes/applicationFolders.ts';
+import { applicationFolders } from '../../processes/applicationFolders.ts';
 import { parseEnvironment } from './environmentFile.ts';
 
 /** Where the settings lie that a build comes with, the source tree's before an installation's. */

@@ -1,6 +1,6 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { Shell } from '../../../shell/index.ts';
-import type { SidecarRegistry } from '../../speech/processes/sidecarRegistry.ts';
+import type { SidecarRegistry } from '../../processes/sidecarRegistry.ts';
 import type { Hub } from '../hub.ts';
 import { Telemetry } from './telemetry.ts';
 import { registerTelemetryChannels } from './telemetryChannels.ts';

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { wasStoppedDeliberately } from '../../speech/processes/stopProcess.ts';
+import { wasStoppedDeliberately } from '../../processes/stopProcess.ts';
 import type { CrashMessage } from './crashClient.ts';
 
 /** A helper program that ended on its own, by exactly one of `code` and `signal`. */

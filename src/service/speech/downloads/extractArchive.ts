@@ -8,7 +8,7 @@ import { extract } from 'tar';
 import unbzip2 from 'unbzip2-stream';
 import { type Entry, open, type ZipFile } from 'yauzl';
 import type { Logger } from '../../../shared/logger.ts';
-import { runProgram } from '../processes/runProgram.ts';
+import { runProgram } from '../../processes/runProgram.ts';
 import { runSystemTar } from './systemTar.ts';
 
 /** Unpacks a tar or zip archive, with the system's own tool where that works: it is many times faster. */

@@ -1,6 +1,6 @@
 import { basename, dirname, relative, win32 } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
-import { runProgram } from '../processes/runProgram.ts';
+import { runProgram } from '../../processes/runProgram.ts';
 
 /** Also of a large model on a slow machine. */
 const TIMEOUT_MS = 300_000;

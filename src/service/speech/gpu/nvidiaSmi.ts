@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GpuDevice, GpuInfo } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { runProgram } from '../processes/runProgram.ts';
+import { runProgram } from '../../processes/runProgram.ts';
 
 const TIMEOUT_MS = 5000;
 const WINDOWS_PROGRAM = 'nvidia-smi.exe';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { silentLogger } from '../../../shared/logger.ts';
-import { isProcessAlive } from '../processes/sidecarReaper.ts';
+import { isProcessAlive } from '../../processes/sidecarReaper.ts';
 import { buildClipFrame, decodeOffline } from './decodeClip.ts';
 import { OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { buildParakeetWsArgs, type ServedModel, shareProcessors } from './parakeetWsArgs.ts';

@@ -1,6 +1,6 @@
 import { get } from 'node:http';
 import { dirname } from 'node:path';
-import { ServerProcess, type ServerProcessNeeds } from '../processes/serverProcess.ts';
+import { ServerProcess, type ServerProcessNeeds } from '../../processes/serverProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 
 const NAMES = { server: 'whisper-server', pidFile: 'whisper', helper: 'whisper-server' };

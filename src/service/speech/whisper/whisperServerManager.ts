@@ -3,10 +3,10 @@ import { basename } from 'node:path';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import type { WhisperServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
+import type { ServerProcessNeeds } from '../../processes/serverProcess.ts';
+import { type AssertWanted, SharedServer, StartInterruptedError } from '../../processes/sharedServer.ts';
 import { toEngineWav } from '../audio/convertAudio.ts';
 import { getFFmpegPath } from '../audio/ffmpegPath.ts';
-import type { ServerProcessNeeds } from '../processes/serverProcess.ts';
-import { type AssertWanted, SharedServer, StartInterruptedError } from '../processes/sharedServer.ts';
 import { prepareLaunch } from './prepareLaunch.ts';
 import { shouldFallbackToCpuAfterRequestError, shouldRetryAfterServerReplaced } from './requestRecovery.ts';
 import {

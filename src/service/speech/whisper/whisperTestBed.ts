@@ -4,9 +4,9 @@ import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import { installSmallRecogniser } from '../../../../tests/servers/installSmallRecogniser.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { platformToken } from '../processes/helperPrograms.ts';
-import { SidecarPidFiles } from '../processes/sidecarPidFiles.ts';
-import { isProcessAlive } from '../processes/sidecarReaper.ts';
+import { platformToken } from '../../processes/helperPrograms.ts';
+import { SidecarPidFiles } from '../../processes/sidecarPidFiles.ts';
+import { isProcessAlive } from '../../processes/sidecarReaper.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 import type { WhisperServerNeeds } from './whisperServerManager.ts';
 

@@ -1,4 +1,4 @@
-import type { ProgramOutcome, RunOptions } from '../../speech/processes/runProgram.ts';
+import type { ProgramOutcome, RunOptions } from '../../processes/runProgram.ts';
 import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 

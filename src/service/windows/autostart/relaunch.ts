@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { launchChild } from '../../speech/processes/launchChild.ts';
+import { launchChild } from '../../processes/launchChild.ts';
 import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
 
 /** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */

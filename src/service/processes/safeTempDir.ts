@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
-import { type Environment, PRODUCT_NAME } from '../../../shared/brand.ts';
+import { type Environment, PRODUCT_NAME } from '../../shared/brand.ts';
 
 interface Surroundings {
   platform: NodeJS.Platform;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { delay } from '../../../shared/async/delay.ts';
-import { attempt } from '../../../shared/attempt.ts';
-import type { Logger } from '../../../shared/logger.ts';
+import { delay } from '../../shared/async/delay.ts';
+import { attempt } from '../../shared/attempt.ts';
+import type { Logger } from '../../shared/logger.ts';
 import { runProgram } from './runProgram.ts';
 import type { PidEntry, SidecarPidFiles } from './sidecarPidFiles.ts';
 

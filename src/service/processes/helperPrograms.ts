@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../../shared/attempt.ts';
-import { type Logger, silentLogger } from '../../../shared/logger.ts';
+import { attempt } from '../../shared/attempt.ts';
+import { type Logger, silentLogger } from '../../shared/logger.ts';
 import { type ApplicationFolders, applicationFolders } from './applicationFolders.ts';
 
 /** How names of helper programs tell the machine they were built for: `whisper-server-linux-x64`. */

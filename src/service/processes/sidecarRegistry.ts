@@ -1,6 +1,6 @@
-import { answerWithin } from '../../../shared/async/answerWithin.ts';
-import type { Logger } from '../../../shared/logger.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
+import { answerWithin } from '../../shared/async/answerWithin.ts';
+import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 
 const SHUTDOWN_DEADLINE_MS = 8000;
 

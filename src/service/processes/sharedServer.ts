@@ -1,4 +1,4 @@
-import { SharedTurns } from '../../../shared/async/sharedTurns.ts';
+import { SharedTurns } from '../../shared/async/sharedTurns.ts';
 import type { ServerProcess } from './serverProcess.ts';
 
 export class StartInterruptedError extends Error {

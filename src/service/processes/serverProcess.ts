@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
-import { delay } from '../../../shared/async/delay.ts';
-import type { Logger } from '../../../shared/logger.ts';
+import { delay } from '../../shared/async/delay.ts';
+import type { Logger } from '../../shared/logger.ts';
 import { launchChild } from './launchChild.ts';
 import type { SidecarPidFiles } from './sidecarPidFiles.ts';
 import { gracefulStopProcess } from './stopProcess.ts';

@@ -1,6 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { SECRET_KEYS } from '../../../shared/config/secretSlots.ts';
+import { SECRET_KEYS } from '../../shared/config/secretSlots.ts';
 
 export interface LaunchOptions extends Omit<SpawnOptions, 'env' | 'shell'> {
   /** Laid over the service's own environment; `undefined` takes a variable away. */

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
-import { attempt } from '../../../shared/attempt.ts';
+import { attempt } from '../../shared/attempt.ts';
 
 /** How many processors this process may keep busy: its affinity mask and its container's share, not the machine's total. */
 export const getAvailableParallelism = (): number =>

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../../shared/attempt.ts';
+import { attempt } from '../../shared/attempt.ts';
 
 const SUFFIX = '.pid';
 

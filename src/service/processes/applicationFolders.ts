@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { readBrandEnv } from '../../../shared/brand.ts';
+import { readBrandEnv } from '../../shared/brand.ts';
 
 export interface ApplicationFolders {
   /** The resources of an installed application; null when it runs from its source tree alone. */

@@ -5,7 +5,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { silentLogger } from '../../../shared/logger.ts';
+import { silentLogger } from '../../shared/logger.ts';
 import { containerShare } from './availableParallelism.ts';
 import { resolveBinaryPath, resolveBundledBinary } from './helperPrograms.ts';
 import { childEnvironment, launchChild } from './launchChild.ts';
