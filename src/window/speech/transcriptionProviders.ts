@@ -1,0 +1,15 @@
+import type { TranscriptionProviderEntry } from '../../shared/config/modelRegistry/modelEntries.ts';
+import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
+import { MEETING_STREAMING_PROVIDER_IDS } from '../../shared/speech/meetingStreamingProviders.ts';
+
+export const getTranscriptionProvider = (provider: string): TranscriptionProviderEntry | undefined =>
+  transcriptionProviders.find(({ id }) => id === provider);
+
+/** Providers that hear speech while it is spoken, each with just the models that do. */
+export const getStreamingTranscriptionProviders = (): TranscriptionProviderEntry[] =>
+  transcriptionProviders
+    .map((provider) => ({ ...provider, models: provider.models.filter(({ streaming }) => streaming) }))
+    .filter(({ models }) => models.length > 0);
+
+export const getMeetingStreamingTranscriptionProviders = (): TranscriptionProviderEntry[] =>
+  getStreamingTranscriptionProviders().filter(({ id }) => MEETING_STREAMING_PROVIDER_IDS.has(id));
