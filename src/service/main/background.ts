@@ -6,9 +6,9 @@ import { SidecarRegistry } from '../processes/sidecarRegistry.ts';
 import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegPath.ts';
 import { DatabaseManager } from '../storage/databaseManager.ts';
 import type { EnvironmentManager } from './environment/environmentManager.ts';
-import { removeRetiredFiles } from './files/retiredFiles.ts';
 import { changeLanguage } from './i18nMain.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
+import { removeRetiredFiles } from './retiredFiles.ts';
 import { trustSystemAuthorities } from './systemAuthorities.ts';
 
 export interface BackgroundNeeds {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import { replaceFile } from '../files/replaceFile.ts';
+import { replaceFile } from '../../files/replaceFile.ts';
 
 const HEADER = '# Orvane Environment Variables';
 const LINE = /^\s*(?:export\s+)?([\w.-]+)(\s*)=(.*)$/;

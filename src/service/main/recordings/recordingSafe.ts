@@ -3,9 +3,9 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import { replaceFile } from '../../files/replaceFile.ts';
 import type { DictationArchive } from '../../storage/history/dictationArchive.ts';
 import type { DictationHistory } from '../../storage/history/dictationHistory.ts';
-import { replaceFile } from '../files/replaceFile.ts';
 
 const ENDING = '.webm';
 const LATEST_ROWS = 100;

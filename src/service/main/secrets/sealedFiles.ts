@@ -1,7 +1,7 @@
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import { replaceFile } from '../files/replaceFile.ts';
+import { replaceFile } from '../../files/replaceFile.ts';
 import type { SecretCrypto } from './secretCrypto.ts';
 
 const SEALED = '.enc';

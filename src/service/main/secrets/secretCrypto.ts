@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { replaceFile } from '../files/replaceFile.ts';
+import { replaceFile } from '../../files/replaceFile.ts';
 import type { KeychainItem } from './keychain.ts';
 
 const KEY_BYTES = 32;

@@ -6,7 +6,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { PageGoneReason, Rect, Shell, ShellWindow } from '../../../shell/index.ts';
-import { replaceFile } from '../../main/files/replaceFile.ts';
+import { replaceFile } from '../../files/replaceFile.ts';
 import type { Push } from '../../main/hub.ts';
 import { resolveDockVisibility } from '../dockPolicy.ts';
 import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
