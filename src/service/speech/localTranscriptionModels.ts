@@ -1,3 +1,4 @@
+import type { Environment } from '../../shared/brand.ts';
 import { parakeetModels, whisperModels } from '../../shared/config/modelRegistry/speechModels.ts';
 import { getModelType } from '../../shared/speech/parakeetModelInfo.ts';
 
@@ -17,7 +18,7 @@ export interface LocalTranscriptionModel {
 /** Every local speech model, those of whisper first. */
 export function listLocalTranscriptionModels(
   { whisper, parakeet }: { whisper: ModelStore; parakeet: ModelStore },
-  environment: Readonly<Record<string, string | undefined>> = process.env,
+  environment: Environment = process.env,
 ): LocalTranscriptionModel[] {
   const { LOCAL_TRANSCRIPTION_PROVIDER: chosen, LOCAL_WHISPER_MODEL, PARAKEET_MODEL } = environment;
   const chosenModel = chosen === 'whisper' ? LOCAL_WHISPER_MODEL : PARAKEET_MODEL;

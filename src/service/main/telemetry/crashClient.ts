@@ -42,7 +42,7 @@ type MakeTransport = NonNullable<NodeOptions['transport']>;
 type Transport = ReturnType<MakeTransport>;
 
 /** A report that was made while the user allowed it is dropped when he no longer does. None is stored for later. */
-export function createGatedTransport(makeTransport: MakeTransport, isOpen: () => boolean): MakeTransport {
+function createGatedTransport(makeTransport: MakeTransport, isOpen: () => boolean): MakeTransport {
   return (options): Transport => {
     const inner = makeTransport(options);
     return {

@@ -48,7 +48,7 @@ const VERSION: PropertyKind = {
 };
 
 /** The speech models that only work on finished meetings. */
-export const QWEN_MODEL_IDS = ['qwen3-asr-1.7b', 'qwen3-asr-0.6b'] as const;
+const QWEN_MODEL_IDS = ['qwen3-asr-1.7b', 'qwen3-asr-0.6b'] as const;
 
 const { whisperModels, parakeetModels, diarizationModels, localProviders, transcriptionProviders } =
   modelRegistryData;
@@ -68,7 +68,7 @@ const DICTATION_ENGINES = [
 const DURATION = oneOf(DURATION_BUCKETS);
 
 /** Everything that usage statistics can ever say. */
-export const TELEMETRY_EVENTS: Readonly<Record<string, TelemetryEvent>> = {
+const TELEMETRY_EVENTS: Readonly<Record<string, TelemetryEvent>> = {
   app_opened: {
     source: 'main',
     sentWhen: 'Orvane started.',

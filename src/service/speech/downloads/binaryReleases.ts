@@ -13,10 +13,7 @@ export interface BinaryAsset {
   url: string;
 }
 
-export function getBinaryRelease(
-  component: string,
-  { components }: BinaryReleases = binaryReleases,
-): BinaryRelease {
+function getBinaryRelease(component: string, { components }: BinaryReleases = binaryReleases): BinaryRelease {
   const release = Object.hasOwn(components, component) ? components[component] : undefined;
   if (release) return release;
   throw new Error(`No pinned release for ${component} in the table of releases`);

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Environment } from '../../../shared/brand.ts';
 import { runProgram } from '../../processes/runProgram.ts';
 
 /** What the CUDA build of the server takes from the system. A driver alone does not bring them. */
@@ -18,7 +19,7 @@ export interface CudaRuntime {
 }
 
 interface Surroundings {
-  environment?: Readonly<Record<string, string | undefined>>;
+  environment?: Environment;
   toolkitRoots?: readonly string[];
 }
 
@@ -50,7 +51,7 @@ async function readLoaderCache(): Promise<string> {
 }
 
 /** The libraries that the system's loader lists. */
-export const parseLdconfigCache = (listing: string): Set<string> =>
+const parseLdconfigCache = (listing: string): Set<string> =>
   new Set([...listing.matchAll(/^\s*(\S+\.so[.\d]*)\s+\(/gm)].map(([, name = '']) => name));
 
 /** The library folders of installed toolkits, the newest toolkit first. */

@@ -107,7 +107,7 @@ export class GpuDetection {
   }
 }
 
-export const parseWmiVideoControllers = (output: string): string | undefined =>
+const parseWmiVideoControllers = (output: string): string | undefined =>
   output
     .split('\n')
     .map((line) => line.trim())

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Environment } from '../../../shared/brand.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { GpuBinaryManager, PackAsset } from './gpuBinaryManager.ts';
 
@@ -60,7 +61,7 @@ function removeLibraries(binRoot: string, packs: readonly SupportedPack[]): void
 /** Packs that are switched on and not there: an earlier version removed them without a word. */
 export const detectOrphanedGpuPacks = (
   packs: ReadonlyArray<{ manager: GpuBinaryManager; enabledEnvVar: string }>,
-  environment: Readonly<Record<string, string | undefined>> = process.env,
+  environment: Environment = process.env,
 ): string[] =>
   packs
     .filter(({ manager, enabledEnvVar }) => {

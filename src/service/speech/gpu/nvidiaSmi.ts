@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Environment } from '../../../shared/brand.ts';
 import type { GpuDevice, GpuInfo } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { runProgram } from '../../processes/runProgram.ts';
@@ -8,11 +9,11 @@ import { runProgram } from '../../processes/runProgram.ts';
 const TIMEOUT_MS = 5000;
 const WINDOWS_PROGRAM = 'nvidia-smi.exe';
 /** The lowest that the CUDA build of the server has code for. On an older card it dies in the first transcription. */
-export const MIN_CUDA_COMPUTE_CAP = 6.1;
+const MIN_CUDA_COMPUTE_CAP = 6.1;
 
 export interface Machine {
   platform: NodeJS.Platform;
-  environment: Readonly<Record<string, string | undefined>>;
+  environment: Environment;
   logger: Logger;
 }
 

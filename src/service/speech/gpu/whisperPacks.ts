@@ -7,7 +7,7 @@ import {
 } from './gpuBinaryManager.ts';
 
 /** Of Microsoft's compiler. A server on Windows does not start without them. */
-export const WINDOWS_MSVC_RUNTIME_LIBRARIES = [
+const WINDOWS_MSVC_RUNTIME_LIBRARIES = [
   'msvcp140.dll',
   'vcruntime140.dll',
   'vcruntime140_1.dll',
