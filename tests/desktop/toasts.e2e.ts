@@ -1,9 +1,8 @@
 import { type Browser, type CDPSession, chromium, type Page } from 'playwright-core';
-import { build, type Rolldown } from 'vite';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { buildPage } from './buildPage.ts';
 import type { ToastsPage } from './toastsPage.tsx';
 
-const PAGE = 'https://toasts.test/';
 const GUTTER = 24;
 const ERROR_WIDTH = 466;
 
@@ -24,26 +23,12 @@ const resize = (width: number, height: number) =>
   });
 
 beforeAll(async () => {
-  const [{ output }] = (await build({
-    configFile: 'vite.config.ts',
-    root: '.',
-    logLevel: 'error',
-    build: {
-      write: false,
-      lib: { entry: 'tests/desktop/toastsPage.tsx', formats: ['es'], fileName: 'page' },
-    },
-    define: { 'process.env.NODE_ENV': '"development"' },
-  })) as [Rolldown.RolldownOutput];
+  const show = await buildPage('tests/desktop/toastsPage.tsx');
   browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
   page = await browser.newPage({ viewport: null });
   devtools = await page.context().newCDPSession(page);
   await resize(208, 120);
-  await page.route(PAGE, (route) => route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }));
-  await page.goto(PAGE);
-  for (const file of output) {
-    if (file.type === 'chunk') await page.addScriptTag({ type: 'module', content: file.code });
-    else await page.addStyleTag({ content: String(file.source) });
-  }
+  await show(page);
   await page.waitForFunction(() => 'toasts' in globalThis);
 });
 afterAll(() => browser?.close());

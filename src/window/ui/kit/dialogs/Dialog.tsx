@@ -27,35 +27,24 @@ export function DialogContent({
   ref,
   onOpenAutoFocus,
   onCloseAutoFocus,
-  onFocusOutside,
+  onBlur,
   onInteractOutside,
   ...props
 }: DialogContentProps) {
   const { t } = useTranslation();
   const { registerContent, shouldBlockDismiss } = useNestedDialogGuard(ref);
-  const focusReturn = useFocusReturn();
+  const focusReturn = useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus, onBlur });
   return (
     <Kit.Portal>
       <DialogOverlay className={overlayClassName} />
       <Kit.Content
         ref={registerContent}
         className={classNames('kit-dialog', className)}
-        onOpenAutoFocus={(event) => {
-          focusReturn.noteOpening();
-          onOpenAutoFocus?.(event);
-        }}
-        onCloseAutoFocus={(event) => {
-          onCloseAutoFocus?.(event);
-          focusReturn.giveBack(event);
-        }}
-        onFocusOutside={(event) => {
-          focusReturn.noteFocusOutside(event);
-          onFocusOutside?.(event);
-        }}
         onInteractOutside={(event) => {
           onInteractOutside?.(event);
           if (!event.defaultPrevented && shouldBlockDismiss(event)) event.preventDefault();
         }}
+        {...focusReturn}
         {...props}
       >
         {children}

@@ -1,20 +1,35 @@
-import { useRef } from 'react';
+import type { Dialog } from 'radix-ui';
+import { type FocusEvent, useRef } from 'react';
 
-/** Gives the focus back to what had it before a dialog that no trigger of its own opened. */
-export function useFocusReturn() {
-  const origin = useRef<HTMLElement | null>(null);
-  const keep = (element: EventTarget | null) => {
-    if (element instanceof HTMLElement && element !== document.body) origin.current = element;
-  };
+type ContentProps = Dialog.DialogContentProps;
+
+const CLOSING = ':is([role="dialog"], [role="menu"])[data-state="closed"]';
+const isLeaving = (element: Element | null) => !element?.isConnected || element.closest(CLOSING) !== null;
+
+/**
+ * Gives the focus back to what had it, when a dialog closes that no trigger of its own opened. Takes the
+ * caller's own handlers of the dialog's content and answers those to set.
+ */
+export function useFocusReturn(
+  callers: Pick<ContentProps, 'onOpenAutoFocus' | 'onCloseAutoFocus' | 'onBlur'>,
+) {
+  const origin = useRef<Element | null>(null);
   return {
-    noteOpening: () => keep(document.activeElement),
-    /** A menu whose row opened the dialog closes after that, and hands the focus to its own trigger. */
-    noteFocusOutside: (event: CustomEvent<{ originalEvent: FocusEvent }>) =>
-      keep(event.detail.originalEvent.target),
-    giveBack(event: Event) {
-      if (event.defaultPrevented || !origin.current?.isConnected) return;
-      event.preventDefault();
-      origin.current.focus();
+    onOpenAutoFocus(event: Event) {
+      origin.current = document.activeElement;
+      callers.onOpenAutoFocus?.(event);
     },
-  };
+    onBlur(event: FocusEvent<HTMLDivElement>) {
+      // A menu whose row opened the dialog closes after that, and tries to give the focus to its own trigger.
+      if (event.relatedTarget && isLeaving(origin.current)) origin.current = event.relatedTarget;
+      callers.onBlur?.(event);
+    },
+    onCloseAutoFocus(event: Event) {
+      callers.onCloseAutoFocus?.(event);
+      const element = origin.current;
+      if (event.defaultPrevented || !(element instanceof HTMLElement) || !element.isConnected) return;
+      event.preventDefault();
+      element.focus({ preventScroll: true });
+    },
+  } satisfies ContentProps;
 }

@@ -20,7 +20,17 @@ import {
   Textarea,
   Toggle,
 } from '../controls/index.ts';
-import { AlertDialog, ConfirmDialog, useDialogs } from '../dialogs/index.ts';
+import {
+  AlertDialog,
+  ConfirmDialog,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  useDialogs,
+} from '../dialogs/index.ts';
 import * as icons from '../icons/index.ts';
 import {
   DropdownMenu,
@@ -95,6 +105,26 @@ function Buttons() {
   );
 }
 
+const Models = () => (
+  <Select defaultValue="Turbo">
+    <SelectTrigger aria-label="Model">
+      <SelectValue />
+    </SelectTrigger>
+    <SelectContent>
+      <SelectItem value="Turbo">
+        Turbo, the fastest one of all that run on this computer without a graphics card
+      </SelectItem>
+      <SelectItem value="Base">Base</SelectItem>
+      <SelectSeparator />
+      {Array.from({ length: 20 }, (_, index) => `Model ${index + 1}`).map((name) => (
+        <SelectItem key={name} value={name} disabled={name === 'Model 2'}>
+          {name}
+        </SelectItem>
+      ))}
+    </SelectContent>
+  </Select>
+);
+
 function Fields() {
   const [isOn, setOn] = useState(true);
   return (
@@ -109,23 +139,7 @@ function Fields() {
           <Input id="address" defaultValue="htp://localhost" aria-invalid="true" />
         </div>
         <Input defaultValue="Disabled" disabled />
-        <Select defaultValue="Turbo">
-          <SelectTrigger aria-label="Model">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            <SelectItem value="Turbo">
-              Turbo, the fastest one of all that run on this computer without a graphics card
-            </SelectItem>
-            <SelectItem value="Base">Base</SelectItem>
-            <SelectSeparator />
-            {Array.from({ length: 20 }, (_, index) => `Model ${index + 1}`).map((name) => (
-              <SelectItem key={name} value={name} disabled={name === 'Model 2'}>
-                {name}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <Models />
         <Textarea placeholder="What the model should know" />
       </div>
       <Row>
@@ -167,6 +181,7 @@ function Fields() {
 function Layers() {
   const [sort, setSort] = useState('date');
   const [isPinned, setPinned] = useState(true);
+  const [isFormOpen, setFormOpen] = useState(false);
   const dialogs = useDialogs();
   const askToDelete = () =>
     dialogs.showConfirmDialog({
@@ -233,7 +248,25 @@ function Layers() {
         >
           Ask
         </Button>
+        <Button variant="outline" onClick={() => setFormOpen(true)}>
+          Edit…
+        </Button>
       </Row>
+      <Dialog open={isFormOpen} onOpenChange={setFormOpen}>
+        <DialogContent>
+          <DialogHeader>
+            <DialogTitle>Edit the recording</DialogTitle>
+            <DialogDescription>Orvane transcribes it again with the model that you choose.</DialogDescription>
+          </DialogHeader>
+          <Models />
+          <DialogFooter>
+            <Button variant="ghost" onClick={askToDelete}>
+              Delete…
+            </Button>
+            <Button onClick={() => setFormOpen(false)}>Transcribe</Button>
+          </DialogFooter>
+        </DialogContent>
+      </Dialog>
       <ConfirmDialog {...dialogs.confirmDialog} onOpenChange={dialogs.hideConfirmDialog} />
       <AlertDialog
         {...dialogs.alertDialog}

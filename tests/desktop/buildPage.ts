@@ -1,0 +1,26 @@
+import type { Page } from 'playwright-core';
+import { build, type Rolldown } from 'vite';
+
+const ADDRESS = 'https://page.test/';
+
+/** Builds a part of the interface by itself. Answers what shows it in a browser's page. */
+export async function buildPage(entry: string): Promise<(page: Page) => Promise<void>> {
+  const [{ output }] = (await build({
+    configFile: 'vite.config.ts',
+    root: '.',
+    logLevel: 'error',
+    build: { write: false, lib: { entry, formats: ['es'], fileName: 'page' } },
+    define: { 'process.env.NODE_ENV': '"development"' },
+  })) as [Rolldown.RolldownOutput];
+  const body = '<!doctype html><div id="root"></div>';
+  return async (page) => {
+    await page.route(ADDRESS, (route) => route.fulfill({ contentType: 'text/html', body }));
+    await page.goto(ADDRESS);
+    for (const file of output) {
+      if (file.type === 'asset') await page.addStyleTag({ content: String(file.source) });
+    }
+    for (const file of output) {
+      if (file.type === 'chunk') await page.addScriptTag({ type: 'module', content: file.code });
+    }
+  };
+}

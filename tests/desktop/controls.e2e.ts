@@ -1,0 +1,57 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { buildPage } from './buildPage.ts';
+
+let browser: Browser;
+let page: Page;
+let show: (page: Page) => Promise<void>;
+
+beforeAll(async () => {
+  show = await buildPage('src/window/ui/kit/gallery/gallery.tsx');
+  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+});
+afterAll(() => browser?.close());
+beforeEach(async () => {
+  page = await browser.newPage({ viewport: { width: 1000, height: 600 } });
+  await show(page);
+});
+afterEach(() => page.close());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const dialogs = () => page.getByRole('dialog').getByRole('heading').allTextContents();
+const focused = () => page.evaluate(() => document.activeElement?.textContent);
+const pressOutside = () => page.mouse.click(5, 5);
+
+it('closes only the uppermost of several layers at a press outside all of them', async () => {
+  await button('Edit…').click();
+  await page.getByRole('dialog').getByRole('combobox').click();
+  await page.getByRole('listbox').waitFor();
+  await pressOutside();
+  await expect.poll(() => page.getByRole('listbox').count()).toBe(0);
+  expect(await dialogs()).toEqual(['Edit the recording']);
+
+  await button('Delete…').click();
+  await expect.poll(dialogs).toEqual(['Delete this recording?']);
+  await pressOutside();
+  await expect.poll(dialogs).toEqual(['Edit the recording']);
+  await pressOutside();
+  await expect.poll(dialogs).toEqual([]);
+});
+
+it('answers a question with the keys alone, and gives the focus back to where it was', async () => {
+  await button('Ask').press('Enter');
+  await expect.poll(focused).toBe('Confirm');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('Ask');
+
+  // The question comes from a menu, and an answer to it opens the next dialog.
+  await button('Menu').press('Enter');
+  await page.getByRole('menuitem', { name: 'Delete…' }).press('Enter');
+  await expect.poll(focused).toBe('Cancel');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toBe('OK');
+  await expect.poll(dialogs).toEqual(['The recording is gone']);
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('Menu');
+});
