@@ -27,12 +27,13 @@ async function dictate(): Promise<void> {
   await desktop.key('F8');
 }
 
-function history(): unknown[] {
+function ask(sql: string): unknown[] {
   const database = new Database(join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane', 'transcriptions.db'));
-  const rows = database.prepare('SELECT status, has_audio FROM transcriptions ORDER BY id').all();
+  const rows = database.prepare(sql).all();
   database.close();
   return rows;
 }
+const history = () => ask('SELECT status, has_audio FROM transcriptions ORDER BY id');
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -50,7 +51,7 @@ afterAll(async () => {
   await desktop.stop();
 });
 
-it('puts what the user says into the program that the user is in', async () => {
+it('puts what the user says into the program that he is in, and learns a word that he corrects there', async () => {
   const note = join(desktop.home, 'note.txt');
   desktop.start('sh', ['-c', 'exec zenity --entry > "$1"', 'sh', note]);
   await desktop.run('xdotool', [
@@ -64,9 +65,12 @@ it('puts what the user says into the program that the user is in', async () => {
   ]);
   await dictate();
   await application.waitFor('Paste successful');
-  await delay(300);
+  await delay(1000); // until the field is watched
+  for (const key of ['BackSpace', 'BackSpace', 's']) await desktop.key(key);
+  const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
+  await expect.poll(learned, { timeout: 5000 }).toEqual([{ word: 'books' }]);
   await desktop.key('Return');
-  await expect.poll(() => readFileSync(note, 'utf8').trim().toLowerCase()).toBe(`${SENTENCE}.`);
+  await expect.poll(() => readFileSync(note, 'utf8').trim().toLowerCase()).toBe(`${SENTENCE}s`);
   await expect.poll(history).toEqual([{ status: 'completed', has_audio: 1 }]);
 });
 
