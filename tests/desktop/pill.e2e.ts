@@ -40,8 +40,7 @@ it('starts a dictation with a click and ends it with another, without moving the
   await application.waitFor('Recording started');
   await delay(1000);
   await pointer('click', 1);
-  // Nobody has said anything
-  await application.waitFor('Dropping degenerate recording');
+  await application.waitFor('Recording stopped');
 });
 
 it('forgets a dictation at Escape, and goes away when its menu is told to hide it', async () => {
