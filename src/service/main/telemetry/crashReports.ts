@@ -81,6 +81,8 @@ export class CrashReports {
   }
 
   async flush(timeoutMs: number): Promise<void> {
+    // A start that failed is what most needs a report
+    if (this.#waiting.length > 0) await this.start();
     if (this.#isEnabled()) await this.#client?.flush(timeoutMs);
   }
 

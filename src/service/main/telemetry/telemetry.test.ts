@@ -68,10 +68,9 @@ function loseNote(): Error {
 }
 
 describe('crash reports', () => {
-  it('hold the places in the code and nothing of the user', async () => {
+  it('hold the places in the code and nothing of the user, also when the start has failed', async () => {
     const { telemetry, process } = open();
     process.emit('uncaughtException', loseNote());
-    await telemetry.startTelemetry();
     const [report] = await reportsOf(telemetry);
     expect(report).toMatchObject({
       item: 'event',
