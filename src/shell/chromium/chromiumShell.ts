@@ -95,7 +95,9 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       privateOrigin.start(),
       browser.pipe.browser.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
       browser.pipe.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    ]);
+    ]).catch(async (failure) => {
+      throw await browser.explain(failure);
+    });
     scope.own(displays);
     return new ChromiumShell({
       scope,
