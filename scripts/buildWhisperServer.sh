@@ -41,11 +41,11 @@ if [ "$(cat "$folder/source" 2>/dev/null)" != "$package" ]; then
   echo "$package" >"$folder/source"
 fi
 
-cmake -S "$folder/package/cpp/whisper.cpp" -B "$folder/$optimisation" \
+compile cmake -S "$folder/package/cpp/whisper.cpp" -B "$folder/$optimisation" \
   -DCMAKE_BUILD_TYPE=Release \
   -DCMAKE_C_FLAGS_RELEASE="$optimisation -DNDEBUG" -DCMAKE_CXX_FLAGS_RELEASE="$optimisation -DNDEBUG" \
   -DBUILD_SHARED_LIBS=OFF -DWHISPER_BUILD_TESTS=OFF -DGGML_NATIVE=OFF >"$folder/log" 2>&1 &&
-  cmake --build "$folder/$optimisation" --target whisper-server --parallel 2>&1 |
+  compile cmake --build "$folder/$optimisation" --target whisper-server --parallel 2>&1 |
   tee -a "$folder/log" | show_progress || {
   tail -n 30 "$folder/log" >&2
   say "The build failed. Its whole log: $folder/log"

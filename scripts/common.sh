@@ -4,13 +4,15 @@ set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 runtime_packages=(
-  chromium ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus at-spi2-core fonts-noto-color-emoji
+  chromium chromium-sandbox ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus at-spi2-core
+  procps bzip2 unzip fonts-dejavu-core fonts-noto-color-emoji
 )
-build_packages=(make gcc g++ cmake python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev)
+[ "${XDG_SESSION_TYPE:-}" != wayland ] || runtime_packages+=(wl-clipboard wtype)
+build_packages=(make gcc g++ ccache cmake python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-apps imagemagick mousepad xterm
-  pulseaudio dbus-x11 flite sox gnome-keyring libsecret-tools
+  pulseaudio dbus-x11 flite sox zip gnome-keyring libsecret-tools
   gnome-settings-daemon-common libglib2.0-bin dconf-gsettings-backend xdg-desktop-portal libkf5globalaccel-bin
 )
 
@@ -31,21 +33,44 @@ require_node() {
   dirname "$(command -v node)" >build/node-folder
 }
 
+# Runs what takes long. On a terminal the seconds pass by meanwhile.
+patiently() {
+  local clock code=0
+  if [ ! -t 2 ]; then
+    "$@"
+    return
+  fi
+  (SECONDS=0 && while kill -0 $$ 2>/dev/null && printf '\r  %d s ' "$SECONDS" >&2; do sleep 1; done) &
+  clock=$!
+  "$@" || code=$?
+  kill "$clock"
+  wait "$clock" 2>/dev/null || true
+  printf '\r\033[K' >&2
+  return "$code"
+}
+
+# What was compiled before comes from a cache, also in another copy of the sources.
+compile() {
+  PATH=/usr/lib/ccache:$PATH CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1 "$@"
+}
+
 # Installs Debian packages as root; anybody else is told the one command.
 install_packages() {
-  local package missing=()
+  local package installed missing=()
+  installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' "$@" 2>/dev/null || true)
   for package in "$@"; do
-    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+    [[ $installed =~ (^|$'\n')"installed $package"($'\n'|$) ]] || missing+=("$package")
   done
   [ ${#missing[@]} -eq 0 ] && return
   if [ "$(id -u)" -ne 0 ]; then
-    say 'Some programs are missing. Install them with:'
-    echo "  sudo apt-get install -y --no-install-recommends ${missing[*]}" >&2
+    say 'Some programs are missing. Install them, then start again:'
+    echo "  sudo apt-get update && sudo apt-get install -y --no-install-recommends ${missing[*]}" >&2
     exit 1
   fi
   say "Installing ${#missing[@]} system packages (about a minute) …"
   apt-get -q update >/dev/null
-  DEBIAN_FRONTEND=noninteractive apt-get -q install -y --no-install-recommends "${missing[@]}" >/dev/null
+  DEBIAN_FRONTEND=noninteractive \
+    patiently apt-get -q install -y --no-install-recommends "${missing[@]}" >/dev/null
 }
 
 # True when one of the sources is newer than what was built from them.
@@ -59,11 +84,11 @@ stale() {
 install_modules() {
   local installed=node_modules/.installed-lock.json node_folder
   cmp -s package-lock.json "$installed" && return
-  say 'Installing the npm packages (the database driver compiles for a minute or two) …'
+  say 'Installing the npm packages (the first time this takes two or three minutes) …'
   # Node brings the headers that the driver needs; without this they are downloaded.
   node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
   [ ! -e "$node_folder/include/node/node.h" ] || export npm_config_nodedir=$node_folder
-  npm ci --no-progress
+  compile patiently npm ci --no-progress
   cp package-lock.json "$installed"
 }
 
@@ -73,5 +98,5 @@ build_application() {
     npm run --silent build >/dev/null
     touch dist/.built
   fi
-  npm run --silent build:native >/dev/null
+  make --silent -C native
 }

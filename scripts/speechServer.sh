@@ -3,15 +3,17 @@
 
 # With a speech model on the machine the real server is built. Without one a small English recogniser takes its place,
 # with a models folder of its own, so that the first dictation works at once.
+has_speech_model() {
+  compgen -G "${ORVANE_CACHE_ROOT:-${XDG_CACHE_HOME:-$HOME/.cache}/orvane}/*models/*" >/dev/null
+}
+
 prepare_speech_server() {
-  local models=${ORVANE_CACHE_ROOT:-${XDG_CACHE_HOME:-$HOME/.cache}/orvane}
-  if compgen -G "$models/*models/*" >/dev/null; then
+  if has_speech_model; then
     scripts/buildWhisperServer.sh
     return
   fi
   export ORVANE_RESOURCES=$PWD/build/small-recogniser
   export ORVANE_CACHE_ROOT=$ORVANE_RESOURCES/cache
-  install_packages "${recogniser_packages[@]}"
   if stale "$ORVANE_RESOURCES/bin/whisper-server" tests/servers src/shared; then
     npx tsx tests/servers/installSmallRecogniser.ts "$ORVANE_RESOURCES" >/dev/null
   fi
