@@ -24,10 +24,10 @@ const pressOutside = () => page.mouse.click(5, 5);
 
 it('closes only the uppermost of several layers at a press outside all of them', async () => {
   await button('Edit…').click();
-  await page.getByRole('dialog').getByRole('combobox').click();
-  await page.getByRole('listbox').waitFor();
+  await button('Speaker').click();
+  await page.getByLabel('Who is speaking?').waitFor();
   await pressOutside();
-  await expect.poll(() => page.getByRole('listbox').count()).toBe(0);
+  await expect.poll(() => page.getByLabel('Who is speaking?').count()).toBe(0);
   expect(await dialogs()).toEqual(['Edit the recording']);
 
   await button('Delete…').click();
@@ -54,4 +54,11 @@ it('answers a question with the keys alone, and gives the focus back to where it
   await expect.poll(dialogs).toEqual(['The recording is gone']);
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Menu');
+});
+
+it("lets a view's own class win over those of the control", async () => {
+  await page.addStyleTag({ content: '@layer utilities { .low { height: 20px } }' });
+  const low = button('Menu');
+  await low.evaluate((element) => element.classList.add('low'));
+  expect((await low.boundingBox())?.height).toBe(20);
 });

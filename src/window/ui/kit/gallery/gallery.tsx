@@ -2,7 +2,7 @@
 
 import '../../page.css';
 import './gallery.css';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
 import { fakeService } from '../../../bridge/fakeService.ts';
@@ -178,6 +178,21 @@ function Fields() {
   );
 }
 
+function Speaker() {
+  const field = useId();
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <Button variant="outline">Speaker</Button>
+      </PopoverTrigger>
+      <PopoverContent>
+        <Label htmlFor={field}>Who is speaking?</Label>
+        <Input id={field} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
 function Layers() {
   const [sort, setSort] = useState('date');
   const [isPinned, setPinned] = useState(true);
@@ -228,15 +243,7 @@ function Layers() {
             </DropdownMenuRadioGroup>
           </DropdownMenuContent>
         </DropdownMenu>
-        <Popover>
-          <PopoverTrigger asChild>
-            <Button variant="outline">Popover</Button>
-          </PopoverTrigger>
-          <PopoverContent>
-            <Label htmlFor="person">Who is speaking?</Label>
-            <Input id="person" />
-          </PopoverContent>
-        </Popover>
+        <Speaker />
         <Button variant="outline" onClick={askToDelete}>
           Delete…
         </Button>
@@ -259,6 +266,9 @@ function Layers() {
             <DialogDescription>Orvane transcribes it again with the model that you choose.</DialogDescription>
           </DialogHeader>
           <Models />
+          <div>
+            <Speaker />
+          </div>
           <DialogFooter>
             <Button variant="ghost" onClick={askToDelete}>
               Delete…

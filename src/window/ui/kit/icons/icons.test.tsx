@@ -1,9 +1,11 @@
 import { render } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { CloseIcon, type IconProps } from './index.ts';
+import * as icons from './index.ts';
+
+type IconProps = icons.IconProps;
 
 const attributesOf = (props: IconProps) => {
-  const icon = render(<CloseIcon {...props} />).container.firstElementChild;
+  const icon = render(<icons.CloseIcon {...props} />).container.firstElementChild;
   return (...names: string[]) => names.map((name) => icon?.getAttribute(name));
 };
 
@@ -22,4 +24,24 @@ test.each<[IconProps, hidden: string | null]>([
   [{ 'aria-label': 'Close', 'aria-hidden': 'true' }, 'true'],
 ])('screen readers find an icon with %o: hidden is %s', (props, hidden) => {
   expect(attributesOf(props)('aria-hidden')).toEqual([hidden]);
+});
+
+test('each icon carries the name that it has in the code', () => {
+  const { createIcon, ...all } = icons;
+  const inCode = Object.keys(all).map((name) =>
+    name
+      .replace(/Icon$/, '')
+      .replace(/(?!^)[A-Z]/g, '-$&')
+      .toLowerCase(),
+  );
+  expect(Object.values(all).map((Icon) => Icon.displayName)).toEqual(inCode);
+});
+
+test.each([
+  ['a dot is filled', icons.DotIcon, null],
+  ['a folder stays an outline', icons.FolderIcon, 'none'],
+])('%s when its caller asks for a fill', (_what, Icon, ownFill) => {
+  const icon = render(<Icon fill="currentColor" />).container.firstElementChild;
+  const fills = [icon, icon?.firstElementChild].map((element) => element?.getAttribute('fill'));
+  expect(fills).toEqual(['currentColor', ownFill]);
 });

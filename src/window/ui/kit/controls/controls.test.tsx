@@ -1,0 +1,40 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { Button, Progress, Toggle } from './index.ts';
+
+test('a link can look and act like a button without a button around it', () => {
+  const { container } = render(
+    <Button asChild className="wide">
+      <a href="https://orvane.test/">Read more</a>
+    </Button>,
+  );
+  expect(container.querySelector('button')).toBeNull();
+  const link = screen.getByRole('link', { name: 'Read more' });
+  expect([link.dataset.slot, link.dataset.variant, link.className]).toEqual([
+    'button',
+    'default',
+    'kit-button wide',
+  ]);
+});
+
+test('a switch asks for the opposite of what it shows, unless it is disabled', () => {
+  const onChange = vi.fn();
+  const { rerender } = render(<Toggle checked onChange={onChange} aria-label="Sounds" />);
+  const toggle = screen.getByRole('switch', { name: 'Sounds', checked: true });
+  fireEvent.click(toggle);
+  expect(onChange.mock.calls).toEqual([[false]]);
+  expect(toggle.getAttribute('aria-checked')).toBe('true');
+
+  rerender(<Toggle checked onChange={onChange} aria-label="Sounds" disabled />);
+  fireEvent.click(toggle);
+  expect(onChange).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  [42.4, '42'],
+  [180, '100'],
+  [Number.NaN, '0'],
+])('a bar that is told %s shows %s per cent', (value, shown) => {
+  render(<Progress value={value} />);
+  expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe(shown);
+});
