@@ -4,6 +4,7 @@
  */
 #include "accessibility/focus.h"
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
 
@@ -12,7 +13,6 @@ enum { LONGEST_WATCH_S = 60, LOOKS = 5, PAUSE_MS = 200 };
 static struct {
   Element field;
   char *value;
-  GMainLoop *loop;
   guint pending;
 } watch;
 
@@ -51,18 +51,14 @@ static gboolean report(gpointer ignored) {
   (void)ignored;
   watch.pending = 0;
   char *value = read_text(&watch.field);
-  if (!value || !*value) {
-    g_main_loop_quit(watch.loop);
-  } else if (strcmp(value, watch.value)) {
-    char *encoded = g_base64_encode((guchar *)value, strlen(value));
+  if (!value || !*value) exit(0);
+  if (strcmp(value, watch.value)) {
+    g_autofree char *encoded = g_base64_encode((guchar *)value, strlen(value));
     printf("CHANGED_B64:%s\n", encoded);
     fflush(stdout);
-    g_free(encoded);
-    g_free(watch.value);
-    watch.value = value;
-    return G_SOURCE_REMOVE;
   }
-  g_free(value);
+  g_free(watch.value);
+  watch.value = value;
   return G_SOURCE_REMOVE;
 }
 
@@ -103,8 +99,7 @@ static int watch_field(void) {
   listen(bus);
   const char *problem = await_text(pasted);
   if (problem) return say(problem);
-  watch.loop = g_main_loop_new(NULL, FALSE);
-  g_main_loop_run(watch.loop);
+  g_main_loop_run(g_main_loop_new(NULL, FALSE));
   return 0;
 }
 

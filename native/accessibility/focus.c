@@ -8,9 +8,9 @@ enum { PASSWORD = 40, STATIC = 116 };
 
 static const char accessible[] = "org.a11y.atspi.Accessible";
 static const char text[] = "org.a11y.atspi.Text";
-/* The mark that pages hold in place of each. */
-#define PARAGRAPH "\uFFFC"
 static char root[] = "/org/a11y/atspi/accessible/root";
+/* Stands in the text of a page for each of its paragraphs. */
+#define PARAGRAPH "\uFFFC"
 
 GDBusConnection *accessibility_bus(void) {
   static GDBusConnection *bus;
@@ -125,7 +125,7 @@ static char *read_own_text(const Element *element) {
   return counted ? read_part(element, 0, g_variant_get_int32(value)) : NULL;
 }
 
-/* Plain text is a part of a page as well, but has no mark. */
+/* Words are parts of a page too, but stand in its text themselves. */
 char *read_text(const Element *element) {
   g_autofree char *own = read_own_text(element);
   if (!own) return NULL;

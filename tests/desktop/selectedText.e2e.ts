@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it } from 'vitest';
-import { startTextDesktop } from './textDesktop.ts';
+import { HELPER, startTextDesktop } from './textDesktop.ts';
 
 const { desktop, text, user, open, press, stop } = await startTextDesktop();
 afterAll(stop);
@@ -34,6 +34,25 @@ it.each([
   await press(...endKeys);
   await expect.poll(() => content(file)).toBe('naïve Sätze 😀!');
   expect(await user.readText()).toBe('copied before');
+});
+
+it('finds it on the accessibility bus as well, where Wayland tells nothing, but no password', async () => {
+  const ask = (question: string) => desktop.run(HELPER, [question]).catch(() => 'no answer');
+  const select = async (command: string) => {
+    await open('Zenity', command, join(desktop.home, 'any.txt'));
+    await (await text.clipboard.pasteText('naïve words')).restoreComplete;
+    await press('ctrl+a');
+  };
+  await select('zenity --entry');
+  const [, pid] = /^TARGET ATSPI (\d+)\n$/.exec(await ask('--atspi-target')) ?? [];
+  const encoded = Buffer.from('naïve words').toString('base64');
+  expect(await ask('--atspi-selection')).toBe(`ATSPI_SELECTED ${pid} ${encoded}\n`);
+  await press('End');
+  expect(await ask('--atspi-selection')).toBe(`ATSPI_NONE ${pid}\n`);
+  await press('Escape');
+  await select('zenity --password');
+  expect(await ask('--atspi-selection')).toBe('no answer');
+  await press('Escape');
 });
 
 it('replaces nothing once the user has selected something else', async () => {

@@ -8,7 +8,7 @@ import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const HELPER = new URL('../../resources/bin/linux-fast-paste', import.meta.url).pathname;
+export const HELPER = new URL('../../resources/bin/linux-fast-paste', import.meta.url).pathname;
 
 /** Everything that brings text into other programs, and a desktop with such programs. */
 export interface TextDesktop {
