@@ -7,6 +7,9 @@ export class StartInterruptedError extends Error {
   }
 }
 
+/** What a manager answers to who wants its server ready. */
+export type ServerStart = { success: true; port: number } | { success: false; reason: string };
+
 /** Throws once somebody has asked for a stop. */
 export type AssertWanted = () => void;
 

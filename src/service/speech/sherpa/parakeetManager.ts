@@ -16,6 +16,7 @@ import {
   isSherpaLocalProvider,
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { applicationFolders } from '../../processes/applicationFolders.ts';
+import type { ServerStart } from '../../processes/sharedServer.ts';
 import { getMacOSVersion } from '../../processes/systemVersion.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
@@ -24,7 +25,7 @@ import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { ParakeetModels } from './parakeetModels.ts';
 import { parseParakeetResult } from './parakeetResult.ts';
-import { ParakeetServerManager, type ServerStart } from './parakeetServerManager.ts';
+import { ParakeetServerManager } from './parakeetServerManager.ts';
 import { getWsBinaryPath, type ParakeetWsServerNeeds } from './parakeetWsServer.ts';
 
 export interface ParakeetManagerNeeds extends ParakeetWsServerNeeds, ModelDownloadHost {

@@ -6,6 +6,7 @@ import {
   resolveModelLanguage,
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { computeFloat32RMS, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
+import type { ServerStart } from '../../processes/sharedServer.ts';
 import { toEngineWav } from '../audio/convertAudio.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { SAMPLE_RATE } from './parakeetConnection.ts';
@@ -27,8 +28,6 @@ export interface ClipOptions {
   language?: string | undefined;
   signal?: AbortSignal | undefined;
 }
-
-export type ServerStart = { success: true; port: number } | { success: false; reason: string };
 
 /** The longest clip that a model takes at once. Streaming models take any: theirs bounds the memory. */
 function longestSegment(model: string): number {

@@ -9,6 +9,7 @@ import type {
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { applicationFolders } from '../../processes/applicationFolders.ts';
 import { resolveBinaryPath } from '../../processes/helperPrograms.ts';
+import type { ServerStart } from '../../processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegPath.ts';
 import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
@@ -36,8 +37,6 @@ export interface WhisperTranscriptionOptions {
   signal?: AbortSignal | undefined;
   skipDecoderThresholds?: boolean | undefined;
 }
-
-export type ServerStartResult = { success: true; port: number } | { success: false; reason: string };
 
 /** The local whisper engine: its models, the one server that runs them, and the text it hears. */
 export class WhisperManager {
@@ -96,7 +95,7 @@ export class WhisperManager {
   }
 
   /** Fails only for a name that no model has; every other refusal is an answer. */
-  async startServer(model: string, options: WhisperStartOptions = {}): Promise<ServerStartResult> {
+  async startServer(model: string, options: WhisperStartOptions = {}): Promise<ServerStart> {
     if (!this.server.isAvailable()) return { success: false, reason: 'whisper-server binary not found' };
     const path = this.models.getModelPath(model);
     if (!existsSync(path)) return { success: false, reason: `Model "${model}" not downloaded` };
@@ -112,7 +111,7 @@ export class WhisperManager {
   }
 
   /** Has the server as a transcription with these options will ask for it, so that it need not be replaced then. */
-  prepareServer(model: string, options: WhisperTranscriptionOptions): Promise<ServerStartResult> {
+  prepareServer(model: string, options: WhisperTranscriptionOptions): Promise<ServerStart> {
     return this.startServer(model, { ...this.resolveGpuStartOptions(), ...this.#voiceActivity(options) });
   }
 
@@ -129,7 +128,7 @@ export class WhisperManager {
   /** Gives the graphics card another chance with the loaded model, after a pack, a card or a failure changed. */
   async restartServerWithGpuPreference(
     model = this.currentServerModel,
-  ): Promise<{ success: true; restarted: false } | (ServerStartResult & { restarted: true })> {
+  ): Promise<{ success: true; restarted: false } | (ServerStart & { restarted: true })> {
     if (!model) return { success: true, restarted: false };
     return { ...(await this.#restartServer(model)), restarted: true };
   }
@@ -234,7 +233,7 @@ export class WhisperManager {
     if (!start.success) logger.warn('Server pre-warm failed (will start on first use)', start, 'whisper');
   }
 
-  async #restartServer(model: string): Promise<ServerStartResult> {
+  async #restartServer(model: string): Promise<ServerStart> {
     const options = { ...this.server.lastStartOptions, ...this.resolveGpuStartOptions() };
     await this.stopServer();
     return this.startServer(model, options);
