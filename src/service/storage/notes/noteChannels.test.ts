@@ -22,7 +22,8 @@ beforeEach(() => {
       void heard.push([name, ...values]);
   neighbours = {
     ...noNeighbours,
-    vectorIndex: {
+    vectors: {
+      ...noNeighbours.vectors,
       isReady: () => true,
       upsertNote: async (...values) => hear('index')(...values),
       deleteNote: async (id) => hear('unindex')(id),

@@ -3,9 +3,9 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../main/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
+import { noteEmbedText } from '../search/noteVectors.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import type { Notes } from './notes.ts';
-import { noteEmbedText } from './vectorIndex.ts';
 
 export interface NoteEffectsNeeds {
   notes: Notes;
@@ -52,9 +52,9 @@ export class NoteEffects {
   /** For notes that went to Recently deleted, or for good. */
   dropCopies(noteIds: readonly number[]): void {
     if (noteIds.length === 0) return;
-    const { vectorIndex } = this.#needs.neighbours;
+    const { vectors } = this.#needs.neighbours;
     afterAnswer(() => {
-      for (const id of noteIds) this.#index(() => vectorIndex.deleteNote(id));
+      for (const id of noteIds) this.#index(() => vectors.deleteNote(id));
     });
     this.tellFiles('delete', { noteIds });
   }
@@ -69,14 +69,14 @@ export class NoteEffects {
   #index(task: () => Promise<void> | undefined): void {
     const { neighbours, logger } = this.#needs;
     this.#indexing
-      .run(() => (neighbours.vectorIndex.isReady() ? task() : undefined))
+      .run(() => (neighbours.vectors.isReady() ? task() : undefined))
       .catch((error) => logger.debug('Vector index failed', { error: String(error) }, 'notes'));
   }
 
   #upsert(note: NoteItem): Promise<void> | undefined {
     if (!this.#isLive(note)) return undefined;
     const { space_id, folder_id } = note;
-    return this.#needs.neighbours.vectorIndex.upsertNote(note.id, noteEmbedText(note), {
+    return this.#needs.neighbours.vectors.upsertNote(note.id, noteEmbedText(note), {
       space_id,
       folder_id,
     });

@@ -1,12 +1,12 @@
 import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { type NoteVectors, noNoteVectors } from '../search/noteVectors.ts';
 import { type NoteFiles, noNoteFiles } from './noteFiles.ts';
-import { noVectorIndex, type VectorIndex } from './vectorIndex.ts';
 
 /** What other areas say about notes, or do when one changes. */
 export interface NoteNeighbours {
   files: NoteFiles;
-  vectorIndex: VectorIndex;
+  vectors: NoteVectors;
   labels: { noteChanged(noteId: number): void };
   meetings: {
     /** Set while a post-meeting pass is about to rewrite the note's transcript. */
@@ -21,7 +21,7 @@ export interface NoteNeighbours {
 /** Notes work without any of them. */
 export const noNeighbours: NoteNeighbours = {
   files: noNoteFiles,
-  vectorIndex: noVectorIndex,
+  vectors: noNoteVectors,
   labels: { noteChanged: () => undefined },
   meetings: { transcriptBusyState: () => null, participantsChanged: () => undefined },
   canDeleteFolder: () => true,

@@ -10,6 +10,8 @@ export interface VectorHit {
 export interface NoteVectors {
   /** False until its server runs. Nobody uses the index before. */
   isReady(): boolean;
+  upsertNote(noteId: number, text: string, place: Pick<NoteItem, 'space_id' | 'folder_id'>): Promise<void>;
+  deleteNote(noteId: number): Promise<void>;
   /** Best first. What the index knows of a note's place may be old. */
   search(query: string, limit: number, place?: Pick<NoteItem, 'space_id'>): Promise<VectorHit[]>;
   reindexAll(notes: readonly NoteItem[]): Promise<{ failed: number }>;
@@ -17,6 +19,14 @@ export interface NoteVectors {
 
 export const noNoteVectors: NoteVectors = {
   isReady: () => false,
+  upsertNote: async () => undefined,
+  deleteNote: async () => undefined,
   search: async () => [],
   reindexAll: async (notes) => ({ failed: notes.length }),
 };
+
+const EMBEDDED_LENGTH = 1500;
+
+/** The part of a note that tells what it is about. */
+export const noteEmbedText = (note: Pick<NoteItem, 'title' | 'content' | 'enhanced_content'>): string =>
+  `${note.title}\n${note.enhanced_content || note.content}`.slice(0, EMBEDDED_LENGTH);

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { fakeHub } from '../../main/channels/fakeHub.ts';
 import { storageTestBed } from '../storageTestBed.ts';
-import type { NoteVectors, VectorHit } from './noteVectors.ts';
+import { type NoteVectors, noNoteVectors, type VectorHit } from './noteVectors.ts';
 import { fuseRankings } from './scopedNoteSearch.ts';
 import { registerSearchChannels } from './searchChannels.ts';
 
@@ -19,6 +19,7 @@ beforeEach(() => {
   nearest = [];
   batches = 0;
   vectors = {
+    ...noNoteVectors,
     isReady: () => true,
     async search(...question) {
       asked.push(question);
