@@ -10,7 +10,7 @@ export interface ToggleProps extends Omit<ComponentProps<'button'>, 'onChange'> 
   size?: 'default' | 'sm' | 'settings';
 }
 
-export function Toggle({ checked, onChange, size = 'default', className, ...props }: ToggleProps) {
+export function Toggle({ checked, onChange, size = 'default', className, onClick, ...props }: ToggleProps) {
   return (
     <button
       type="button"
@@ -18,7 +18,10 @@ export function Toggle({ checked, onChange, size = 'default', className, ...prop
       aria-checked={checked}
       data-size={size}
       className={classNames('kit-toggle', className)}
-      onClick={() => onChange(!checked)}
+      onClick={(event) => {
+        onClick?.(event);
+        onChange(!checked);
+      }}
       {...props}
     />
   );

@@ -185,7 +185,7 @@ function Speaker() {
       <PopoverTrigger asChild>
         <Button variant="outline">Speaker</Button>
       </PopoverTrigger>
-      <PopoverContent>
+      <PopoverContent className="gallery-field">
         <Label htmlFor={field}>Who is speaking?</Label>
         <Input id={field} />
       </PopoverContent>
@@ -337,7 +337,9 @@ function Drawings() {
 }
 
 function Gallery() {
-  const flip = (change: (root: HTMLElement) => void) => () => change(document.documentElement);
+  const root = document.documentElement;
+  const [direction, setDirection] = useState<'ltr' | 'rtl'>('ltr');
+  root.dir = direction;
   return (
     <main className={`gallery ${PAGE_COLUMN} ${PAGE_PADDING}`}>
       <PageHeader
@@ -346,13 +348,10 @@ function Gallery() {
         description="Every control of the application, to be looked at in both themes and both directions."
         actions={
           <>
-            <Button variant="outline" onClick={flip((root) => root.classList.toggle('dark'))}>
+            <Button variant="outline" onClick={() => root.classList.toggle('dark')}>
               Theme
             </Button>
-            <Button
-              variant="outline"
-              onClick={flip((root) => root.setAttribute('dir', root.dir === 'rtl' ? 'ltr' : 'rtl'))}
-            >
+            <Button variant="outline" onClick={() => setDirection(direction === 'ltr' ? 'rtl' : 'ltr')}>
               Direction
             </Button>
           </>
