@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { waitForVisualFrames } from '../../waitForVisualFrames.ts';
 import { type AudioPlatform, browserAudio, wakeAudioEngine } from '../audio/audioPlatform.ts';
 import { PcmWorklet } from '../audio/pcmWorklet.ts';
 import { BatchRecorder } from '../batch/batchRecorder.ts';
@@ -167,9 +168,10 @@ export class AudioManager {
 
   // The microphone.
 
-  /** Does ahead of the first press what only that one would wait for. */
+  /** Does ahead of the first press what only that one would wait for, and after the window's first picture. */
   async cacheMicrophoneDeviceId(): Promise<void> {
-    await Promise.all([this.#microphone.device.cache(), wakeAudioEngine(this.#platform)]);
+    const awake = waitForVisualFrames().then(() => wakeAudioEngine(this.#platform));
+    await Promise.all([this.#microphone.device.cache(), awake]);
   }
   /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
   async prepareMicCapture(): Promise<PreparedCapture | null> {
