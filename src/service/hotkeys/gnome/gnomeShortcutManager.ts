@@ -9,6 +9,7 @@ import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '..
 import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
 import { GnomeGlobalShortcutsPortal } from './gnomeGlobalShortcutsPortal.ts';
 import { GnomeKeybindings } from './gnomeKeybindings.ts';
+import { withoutRepeats } from './withoutRepeats.ts';
 
 interface Parts {
   bus: SessionBus;
@@ -54,7 +55,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
 
   bind(slot: DesktopSlot, hotkey: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome> {
     return this.#changes.run(() => {
-      this.#parts.presses.set(slot, press);
+      this.#parts.presses.set(slot, withoutRepeats(press));
       return mode === 'push' ? this.#bindHeld(hotkey, press) : this.#bindTapped(slot, hotkey);
     });
   }
