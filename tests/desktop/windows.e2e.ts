@@ -100,6 +100,7 @@ it('follows the pointer while the button is down, and grows and shrinks where it
 
 it('hides the control panel when the desktop closes it, and brings it back', async () => {
   await windows.controlPanel.createControlPanelWindow();
+  await windows.controlPanel.setOnboardingWindowMode('restore');
   const panel = windows.controlPanel.window;
   await expect.poll(() => panel?.focused).toBe(true);
   await desktop.key('alt+F4');

@@ -11,20 +11,21 @@ export function pageLoaded(window: ShellWindow): Promise<void> {
 
 const SHOW_AT_LAST_MS = 10_000;
 
-/** Shows a window with its first picture, and at last also one whose page never paints. Answers how to call it off. */
-export function showWhenPainted(window: ShellWindow, show: () => void): () => void {
-  const callOff = () => {
-    clearTimeout(atLast);
-    window.off('ready', painted);
-  };
-  const painted = () => {
-    callOff();
-    show();
-  };
-  const atLast = setTimeout(painted, SHOW_AT_LAST_MS);
-  window.on('ready', painted);
+/** Shows a window that nobody else has shown: its page may never get that far. Answers how to call it off. */
+export function showAtLast(window: ShellWindow, show: () => void): () => void {
+  const atLast = setTimeout(show, SHOW_AT_LAST_MS);
+  const callOff = () => clearTimeout(atLast);
   window.once('closed', callOff);
   return callOff;
+}
+
+/** Shows a window with its first picture, and at last also one whose page never paints. */
+export function showWhenPainted(window: ShellWindow, show: () => void): void {
+  const callOff = showAtLast(window, show);
+  window.once('ready', () => {
+    callOff();
+    show();
+  });
 }
 
 const RELOAD_AFTER_MS = 1000;
@@ -32,6 +33,8 @@ const RELOAD_AFTER_MS = 1000;
 /** For a page whose process has died. It gets a moment, so that one that dies at once does not keep the machine busy. */
 export function reloadSoon(window: ShellWindow): void {
   // `load-failed` tells of a failure
-  const reload = setTimeout(() => void window.reload().catch(() => undefined), RELOAD_AFTER_MS);
+  const reload = setTimeout(() => {
+    if (window.crashed) window.reload().catch(() => undefined);
+  }, RELOAD_AFTER_MS);
   window.once('closed', () => clearTimeout(reload));
 }

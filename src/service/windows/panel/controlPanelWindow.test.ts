@@ -55,6 +55,15 @@ it('opens in the middle, and the next time where and how large the user left it'
   expect(window.maximized).toBe(true);
 });
 
+it('waits until its page has chosen a frame, but not for ever', async () => {
+  vi.useFakeTimers();
+  const { window } = await start();
+  expect(window.visible).toBe(false);
+  vi.advanceTimersByTime(10_000);
+  expect(window.visible).toBe(true);
+  vi.useRealTimers();
+});
+
 it('hides when it is closed, comes back when it is asked for, and closes when the application ends', async () => {
   const { panel, window } = await start();
   window.close();
@@ -63,6 +72,9 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   expect(shell.windows).toEqual([window]);
   expect(window).toMatchObject({ visible: true, focused: true });
   expect(push.sent).toEqual([['onShowSettings']]);
+  window.crashed = true;
+  await panel.createControlPanelWindow();
+  expect(window.crashed).toBe(false);
   await panel.stop();
   window.close();
   expect(window.destroyed).toBe(true);

@@ -11,7 +11,7 @@ import type { Push } from '../../main/hub.ts';
 import { resolveDockVisibility } from '../dockPolicy.ts';
 import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
-import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
+import { pageLoaded, reloadSoon, showAtLast } from '../pageLoad.ts';
 import {
   CONTROL_PANEL_SIZE,
   controlPanelSpec,
@@ -55,23 +55,28 @@ export class ControlPanelWindow {
   #ownBounds: Rect | null = null;
   #onboardingFrame: OnboardingFrame | null = null;
   #quitting = false;
-  #callOffFirstShow: () => void = () => undefined;
+  #callOffLateShow: () => void = () => undefined;
 
   constructor(needs: ControlPanelWindowNeeds) {
     this.#needs = needs;
     this.#boundsFile = join(needs.userData, 'control-panel-bounds.json');
+    this.#surfaced(false);
   }
 
   get window(): ShellWindow | null {
     return this.#window;
   }
 
-  /** Brings the window back, or opens it and waits for its page. */
+  /**
+   * Brings the window back, or opens it and waits for its page. A new window stays hidden until the page asks for its
+   * frame (`setOnboardingWindowMode`), so that a first run never flashes the large one.
+   */
   async createControlPanelWindow(): Promise<void> {
     const window = this.#window;
     if (!window) return this.#open();
     if (window.minimized) window.restore();
     await this.#show(window);
+    if (window.crashed) await window.reload();
   }
 
   async openSettings(): Promise<void> {
@@ -80,7 +85,7 @@ export class ControlPanelWindow {
   }
 
   hideControlPanelToTray(): void {
-    this.#callOffFirstShow();
+    this.#callOffLateShow();
     void this.#window?.hide();
     this.#surfaced(false);
   }
@@ -103,7 +108,7 @@ export class ControlPanelWindow {
     for (const change of ['move', 'resize', 'maximize', 'unmaximize'] as const) {
       window.on(change, () => this.#saveBoundsSoon());
     }
-    this.#callOffFirstShow = showWhenPainted(window, () => void this.#show(window));
+    this.#callOffLateShow = showAtLast(window, () => void this.#show(window));
     window.on('loaded', () => this.refreshTitle());
     window.on('load-failed', (code, text, url) => {
       loadFailureDialog.show({ windowName: 'Control panel', code, text, url });
@@ -132,6 +137,7 @@ export class ControlPanelWindow {
   }
 
   async #show(window: ShellWindow): Promise<void> {
+    this.#callOffLateShow();
     this.#surfaced(true);
     await window.show();
   }

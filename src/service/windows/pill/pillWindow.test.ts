@@ -94,6 +94,7 @@ it('comes back a second after its page died, with nothing running any more', asy
 
   window.emit('page-gone', 'clean-exit', 0);
   expect(input.now.lifecycle).toBe('processing');
+  window.crashed = true;
   window.emit('page-gone', 'crashed', 11);
   expect(input.now).toEqual(idle);
   expect(lost).toHaveBeenCalledOnce();

@@ -132,7 +132,8 @@ it('opens, hides and brings back the control panel with a click', async () => {
   tray.emit('click');
   const panel = await openedWindow(1);
   panel.finishLoading();
-  await expect.poll(() => tray.labels).toContain('Hide Control Panel');
+  await windows.controlPanel.setOnboardingWindowMode('restore');
+  expect(tray.labels).toContain('Hide Control Panel');
   panel.minimize();
   expect(tray.labels).toContain('Open Control Panel');
   tray.choose('Open Control Panel');

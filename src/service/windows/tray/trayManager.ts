@@ -135,7 +135,6 @@ export class TrayManager {
     if (this.#showsControlPanel) return controlPanel.hideControlPanelToTray();
     try {
       await controlPanel.createControlPanelWindow();
-      if (controlPanel.window?.crashed) await controlPanel.window.reload();
     } catch (error) {
       logger.error('Failed to open control panel:', error);
     }
