@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { CloseIcon } from '../kit/icons/index.ts';
 import { usePillFootprintTween, usePresenceProgress } from './drawing/growth.ts';
 import { buildLiquidOutlinePath, liquidBlendRadius } from './drawing/liquidOutline.ts';
@@ -34,8 +34,6 @@ function useLingering(active: boolean): boolean {
   }, [active]);
   return lingering;
 }
-
-const stopPropagation = (event: MouseEvent) => event.stopPropagation();
 
 export function PillCancelControl(props: PillCancelControlProps) {
   const { visible, fused, pillState, onFusedSkinChange } = props;
@@ -81,14 +79,7 @@ export function PillCancelControl(props: PillCancelControlProps) {
             ? { opacity: Math.max(0, (presence - 0.35) / 0.65) }
             : { opacity: presence, transform: `scale(${presence})` }
         }
-        onMouseDown={stopPropagation}
-        onMouseUp={stopPropagation}
-        onContextMenu={stopPropagation}
-        onClick={(event) => {
-          event.preventDefault();
-          event.stopPropagation();
-          props.onCancel();
-        }}
+        onClick={props.onCancel}
       >
         <CloseIcon size={13} strokeWidth={2.5} />
       </button>
