@@ -1,5 +1,6 @@
 import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
+import { applicationFolders } from '../processes/applicationFolders.ts';
 import { SidecarPidFiles } from '../processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../processes/sidecarRegistry.ts';
@@ -10,6 +11,7 @@ import { changeLanguage } from './i18nMain.ts';
 import { debugLogger as logger } from './log/debugLogger.ts';
 import { removeRetiredFiles } from './retiredFiles.ts';
 import { trustSystemAuthorities } from './systemAuthorities.ts';
+import { followSystemProxy } from './systemProxy.ts';
 
 export interface BackgroundNeeds {
   userData: string;
@@ -23,16 +25,21 @@ export type Background = ReturnType<typeof prepareBackground>;
 export function prepareBackground({ userData, environment, scope }: BackgroundNeeds) {
   scope.onStop(() => logger.flush());
   trustSystemAuthorities();
+  void followSystemProxy(logger);
   scope.onStop(() => environment.idle());
   changeLanguage(environment.getUiLanguage(Intl.DateTimeFormat().resolvedOptions().locale));
   logger.refreshLogLevel();
+  const folders = applicationFolders();
   logger.writeBelow({
     userData,
     system: {
       appVersion: version,
       platform: process.platform,
       node: process.version,
+      appPath: folders.source,
       userDataPath: userData,
+      resourcesPath: folders.resources,
+      environment: process.env.NODE_ENV,
     },
     bundledFFmpeg: bundledFFmpegCandidates,
   });
