@@ -37,19 +37,25 @@ it('keeps what a window saves or copies while the stored keys are still being op
   const first = start();
   await first.call('saveGroqKey', 'old');
   await first.call('saveCleanupCustomKey', 'own server');
+  await first.call('saveCortiClientId', 'old');
   await first.environment.idle();
 
   const { environment, call } = start();
   await Promise.all([
     call('saveGroqKey', 'new'),
+    call('saveCortiClientId', 'new'),
     call('copySecretKey', 'cleanup-custom', 'dictation-agent-custom'),
   ]);
-  const inMemory = [environment.getGroqKey(), environment.getDictationAgentCustomKey()];
-  expect(inMemory).toEqual(['new', 'own server']);
+  const keysOf = (manager: EnvironmentManager) => [
+    manager.getGroqKey(),
+    manager.getCortiClientId(),
+    manager.getDictationAgentCustomKey(),
+  ];
+  expect(keysOf(environment)).toEqual(['new', 'new', 'own server']);
   await environment.idle();
   const next = start().environment;
   await next.init();
-  expect([next.getGroqKey(), next.getDictationAgentCustomKey()]).toEqual(inMemory);
+  expect(keysOf(next)).toEqual(keysOf(environment));
 });
 
 it('copies only between servers of the user', async () => {

@@ -51,8 +51,14 @@ export function registerSecretKeyChannels(hub: Hub, environment: EnvironmentMana
     },
   });
   hub.handle(environmentMembers, {
-    getCortiClientId: () => environment.getCortiClientId(),
-    saveCortiClientId: (_window, id) => environment.saveCortiClientId(id),
+    getCortiClientId: async () => {
+      await environment.init();
+      return environment.getCortiClientId();
+    },
+    saveCortiClientId: async (_window, id) => {
+      await environment.init();
+      return environment.saveCortiClientId(id);
+    },
     saveAllKeysToEnv: () => environment.saveAllKeysToEnvFile(),
   });
 }
