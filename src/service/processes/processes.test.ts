@@ -206,13 +206,16 @@ describe('helpers left behind by a crash', () => {
     pidFiles.write('llama', stubborn.pid);
     pidFiles.write('qdrant', stranger.pid);
     pidFiles.write('unknown', stranger.pid);
-    await reap(pidFiles);
+    const reaping = reap(pidFiles);
+    // A dictation does not wait for that, and its server leaves a note of its own.
+    pidFiles.write('llama', 4242);
+    await reaping;
     expect([gentle, stubborn, stranger].map(({ pid }) => isProcessAlive(Number(pid)))).toEqual([
       false,
       false,
       true,
     ]);
-    expect(pidFiles.readAll()).toEqual([]);
+    expect(pidFiles.readAll()).toEqual([{ name: 'llama', pid: 4242 }]);
   });
 
   test('are read from whole, positive process ids only', () => {

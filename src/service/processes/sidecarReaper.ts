@@ -37,7 +37,8 @@ async function reap(entry: PidEntry, needs: ReaperNeeds): Promise<void> {
     !(await killStaleSidecar(entry, needs))
   )
     return;
-  needs.pidFiles.clear(entry.name);
+  // The user may have started a new one meanwhile.
+  needs.pidFiles.clear(entry.name, entry.pid);
 }
 
 async function isExpectedProgram({ name, pid }: PidEntry): Promise<boolean> {
