@@ -5,6 +5,7 @@ import { singleFlight } from '../../shared/async/singleFlight.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { getSafeTempDir } from '../processes/safeTempDir.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
 import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { createStorage } from '../storage/createStorage.ts';
@@ -59,7 +60,8 @@ export function buildApplication({
   const platform = process.platform as Platform;
   const desktop = { platform, session: getLinuxSessionInfo() };
 
-  const hub = new IPCHandlers({ logger, shell, audioPaths: new AudioPaths([tmpdir(), userData]) });
+  const audioPaths = new AudioPaths([tmpdir(), getSafeTempDir(), userData]);
+  const hub = new IPCHandlers({ logger, shell, audioPaths });
   const { push } = hub;
   const { sidecars } = background;
   const telemetry = createTelemetry({ userData, version, hub, shell, sidecars, logger });
@@ -132,7 +134,7 @@ export function buildApplication({
     archive: storage.archive,
     logger,
   });
-  registerRecordingChannels(hub, recordingSafe);
+  registerRecordingChannels(hub, recordingSafe, logger);
   windows.pill.on('page-gone', () => void recordingSafe.recoverFromLostPage());
 
   registerWindowChannels(hub, { windows, settings: environment });
