@@ -15,10 +15,11 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
     if (BUILT_VIEWS.controlPanel) await controlPanel.createControlPanelWindow();
   };
 
-  shell.on('second-launch', () => {
+  shell.on('second-launch', async () => {
+    await pill.createMainWindow();
     pill.enforceMainWindowOnTop();
     pill.showDictationPanel();
-    void openControlPanel();
+    await openControlPanel();
   });
   shell.on('opened', (window) =>
     window.once('closed', () => {
