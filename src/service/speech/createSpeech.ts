@@ -71,6 +71,7 @@ export function createSpeech(needs: SpeechNeeds) {
         whisper.initializeAtStartup({ localTranscriptionProvider, whisperModel }),
         parakeet.initializeAtStartup({ localTranscriptionProvider, parakeetModel, language }),
       ]);
+      await gpu.detection.logDetectedGpus();
     },
   };
 }

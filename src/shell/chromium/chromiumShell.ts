@@ -99,6 +99,10 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       throw await browser.explain(failure);
     });
     scope.own(displays);
+    void browser.pipe.browser.send('Browser.getVersion').then(
+      (version) => log('Browser started', version),
+      () => undefined,
+    );
     return new ChromiumShell({
       scope,
       browser,

@@ -49,6 +49,7 @@ type None = Record<string, never>;
 
 export interface Commands {
   'Browser.close': Command<None>;
+  'Browser.getVersion': Command<None, { product: string }>;
   'Browser.grantPermissions': Command<{ origin: string; permissions: string[] }>;
   'Browser.setDownloadBehavior': Command<{ behavior: 'deny' }>;
   'DOM.getFileInfo': Command<{ objectId: string }, { path: string }>;

@@ -49,6 +49,15 @@ export class GpuDetection {
     this.#needs = needs;
   }
 
+  /** For whoever looks into a report of a problem. */
+  async logDetectedGpus(): Promise<void> {
+    const { logger } = this.#needs;
+    const gpus = await this.listNvidiaGpus();
+    const devices = gpus.map(({ index, name, vramMb, uuid }) => `[${index}] ${name} (${vramMb}MB) ${uuid}`);
+    if (gpus.length > 0) logger.info('NVIDIA GPUs detected', { count: gpus.length, devices }, 'gpu');
+    else logger.debug('No NVIDIA GPUs detected', undefined, 'gpu');
+  }
+
   async #detectNvidiaGpu(): Promise<GpuInfo> {
     const { platform } = this.#needs;
     if (platform === 'darwin') return NO_NVIDIA_GPU;
