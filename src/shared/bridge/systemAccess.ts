@@ -54,7 +54,7 @@ export interface SystemDefaultMicrophone {
 }
 
 export const systemAccessMembers = {
-  requestMicrophoneAccess: request<() => { granted: boolean }>(),
+  requestMicrophoneAccess: request<() => { granted: boolean; status?: AccessStatus }>(),
   checkMicrophoneAccess: request<() => { granted: boolean; status: AccessStatus }>(),
   getSystemDefaultMicrophone: request<(options?: { refresh?: boolean }) => SystemDefaultMicrophone>(),
   checkSystemAudioAccess: request<() => SystemAudioAccessResult>(),

@@ -16,6 +16,8 @@ interface AccessChannelNeeds {
   openExternal(url: string): Promise<void>;
 }
 
+const GRANTED = { granted: true, status: 'granted' } as const;
+
 /** The others go with pasting. */
 type OwnAccessibilityMembers = Pick<
   typeof accessibilityMembers,
@@ -34,8 +36,8 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
   hub.handle(systemAccessMembers, {
     checkSystemAudioAccess: () => checkSystemAudioAccess(systemAudio),
     requestSystemAudioAccess: () => requestSystemAudioAccess(systemAudio),
-    requestMicrophoneAccess: () => ({ granted: true }),
-    checkMicrophoneAccess: () => ({ granted: true, status: 'granted' }),
+    requestMicrophoneAccess: () => GRANTED,
+    checkMicrophoneAccess: () => GRANTED,
     getSystemDefaultMicrophone: (_window, options) =>
       resolveSystemDefaultMicrophone({ refresh: options?.refresh === true }),
     openMicrophoneSettings: pane('microphone'),
