@@ -12,7 +12,8 @@ export function registerVoiceDraftChannels(hub: Hub): void {
   hub.handle(voiceDraftMembers, {
     saveTempAudio: async (_window, audio) => {
       const path = `${PREFIX}${Date.now()}-${randomBytes(4).toString('hex')}.webm`;
-      await writeFile(path, audio);
+      // The folder is everybody's.
+      await writeFile(path, audio, { mode: 0o600 });
       return { success: true, path };
     },
     deleteTempAudio: async (_window, tempPath) => {

@@ -45,13 +45,13 @@ export function readEnvironmentSync(path: string): Map<string, string> {
   }
 }
 
-/** Takes from the files only what is still unset; the first file that names a variable decides. */
+/** Takes from the files only what is still unset or empty; the first file that names a variable decides. */
 export function fillEnvironment(
   paths: readonly string[],
   env: Record<string, string | undefined> = process.env,
 ): void {
   for (const path of paths) {
-    for (const [key, value] of readEnvironmentSync(path)) env[key] ??= value;
+    for (const [key, value] of readEnvironmentSync(path)) env[key] ||= value;
   }
 }
 

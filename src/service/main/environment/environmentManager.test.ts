@@ -56,7 +56,7 @@ describe('settings', () => {
     const packaged = join(userData, 'packaged.env');
     writeFileSync(packaged, 'DICTATION_KEY=F1\nMEETING_KEY=F2\nTRANSLATION_KEY=F3\n');
     writeFileSync(settingsFile(), 'DICTATION_KEY=F9#"\nexport WHISPER_THREADS = 4\n');
-    const env = { DICTATION_KEY: 'F8', MEETING_KEY: 'F7' };
+    const env = { DICTATION_KEY: 'F8', MEETING_KEY: 'F7', TRANSLATION_KEY: '' };
     fillEnvironment([join(userData, 'missing.env'), packaged], env);
     start(env);
     expect(env).toEqual({
