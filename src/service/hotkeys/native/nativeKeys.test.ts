@@ -82,7 +82,7 @@ test('a missing program is told once', () => {
   expect(unavailable).toHaveBeenCalledOnce();
 });
 
-function nativeKeys(script: string) {
+function nativeKeys(script: string | null) {
   const listeners = aManager(script);
   const watched: string[][] = [];
   const setKeys = listeners.setKeys.bind(listeners);
@@ -129,16 +129,15 @@ test('a recording that binds its cancel key does not end the hold that started i
   expect(resetPushToTalk).not.toHaveBeenCalled();
 });
 
-test('without permission the hotkey toggles from then on, and both windows are told', async () => {
-  const { hotkeys, push, settings } = nativeKeys('echo NO_PERMISSION');
+test.each([
+  ['the program', null, []],
+  ['permission', 'echo NO_PERMISSION', [['onLinuxPttPermissionDenied'], ['onLinuxPttPermissionDenied']]],
+])('without %s the hotkey toggles from then on, and the windows are told', async (_, script, told) => {
+  const { hotkeys, push, settings } = nativeKeys(script);
   await hotkeys.updateHotkey('F8', () => undefined);
   await hotkeys.chooseActivationMode('push');
   push.sent.length = 0;
   await vi.waitFor(() => expect(hotkeys.activationMode).toBe('tap'));
   expect(settings.activationMode).toBe('tap');
-  expect(push.sent).toEqual([
-    ['onLinuxPttPermissionDenied'],
-    ['onLinuxPttPermissionDenied'],
-    ['onSettingUpdated', { key: 'activationMode', value: 'tap' }],
-  ]);
+  expect(push.sent).toEqual([...told, ['onSettingUpdated', { key: 'activationMode', value: 'tap' }]]);
 });

@@ -59,8 +59,10 @@ export class NativeKeys {
   }
 
   #reportMissingProgram(): void {
-    this.#needs.logger.warn('[Push-to-Talk] Native key listener not found', undefined, 'ptt');
-    this.#tellWindows('binary_not_found', this.#needs.translate(PUSH_TO_TALK_UNAVAILABLE));
+    const { hotkeys, logger, translate } = this.#needs;
+    logger.warn('[Push-to-Talk] Native key listener not found', undefined, 'ptt');
+    this.#tellWindows('binary_not_found', translate(PUSH_TO_TALK_UNAVAILABLE));
+    if (hotkeys.desktop === null) void hotkeys.fallBackToTap();
   }
 
   #reportMissingPermission(): void {
