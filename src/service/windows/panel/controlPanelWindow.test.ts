@@ -6,7 +6,7 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { Rect } from '../../../shell/index.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
 import { getLinuxSessionInfo } from '../linuxSession.ts';
-import { ControlPanelWindow } from './controlPanelWindow.ts';
+import { ControlPanelWindow, type ControlPanelWindowNeeds } from './controlPanelWindow.ts';
 import { clampedBounds, restoredBounds } from './savedBounds.ts';
 
 const rect = (x: number, y: number, width: number, height: number): Rect => ({ x, y, width, height });
@@ -22,7 +22,9 @@ beforeEach(() => {
 afterEach(() => rmSync(userData, { recursive: true }));
 
 /** The application as it starts once more with the same user data. */
-async function start(): Promise<{ panel: ControlPanelWindow; window: FakeWindow }> {
+async function start(
+  needs: Partial<ControlPanelWindowNeeds> = {},
+): Promise<{ panel: ControlPanelWindow; window: FakeWindow }> {
   shell = new FakeShell([fakeDisplay('main', workArea)]);
   push = new PushLog();
   const panel = new ControlPanelWindow({
@@ -35,6 +37,7 @@ async function start(): Promise<{ panel: ControlPanelWindow; window: FakeWindow 
     push,
     translate: (key) => key,
     logger: silentLogger,
+    ...needs,
   });
   const created = panel.createControlPanelWindow();
   const window = await vi.waitUntil(() => shell.windows[0], { interval: 1 });
@@ -106,6 +109,15 @@ it('opens links in the browser, and says so when that fails', async () => {
   expect(shell.boxes).toEqual([
     { kind: 'error', title: 'dialog.openLink.title', message: 'dialog.openLink.message' },
   ]);
+});
+
+it('has its icon in the Dock of a Mac only while it is open', async () => {
+  const setDockIcon = vi.fn();
+  const desktop = { platform: 'darwin', session: getLinuxSessionInfo({}) } as const;
+  const { panel, window } = await start({ desktop, setDockIcon });
+  await panel.setOnboardingWindowMode('restore');
+  window.close();
+  expect(setDockIcon.mock.calls).toEqual([[false], [true], [false]]);
 });
 
 describe('saved bounds', () => {
