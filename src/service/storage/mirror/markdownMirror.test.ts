@@ -15,6 +15,7 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { DatabaseManager } from '../databaseManager.ts';
 import { createNotes } from '../notes/createNotes.ts';
 import { noNeighbours } from '../notes/noteNeighbours.ts';
 import { storageTestBed } from '../storageTestBed.ts';
@@ -113,11 +114,39 @@ test("the user's own files stay, whatever they are called", async () => {
   for (const [file, text] of Object.entries(own)) write(file, text);
   call('updateNote', id, { title: '05-01', transcript });
   expect(await files()).toEqual(
-    [...Object.keys(own), `Work/${id}-05-01-2.md`, `Work/${id}-05-01-transcript.md`].sort(),
+    [...Object.keys(own), `Work/${id}-05-01-2.md`, `Work/${id}-05-01-2-transcript.md`].sort(),
   );
   call('deleteFolder', folderId);
   expect(await files()).toEqual(Object.keys(own).sort());
   expect(Object.fromEntries(Object.keys(own).map((file) => [file, read(file)]))).toEqual(own);
+});
+
+test('after an erase new notes get the old numbers, and take neither the names nor the place of the old files', async () => {
+  const age = (time: string) => bed.database.db?.exec(`UPDATE notes SET created_at = '${time}'`);
+  const old = save('Plan');
+  call('updateNote', old, { transcript });
+  await files();
+  age('2020-01-02 03:04:05');
+  const oldFiles = ['Personal/1-plan-transcript.md', 'Personal/1-plan.md'];
+  expect(await files()).toEqual(oldFiles);
+  const texts = oldFiles.map(read);
+
+  bed.database.cleanup();
+  bed.database = new DatabaseManager(bed);
+  start();
+  const id = save('Plan');
+  call('updateNote', id, { transcript });
+  await call('noteFilesSetEnabled', true);
+  const newFiles = ['Personal/1-plan-2-transcript.md', 'Personal/1-plan-2.md'];
+  expect([id, await files()]).toEqual([old, [...newFiles, ...oldFiles]]);
+  await call('showNoteFile', id);
+  expect(shown).toEqual([join(base, 'Personal/1-plan-2.md')]);
+  call('updateNote', id, { title: 'New' });
+  expect(await files()).toEqual(['Personal/1-new-transcript.md', 'Personal/1-new.md', ...oldFiles]);
+  bed.database.deletedNotes.deleteNotes([id]);
+  bed.database.deletedNotes.purgeDeletedNotes();
+  expect(await files()).toEqual(oldFiles);
+  expect(oldFiles.map(read)).toEqual(texts);
 });
 
 test('nothing is written through a link that took the place of a directory', async () => {

@@ -9,6 +9,7 @@ import type { NoteFiles } from '../notes/noteFiles.ts';
 import { MirrorFolder } from './mirrorFolder.ts';
 import { noteDocument, slugOf } from './noteDocument.ts';
 import type { NoteFilesOnDisk } from './noteFilesOnDisk.ts';
+import type { FiledNote } from './ownFiles.ts';
 
 export interface MarkdownMirrorNeeds {
   database: Pick<DatabaseManager, 'notes' | 'containers' | 'mirrorChanges'>;
@@ -16,6 +17,11 @@ export interface MarkdownMirrorNeeds {
   translate: Translate;
   logger: Logger;
 }
+
+const filedAs = ({ id, created_at }: NoteItem, earlier: readonly string[] = []): FiledNote => ({
+  id,
+  created: created_at ? [...earlier, created_at] : [],
+});
 
 /** A rebuild that is ended goes on after the last full batch. */
 const BATCH = 200;
@@ -89,7 +95,8 @@ export class MarkdownMirror implements NoteFiles {
   }
 
   async findNote(noteId: number): Promise<string | null> {
-    return (await this.#folder?.findNote(noteId)) ?? null;
+    const note = this.#needs.database.notes.getNote(noteId);
+    return (note && (await this.#folder?.findNote(filedAs(note)))) ?? null;
   }
 
   async findDirectory(folderName: string): Promise<string | null> {
@@ -106,14 +113,14 @@ export class MarkdownMirror implements NoteFiles {
 
   async #followChanges(folder: MirrorFolder, isCurrent: () => boolean): Promise<void> {
     const { mirrorChanges } = this.#needs.database;
-    const { last, noteIds, folderNames } = mirrorChanges.after(this.#tried);
+    const { last, notes, folderNames } = mirrorChanges.after(this.#tried);
     if (last === this.#tried) return;
-    const files = await folder.filesOf(noteIds);
-    for (let start = 0; start < noteIds.length; start += BATCH) {
+    const files = await folder.filesOf(notes);
+    for (let start = 0; start < notes.length; start += BATCH) {
       const followed: number[] = [];
-      for (const noteId of noteIds.slice(start, start + BATCH)) {
+      for (const filed of notes.slice(start, start + BATCH)) {
         if (!isCurrent()) return;
-        if (await this.#followNote(noteId, files)) followed.push(noteId);
+        if (await this.#followNote(filed, files)) followed.push(filed.id);
       }
       if (!isCurrent()) return;
       mirrorChanges.settleNotes(last, followed);
@@ -134,21 +141,22 @@ export class MarkdownMirror implements NoteFiles {
     }
   }
 
-  async #followNote(noteId: number, files: NoteFilesOnDisk): Promise<boolean> {
+  async #followNote({ id, created }: FiledNote, files: NoteFilesOnDisk): Promise<boolean> {
     const { notes, containers } = this.#needs.database;
-    const note = notes.getNote(noteId);
+    const note = notes.getNote(id);
+    const filed = note ? filedAs(note, created) : { id, created };
     const isLive = note !== null && note.deleted_at === null;
     const folderName = containers.getFolderName(note?.folder_id ?? null);
     try {
       if (isLive) {
         const texts = { note: noteDocument(note, folderName), transcript: this.#transcriptOf(note) };
-        await files.write(noteId, { ...texts, folderName, slug: slugOf(note.title) });
+        await files.write(filed, { ...texts, folderName, slug: slugOf(note.title) });
       } else {
-        await files.delete(noteId);
+        await files.delete(filed);
       }
       return true;
     } catch (error) {
-      this.#warn(`Failed to ${isLive ? 'write' : 'delete'} note file`, { noteId }, error);
+      this.#warn(`Failed to ${isLive ? 'write' : 'delete'} note file`, { noteId: id }, error);
       return false;
     }
   }

@@ -1,12 +1,13 @@
 import { LISTED_NOTES } from '../notes/noteList.ts';
 import type { Store } from '../store.ts';
+import type { FiledNote } from './ownFiles.ts';
 
 /** What the files have not followed yet. */
 export interface PendingChanges {
   /** Names the last of them. */
   last: number;
-  /** Of notes that were written, moved or deleted. */
-  noteIds: number[];
+  /** Those that were written, moved or deleted, as they were before. */
+  notes: FiledNote[];
   /** Of folders that came, went or were renamed. */
   folderNames: string[];
 }
@@ -17,11 +18,12 @@ const TABLE = 'note_file_changes';
 const TRIGGERS = {
   note_file_insert: `AFTER INSERT ON notes BEGIN
     INSERT INTO ${TABLE} (note_id) VALUES (NEW.id); END`,
+  // Files are told by the time that they were written with.
   note_file_update: `AFTER UPDATE OF title, content, enhanced_content, note_type, folder_id, transcript, participants,
     created_at, updated_at, deleted_at ON notes BEGIN
-    INSERT INTO ${TABLE} (note_id) VALUES (NEW.id); END`,
+    INSERT INTO ${TABLE} (note_id, created_at) VALUES (NEW.id, OLD.created_at); END`,
   note_file_delete: `AFTER DELETE ON notes BEGIN
-    INSERT INTO ${TABLE} (note_id) VALUES (OLD.id); END`,
+    INSERT INTO ${TABLE} (note_id, created_at) VALUES (OLD.id, OLD.created_at); END`,
   folder_file_insert: `AFTER INSERT ON folders BEGIN
     INSERT INTO ${TABLE} (folder_name) VALUES (NEW.name); END`,
   // A folder's notes move with its name.
@@ -34,7 +36,7 @@ const TRIGGERS = {
 
 const WATCH = [
   `CREATE TABLE IF NOT EXISTS ${TABLE} (
-    change INTEGER PRIMARY KEY AUTOINCREMENT, note_id INTEGER, folder_name TEXT)`,
+    change INTEGER PRIMARY KEY AUTOINCREMENT, note_id INTEGER, created_at TEXT, folder_name TEXT)`,
   ...Object.entries(TRIGGERS).map(([name, body]) => `CREATE TRIGGER IF NOT EXISTS ${name} ${body}`),
 ].join(';');
 
@@ -68,18 +70,17 @@ export class MirrorChanges {
   }
 
   after(change: number): PendingChanges {
-    const values = (column: string) =>
-      this.#store
-        .sql(
-          `SELECT ${column} FROM ${TABLE} WHERE change > ? AND ${column} IS NOT NULL GROUP BY 1 ORDER BY MIN(change)`,
-        )
-        .pluck()
-        .all(change);
     const last = this.#store.sql<number | null>(`SELECT MAX(change) FROM ${TABLE}`).pluck().get();
+    const notes = this.#store.sql<{ id: number; created: string }>(`
+      SELECT note_id AS id, json_group_array(DISTINCT created_at) FILTER (WHERE created_at IS NOT NULL) AS created
+      FROM ${TABLE} WHERE change > ? AND note_id IS NOT NULL GROUP BY note_id ORDER BY MIN(change)`);
+    const folderNames = this.#store.sql<string>(`
+      SELECT folder_name FROM ${TABLE} WHERE change > ? AND folder_name IS NOT NULL
+      GROUP BY folder_name ORDER BY MIN(change)`);
     return {
       last: last ?? change,
-      noteIds: values('note_id') as number[],
-      folderNames: values('folder_name') as string[],
+      notes: notes.all(change).map(({ id, created }) => ({ id, created: JSON.parse(created) as string[] })),
+      folderNames: folderNames.pluck().all(change),
     };
   }
 

@@ -1,8 +1,8 @@
 import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { directoryNameOf } from './directoryName.ts';
-import { makeDirectory, NoteFilesOnDisk, type NumberedFile, readOwnFile } from './noteFilesOnDisk.ts';
-import { noteIdIn } from './ownFiles.ts';
+import { makeDirectory, NoteFilesOnDisk, type NumberedFile, readFiled } from './noteFilesOnDisk.ts';
+import { type FiledNote, noteIdIn } from './ownFiles.ts';
 
 /** Holds a directory for each folder of notes, and whatever else the user keeps there. */
 export class MirrorFolder {
@@ -21,8 +21,8 @@ export class MirrorFolder {
     return new MirrorFolder(path, await realpath(path));
   }
 
-  async filesOf(noteIds: Iterable<number>): Promise<NoteFilesOnDisk> {
-    const { directories, files } = await this.#list(new Set(noteIds));
+  async filesOf(notes: readonly FiledNote[]): Promise<NoteFilesOnDisk> {
+    const { directories, files } = await this.#list(new Set(notes.map(({ id }) => id)));
     return new NoteFilesOnDisk(this.#root, directories, files);
   }
 
@@ -35,10 +35,10 @@ export class MirrorFolder {
     await rmdir(join(this.#root, directoryNameOf(folderName))).catch(() => undefined);
   }
 
-  async findNote(noteId: number): Promise<string | null> {
-    const { files } = await this.#list(new Set([noteId]));
-    for (const { directory, name } of files.get(noteId) ?? []) {
-      const found = await readOwnFile(join(this.#root, directory, name), noteId);
+  async findNote(note: FiledNote): Promise<string | null> {
+    const { files } = await this.#list(new Set([note.id]));
+    for (const { directory, name } of files.get(note.id) ?? []) {
+      const found = await readFiled(join(this.#root, directory, name), note);
       if (found?.kind === 'note') return join(this.#path, directory, name);
     }
     return null;

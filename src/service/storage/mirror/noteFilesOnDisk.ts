@@ -3,10 +3,11 @@ import { lstat, mkdir, open, rename, unlink, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path';
 import { directoryNameOf } from './directoryName.ts';
 import {
+  type FiledNote,
+  type FileKind,
+  fileKindOf,
   HEAD_BYTES,
   NOTE_ENDING,
-  type OwnFile,
-  ownFileKind,
   TRANSCRIPT_ENDING,
   unfinishedName,
 } from './ownFiles.ts';
@@ -47,12 +48,12 @@ async function headOf(path: string): Promise<string> {
 }
 
 /** Null for a file of the user's own, as what cannot be read must be taken for. */
-export async function readOwnFile(
+export async function readFiled(
   path: string,
-  noteId: number,
-): Promise<{ kind: OwnFile; head: string } | null> {
+  note: FiledNote,
+): Promise<{ kind: FileKind; head: string } | null> {
   const head = await headOf(path).catch(() => null);
-  const kind = head === null ? null : ownFileKind(basename(path), head, noteId);
+  const kind = head === null ? null : fileKindOf(basename(path), head, note);
   return head === null || kind === null ? null : { kind, head };
 }
 
@@ -108,41 +109,55 @@ export class NoteFilesOnDisk {
     this.#files = files;
   }
 
-  async write(noteId: number, { folderName, slug, note, transcript }: NoteTexts): Promise<void> {
+  async write(filed: FiledNote, { folderName, slug, note, transcript }: NoteTexts): Promise<void> {
     const directory = directoryNameOf(folderName);
     if (!this.#directories.has(directory)) await makeDirectory(this.#root, folderName);
     this.#directories.add(directory);
 
-    const { own, others } = await this.#separate(noteId, transcript === null);
+    const { own, others } = await this.#separate(filed, transcript === null);
     const taken = new Set(
       others.filter((file) => file.directory === directory).map(({ name }) => name.toLowerCase()),
     );
-    const wanted = [
+    const files = [
       { ending: NOTE_ENDING, text: note },
-      { ending: TRANSCRIPT_ENDING, text: transcript },
-    ].flatMap(({ ending, text }) => {
-      if (text === null) return [];
-      let name = `${noteId}-${slug}${ending}`;
-      for (let number = 2; taken.has(name); number++) name = `${noteId}-${slug}-${number}${ending}`;
-      const unfinished = join(this.#root, directory, unfinishedName(name));
-      return [{ text, unfinished, path: join(this.#root, directory, name) }];
-    });
+      ...(transcript === null ? [] : [{ ending: TRANSCRIPT_ENDING, text: transcript }]),
+    ];
+    let stem = `${filed.id}-${slug}`;
+    for (let number = 2; files.some(({ ending }) => taken.has(stem + ending)); number++) {
+      stem = `${filed.id}-${slug}-${number}`;
+    }
+    const wanted = files.map(({ ending, text }) => ({
+      text,
+      unfinished: join(this.#root, directory, unfinishedName(stem + ending)),
+      path: join(this.#root, directory, stem + ending),
+    }));
     await replaceFiles(own, wanted);
   }
 
-  async delete(noteId: number): Promise<void> {
-    await replaceFiles((await this.#separate(noteId)).own, []);
+  async delete(filed: FiledNote): Promise<void> {
+    await replaceFiles((await this.#separate(filed)).own, []);
   }
 
   /** The note's own files with their beginnings, and those that shall stay as they are. */
-  async #separate(noteId: number, keepsTranscript = false) {
+  async #separate(filed: FiledNote, keepsTranscript = false) {
+    const found = await Promise.all(
+      (this.#files.get(filed.id) ?? []).map(async (file) => {
+        const path = join(this.#root, file.directory, file.name);
+        return { file, path, ...(await readFiled(path, filed)) };
+      }),
+    );
+    const pathsOf = (kind: FileKind) => found.filter((one) => one.kind === kind).map(({ path }) => path);
+    const notes = new Set(pathsOf('note'));
+    // A transcript does not say whose it is; beside those of a namesake, only the note next to it does.
+    const isOwnTranscript = (path: string) =>
+      pathsOf('namesake').length === 0 || notes.has(path.replace(/-transcript\.\w+$/, NOTE_ENDING));
+
     const own = new Map<string, string>();
     const others: NumberedFile[] = [];
-    for (const file of this.#files.get(noteId) ?? []) {
-      const path = join(this.#root, file.directory, file.name);
-      const found = await readOwnFile(path, noteId);
-      if (found === null || (found.kind === 'transcript' && keepsTranscript)) others.push(file);
-      else own.set(path, found.head);
+    for (const { file, path, kind, head } of found) {
+      const isOwn = kind === 'transcript' ? !keepsTranscript && isOwnTranscript(path) : kind !== 'namesake';
+      if (head !== undefined && isOwn) own.set(path, head);
+      else others.push(file);
     }
     return { own, others };
   }
