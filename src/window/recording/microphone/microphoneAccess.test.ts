@@ -67,6 +67,15 @@ describe('a prepared microphone', () => {
     expect(openReports).toEqual([true, false]);
   });
 
+  it('that nobody prepared counts as open just the same while a start opens it', async () => {
+    const { access, openReports } = openAccess();
+    const taking = access.take(signal);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(openReports[0]).toBe(true);
+    await taking;
+    expect(openReports).toEqual([true, false]);
+  });
+
   it('is given up after ten seconds', async () => {
     const { access, audio, mediaDevices, openReports } = openAccess();
     await access.prepare();
@@ -141,6 +150,14 @@ describe('the idle hold', () => {
     await vi.advanceTimersByTimeAsync(10_000);
     expect(mediaDevices.openCount).toBe(0);
     expect(openReports).toEqual([true, false]);
+  });
+
+  it('keeps nothing that opens after the window has let go', async () => {
+    const { access, mediaDevices } = openAccess({ holdSeconds: 60 });
+    const taking = access.take(signal);
+    access.close();
+    access.dispose(await taking);
+    expect(mediaDevices.openCount).toBe(0);
   });
 
   it('is replaced when its microphone fell silent', async () => {

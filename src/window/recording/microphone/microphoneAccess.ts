@@ -36,6 +36,8 @@ export class MicrophoneAccess {
   readonly #stopFollowing: () => void;
   #selection: string;
   #holdSeconds: number;
+  /** Starts that open the microphone themselves. One that was given up still owns it until it has opened. */
+  #openingStarts = 0;
   #reportedOpen = false;
 
   constructor(needs: MicrophoneAccessNeeds) {
@@ -84,7 +86,14 @@ export class MicrophoneAccess {
     const hasDied = prepared?.stream.getAudioTracks()[0]?.readyState === 'ended';
     if (prepared && !hasDied) return prepared;
     if (prepared) this.dispose(prepared);
-    return this.#open(signal);
+    this.#openingStarts += 1;
+    this.#reportOpen();
+    try {
+      return await this.#open(signal);
+    } finally {
+      this.#openingStarts -= 1;
+      this.#reportOpen();
+    }
   }
 
   dispose(capture: PreparedCapture): void {
@@ -97,7 +106,8 @@ export class MicrophoneAccess {
     this.#stopFollowing();
     this.#needs.platform.mediaDevices.removeEventListener('devicechange', this.#onDeviceChange);
     this.#prepared.cancel();
-    this.#hold.drop();
+    // Also what still opens is not held any more
+    this.#hold.setHoldSeconds(0);
   }
 
   async #open(signal: AbortSignal): Promise<PreparedCapture> {
@@ -166,7 +176,7 @@ export class MicrophoneAccess {
 
   /** Tells the service whether this window holds the microphone, so that it is not taken for a meeting's. */
   #reportOpen(): void {
-    const open = this.#hold.active || this.#prepared.active;
+    const open = this.#hold.active || this.#prepared.active || this.#openingStarts > 0;
     if (open === this.#reportedOpen) return;
     this.#reportedOpen = open;
     this.#needs.bridge.micWarmHoldChanged(open);
