@@ -53,6 +53,15 @@ it('keeps the pill away until the first run is over, and takes nothing but yes a
   expect(pill.visible).toBe(false);
 });
 
+it('leaves hotkeys and a running dictation alone when a page has only loaded', () => {
+  hub.call('setOnboardingActive', true);
+  hub.call('setOnboardingActive', false);
+  vi.clearAllMocks();
+  for (const window of [pill, panel]) window.finishLoading();
+  expect([windows.input.now.onboardingActive, pill.visible]).toEqual([false, true]);
+  expect(presses.sendCancelDictation).not.toHaveBeenCalled();
+});
+
 it.each([
   ['its page says so', () => hub.call('endOnboardingDemo', 'a')],
   ['the first run is over', () => hub.call('setOnboardingActive', false)],
