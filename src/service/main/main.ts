@@ -3,6 +3,7 @@ import { Scope } from '../../shared/async/scope.ts';
 import { createShell } from '../../shell/chromium/createShell.ts';
 import type { Shell } from '../../shell/index.ts';
 import { applicationFolders } from '../processes/applicationFolders.ts';
+import { macSearchPath } from '../processes/macSearchPath.ts';
 import { devServerPages } from '../windows/devServer.ts';
 import { bundledEnvPaths } from './environment/bundledEnv.ts';
 import { fillEnvironment } from './environment/environmentFile.ts';
@@ -23,6 +24,7 @@ const BUILT_PAGES = join(applicationFolders().source, 'dist', 'window');
 const argv = process.argv.slice(2);
 const isDevelopment = process.env.NODE_ENV === 'development';
 surviveStrayErrors();
+if (process.platform === 'darwin') process.env.PATH = macSearchPath(process.env.PATH);
 if (shouldForceXWayland(argv)) {
   relaunchUnderXWayland();
   process.exit(0);

@@ -10,6 +10,7 @@ import { containerShare } from './availableParallelism.ts';
 import { resolveBinaryPath, resolveBundledBinary } from './helperPrograms.ts';
 import { childEnvironment, launchChild } from './launchChild.ts';
 import { findAvailablePort, isPortAvailable } from './localPorts.ts';
+import { macSearchPath } from './macSearchPath.ts';
 import { runProgram } from './runProgram.ts';
 import { chooseTempDir } from './safeTempDir.ts';
 import { SidecarPidFiles } from './sidecarPidFiles.ts';
@@ -137,6 +138,12 @@ describe('programs that come with the application', () => {
     chmodSync(built, 0o644);
     expect(resolveBundledBinary('tool', 'test', { folders })).toBe(installed);
     expect(resolveBinaryPath('other', folders)).toBe(null);
+  });
+
+  test('those of the system are found by an application that was started from the desktop of a Mac', () => {
+    expect(macSearchPath('/own:/usr/bin')).toBe(
+      '/own:/usr/bin:/usr/local/bin:/opt/homebrew/bin:/bin:/usr/sbin:/sbin',
+    );
   });
 
   test.each([
