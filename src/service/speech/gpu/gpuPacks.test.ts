@@ -81,6 +81,13 @@ describe('a pack', () => {
     expect(packs.vulkan.isDownloaded()).toBe(true);
   });
 
+  test('is complete by its digest where the host tells no size', async () => {
+    const withoutSize = async (...request: Parameters<typeof fetch>) =>
+      new Response((await fetch(...request)).body);
+    const needs = { ...needsFor('linux-x64'), fetch: withoutSize };
+    expect(await createWhisperPacks(needs, 'linux')?.vulkan.download()).toEqual({ version: '0.0.10' });
+  });
+
   test('is not there for every machine', async () => {
     await expect(packsFor('linux-arm64').cuda.download()).rejects.toThrow(
       'CUDA whisper binaries not available for linux-arm64',

@@ -187,6 +187,14 @@ describe('a model', () => {
     expect(told()).toEqual([expect.objectContaining({ type: 'complete' })]);
   });
 
+  test('is complete by its digest where the host tells no size', async () => {
+    await startHost();
+    const withoutSize = async (...request: Parameters<typeof fetch>) =>
+      new Response((await fetch(...request)).body);
+    useManager(new ParakeetManager({ ...bed.needs, fetch: withoutSize }));
+    expect(await channels.call('downloadParakeetModel', ONLINE)).toMatchObject({ success: true });
+  });
+
   test('cannot be cancelled any more while it is unpacked', async () => {
     await startHost();
     const answers: object[] = [];
