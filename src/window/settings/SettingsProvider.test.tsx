@@ -30,6 +30,9 @@ test('a window starts its exchange once and tells the service what it keeps, aga
       { audioRetentionDays: 30, transcriptRetentionDays: 0, dataRetentionEnabled: true },
     ],
   ]);
+  // The exchange takes many requests, and what changes meanwhile is not told again.
+  service.push('onSettingUpdated', { key: 'activationMode', value: 'push' });
+  expect(getSettings().activationMode).toBe('push');
   await vi.waitFor(() => expect(told('listReprocessEngines')).toHaveLength(1));
 
   service.calls.length = 0;

@@ -12,6 +12,9 @@ test('who used the retired mode goes on with a local model', () => {
     chatAgentMode: 'enterprise',
     chatAgentProvider: 'qwen',
     chatAgentModel: 'qwen3-4b-q4_k_m',
+    translationMode: 'enterprise',
+    translationProvider: 'azure',
+    translationModel: 'qwen3-4b-q4_k_m',
     bedrockRegion: 'eu-central-1',
   });
   retireEnterpriseMode(settings);
@@ -23,6 +26,8 @@ test('who used the retired mode goes on with a local model', () => {
     cleanupModel: '',
     chatAgentMode: 'local',
     chatAgentModel: 'qwen3-4b-q4_k_m',
+    translationProvider: '',
+    translationModel: 'qwen3-4b-q4_k_m',
   });
   expect(localStorage.getItem('bedrockRegion')).toBeNull();
   expect(localStorage.getItem('chatAgentMode')).toBe('local');

@@ -1,4 +1,5 @@
 import { INFERENCE_SCOPES, type InferenceScopeRow } from '../../../shared/config/inferenceScopes.ts';
+import { localProviders } from '../../../shared/config/modelRegistry/localProviders.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
 import { isLocalFamily, isRetiredProvider } from './olderModes.ts';
 
@@ -22,6 +23,9 @@ const RETIRED_ENTRIES = [
   'vertexLocation',
 ];
 
+const isLocalModel = (model: string | null): boolean =>
+  localProviders.some(({ models }) => models.some(({ id }) => id === model));
+
 /** A mode that is no more: whoever used it goes on with a local model. */
 export function retireEnterpriseMode(settings: SettingsKeeper): void {
   const { storage, log } = settings;
@@ -33,7 +37,8 @@ export function retireEnterpriseMode(settings: SettingsKeeper): void {
     const provider = storage.getItem(storeKeys.provider);
     if (storage.getItem(storeKeys.mode) === 'enterprise') {
       change[storeKeys.mode] = 'local';
-      if (!isLocalFamily(provider)) change[storeKeys.model] = '';
+      const runsHere = isLocalFamily(provider) || isLocalModel(storage.getItem(storeKeys.model));
+      if (!runsHere) change[storeKeys.model] = '';
     }
     if (isRetiredProvider(provider)) change[storeKeys.provider] = '';
   }
