@@ -8,6 +8,7 @@ import type { AudioManager } from '../engine/audioManager.ts';
 import type { AssistantConversationDirective, DictationTranscriptionResult } from '../types.ts';
 import type { DictationNotices } from './dictationNotices.ts';
 import type { FloatingPreview } from './floatingPreview.ts';
+import { isOnboardingCompleted } from './onboardingDemo.ts';
 import type { AssistantCommand, SessionOptions } from './sessionOptions.ts';
 
 /** A paste can wait for the user, who has to allow it on some desktops; the history does not wait as long. */
@@ -161,7 +162,7 @@ export class ResultDelivery {
       text: expandSnippets(directive.transcript, snippets),
       attachment: screenContext && { image: screenContext.data, mediaType: screenContext.mediaType },
     };
-    if (localStorage.getItem('onboardingCompleted') !== 'true') {
+    if (!isOnboardingCompleted()) {
       notices.tellDemo({ status: 'processing', text: command.text });
       onOnboardingAssistantCommand?.(command);
       return;

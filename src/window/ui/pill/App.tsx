@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { publishToDemo } from '../../recording/session/onboardingDemo.ts';
 import { useAudioRecording } from '../../recording/session/useAudioRecording.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { VoicePillControl } from './drawing/VoicePillControl.tsx';
@@ -54,6 +55,7 @@ export function App() {
       if (!panelOpen) setWindowInteractivity(false);
     },
     dismissDictationError: () => dismissByPresentation('dictation-error'),
+    onDemoEvent: publishToDemo(bridge),
   });
   const { isRecording, isProcessing } = session;
   const isDictating = isRecording || isProcessing || session.isPreparing || session.isStopping;
