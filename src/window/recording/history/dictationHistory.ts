@@ -63,7 +63,7 @@ export class DictationHistory implements HistoryPart {
     try {
       const routeKind = recording?.routeKind ?? null;
       const options = { clientTranscriptionId, routeKind, analyticsOccurredAt };
-      const { id } = await bridge.saveTranscription(text, rawText ?? null, options);
+      const { id } = await bridge.saveTranscription(text, rawText ?? text, options);
       if (recording) {
         await this.#saveAudio(id, recording, { provider: source, model: model ?? undefined }).catch((error) =>
           logger.warn('Failed to save transcription audio', factsOf(error), 'audio'),
