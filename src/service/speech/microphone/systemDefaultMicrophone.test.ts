@@ -35,7 +35,7 @@ it.each([
   ],
   [
     'PipeWire, only a node',
-    { 'wpctl inspect': 'node.name = "mic"' },
+    { 'wpctl inspect': 'node.description = ""\nnode.name = "mic"' },
     { ...found, name: 'mic', nativeId: 'mic' },
   ],
   [

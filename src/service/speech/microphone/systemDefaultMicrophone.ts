@@ -29,7 +29,7 @@ const readProgram: ReadProgram = async (program, ...args) => {
 function parseWpctlResult(output: string): Device | null {
   const value = (keys: string) => output.match(new RegExp(`^[\\s*]*(?:${keys})\\s*=\\s*"([^"]*)"`, 'm'))?.[1];
   const nativeId = value('node\\.name');
-  const name = value('node\\.description|device\\.description') ?? nativeId;
+  const name = value('node\\.description|device\\.description') || nativeId;
   return name ? { name, ...(nativeId && { nativeId }) } : null;
 }
 
