@@ -10,12 +10,14 @@ import { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { type Answers, FakePrograms, failed } from '../testing/fakePrograms.ts';
 
 function aMonitor(platform: Platform, programs: OutsidePrograms) {
-  const monitor = new TextEditMonitor({ platform, programs, logger: silentLogger });
+  const logged: string[] = [];
+  const debug = (...line: unknown[]) => void logged.push(JSON.stringify(line));
+  const monitor = new TextEditMonitor({ platform, programs, logger: { ...silentLogger, debug } });
   const edits: string[] = [];
   monitor.on('text-edited', ({ originalText, newFieldValue }) =>
     edits.push(`${originalText} > ${newFieldValue}`),
   );
-  return { monitor, edits };
+  return { monitor, edits, logged };
 }
 
 describe('with a helper', () => {
@@ -30,8 +32,8 @@ describe('with a helper', () => {
     return aMonitor('linux', outsidePrograms({ source: folder, resources: null }));
   }
 
-  it('hears of each whole line, however it comes', async () => {
-    const { monitor, edits } = aHelper(`
+  it('hears of each whole line, however it comes, and logs none', async () => {
+    const { monitor, edits, logged } = aHelper(`
       printf 'CHANGED:one\\r\\nCHANGED_B64:%s\\nnoise\\nCHA' "$(printf 'two\\nlines' | base64)"
       sleep 0.1
       printf 'NGED:%s\\nCHANGED:cut o' "$text"`);
@@ -39,6 +41,8 @@ describe('with a helper', () => {
     await expect.poll(() => edits.length).toBe(3);
     await delay(100);
     expect(edits).toEqual(['pasted > one', 'pasted > two\nlines', 'pasted > pasted']);
+    expect(logged).toHaveLength(4);
+    expect(logged.join()).not.toMatch(/pasted|two/);
   });
 
   it.each<[string, string, (monitor: TextEditMonitor) => void, string[]]>([
