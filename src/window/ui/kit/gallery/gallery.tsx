@@ -7,6 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
 import { fakeService } from '../../../bridge/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
+import { AppLogoGlyph, AppLogoGlyphIcon } from '../brand/AppLogoGlyph.tsx';
 import { AppLogoMark } from '../brand/AppLogoMark.tsx';
 import {
   Button,
@@ -331,6 +332,8 @@ function Drawings() {
         <AppLogoMark width={64} title="Orvane" />
         <AppLogoMark width={64} dark />
         <AppLogoMark width={32} />
+        <AppLogoGlyphIcon />
+        <AppLogoGlyph monochrome />
       </Row>
     </Section>
   );

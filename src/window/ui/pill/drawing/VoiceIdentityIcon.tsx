@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
-import { animate, prefersReducedMotion } from './animate.ts';
 import { AGENT_MARK_PATH, GLYPH_DOT, GLYPH_RING } from '../../kit/brand/logo.ts';
+import { animate, prefersReducedMotion } from './animate.ts';
 
 const MORPH_MS = 480;
 const CENTRE = 'translate(12 12)';
