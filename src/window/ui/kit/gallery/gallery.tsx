@@ -7,7 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
 import { fakeService } from '../../../bridge/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
-import { AppLogoGlyph, AppLogoGlyphIcon } from '../brand/AppLogoGlyph.tsx';
+import { AppLogoGlyphIcon } from '../brand/AppLogoGlyph.tsx';
 import { AppLogoMark } from '../brand/AppLogoMark.tsx';
 import {
   Button,
@@ -333,7 +333,6 @@ function Drawings() {
         <AppLogoMark width={64} dark />
         <AppLogoMark width={32} />
         <AppLogoGlyphIcon />
-        <AppLogoGlyph monochrome />
       </Row>
     </Section>
   );
