@@ -1,7 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
 import type { ClipboardContent } from '../../src/shell/index.ts';
+import { XServer } from '../../src/shell/x11/server.ts';
+import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
 import { startTextDesktop } from './textDesktop.ts';
 
 const TEXT = 'Grüße aus Orvane – 42 € 😀\nund eine zweite Zeile';
@@ -73,6 +76,21 @@ it('pastes with any keyboard layout, and while keys of the hotkey are still held
   await desktop.run('xdotool', ['keyup', 'alt']);
   await press('ctrl+s', 'ctrl+q');
   await expect.poll(() => content(file)).toBe('dvorak ru fr held');
+});
+
+it('waits until a held hotkey is let go, as no other program gets a key before', async () => {
+  const file = join(desktop.home, 'held.txt');
+  await open('Mousepad', 'mousepad "$1"', file);
+  const server = await XServer.connect();
+  await new X11Shortcuts(server).register('F8', () => undefined);
+  await desktop.run('xdotool', ['keydown', 'F8']);
+  const pasted = text.clipboard.pasteText('not lost');
+  await delay(300);
+  await desktop.run('xdotool', ['keyup', 'F8']);
+  await (await pasted).restoreComplete;
+  server.stop();
+  await press('ctrl+s', 'ctrl+q');
+  await expect.poll(() => content(file)).toBe('not lost');
 });
 
 it('leaves the text on the clipboard when no program is in front', async () => {

@@ -37,6 +37,9 @@ const RESTORE_MS = { usual: 800, kdeWayland: 1200 } as const;
 /** Lets the window in front settle before a tool of the system presses keys. */
 const SYSTEM_TOOL_MS = 50;
 
+/** The helper waits up to 8 s for a hotkey that is still held: until then no program in front gets any key. */
+const HELD_HOTKEY_MS = 10_000;
+
 const CHORDS = {
   insert: {
     wtype: ['-M', 'shift', '-k', 'Insert', '-m', 'shift'],
@@ -170,7 +173,9 @@ export class LinuxPaste implements PasteKeys {
     const window = target.windowId === null ? [] : ['--window', target.windowId];
     const args = [...window, ...CHORDS[target.chord].helper];
     const method = session.isWayland ? 'xtest-xwayland' : 'xtest';
-    return this.#command(method, { program: helper, args, label: 'linux-fast-paste XTest' });
+    const label = 'linux-fast-paste XTest';
+    const limit = session.isWayland ? {} : { timeoutMs: HELD_HOTKEY_MS };
+    return this.#command(method, { program: helper, args, label, ...limit });
   }
 
   async *#systemTools(facts: PasteFacts): AsyncGenerator<PasteWay> {

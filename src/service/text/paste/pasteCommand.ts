@@ -5,7 +5,7 @@ const PASTE_COMMAND_MS = 2000;
 
 export class PasteTimeout extends Error {}
 
-export interface PasteCommand extends Pick<RunOptions, 'input'> {
+export interface PasteCommand extends Pick<RunOptions, 'input' | 'timeoutMs'> {
   program: string;
   args: string[];
   /** What messages call it. */
@@ -17,9 +17,9 @@ export interface PasteCommand extends Pick<RunOptions, 'input'> {
 /** Runs one program that presses keys. Fails unless it says in time that it did. */
 export async function runPasteCommand(
   programs: Pick<OutsidePrograms, 'run'>,
-  { program, args, label = program, expectedOutput, input }: PasteCommand,
+  { program, args, label = program, expectedOutput, input, timeoutMs = PASTE_COMMAND_MS }: PasteCommand,
 ): Promise<void> {
-  const options = { timeoutMs: PASTE_COMMAND_MS, ...(input !== undefined && { input }) };
+  const options = { timeoutMs, ...(input !== undefined && { input }) };
   const { ended, error, code, stdout, stderr } = await programs.run(program, args, options);
   if (error) throw error;
   if (ended === 'timeout') throw new PasteTimeout(`${label} timed out`);
