@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { createHotkeys, type Hotkeys } from '../../src/service/hotkeys/createHotkeys.ts';
 import { FakeSettings } from '../../src/service/hotkeys/fakes.ts';
 import { translate } from '../../src/service/main/i18nMain.ts';
-import { FakeWindow, PushLog } from '../../src/service/windows/fakeShell.ts';
+import { FakeShell, FakeWindow, PushLog } from '../../src/service/windows/fakeShell.ts';
 import { InputState } from '../../src/service/windows/inputState.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
@@ -31,7 +31,12 @@ beforeAll(async () => {
   });
   keyboard = createHotkeys({
     platform: 'linux',
-    shell: { shortcuts: new X11Shortcuts(server), storageItem: async () => null },
+    userData: desktop.home,
+    shell: {
+      shortcuts: new X11Shortcuts(server),
+      storageItem: async () => null,
+      dialogs: new FakeShell().dialogs,
+    },
     settings,
     input: new InputState(),
     pill: {
@@ -43,6 +48,7 @@ beforeAll(async () => {
     controlPanel: () => null,
     agentPill: { available: false, show: nothing },
     captureTarget: async () => null,
+    isAccessibilityTrusted: () => true,
     startManualMeeting: async () => undefined,
     hub: { push, handle: nothing },
     translate,

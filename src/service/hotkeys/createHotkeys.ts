@@ -11,6 +11,8 @@ import type { HotkeySettings } from './dictationHotkey.ts';
 import { PressDispatch, type PressDispatchNeeds } from './dispatch/pressDispatch.ts';
 import { registerHotkeyChannels } from './hotkeyChannels.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
+import { GlobeKeyManager, type GlobeKeyManagerNeeds } from './mac/globeKeyManager.ts';
+import { MacKeys } from './mac/macKeys.ts';
 import { NativeKeyManager } from './native/nativeKeyManager.ts';
 import { NativeKeys } from './native/nativeKeys.ts';
 import { type TapSlotSettings, TapSlots } from './tapSlots.ts';
@@ -18,10 +20,14 @@ import { type TapSlotSettings, TapSlots } from './tapSlots.ts';
 export interface HotkeysNeeds
   extends Pick<PressDispatchNeeds, 'pill' | 'agentPill' | 'captureTarget' | 'startManualMeeting'> {
   platform: Platform;
-  shell: Pick<Shell, 'shortcuts' | 'storageItem'>;
+  userData: string;
+  shell: Pick<Shell, 'shortcuts' | 'storageItem' | 'dialogs'>;
   settings: HotkeySettings & TapSlotSettings;
   input: InputState;
   controlPanel(): ShellWindow | null;
+  /** Whether the system lets this application see the keys of others; asked without a question to the user. */
+  isAccessibilityTrusted(): boolean;
+  watchHelperProcess?: GlobeKeyManagerNeeds['watchHelperProcess'];
   hub: Hub;
   translate: Translate;
   logger: Logger;
@@ -56,7 +62,17 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
   const presses = new PressDispatch({ ...common, hotkeys });
   const tapSlots = new TapSlots({ hotkeys, presses, settings, logger });
   new NativeKeys({ ...common, pill, hotkeys, listeners, dispatch: presses });
-  registerHotkeyChannels(hub, { ...common, pill, hotkeys, presses, tapSlots });
+  const macKeys =
+    needs.platform === 'darwin'
+      ? new MacKeys({
+          ...common,
+          dialogs: shell.dialogs,
+          hotkeys,
+          listener: new GlobeKeyManager(common),
+          dispatch: presses,
+        })
+      : null;
+  registerHotkeyChannels(hub, { ...common, pill, hotkeys, presses, tapSlots, macKeys });
   return {
     hotkeys,
     presses,
@@ -66,6 +82,7 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
     },
     stop: () => {
       listeners.stop();
+      macKeys?.stop();
       return hotkeys.unregisterAll();
     },
   };

@@ -1,4 +1,6 @@
 import { hotkeyMembers, storedHotkeyMembers } from '../../shared/bridge/hotkeys.ts';
+import { only } from '../../shared/bridge/member.ts';
+import { accessibilityMembers } from '../../shared/bridge/systemAccess.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../main/hub.ts';
@@ -6,6 +8,7 @@ import type { HotkeySettings } from './dictationHotkey.ts';
 import type { PressDispatch } from './dispatch/pressDispatch.ts';
 import { HotkeyCapture, type HotkeyCaptureNeeds } from './hotkeyCapture.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
+import type { MacKeys } from './mac/macKeys.ts';
 import type { TapSlotSettings, TapSlots } from './tapSlots.ts';
 
 export interface HotkeyChannelNeeds extends HotkeyCaptureNeeds {
@@ -14,10 +17,12 @@ export interface HotkeyChannelNeeds extends HotkeyCaptureNeeds {
   tapSlots: TapSlots;
   settings: HotkeySettings & TapSlotSettings;
   pill(): ShellWindow | null;
+  /** Only on a Mac. */
+  macKeys: Pick<MacKeys, 'start' | 'checkAccessibilityTrusted'> | null;
 }
 
 export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): void {
-  const { hotkeys, presses, tapSlots, settings, pill } = needs;
+  const { hotkeys, presses, tapSlots, settings, pill, macKeys } = needs;
   const capture = new HotkeyCapture(needs);
 
   hub.handle(hotkeyMembers, {
@@ -68,5 +73,16 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
       return { success: true };
     },
     notifyActivationModeChanged: (_window, mode) => void hotkeys.chooseActivationMode(mode),
+  });
+
+  // The others go with pasting
+  const keyAccess = only(
+    accessibilityMembers,
+    'markMacAccessibilityFeaturesReady',
+    'checkAccessibilityTrusted',
+  );
+  hub.handle(keyAccess, {
+    markMacAccessibilityFeaturesReady: () => void macKeys?.start(),
+    checkAccessibilityTrusted: () => macKeys?.checkAccessibilityTrusted() ?? true,
   });
 }

@@ -144,7 +144,7 @@ describe('the dictation hotkey at the start', () => {
       'GLOBE',
       0,
     ]);
-    expect(hotkeys.getMacNativeListenerConfig(['dictation'])).toEqual({
+    expect(hotkeys.getMacNativeListenerConfig()).toEqual({
       mouseButtons: [],
       suppressGlobeAction: true,
     });

@@ -171,8 +171,8 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     );
   }
 
-  getMacNativeListenerConfig(slots: readonly HotkeySlot[]): MacNativeListenerConfig {
-    const hotkeys = slots.flatMap((slot) => this.getSlotHotkeys(slot));
+  getMacNativeListenerConfig(): MacNativeListenerConfig {
+    const hotkeys = this.#binder.slots.boundSlots().flatMap((slot) => this.getSlotHotkeys(slot));
     return {
       mouseButtons: [...new Set(hotkeys.filter(isMouseButtonHotkey))],
       suppressGlobeAction: hotkeys.some(isGlobeLikeHotkey),

@@ -119,7 +119,7 @@ export class SlotBinder {
   /** The first member that another slot answers to. */
   findConflict(slot: HotkeySlot, hotkeys: readonly string[]): Refusal | null {
     for (const hotkey of hotkeys) {
-      const holder = this.slots.findConflict(slot, hotkey);
+      const holder = this.slots.find(hotkey, slot);
       if (holder === null) continue;
       this.#needs.logger.warn('Hotkey is held by another slot', { slot, hotkey, holder }, 'hotkey');
       return {

@@ -60,15 +60,11 @@ export class SlotTable {
     return this.get(slot).hotkeys.map(({ hotkey }) => hotkey);
   }
 
-  find(hotkey: string): HotkeySlot | null {
-    return this.slots().find((slot) => this.hotkeysOf(slot).includes(hotkey)) ?? null;
-  }
-
-  /** The first other slot that already answers to these keys, however they are written there. */
-  findConflict(slot: HotkeySlot, hotkey: string): HotkeySlot | null {
+  /** The first slot, apart from `except`, that answers to these keys, however they are written there. */
+  find(hotkey: string, except?: HotkeySlot): HotkeySlot | null {
     const keys = this.identify(hotkey);
-    const answers = (other: HotkeySlot) => this.hotkeysOf(other).some((held) => this.identify(held) === keys);
-    return this.slots().find((other) => other !== slot && answers(other)) ?? null;
+    const answers = (slot: HotkeySlot) => this.hotkeysOf(slot).some((held) => this.identify(held) === keys);
+    return this.slots().find((slot) => slot !== except && answers(slot)) ?? null;
   }
 
   /** The same text for two hotkeys that are pressed with the same keys. */

@@ -72,6 +72,7 @@ export function buildApplication({
   const hotkeys = scope.own(
     createHotkeys({
       platform,
+      userData,
       shell,
       settings: environment,
       input: windows.input,
@@ -79,6 +80,8 @@ export function buildApplication({
       controlPanel: () => windows.controlPanel.window,
       agentPill: { available: false, show: () => undefined },
       captureTarget: () => text.captureTarget(),
+      isAccessibilityTrusted: () => text.accessibility.check(true),
+      watchHelperProcess: telemetry.watchHelperProcess,
       startManualMeeting: async () => undefined,
       hub,
       translate,

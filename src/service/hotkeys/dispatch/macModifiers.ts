@@ -1,12 +1,10 @@
-/** The names under which the listener on a Mac reports that a modifier was let go. */
-export type MacModifier = 'command' | 'control' | 'option' | 'shift' | 'fn';
-
-const NAMES: Readonly<Record<MacModifier, readonly string[]>> = {
+/** By the names under which the listener on a Mac reports that a modifier was let go. */
+const NAMES: Readonly<Record<string, readonly string[]>> = {
   command: ['Command', 'Cmd', 'RightCommand', 'RightCmd', 'CommandOrControl', 'Super', 'Meta'],
   control: ['Control', 'Ctrl', 'RightControl', 'RightCtrl'],
   option: ['Alt', 'Option', 'RightAlt', 'RightOption'],
   shift: ['Shift', 'RightShift'],
-  fn: ['Fn'],
+  fn: ['Fn', 'GLOBE'],
 };
 
 /** The modifiers of a combination. Letting go of any of them ends a hold: the last key reports no release. */

@@ -14,7 +14,7 @@ import type { Push } from '../../main/hub.ts';
 import type { InputState } from '../../windows/inputState.ts';
 import type { ShowDictationPanelOptions } from '../../windows/pill/pillWindow.ts';
 import type { HotkeyPress } from '../desktopShortcuts.ts';
-import { getMacRequiredModifiers, type MacModifier } from './macModifiers.ts';
+import { getMacRequiredModifiers } from './macModifiers.ts';
 import { PushToTalk } from './pushToTalk.ts';
 import { createHotkeyRepeatGate } from './repeatGate.ts';
 
@@ -55,6 +55,7 @@ export class PressDispatch {
       this.sendCancelDictationPreparation();
       this.#needs.pill.hideDictationPanel();
     },
+    discard: () => this.sendCancelDictation(),
     // Keys that are still down would garble a paste, so the pill holds the text back
     forced: (reason) => this.#tellPill('onDictationForceStopped', { reason }),
   });
@@ -154,6 +155,7 @@ export class PressDispatch {
 
   /** With several hotkeys, only the one that began the hold ends it. */
   startPushToTalk(key: string): void {
+    if (this.#needs.platform === 'darwin' && this.#pushToTalk.endedJustNow) return;
     this.#hold((released) => released === key);
   }
 
@@ -162,12 +164,17 @@ export class PressDispatch {
     this.#pushToTalk.release(key);
   }
 
+  /** The key turned out to be a part of something else. */
+  interruptPushToTalk(key: string): void {
+    this.#pushToTalk.interrupt(key);
+  }
+
   /** Other keys or another mode are in force now. */
   resetPushToTalk(): void {
     this.#pushToTalk.force('reset');
   }
 
-  releaseMacModifier(modifier: MacModifier): void {
+  releaseMacModifier(modifier: string): void {
     this.#pushToTalk.release(modifier);
   }
 

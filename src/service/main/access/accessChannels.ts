@@ -1,6 +1,6 @@
 import { appleCalendarMembers } from '../../../shared/bridge/calendars.ts';
 import { only } from '../../../shared/bridge/member.ts';
-import { accessibilityMembers, systemAccessMembers } from '../../../shared/bridge/systemAccess.ts';
+import { systemAccessMembers } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
@@ -17,12 +17,6 @@ interface AccessChannelNeeds {
 }
 
 const GRANTED = { granted: true, status: 'granted' } as const;
-
-/** The others go with pasting. */
-type OwnAccessibilityMembers = Pick<
-  typeof accessibilityMembers,
-  'markMacAccessibilityFeaturesReady' | 'checkAccessibilityTrusted'
->;
 
 /** What the system lets the application do. Only macOS asks the user about the microphone and about other programs' windows. */
 export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): void {
@@ -49,9 +43,5 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
   });
   hub.handle(only(appleCalendarMembers, 'openCalendarPrivacySettings'), {
     openCalendarPrivacySettings: pane('calendars'),
-  });
-  hub.handle<OwnAccessibilityMembers>(accessibilityMembers, {
-    markMacAccessibilityFeaturesReady: () => undefined,
-    checkAccessibilityTrusted: () => true,
   });
 }
