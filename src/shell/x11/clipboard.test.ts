@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { X11Clipboard } from './clipboard.ts';
+import { SelectionReader } from './selectionReader.ts';
 import { XServer } from './server.ts';
 
 let desktop: VirtualDesktop;
@@ -54,4 +55,36 @@ it('reads what another program holds, in both selections', async () => {
   });
   await clipboard.clear();
   expect([await clipboard.formats(), await clipboard.readText()]).toEqual([[], '']);
+});
+
+it('takes no answer that comes late for the one that it waits for', async () => {
+  const slow = await XServer.connect();
+  const { CLIPBOARD, STRING, UTF8_STRING } = slow.atoms;
+  const owner = slow.x.AllocID();
+  slow.x.CreateWindow(owner, slow.root, 0, 0, 1, 1, 0, 0, 1, 0, {});
+  slow.x.SetSelectionOwner(owner, CLIPBOARD);
+  await slow.sync();
+  let overdue = () => {};
+  slow.listen('SelectionRequest', ({ requestor, property, target, selection, time }) => {
+    const answer = () => {
+      slow.x.ChangeProperty(
+        0,
+        requestor,
+        property,
+        target,
+        8,
+        Buffer.from(target === STRING ? 'new' : 'late'),
+      );
+      const event = { time, requestor, selection, target, property };
+      slow.x.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', ...event });
+    };
+    if (target === STRING) {
+      overdue();
+      setTimeout(answer, 50);
+    } else overdue = answer;
+  });
+  const reader = new SelectionReader(server);
+  expect(await reader.read(CLIPBOARD, UTF8_STRING)).toBeNull();
+  expect((await reader.read(CLIPBOARD, STRING))?.toString()).toBe('new');
+  slow.stop();
 });

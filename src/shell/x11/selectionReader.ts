@@ -23,7 +23,12 @@ export class SelectionReader {
   read(selection: number, target: number): Promise<Buffer | null> {
     return this.#queue.run(async () => {
       const { x, atoms } = this.#server;
-      const answer = this.#next('SelectionNotify', ({ requestor }) => requestor === this.#window);
+      // An answer that was given up may still come, and would pass for this one
+      const answer = this.#next(
+        'SelectionNotify',
+        (event) =>
+          event.requestor === this.#window && event.selection === selection && event.target === target,
+      );
       x.ConvertSelection(this.#window, selection, target, atoms.ORVANE_SELECTION, 0);
       if (!(await answer)?.property) return null;
       const nextPiece = this.#nextPiece();
