@@ -44,10 +44,9 @@ export class X11Shortcuts implements Shortcuts {
     const shortcut: Shortcut = { keysym, modifiers, keycode: null, down, up };
     this.#shortcuts.set(name, shortcut);
     await this.#queue.run(() => this.#grab(shortcut));
-    const stillWanted = this.#shortcuts.get(name) === shortcut;
-    if (shortcut.keycode === null && stillWanted) this.#shortcuts.delete(name);
-    if (!stillWanted) this.#letGo(shortcut);
-    return stillWanted && shortcut.keycode !== null;
+    const isOurs = shortcut.keycode !== null;
+    if (!isOurs && this.#isWanted(shortcut)) this.#shortcuts.delete(name);
+    return isOurs;
   }
 
   unregister(accelerator: string): void {
@@ -66,7 +65,10 @@ export class X11Shortcuts implements Shortcuts {
     return shortcut !== undefined && shortcut.keycode !== null;
   }
 
-  /** The server refuses what another program holds; then none of the variants may stay with us. */
+  /**
+   * The server refuses what another program holds; then none of the variants may stay with us. Nor may a shortcut that
+   * was unregistered while the server was asked.
+   */
   async #grab(shortcut: Shortcut): Promise<void> {
     const { x, root } = this.#server;
     const keycode = this.#keyboard.keycodeOf(shortcut.keysym);
@@ -80,7 +82,12 @@ export class X11Shortcuts implements Shortcuts {
       ),
     );
     shortcut.keycode = keycode;
-    if (taken.some(({ status }) => status === 'rejected')) this.#letGo(shortcut);
+    const isRefused = taken.some(({ status }) => status === 'rejected');
+    if (isRefused || !this.#isWanted(shortcut)) this.#letGo(shortcut);
+  }
+
+  #isWanted(shortcut: Shortcut): boolean {
+    return [...this.#shortcuts.values()].includes(shortcut);
   }
 
   #letGo(shortcut: Shortcut): void {
