@@ -15,8 +15,8 @@ export class WindowNursery {
   /** Who waits for a window, by the name that it will bear. */
   readonly #expected = new Map<string, (window: number) => void>();
   readonly #caught = new Set<number>();
-  /** Whether a connection to the display server is the browser's. */
-  readonly #connections = new Map<number, Promise<boolean>>();
+  /** The browser's own connections to the display server. Those of programs that have ended go to others. */
+  readonly #connections = new Set<number>();
   readonly #stops: Array<() => void>;
   #popupUntil = 0;
 
@@ -87,19 +87,16 @@ export class WindowNursery {
    * The browser makes some helper windows when it starts, so its connection is known by the time that matters: the
    * first part of each window's number tells the connection.
    */
-  #isOfBrowser(window: number): Promise<boolean> {
+  async #isOfBrowser(window: number): Promise<boolean> {
     const connection = this.#server.connectionOf(window);
-    const known = this.#connections.get(connection) ?? this.#belongsToBrowser(window);
-    this.#connections.set(connection, known);
-    return known;
-  }
-
-  async #belongsToBrowser(window: number): Promise<boolean> {
+    if (this.#connections.has(connection)) return true;
     const resources = await this.#server.extension('res');
     const processId = 2;
     const [client] = await reply<{ value: number[] }[]>((done) =>
       resources.QueryClientIds([{ client: window, mask: processId }], done),
     ).catch(() => []);
-    return client?.value[0] === this.#browserPid;
+    if (client?.value[0] !== this.#browserPid) return false;
+    this.#connections.add(connection);
+    return true;
   }
 }
