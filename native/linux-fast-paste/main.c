@@ -8,7 +8,7 @@ enum { NO_DISPLAY = 1, WRONG_ARGUMENTS = 2 };
 
 static int print_capabilities(Display *display, const Request *request) {
   (void)display, (void)request;
-  puts("xtest uinput portal-keysym-v1 input-region atspi");
+  puts("xtest uinput portal-keysym-v1 atspi");
   return 0;
 }
 
@@ -25,7 +25,6 @@ static const Mode modes[] = {
     {"--active-window", print_active_window, true},
     {"--atspi-selection", print_accessible_selection, false},
     {"--atspi-target", print_accessible_target, false},
-    {"--input-region-server", serve_input_region, true},
     {"--media-play-pause", press_media_key, true},
     {"--portal", press_with_portal, false},
     {"--uinput", press_with_uinput, false},

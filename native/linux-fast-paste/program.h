@@ -36,7 +36,6 @@ const KeySym *keys_of(Chord chord, bool copy);
 int print_active_window(Display *display, const Request *request);
 int press_with_xtest(Display *display, const Request *request);
 int press_media_key(Display *display, const Request *request);
-int serve_input_region(Display *display, const Request *request);
 /* Without a display server. */
 int print_accessible_target(Display *display, const Request *request);
 int print_accessible_selection(Display *display, const Request *request);
