@@ -93,7 +93,8 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     child.on('close', (code, signal) => {
       const unasked = this.#forget(hotkey, child);
       if (unasked && code !== 0) {
-        this.#report(new Error(`Key listener exited with code ${code} signal ${signal}`));
+        const listener = this.#needs.platform === 'win32' ? 'Windows key listener' : 'Linux key listener';
+        this.#report(new Error(`${listener} exited with code ${code} signal ${signal}`));
       }
     });
   }

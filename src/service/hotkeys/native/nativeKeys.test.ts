@@ -47,7 +47,7 @@ test('a listener that dies is reported once, and started again when its hotkey i
   const failures: string[] = [];
   manager.on('failed', ({ message }) => failures.push(message));
   manager.setKeys(['F8']);
-  await vi.waitFor(() => expect(failures).toEqual(['Key listener exited with code 3 signal null']));
+  await vi.waitFor(() => expect(failures).toEqual(['Linux key listener exited with code 3 signal null']));
   const again = once(manager, 'key-down');
   manager.setKeys(['F8']);
   expect(await again).toEqual(['F8']);
