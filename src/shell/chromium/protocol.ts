@@ -11,7 +11,7 @@ export interface RemoteObject {
   objectId?: string;
   description?: string;
 }
-export interface ExceptionDetails {
+interface ExceptionDetails {
   text: string;
   exception?: RemoteObject;
 }
@@ -31,14 +31,13 @@ export interface PausedRequest {
     url: string;
     method: string;
     headers: Record<string, string>;
-    hasPostData?: boolean;
     postDataEntries?: { bytes?: string }[];
   };
 }
-export interface ExecutionContext {
+interface ExecutionContext {
   id: number;
   name: string;
-  auxData: { frameId: string; isDefault: boolean };
+  auxData: { frameId: string };
 }
 
 interface Command<Parameters, Result = void> {
@@ -57,7 +56,6 @@ export interface Commands {
     color: { r: number; g: number; b: number; a: number };
   }>;
   'Fetch.enable': Command<{ patterns: { urlPattern: string }[] }>;
-  'Fetch.continueRequest': Command<{ requestId: string }>;
   'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'AccessDenied' | 'Failed' }>;
   'Fetch.fulfillRequest': Command<{
     requestId: string;
@@ -70,7 +68,7 @@ export interface Commands {
     worldName: string;
   }>;
   'Page.enable': Command<None>;
-  'Page.handleJavaScriptDialog': Command<{ accept: boolean; promptText?: string }>;
+  'Page.handleJavaScriptDialog': Command<{ accept: boolean }>;
   /** Without a `loaderId` the address differed in its last part only, and the document stays. */
   'Page.navigate': Command<{ url: string }, { loaderId?: string; errorText?: string }>;
   'Page.reload': Command<None>;
@@ -82,10 +80,8 @@ export interface Commands {
   'Runtime.callFunctionOn': Command<
     {
       functionDeclaration: string;
-      executionContextId?: number;
-      objectId?: string;
-      arguments?: { value: unknown }[];
-      returnByValue?: boolean;
+      executionContextId: number;
+      arguments: { value: unknown }[];
     },
     Evaluation
   >;
@@ -93,7 +89,6 @@ export interface Commands {
   'Runtime.evaluate': Command<
     {
       expression: string;
-      contextId?: number;
       awaitPromise?: boolean;
       returnByValue?: boolean;
       userGesture?: boolean;
@@ -120,8 +115,6 @@ export interface Events {
   'Page.frameNavigated': [{ frame: { id: string; parentId?: string; url: string; unreachableUrl?: string } }];
   'Page.frameRequestedNavigation': [{ frameId: string; url: string }];
   'Page.frameResized': [];
-  'Page.frameStartedLoading': [{ frameId: string }];
-  'Page.frameStoppedLoading': [{ frameId: string }];
   'Page.javascriptDialogOpening': [{ type: string; message: string }];
   'Page.lifecycleEvent': [{ frameId: string; name: string }];
   'Page.loadEventFired': [];

@@ -7,15 +7,6 @@ import type { AtomName } from './atoms.ts';
 import { eventMask, reply, type XServer } from './server.ts';
 import { type SizeLimits, WindowHints } from './windowHints.ts';
 
-export type WindowState =
-  | '_NET_WM_STATE_ABOVE'
-  | '_NET_WM_STATE_FULLSCREEN'
-  | '_NET_WM_STATE_HIDDEN'
-  | '_NET_WM_STATE_MAXIMIZED_HORZ'
-  | '_NET_WM_STATE_MAXIMIZED_VERT'
-  | '_NET_WM_STATE_SKIP_PAGER'
-  | '_NET_WM_STATE_SKIP_TASKBAR'
-  | '_NET_WM_STATE_STICKY';
 const STATES = [
   '_NET_WM_STATE_ABOVE',
   '_NET_WM_STATE_FULLSCREEN',
@@ -26,6 +17,7 @@ const STATES = [
   '_NET_WM_STATE_SKIP_TASKBAR',
   '_NET_WM_STATE_STICKY',
 ] as const satisfies readonly AtomName[];
+type WindowState = (typeof STATES)[number];
 /** In any of these the window manager decides on its place. */
 const SPECIAL_STATES = [
   '_NET_WM_STATE_FULLSCREEN',

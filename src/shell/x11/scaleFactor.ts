@@ -4,10 +4,7 @@ const PLAIN_DPI = 96;
 
 /** Screen pixels for one pixel of a page, as the desktop tells its programs: one number for all displays. */
 export async function readScaleFactor(server: XServer): Promise<number> {
-  return scaleFactorOf((await server.bytes(server.root, 'RESOURCE_MANAGER')).toString());
-}
-
-export function scaleFactorOf(resources: string): number {
+  const resources = (await server.bytes(server.root, 'RESOURCE_MANAGER')).toString();
   const dpi = Number(/^Xft\.dpi:\s*(\d+(\.\d+)?)/m.exec(resources)?.[1] ?? PLAIN_DPI);
   return Math.max(1, dpi / PLAIN_DPI);
 }
