@@ -132,7 +132,7 @@ char *read_text(const Element *element) {
   g_auto(GStrv) between = g_strsplit(own, PARAGRAPH, -1);
   if (g_strv_length(between) > MOST_PARAGRAPHS) return NULL;
   GString *whole = g_string_new(*between);
-  GVariantIter *parts = between[1] ? children(element) : NULL;
+  GVariantIter *parts = *between && between[1] ? children(element) : NULL;
   for (char **after = between; *after && *++after;) {
     Element part;
     bool found;
