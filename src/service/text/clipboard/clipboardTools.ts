@@ -38,11 +38,15 @@ export class ClipboardTools {
     this.#programs = programs;
   }
 
-  async write(to: keyof typeof WRITERS, input: string | Uint8Array): Promise<boolean> {
+  async write(
+    to: keyof typeof WRITERS,
+    input: string | Uint8Array,
+    timeoutMs = TIMEOUT_MS,
+  ): Promise<boolean> {
     for (const [program, ...args] of WRITERS[to]) {
       if (!this.#programs.has(program)) continue;
       // A part of it stays in the background to serve the text, and would hold its output open
-      const options = { input, timeoutMs: TIMEOUT_MS, readsOutput: false };
+      const options = { input, timeoutMs, readsOutput: false };
       if ((await this.#programs.run(program, args, options)).code === 0) return true;
     }
     return false;

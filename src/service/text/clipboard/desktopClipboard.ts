@@ -13,6 +13,8 @@ export interface DesktopClipboardNeeds {
 }
 
 const MARKED_ANSWER_MS = 200;
+/** Nobody waits for a paste while the application ends, and a clipboard cut short is lost. */
+const HAND_OVER_MS = 2000;
 
 /** Every clipboard that the desktop has: a Wayland session keeps one for each of its two display servers. */
 export class DesktopClipboard {
@@ -78,8 +80,8 @@ export class DesktopClipboard {
     const { text, image } = await this.#needs.clipboard.read();
     const isOurs = text === this.#served.text && image?.length === this.#served.image?.length;
     if (!isOurs) return;
-    if (text) await this.#tools.write('x11', text);
-    else if (image) await this.#tools.write('picture', image);
+    if (text) await this.#tools.write('x11', text, HAND_OVER_MS);
+    else if (image) await this.#tools.write('picture', image, HAND_OVER_MS);
   }
 
   get #isWayland(): boolean {
