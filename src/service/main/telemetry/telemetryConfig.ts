@@ -1,5 +1,6 @@
 import { type Environment, readBrandEnv } from '../../../shared/brand.ts';
 import { bundledEnvPaths, readBundledEnv } from '../environment/bundledEnv.ts';
+import { trustedAddress } from '../environment/trustedAddress.ts';
 
 export const DEFAULT_TELEMETRY_HOST = 'https://telemetry.orvane.app';
 
@@ -15,7 +16,6 @@ export interface TelemetryConfig {
   readonly usageStatisticsAvailable: boolean;
 }
 
-const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]']);
 const CRASH_REPORT_DSN =
   /^https:\/\/[0-9a-f]{16,64}@[A-Za-z0-9.-]+(?::\d{1,5})?\/(?:[A-Za-z0-9_-]+\/)*\d{1,20}$/;
 const ANALYTICS_KEY = /^phc_[A-Za-z0-9]{16,80}$/;
@@ -23,11 +23,7 @@ const ANALYTICS_KEY = /^phc_[A-Za-z0-9]{16,80}$/;
 /** Null for an address that reports must not be trusted to. */
 export function normalizeTelemetryHost(value: unknown): string | null {
   const address = typeof value === 'string' ? value.trim() : '';
-  if (!address) return DEFAULT_TELEMETRY_HOST;
-  if (!URL.canParse(address)) return null;
-  const { protocol, hostname, username, password, search, hash, origin, pathname } = new URL(address);
-  const isSafe = protocol === 'https:' || (protocol === 'http:' && LOOPBACK_HOSTS.has(hostname));
-  return isSafe && !username && !password && !search && !hash ? origin + pathname.replace(/\/+$/, '') : null;
+  return address ? trustedAddress(address) : DEFAULT_TELEMETRY_HOST;
 }
 
 export function resolveTelemetryConfig({
