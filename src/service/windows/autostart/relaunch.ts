@@ -1,5 +1,6 @@
 import { dirname } from 'node:path';
 import { launchChild } from '../../processes/launchChild.ts';
+import { ownAppImage } from '../../processes/ownAppImage.ts';
 import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
 
 /** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */
@@ -13,7 +14,7 @@ export interface EndingProcess {
   /** From the script on. */
   argv: readonly string[];
   /** The file that an AppImage was started from. */
-  appImage?: string | undefined;
+  appImage?: string | null;
 }
 
 /** A user who restarts the application wants to see it, also when the login has started it hidden. */
@@ -38,7 +39,7 @@ export function relaunchOnceGone(ending: EndingProcess): void {
 export function relaunch(quit: () => void): void {
   const { pid, execPath, execArgv, argv, env } = process;
   if (env.NODE_ENV !== 'development') {
-    relaunchOnceGone({ pid, execPath, execArgv, argv: argv.slice(1), appImage: env.APPIMAGE });
+    relaunchOnceGone({ pid, execPath, execArgv, argv: argv.slice(1), appImage: ownAppImage() });
   }
   quit();
 }
