@@ -17,7 +17,7 @@ export const {
 
 /** What may be sent, and what the user lets be sent. */
 export const useTelemetryState = (): TelemetryState =>
-  useSyncExternalStore(client.subscribe, client.getState);
+  useSyncExternalStore(client.mirror.subscribe, client.mirror.get);
 
 /** Counts the settings that change from now on, by name alone. Answers the end of it. */
 export const trackSettingChanges = (): (() => void) =>
