@@ -16,10 +16,11 @@ export interface DownloadOptions {
   onProgress?: (downloaded: number, total: number) => void;
   maxRetries?: number;
   signal?: AbortSignal;
-  /** The exact size, for hosts that do not tell it. */
+  /** The exact size, for hosts that do not tell it. A longer file is refused. */
   expectedSize?: number;
-  /** In either case of letters. */
+  /** In either case of letters, like the other one. */
   sha256?: string;
+  sha512?: string;
   fetch?: typeof fetch;
   logger?: Logger;
   stallTimeoutMs?: number;
@@ -34,7 +35,7 @@ export async function downloadFile(
   destination: string,
   options: DownloadOptions = {},
 ): Promise<string> {
-  const { maxRetries = DEFAULT_MAX_RETRIES, signal, sha256, logger = silentLogger } = options;
+  const { maxRetries = DEFAULT_MAX_RETRIES, signal, logger = silentLogger } = options;
   const partial = `${destination}.tmp`;
   if (signal?.aborted) throw cancelled();
   logger.info('Download starting', { url, destination });
@@ -43,7 +44,7 @@ export async function downloadFile(
       if (attempt > 0)
         await pause(Math.min(1000 * 2 ** (attempt - 1), MAX_BACKOFF_MS), undefined, { signal });
       await fetchInto(partial, url, options);
-      if (sha256) await verify(partial, sha256, url);
+      await verify(partial, options, url);
       await rename(partial, destination);
       logger.info('Download complete', { destination });
       return destination;
@@ -110,6 +111,9 @@ async function fetchInto(
       timer = setTimeout(stalled, stallTimeoutMs);
       await file.writeFile(chunk);
       received += chunk.length;
+      if (expectedSize > 0 && received > expectedSize) {
+        throw new DownloadError(`Download is longer than its ${expectedSize} bytes`);
+      }
       if (Date.now() - reportedAt < PROGRESS_THROTTLE_MS && !(total > 0 && received >= total)) continue;
       reportedAt = Date.now();
       onProgress(received, total);
@@ -139,17 +143,22 @@ const sizeOf = (path: string): Promise<number> =>
     () => 0,
   );
 
-async function verify(path: string, expected: string, url: string): Promise<void> {
-  const actual = await sha256File(path);
-  if (actual === expected.toLowerCase()) return;
-  throw new DownloadError(`Download failed integrity check (sha256 ${actual}, expected ${expected})`, {
-    code: 'ERR_CHECKSUM_MISMATCH',
-    url,
-  });
+async function verify(path: string, expected: DownloadOptions, url: string): Promise<void> {
+  for (const algorithm of ['sha256', 'sha512'] as const) {
+    const digest = expected[algorithm];
+    const actual = digest && (await digestOf(path, algorithm));
+    if (actual === digest?.toLowerCase()) continue;
+    throw new DownloadError(`Download failed integrity check (${algorithm} ${actual}, expected ${digest})`, {
+      code: 'ERR_CHECKSUM_MISMATCH',
+      url,
+    });
+  }
 }
 
-export async function sha256File(path: string): Promise<string> {
-  const hash = createHash('sha256');
+async function digestOf(path: string, algorithm: string): Promise<string> {
+  const hash = createHash(algorithm);
   for await (const chunk of createReadStream(path)) hash.update(chunk);
   return hash.digest('hex');
 }
+
+export const sha256File = (path: string): Promise<string> => digestOf(path, 'sha256');
