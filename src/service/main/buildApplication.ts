@@ -18,6 +18,7 @@ import { getLinuxSessionInfo } from '../windows/linuxSession.ts';
 import { registerOnboardingChannels } from '../windows/onboarding/onboardingChannels.ts';
 import { resolveTrayIdentity } from '../windows/tray/trayIdentity.ts';
 import { TrayManager } from '../windows/tray/trayManager.ts';
+import { createUpdates } from '../windows/updates/createUpdates.ts';
 import { registerWindowChannels } from '../windows/windowChannels.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { registerAccessChannels } from './access/accessChannels.ts';
@@ -102,6 +103,17 @@ export function buildApplication({
     identity: resolveTrayIdentity({ platform, channel: process.env.ORVANE_CHANNEL, windowsTrayIdentity }),
   });
   const autoStart = createAutoStart({ platform, hub, logger });
+  const updates = scope.own(
+    createUpdates({
+      platform,
+      userData,
+      version,
+      hub,
+      isBusy: () => windows.input.now.lifecycle !== 'idle',
+      relaunch: () => relaunch(quit),
+      logger,
+    }),
+  );
 
   const speech = createSpeech({
     ...background,
@@ -197,5 +209,5 @@ export function buildApplication({
   });
   // The first to hear of the end: every helper and every page is closed on purpose from then on.
   scope.onStop(() => telemetry.beginTelemetryShutdown());
-  return { hub, windows, hotkeys, text, speech, storage, recordingSafe, tray, autoStart, telemetry };
+  return { hub, windows, hotkeys, text, speech, storage, recordingSafe, tray, autoStart, updates, telemetry };
 }
