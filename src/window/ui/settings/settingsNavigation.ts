@@ -1,0 +1,64 @@
+import { createContext, useContext } from 'react';
+import type { InferenceScope } from '../../../shared/config/inferenceScopes.ts';
+
+export type SettingsPageId =
+  | 'general'
+  | 'shortcuts'
+  | 'dictation'
+  | 'meetings'
+  | 'assistant'
+  | 'notes'
+  | 'models'
+  | 'account'
+  | 'privacy'
+  | 'advanced';
+
+export interface SettingsTarget {
+  page: SettingsPageId;
+  /** A place on the page; its top without one. */
+  anchor?: string;
+}
+
+/** What the user picks a model for. */
+export type ModelJob = 'dictation' | 'liveMeeting' | 'postMeeting' | 'upload' | InferenceScope;
+
+export interface SettingsAlert {
+  title: string;
+  description?: string;
+}
+
+export interface SettingsConfirmation extends SettingsAlert {
+  confirmText: string;
+  destructive?: boolean;
+  onConfirm(): void;
+}
+
+/** What a settings page asks of the dialog that it is shown in. */
+export interface SettingsNavigation {
+  navigate(target: SettingsTarget): void;
+  /** The eyebrow stands above the picker's title; the tag names the step that it was opened from. */
+  openPicker(job: ModelJob, eyebrow: string, tag?: string): void;
+  confirm(confirmation: SettingsConfirmation): void;
+  alert(alert: SettingsAlert): void;
+}
+
+const nothing = () => undefined;
+
+/** Outside the dialog nothing answers. */
+export const SettingsNavigationContext = createContext<SettingsNavigation>({
+  navigate: nothing,
+  openPicker: nothing,
+  confirm: nothing,
+  alert: nothing,
+});
+
+export const useSettingsNavigation = (): SettingsNavigation => useContext(SettingsNavigationContext);
+
+/** A page sends this event to the window, which then shows the review of one label, or of all. */
+export const OPEN_LABEL_REVIEW = 'orvane:open-label-review';
+
+declare global {
+  interface WindowEventMap {
+    [OPEN_LABEL_REVIEW]: CustomEvent<{ labelId: number | null }>;
+  }
+}
