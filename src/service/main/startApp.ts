@@ -8,7 +8,7 @@ const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
-  const { windows, hotkeys, text, speech, recordingSafe, tray, autoStart, telemetry } =
+  const { windows, hotkeys, text, speech, recordingSafe, tray, autoStart, updates, telemetry } =
     buildApplication(needs);
   const { pill, controlPanel } = windows;
   const openControlPanel = async () => {
@@ -41,6 +41,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
   await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
   await tray.createTray();
+  updates.start();
   void telemetry.startTelemetry();
   // Last: the keychain may wait for the user's password.
   await environment.init();
