@@ -42,7 +42,7 @@ function inPill<Answer>(act: () => Promise<Answer>): Promise<Answer> {
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
-  Object.assign(process.env, desktop.env);
+  desktop.enter();
   const userData = join(desktop.home, DATA);
   const crypto = new SecretCrypto({ userData, logger, keychain: keychainItem() });
   const environment = new EnvironmentManager({ userData, logger, crypto });

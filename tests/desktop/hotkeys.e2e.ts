@@ -10,7 +10,6 @@ import { XServer } from '../../src/shell/x11/server.ts';
 import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const { DISPLAY } = process.env;
 const nothing = () => undefined;
 const push = new PushLog();
 let desktop: VirtualDesktop;
@@ -19,7 +18,7 @@ let keyboard: Hotkeys;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  process.env.DISPLAY = desktop.env.DISPLAY;
+  desktop.enter();
   server = await XServer.connect();
   const settings = Object.assign(new FakeSettings(), {
     getVoiceAgentKey: () => 'Control+Alt+V',
@@ -63,7 +62,6 @@ beforeEach(() => {
 afterAll(async () => {
   await keyboard.stop();
   server.stop();
-  process.env.DISPLAY = DISPLAY;
   await desktop.stop();
 });
 

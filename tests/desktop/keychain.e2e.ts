@@ -2,17 +2,13 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { keychainItem } from '../../src/service/main/secrets/keychain.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const { DBUS_SESSION_BUS_ADDRESS } = process.env;
 let desktop: VirtualDesktop;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  process.env.DBUS_SESSION_BUS_ADDRESS = desktop.env.DBUS_SESSION_BUS_ADDRESS;
+  desktop.enter();
 });
-afterAll(async () => {
-  process.env.DBUS_SESSION_BUS_ADDRESS = DBUS_SESSION_BUS_ADDRESS;
-  await desktop.stop();
-});
+afterAll(() => desktop.stop());
 
 it("keeps its key in the desktop's keychain", async () => {
   await desktop.run('sh', [

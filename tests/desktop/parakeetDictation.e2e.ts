@@ -14,7 +14,7 @@ let application: Application | undefined;
 
 /** Leaves settings where the application's pages find them. */
 async function storeSettings(settings: Record<string, string>): Promise<void> {
-  Object.assign(process.env, desktop.env);
+  desktop.enter();
   const shell = await createShell(
     {
       userData: join(desktop.home, '.config/Orvane'),

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
 import { getLinuxSessionInfo } from '../../src/service/windows/linuxSession.ts';
 import { delay } from '../../src/shared/async/delay.ts';
@@ -27,9 +27,7 @@ export interface TextDesktop {
 
 export async function startTextDesktop(): Promise<TextDesktop> {
   const desktop = await startVirtualDesktop({ compositor: false });
-  for (const name of ['DISPLAY', 'DBUS_SESSION_BUS_ADDRESS', 'XDG_RUNTIME_DIR']) {
-    vi.stubEnv(name, desktop.env[name]);
-  }
+  desktop.enter();
   const [ours, theirs] = [await XServer.connect(), await XServer.connect()];
   const text = createTextInsertion({
     platform: 'linux',
@@ -45,8 +43,11 @@ export async function startTextDesktop(): Promise<TextDesktop> {
     windowInFront,
     async open(windowClass, command, file) {
       writeFileSync(file, '');
+      const before = await windowInFront();
       desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${command}`, 'sh', file]);
-      await expect.poll(windowInFront, { timeout: 10_000 }).toContain(`CLASS ${windowClass}`);
+      // The one before it, of the same class, may still be closing
+      const next = async () => (await windowInFront()).replace(before, '');
+      await expect.poll(next, { timeout: 10_000 }).toContain(`CLASS ${windowClass}`);
       await delay(300); // until its text field stands
     },
     async press(...keys) {
@@ -55,7 +56,6 @@ export async function startTextDesktop(): Promise<TextDesktop> {
     disconnect: () => ours.stop(),
     async stop() {
       theirs.stop();
-      vi.unstubAllEnvs();
       await desktop.stop();
     },
   };

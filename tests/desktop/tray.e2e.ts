@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startApplication } from './application.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -13,7 +13,7 @@ let icon = '';
 /** A desktop's panel, as far as icons in it see one. */
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', desktop.env.DBUS_SESSION_BUS_ADDRESS);
+  desktop.enter();
   panel = sessionBus();
   panel.addMethodHandler((message) => {
     if (message.member !== 'RegisterStatusNotifierItem') return false;
@@ -25,7 +25,6 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   panel?.disconnect();
-  vi.unstubAllEnvs();
   await desktop?.stop();
 });
 

@@ -20,6 +20,8 @@ export interface VirtualDesktop {
   /** What a program needs to start on this desktop, with a home of its own. */
   readonly env: NodeJS.ProcessEnv;
   readonly home: string;
+  /** Makes this process one of its programs as well, until the desktop stops. */
+  enter(): void;
   /** Runs a program to its end and answers what it printed. */
   run(command: string, args?: string[]): Promise<string>;
   /** Starts a program that stays until it ends itself or the desktop stops. */
@@ -99,6 +101,11 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
   return {
     env,
     home,
+    enter() {
+      const before = { ...process.env };
+      changeEnvironment(env);
+      scope.onStop(() => changeEnvironment(before));
+    },
     run,
     start,
     key: async (name) => void (await run('xdotool', ['key', name])),
@@ -106,6 +113,11 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     speak: async (soundFile) => void (await run('paplay', ['-d', 'vmicpipe', soundFile])),
     stop: () => scope.stop(),
   };
+}
+
+function changeEnvironment(next: NodeJS.ProcessEnv): void {
+  for (const name of Object.keys(process.env)) if (!(name in next)) delete process.env[name];
+  Object.assign(process.env, next);
 }
 
 /** Some machines have them, others do not, and their file system outlives the desktop. A test starts what it needs. */

@@ -21,7 +21,7 @@ let windows: WindowManager;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
-  Object.assign(process.env, desktop.env);
+  desktop.enter();
   const created = await createShell(
     {
       userData: join(desktop.home, 'data'),

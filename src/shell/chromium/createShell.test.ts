@@ -66,16 +66,13 @@ async function pixel(x: number, y: number): Promise<number[]> {
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
-  for (const name of ['DISPLAY', 'HOME', 'XDG_RUNTIME_DIR', 'DBUS_SESSION_BUS_ADDRESS']) {
-    vi.stubEnv(name, desktop.env[name]);
-  }
+  desktop.enter();
   shell = (await createShell(options(), [])) as Shell;
 }, 30_000);
 
 afterAll(async () => {
   await shell?.quit();
   await desktop?.stop();
-  vi.unstubAllEnvs();
 });
 
 describe('A window', () => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { Message, sessionBus, Variant } from '@jellybrick/dbus-next';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { delay } from '../../shared/async/delay.ts';
 import { DesktopDialogs } from './dialogs.ts';
@@ -10,14 +10,11 @@ const dialogs = new DesktopDialogs(() => undefined);
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  for (const name of ['DISPLAY', 'HOME', 'XDG_RUNTIME_DIR', 'DBUS_SESSION_BUS_ADDRESS']) {
-    vi.stubEnv(name, desktop.env[name]);
-  }
+  desktop.enter();
 });
 afterAll(async () => {
   await dialogs.stop();
   await desktop?.stop();
-  vi.unstubAllEnvs();
 });
 
 /** Answers a dialog with one key, again and again: one that has just appeared may not listen yet. */

@@ -41,7 +41,7 @@ const property = async (name: string) => {
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', desktop.env.DBUS_SESSION_BUS_ADDRESS);
+  desktop.enter();
   panel = sessionBus();
   panel.addMethodHandler((message) => {
     if (message.member !== 'RegisterStatusNotifierItem') return false;
@@ -53,7 +53,6 @@ beforeAll(async () => {
 afterAll(async () => {
   panel?.disconnect();
   await desktop?.stop();
-  vi.unstubAllEnvs();
 });
 
 it('appears in a tray that starts after it, with its icon, its menu and their clicks', async () => {

@@ -10,14 +10,13 @@ let clipboard: X11Clipboard;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  vi.stubEnv('DISPLAY', desktop.env.DISPLAY);
+  desktop.enter();
   server = await XServer.connect();
   clipboard = new X11Clipboard(server);
 });
 afterAll(async () => {
   server?.stop();
   await desktop?.stop();
-  vi.unstubAllEnvs();
 });
 
 const paste = (target: string) =>

@@ -10,14 +10,13 @@ const nothing = () => undefined;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  vi.stubEnv('DISPLAY', desktop.env.DISPLAY);
+  desktop.enter();
   [server, otherServer] = await Promise.all([XServer.connect(), XServer.connect()]);
 });
 afterAll(async () => {
   server?.stop();
   otherServer?.stop();
   await desktop?.stop();
-  vi.unstubAllEnvs();
 });
 
 it('tells a press and its release once each, however long the key is held', async () => {

@@ -86,14 +86,11 @@ it.each([
 });
 
 let desktop: VirtualDesktop | undefined;
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await desktop?.stop();
-});
+afterAll(() => desktop?.stop());
 
 it('hears from a real sound server which microphone the user has made the default', async () => {
   desktop = await startVirtualDesktop({ compositor: false, sound: true });
-  for (const name of ['PULSE_SERVER', 'XDG_RUNTIME_DIR']) vi.stubEnv(name, desktop.env[name]);
+  desktop.enter();
   const ask = createSystemDefaultMicrophoneResolver({ platform: 'linux', logger: silentLogger });
   expect(await ask()).toEqual({ ...found, name: 'VirtualMic', nativeId: 'vmic' });
   await desktop.run('pactl', ['set-default-source', 'vmicpipe.monitor']);

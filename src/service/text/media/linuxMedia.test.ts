@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { SessionBus } from '../../../shell/freedesktop/sessionBus.ts';
@@ -52,12 +52,11 @@ const aMediaPlayer = (programs = outsidePrograms()) =>
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', desktop.env.DBUS_SESSION_BUS_ADDRESS);
+  desktop.enter();
   await Promise.all(players.map((player, index) => player.open(`test.instance${index}`)));
 });
 afterAll(async () => {
   for (const player of players) player.close();
-  vi.unstubAllEnvs();
   await desktop?.stop();
 });
 beforeEach(() => {
