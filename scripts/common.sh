@@ -80,10 +80,25 @@ stale() {
   [ ! -e "$built" ] || [ -n "$(find "$@" -newer "$built" -print -quit)" ]
 }
 
-# The packages are those of the lock file, so only a change of that file asks for a new installation.
+# True when every package is there as the lock file wants it. Some are for other systems only.
+modules_fit() {
+  node 2>/dev/null <<'JS'
+const [wanted, present] = ['package-lock.json', 'node_modules/.package-lock.json'].map(
+  (file) => JSON.parse(require('node:fs').readFileSync(file, 'utf8')).packages,
+);
+const fits = ([path, { optional, version }]) => !path || optional || present[path]?.version === version;
+process.exitCode = Object.entries(wanted).every(fits) ? 0 : 1;
+JS
+}
+
+# Looks closer only when the lock file has changed.
 install_modules() {
   local installed=node_modules/.installed-lock.json node_folder
   cmp -s package-lock.json "$installed" && return
+  if modules_fit; then
+    cp package-lock.json "$installed"
+    return
+  fi
   say 'Installing the npm packages (the first time this takes two or three minutes) …'
   # Node brings the headers that the driver needs; without this they are downloaded.
   node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
