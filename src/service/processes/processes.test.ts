@@ -84,6 +84,12 @@ describe('running a program to its end', () => {
     expect(outcome).toMatchObject({ ended: 'itself', code: 0, stdout: 'done\n' });
   });
 
+  test('keeps a part of what a program prints without end', async () => {
+    const { ended, stdout } = await runProgram('yes', [], { timeoutMs: 200 });
+    expect([ended, stdout.slice(0, 4)]).toEqual(['timeout', 'y\ny\n']);
+    expect(stdout.length).toBeLessThan(65 << 20);
+  });
+
   test('starts nothing for a signal that has fired, and stops with one that fires later', async () => {
     const marker = join(folder, 'started');
     expect((await runProgram('touch', [marker], { signal: AbortSignal.abort() })).ended).toBe('signal');

@@ -15,6 +15,9 @@ export interface RunOptions extends Pick<LaunchOptions, 'cwd' | 'env'> {
   outputLimit?: number;
 }
 
+/** More than a clipboard holds. A text of half a gigabyte, which a program that hangs soon prints, ends this process. */
+const OUTPUT_LIMIT = 64 << 20;
+
 export interface ProgramOutcome {
   /** Null when it was killed or never started. */
   code: number | null;
@@ -29,7 +32,7 @@ export interface ProgramOutcome {
 export function runProgram(
   program: string,
   args: readonly string[],
-  { timeoutMs, signal, input, readsOutput = true, outputLimit = Infinity, ...launch }: RunOptions = {},
+  { timeoutMs, signal, input, readsOutput = true, outputLimit = OUTPUT_LIMIT, ...launch }: RunOptions = {},
 ): Promise<ProgramOutcome> {
   return new Promise((resolve) => {
     const stdout: Buffer[] = [];

@@ -6,6 +6,8 @@ import type { SidecarPidFiles } from './sidecarPidFiles.ts';
 import { gracefulStopProcess } from './stopProcess.ts';
 
 const STARTUP_POLL_INTERVAL_MS = 100;
+/** Characters. One that repeats its trouble without end must not fill the memory. */
+const STARTUP_OUTPUT_LIMIT = 1 << 20;
 
 export interface ServerNames {
   /** As messages call it. */
@@ -37,7 +39,7 @@ export class ServerProcess {
   ready = false;
   closed = false;
   exitCode: number | null = null;
-  /** What it printed as errors while it started. */
+  /** What it printed as errors while it started; of a great deal, the beginning. */
   startupOutput = '';
   protected readonly logger: Logger;
   readonly #name: string;
@@ -59,7 +61,7 @@ export class ServerProcess {
     });
     this.process.stdout?.on('data', (data) => this.#log('stdout', data));
     this.process.stderr?.on('data', (data) => {
-      if (this.#starting) this.startupOutput += data;
+      if (this.#starting && this.startupOutput.length < STARTUP_OUTPUT_LIMIT) this.startupOutput += data;
       this.#log('stderr', data);
     });
     this.process.on('error', (error) => {
