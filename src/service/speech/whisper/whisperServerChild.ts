@@ -1,5 +1,6 @@
 import { get } from 'node:http';
 import { dirname } from 'node:path';
+import { mayListen } from '../../processes/localPorts.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../processes/serverProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 
@@ -37,7 +38,10 @@ export class WhisperServerChild extends ServerProcess {
 
   /** Waits until it answers. Fails when it ends first, when time is up or when `assertWanted` throws. */
   waitUntilReady(timeoutMs: number, assertWanted: () => void): Promise<void> {
-    return this.becomeReady(() => isAnswering(this.launch.port), timeoutMs, assertWanted);
+    const { port } = this.launch;
+    // A stranger who answers there would be sent what the user says.
+    const isReady = async () => (await isAnswering(port)) && (await mayListen(this.process.pid, port));
+    return this.becomeReady(isReady, timeoutMs, assertWanted);
   }
 
   startHealthCheck(): void {
