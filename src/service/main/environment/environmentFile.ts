@@ -7,6 +7,12 @@ const HEADER = '# Orvane Environment Variables';
 const LINE = /^\s*(?:export\s+)?([\w.-]+)(\s*)=(.*)$/;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: a line break would start a variable of its own
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
+/** Far longer than any setting. Every child process inherits them, and none starts with one of 128 kB. */
+const LONGEST_VALUE = 10_000;
+
+/** Whether the settings file and the environment of a process can hold it. */
+export const isSettingValue = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= LONGEST_VALUE && !CONTROL_CHARACTER.test(value);
 
 /** Everything after the first "=" is the value as it stands: a hotkey may hold "#" or a quote. */
 export function parseEnvironment(text: string): Map<string, string> {
@@ -24,7 +30,7 @@ export function formatEnvironment(
 ): string {
   const lines = [HEADER];
   for (const [key, value] of variables) {
-    if (value && !CONTROL_CHARACTER.test(value)) lines.push(`${key}=${value}`);
+    if (value && isSettingValue(value)) lines.push(`${key}=${value}`);
   }
   return `${lines.join('\n')}\n`;
 }

@@ -80,11 +80,17 @@ describe('settings', () => {
     );
   });
 
-  it('never lets a value start a line of its own', async () => {
-    const environment = start();
-    environment.savePanelStartPosition('center\nLD_PRELOAD=/tmp/evil.so');
-    environment.saveDictationKey('F8');
-    await environment.idle();
+  it.each([
+    ['starts a line of its own', 'center\nLD_PRELOAD=/tmp/evil.so'],
+    ['would keep every child process from starting', 'F'.repeat(200_000)],
+    ['is no text', { toString: 1 } as unknown as string],
+  ])('keeps what it has when a value %s', async (_reason, value) => {
+    const env = { DICTATION_KEY: 'F8' };
+    const environment = start(env);
+    expect(() => environment.saveDictationKey(value)).toThrow('must be one short line of text');
+    expect(() => environment.syncStartupEnv({ PARAKEET_MODEL: value })).toThrow('PARAKEET_MODEL');
+    await environment.saveAllKeysToEnvFile();
+    expect(env).toEqual({ DICTATION_KEY: 'F8' });
     expect(settings()).toBe('# Orvane Environment Variables\nDICTATION_KEY=F8\n');
   });
 

@@ -14,6 +14,7 @@ import { SecretKeyStore } from '../secrets/secretKeyStore.ts';
 import {
   EnvironmentFile,
   formatEnvironment,
+  isSettingValue,
   parseEnvironment,
   readEnvironmentSync,
   withoutKeys,
@@ -88,8 +89,7 @@ export class EnvironmentManager {
   saveKey(key: PersistedKey, value: string | null | undefined): Saved {
     if (isSavedKeyPlaceholder(value)) return SAVED;
     if (isSecretKey(key)) this.#secrets.save(key, value ?? '');
-    else if (value) this.#env[key] = value;
-    else delete this.#env[key];
+    else this.#setVariable(key, value);
     return SAVED;
   }
 
@@ -99,10 +99,7 @@ export class EnvironmentManager {
       ([key, value]) => (value ?? '') !== (this.#env[key] ?? ''),
     );
     if (changed.length === 0) return;
-    for (const [key, value] of changed) {
-      if (value) this.#env[key] = value;
-      else delete this.#env[key];
-    }
+    for (const [key, value] of changed) this.#setVariable(key, value);
     this.#logger.debug('Synced startup env vars', Object.fromEntries(changed), 'environment');
     this.#writeSoon();
   }
@@ -210,6 +207,12 @@ export class EnvironmentManager {
   }
   saveCortiClientId(id: string): Saved {
     return this.saveKey('CORTI_CLIENT_ID', id);
+  }
+
+  #setVariable(key: string, value: string | null | undefined): void {
+    if (!value) delete this.#env[key];
+    else if (isSettingValue(value)) this.#env[key] = value;
+    else throw new Error(`The setting ${key} must be one short line of text`);
   }
 
   #saveSetting(key: SettingKey, value: string): Saved {
