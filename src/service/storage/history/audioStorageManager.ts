@@ -86,7 +86,8 @@ export class AudioStorageManager {
 
   deleteAudioOf(ids: readonly number[]): IpcResult {
     return this.#attempt<IpcResult>('Failed to delete audio', { success: false }, () => {
-      const unwanted = new Set(ids);
+      // Other files of the user have no number either.
+      const unwanted = new Set(ids.filter(Number.isFinite));
       const files = readdirSync(this.#folder).filter((name) => unwanted.has(idOf(name)));
       return { success: this.#remove(files) };
     });

@@ -101,7 +101,9 @@ describe('a dictation', () => {
     expect(hub.call('deleteTranscription', id)).toEqual({ success: false, id });
     await nextTurn();
     expect(hub.pushed).toEqual([['onTranscriptionDeleted', { id }]]);
-    expect(files()).toEqual([]);
+    writeFileSync(join(folder(), 'mine.txt'), '');
+    hub.call('deleteTranscription', Number.NaN);
+    expect(files()).toEqual(['mine.txt']);
   });
 
   it('is counted anew when its text changes or a retry completes it', () => {

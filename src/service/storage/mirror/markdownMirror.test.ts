@@ -8,7 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
@@ -186,7 +186,9 @@ test('a rebuild writes every live note, and leaves right files as they are', asy
   expect(await call('noteFilesSetPath', vault)).toEqual({ success: true });
   expect(await files(vault)).toEqual(paths);
   expect(read(paths[0])).toMatch(/Text$/);
-  expect(await call('noteFilesSetPath', join(vault, paths[0]))).toMatchObject({ success: false });
+  for (const path of [join(vault, paths[0]), relative('.', join(vault, 'more')), 5]) {
+    expect(await call('noteFilesSetPath', path)).toMatchObject({ success: false });
+  }
   expect(await call('noteFilesRebuild')).toMatchObject({ success: false });
 });
 

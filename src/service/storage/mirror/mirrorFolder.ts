@@ -1,5 +1,5 @@
 import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { directoryNameOf } from './directoryName.ts';
 import { makeDirectory, NoteFilesOnDisk, type NumberedFile, readFiled } from './noteFilesOnDisk.ts';
 import { type FiledNote, noteIdIn } from './ownFiles.ts';
@@ -17,6 +17,8 @@ export class MirrorFolder {
   }
 
   static async open(path: string): Promise<MirrorFolder> {
+    // It would lie wherever this process was started.
+    if (!isAbsolute(path)) throw new Error('The folder for note files must be a whole path');
     await mkdir(path, { recursive: true });
     return new MirrorFolder(path, await realpath(path));
   }
