@@ -4,28 +4,38 @@ import { delay } from '../../src/shared/async/delay.ts';
 import type { VirtualDesktop } from './virtualDesktop.ts';
 
 const PROGRAM = new URL('../../dist/service/main.mjs', import.meta.url).pathname;
+const START_SCRIPT = new URL('../../scripts/start', import.meta.url).pathname;
+
+/** Before a test's own limit, which would not show the log. */
+const LIMIT_MS = 40_000;
 
 /** The built application, running on a virtual desktop. */
 export interface Application {
   readonly process: ChildProcess;
   /** Everything it has printed so far. */
   readonly log: string;
-  /** Settles when a printed line holds the text; fails when the application ends without one. */
-  waitFor(text: string): Promise<void>;
+  /**
+   * Settles when it has printed the text, and fails when it ends without that. What stands before `from`, a former
+   * length of the log, does not count.
+   */
+  waitFor(text: string, from?: number): Promise<void>;
   /** Its exit code, or the signal that ended it. */
   ended(): Promise<number | NodeJS.Signals | null>;
   quit(): Promise<number | NodeJS.Signals | null>;
 }
 
-export function startApplication(
+export const startApplication = (
   desktop: VirtualDesktop,
   args: string[] = [],
   env: NodeJS.ProcessEnv = {},
-): Application {
-  const child = spawn(process.execPath, [PROGRAM, ...args], {
-    env: { ...desktop.env, ...env },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
+): Application => follow(process.execPath, [PROGRAM, ...args], { ...desktop.env, ...env });
+
+/** As a user does who has the sources. */
+export const startWithScript = (desktop: VirtualDesktop, env: NodeJS.ProcessEnv = {}): Application =>
+  follow(START_SCRIPT, [], { ...desktop.env, ...env });
+
+function follow(program: string, args: string[], env: NodeJS.ProcessEnv): Application {
+  const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });
   let log = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {
@@ -41,8 +51,9 @@ export function startApplication(
     get log() {
       return log;
     },
-    async waitFor(text) {
-      while (!log.includes(text)) {
+    async waitFor(text, from = 0) {
+      for (const end = Date.now() + LIMIT_MS; !log.includes(text, from); ) {
+        if (Date.now() > end) throw new Error(`No "${text}" in:\n${log.slice(from)}`);
         if (child.exitCode !== null || child.signalCode) throw new Error(`Ended without "${text}":\n${log}`);
         await delay(10);
       }

@@ -1,30 +1,68 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
-import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
-import { type Application, startApplication } from './application.ts';
+import { type Application, startWithScript } from './application.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const SENTENCE = 'we will open the window and read the first page of the book';
+const SENTENCE = 'We will open the window and read the first page of the book.';
+const GREETING = 'Good morning everybody.';
+/** Where the pill has room for a card. */
+const CARD_WIDTH = 400;
 let desktop: VirtualDesktop;
 let application: Application;
-let spoken: string;
 
-const start = () =>
-  startApplication(desktop, ['--hidden'], {
-    ORVANE_RESOURCES: join(desktop.home, 'resources'),
-    ORVANE_CACHE_ROOT: join(desktop.home, 'models'),
-    DICTATION_KEY: 'F8',
-  });
+/** Its speech server keeps each recording in this home while it listens to it. */
+const start = () => startWithScript(desktop, { DICTATION_KEY: 'F8', TMPDIR: desktop.home });
 
-async function dictate(): Promise<void> {
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ sound: true });
+  for (const text of [SENTENCE, GREETING]) {
+    await desktop.run('flite', ['-voice', 'rms', '-t', text, '-o', soundOf(text)]);
+  }
+  await desktop.run('sox', ['-n', '-r', '16000', soundOf(''), 'trim', '0', '0.5']);
+  application = start();
+  await application.waitFor('Hotkeys ready');
+});
+afterAll(async () => {
+  await application?.quit();
+  await desktop?.stop();
+});
+
+const soundOf = (text: string) => join(desktop.home, `${text.length}.wav`);
+
+/** Answers where the log of this dictation begins. */
+async function say(text: string): Promise<number> {
+  const from = application.log.length;
   await desktop.key('F8');
-  await application.waitFor('Recording started');
-  await desktop.speak(spoken);
-  await delay(300);
+  await application.waitFor('Recording started', from);
+  await desktop.speak(soundOf(text));
+  await delay(300); // the sound is still on its way through the microphone
   await desktop.key('F8');
+  await application.waitFor('Recording stopped', from);
+  return from;
+}
+const dictate = async (text: string) => application.waitFor('Paste successful', await say(text));
+
+/** A program with one text field, in front of all others. Answers how to close it, which tells what stands there. */
+async function openTextField(): Promise<() => Promise<string>> {
+  const file = join(desktop.home, `field-${performance.now()}.txt`);
+  desktop.start('sh', ['-c', 'exec zenity --entry > "$1"', 'sh', file]);
+  const window = ['search', '--sync', '--onlyvisible', '--class', 'zenity'];
+  await desktop.run('xdotool', [...window, 'windowactivate', '--sync']);
+  return async () => {
+    await desktop.key('Return');
+    await expect.poll(() => readFileSync(file, 'utf8')).toContain('\n');
+    return readFileSync(file, 'utf8').trim();
+  };
+}
+
+/** Settles as soon as the speech server has the recording. */
+async function transcribing(): Promise<void> {
+  const isRecording = (path: string) => /small-recogniser-\w+\/\d+\.wav$/.test(path);
+  const files = () => readdirSync(desktop.home, { recursive: true, encoding: 'utf8' });
+  await expect.poll(() => files().some(isRecording), { interval: 5 }).toBe(true);
 }
 
 function ask(sql: string): unknown[] {
@@ -33,62 +71,75 @@ function ask(sql: string): unknown[] {
   database.close();
   return rows;
 }
-const history = () => ask('SELECT status, has_audio FROM transcriptions ORDER BY id');
+const latest = () => ask('SELECT text, status, has_audio FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
+const clipboard = () => desktop.run('xsel', ['--output', '--clipboard']);
+const pillWidth = async () =>
+  Number(/Width: (\d+)/.exec(await desktop.run('xwininfo', ['-name', 'Voice Recorder']))?.[1]);
 
-beforeAll(async () => {
-  desktop = await startVirtualDesktop({ sound: true });
-  spoken = join(desktop.home, 'spoken.wav');
-  await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE, '-o', spoken]);
-  const models = join(desktop.home, 'models', 'whisper-models');
-  await installSmallRecogniser(join(desktop.home, 'resources'));
-  mkdirSync(models, { recursive: true });
-  writeFileSync(join(models, 'ggml-base.bin'), '');
-  application = start();
-  await application.waitFor('Pill ready');
-});
-afterAll(async () => {
-  await application.quit();
-  await desktop.stop();
+it('puts what the user says into the program that he is in, twice in a row, and leaves his clipboard alone', async () => {
+  await desktop.run('sh', ['-c', 'printf "copied before" | xsel --input --clipboard >/dev/null 2>&1']);
+  const closeField = await openTextField();
+  await dictate(GREETING);
+  await dictate(SENTENCE);
+  await expect.poll(clipboard, { timeout: 5000 }).toBe('copied before');
+  expect(await closeField()).toBe(`${GREETING} ${SENTENCE}`);
+  await expect.poll(latest).toEqual({ text: SENTENCE, status: 'completed', has_audio: 1 });
 });
 
-it('puts what the user says into the program that he is in, and learns a word that he corrects there', async () => {
-  const note = join(desktop.home, 'note.txt');
-  desktop.start('sh', ['-c', 'exec zenity --entry > "$1"', 'sh', note]);
-  await desktop.run('xdotool', [
-    'search',
-    '--sync',
-    '--onlyvisible',
-    '--class',
-    'zenity',
-    'windowactivate',
-    '--sync',
-  ]);
-  await dictate();
-  await application.waitFor('Paste successful');
+it('learns a word that the user corrects', async () => {
+  const closeField = await openTextField();
+  await dictate(SENTENCE);
   await delay(1000); // until the field is watched
   for (const key of ['BackSpace', 'BackSpace', 's']) await desktop.key(key);
   const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
   await expect.poll(learned, { timeout: 5000 }).toEqual([{ word: 'books' }]);
-  await desktop.key('Return');
-  await expect.poll(() => readFileSync(note, 'utf8').trim().toLowerCase()).toBe(`${SENTENCE}s`);
-  await expect.poll(history).toEqual([{ status: 'completed', has_audio: 1 }]);
+  await closeField();
+});
+
+it('forgets what was said before Escape, a key that the program in front does not get', async () => {
+  const closeField = await openTextField();
+  const from = application.log.length;
+  await desktop.key('F8');
+  await application.waitFor('Recording started', from);
+  await desktop.speak(soundOf(''));
+  await desktop.key('Escape');
+  await delay(300);
+  await dictate(GREETING);
+  expect(await closeField()).toBe(GREETING);
+});
+
+it('says so when it heard nothing, and pastes nothing', async () => {
+  const closeField = await openTextField();
+  await say('');
+  await expect.poll(pillWidth).toBeGreaterThan(CARD_WIDTH);
+  expect(await closeField()).toBe('');
+  expect(await clipboard()).toBe('copied before');
+});
+
+it('keeps the recording that a dying speech server leaves behind, says so, and hears the next one', async () => {
+  const closeField = await openTextField();
+  await say(SENTENCE);
+  await transcribing();
+  await desktop.run('pkill', ['-KILL', '-P', String(application.process.pid), '-f', 'whisper-server']);
+  await expect.poll(pillWidth).toBeGreaterThan(CARD_WIDTH);
+  await expect.poll(latest).toEqual({ text: '', status: 'failed', has_audio: 1 });
+  await delay(200); // a press in the middle of that would count for the old dictation
+  await dictate(GREETING);
+  expect(await closeField()).toBe(GREETING);
 });
 
 it('finds a recording in the history that was being transcribed when the service was killed', async () => {
-  await application.quit();
-  application = start();
-  await application.waitFor('Pill ready');
-  await delay(500); // until the hotkey is bound
-  await dictate();
-  await application.waitFor('Recording stopped');
-  await delay(200);
+  const pid = String(application.process.pid);
+  const children = (await desktop.run('pgrep', ['-P', pid])).trim().split('\n');
+  await say(SENTENCE);
+  const safe = join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane/unfinished-recordings');
+  await expect.poll(() => readdirSync(safe).join(), { interval: 5 }).toMatch(/webm$/);
   application.process.kill('SIGKILL');
   await application.ended();
+  const stillRunning = () => desktop.run('ps', ['-o', 'args=', '-p', children.join()]).catch(() => '');
+  await expect.poll(stillRunning, { timeout: 5000 }).toBe('');
 
   application = start();
   await application.waitFor('Brought back a recording');
-  expect(history()).toEqual([
-    { status: 'completed', has_audio: 1 },
-    { status: 'failed', has_audio: 1 },
-  ]);
+  await expect.poll(latest).toEqual({ text: '', status: 'failed', has_audio: 1 });
 });

@@ -39,7 +39,8 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
-  await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
+  const listens = hotkeys.start().then(() => logger.info('Hotkeys ready', sinceStart()));
+  await Promise.all([listens, text.start(), startsHidden || openControlPanel()]);
   await tray.createTray();
   updates.start();
   void telemetry.startTelemetry();

@@ -60,6 +60,7 @@ export class RecordingHandover {
     const assembled = await this.#assemble(recording, pipeline);
     if (!assembled || !this.#isWorthTranscribing(assembled.audio, recording, pipeline)) return;
     const finished: BatchRecording = { ...facts, audio: assembled.audio };
+    finished.release = this.#keepSafe(finished);
     if (recording.livePreview?.commitsText) {
       const text = await streamedText;
       if (text !== null) finished.streamedText = text;
@@ -68,11 +69,10 @@ export class RecordingHandover {
     if (wav) finished.rawWav = wav;
     if (assembled.salvaged) finished.salvagedRecording = true;
     if (recording.speechGate) finished.speechGate = recording.speechGate;
-    if (pipelines.shouldAbandon(pipeline)) pipelines.settle(pipeline);
-    else {
-      finished.release = this.#keepSafe(finished);
-      await transcription.processAudio(finished, pipeline);
-    }
+    if (pipelines.shouldAbandon(pipeline)) {
+      finished.release();
+      pipelines.settle(pipeline);
+    } else await transcription.processAudio(finished, pipeline);
   }
 
   #describe({ startedAt }: ActiveRecording): Omit<DictationRecording, 'audio'> {
