@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { startApplication } from './application.ts';
@@ -81,4 +82,19 @@ it('starts with a settings file that makes no sense', async () => {
   const application = startApplication(desktop);
   await application.waitFor(READY);
   expect(await application.quit()).toBe(0);
+});
+
+it('says in a box why it cannot start, here with the database of a newer version, and ends', async () => {
+  const userData = join(desktop.home, 'newer');
+  mkdirSync(join(userData, 'Orvane'), { recursive: true });
+  const database = new Database(join(userData, 'Orvane', 'transcriptions.db'));
+  database.pragma('user_version = 9999');
+  database.close();
+  const application = startApplication(desktop, [], { XDG_CONFIG_HOME: userData });
+  const box = ['search', '--sync', '--onlyvisible', '--name', 'Orvane Startup Error'];
+  await desktop.run('xdotool', [...box, 'windowactivate', '--sync']);
+  await desktop.key('Return');
+  expect(await application.ended()).toBe(1);
+  expect(application.log).toContain('written by a newer version of Orvane');
+  await nothingLeft();
 });
