@@ -31,3 +31,8 @@ it('learns no word that it knows', () => {
     [],
   );
 });
+
+it('is not held up by a line that is drawn of signs', () => {
+  const field = `Title${'-'.repeat(100_000)}x send the receipt now`;
+  expect(extractCorrections('send the recipt now', field, [])).toEqual(['receipt']);
+});

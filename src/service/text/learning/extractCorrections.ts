@@ -34,13 +34,12 @@ export function extractCorrections(
   return learned;
 }
 
-/** Without the signs around each word. Many scripts write vowels as marks, which belong to it. */
-function tokenize(text: string): string[] {
-  return text
-    .split(/\s+/)
-    .map((piece) => piece.replace(/^[^\p{L}\p{M}\p{N}_]+|[^\p{L}\p{M}\p{N}_]+$/gu, ''))
-    .filter(Boolean);
-}
+/** From its first letter to its last. Many scripts write vowels as marks, which belong to it. */
+const WORD = /[\p{L}\p{M}\p{N}_](?:.*[\p{L}\p{M}\p{N}_])?/u;
+
+/** Without the signs around each word. */
+const tokenize = (text: string): string[] =>
+  text.split(/\s+/).flatMap((piece) => WORD.exec(piece)?.[0] ?? []);
 
 /** The words that stand for the pasted text in a field that may hold much else. None when it was not edited. */
 function findEditedRegion(pastedText: string, fieldValue: string): string[] {
