@@ -100,6 +100,7 @@ export class LinuxPaste implements PasteKeys {
     const { programs, ydotool } = this.#needs;
     throw new PasteSimulationError(failed, {
       session,
+      isNobodyInFront: target.isNobody,
       ydotool: facts.ydotoolRuns ? 'running' : ydotool.installed ? 'stopped' : 'missing',
       hasXdotool: programs.has('xdotool'),
       hasWtype: programs.has('wtype'),

@@ -7,6 +7,8 @@ export interface FailedAttempt {
 
 interface Remedies {
   session: LinuxSessionInfo;
+  /** No program was there to paste into. */
+  isNobodyInFront: boolean;
   ydotool: 'running' | 'stopped' | 'missing';
   hasXdotool: boolean;
   hasWtype: boolean;
@@ -16,7 +18,10 @@ const DAEMON_HINT =
   'Note: ydotool is installed but the ydotoold daemon is not running. Start it with: systemctl --user enable --now ydotoold';
 
 /** Says what the user can install or do, since the text still stands on the clipboard. */
-function advise({ session, ydotool, hasXdotool, hasWtype }: Remedies): string {
+function advise({ session, isNobodyInFront, ydotool, hasXdotool, hasWtype }: Remedies): string {
+  if (isNobodyInFront) {
+    return 'Clipboard copied, but no program was in front to take the text. Click into one and paste with Ctrl+V.';
+  }
   const needsTool = ydotool !== 'running';
   if (!session.isWayland) {
     return 'Clipboard copied, but paste simulation failed on X11. Please install xdotool or paste manually with Ctrl+V.';
@@ -46,7 +51,7 @@ export class PasteSimulationError extends Error {
     super(
       [
         advise(remedies),
-        remedies.ydotool === 'stopped' && DAEMON_HINT,
+        !remedies.isNobodyInFront && remedies.ydotool === 'stopped' && DAEMON_HINT,
         attempts && `Attempted tools: ${attempts}`,
       ]
         .filter(Boolean)
