@@ -177,3 +177,23 @@ describe('a drag', () => {
     expect(placement.startWindowDrag()).toEqual({ success: false, message: 'Window not available' });
   });
 });
+
+describe('a smaller display', () => {
+  const shrink = () => {
+    shell.displays.all().splice(0, 2, fakeDisplay('main', rect(0, 0, 1024, 768)));
+    shell.displays.emit('changed');
+  };
+
+  it('has the pill in its corner again', async () => {
+    shrink();
+    await expect.poll(() => window.getBounds()).toEqual(rect(812, 644));
+  });
+
+  it('keeps a pill that the user has placed as near to its place as it can', async () => {
+    placement.startWindowDrag();
+    await window.dropAt({ x: 1100, y: 300 });
+    await Promise.resolve();
+    shrink();
+    await expect.poll(() => window.getBounds()).toEqual(rect(816, 300));
+  });
+});

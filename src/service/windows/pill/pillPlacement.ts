@@ -94,6 +94,7 @@ export class PillPlacement {
   constructor(needs: PillPlacementNeeds) {
     this.#needs = needs;
     this.#mask = new ResizeMask(needs.push);
+    needs.displays.on('changed', () => void this.#changes.run(() => this.#followDisplays()));
   }
 
   startBounds(display: Display, size: Size = WINDOW_SIZES.BASE): Rect {
@@ -172,6 +173,21 @@ export class PillPlacement {
       () => this.#activeDisplay(targetPid),
       (display, isCurrent) => this.#changes.run(() => this.#moveTo(display, isCurrent)),
     );
+  }
+
+  /** A monitor that went or shrank can leave the pill where nobody sees it, and the desktop may have moved it anywhere. */
+  async #followDisplays(): Promise<void> {
+    const window = this.#needs.pill();
+    if (!window || this.#isDragged) return;
+    const current = window.getBounds();
+    const display = this.#displayOf(current);
+    const bounds = this.#coordinator.placedByHand
+      ? clampToWorkArea(current, display)
+      : this.startBounds(display, current);
+    if (isSameRect(bounds, current)) return;
+    this.#forgetGrowth();
+    await this.#jump(window, bounds);
+    this.notifyHorizontalDirection();
   }
 
   cancelPendingPlacement(): void {

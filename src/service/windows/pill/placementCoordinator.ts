@@ -9,6 +9,10 @@ export class MainWindowPlacementCoordinator {
   #latest = 0;
   #placedByHand = false;
 
+  get placedByHand(): boolean {
+    return this.#placedByHand;
+  }
+
   cancelPending(): void {
     this.#latest += 1;
   }
