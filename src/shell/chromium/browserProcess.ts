@@ -77,7 +77,7 @@ export class BrowserProcess {
   async explain(failure: unknown): Promise<unknown> {
     const ended = new Promise<true>((resolve) => this.#process.once('close', () => resolve(true)));
     if (this.#process.exitCode === null && !(await answerWithin(ended, ENDING_MS / 2, false))) return failure;
-    return new Error(`The browser ended at once.\n${this.#complaints}`.trim(), { cause: failure });
+    return new Error(`The browser did not start.\n${this.#complaints}`.trim(), { cause: failure });
   }
 
   /**
