@@ -1,5 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
-import { waitForVisualFrames } from '../../waitForVisualFrames.ts';
+import { firstPaint } from '../../firstPaint.ts';
 import { type AudioPlatform, browserAudio, wakeAudioEngine } from '../audio/audioPlatform.ts';
 import { PcmWorklet } from '../audio/pcmWorklet.ts';
 import { BatchRecorder } from '../batch/batchRecorder.ts';
@@ -170,7 +170,7 @@ export class AudioManager {
 
   /** Does ahead of the first press what only that one would wait for, and after the window's first picture. */
   async cacheMicrophoneDeviceId(): Promise<void> {
-    const awake = waitForVisualFrames().then(() => wakeAudioEngine(this.#platform));
+    const awake = firstPaint().then(() => wakeAudioEngine(this.#platform));
     await Promise.all([this.#microphone.device.cache(), awake]);
   }
   /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
