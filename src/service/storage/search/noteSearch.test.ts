@@ -27,6 +27,13 @@ test('each word must begin a word of the note, and the best match comes first', 
   expect(search('🎉 __')).toEqual([]);
 });
 
+test('a pasted text that repeats itself is answered at once', () => {
+  for (let note = 0; note < 50; note++) add('meeting', 'plan and meeting '.repeat(100));
+  const startedAt = performance.now();
+  expect(search('plan meeting '.repeat(1000), 5)).toHaveLength(5);
+  expect(performance.now() - startedAt).toBeLessThan(1000);
+});
+
 test('only live notes of the asked place are found', () => {
   const folder = bed.database.containers.createFolder('Work').folder;
   add('plan at work', '', folder?.id);

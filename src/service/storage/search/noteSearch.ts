@@ -35,7 +35,8 @@ export class NoteSearch {
     spaceId: number | null = null,
     folderId: number | null = null,
   ): NoteItem[] {
-    const words = searchWords(query);
+    // The index counts each word against each: a pasted text that repeats itself would take it minutes.
+    const words = [...new Set(searchWords(query))];
     if (words.length === 0) return [];
     return this.#store.operation('Error searching notes', () => {
       const scope = { spaceId, folderId };
