@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { startTelemetryRelay, type TelemetryRelay } from '../../../../tests/servers/telemetryRelay.ts';
 import { delay } from '../../../shared/async/delay.ts';
@@ -87,7 +87,7 @@ describe('crash reports', () => {
         ],
       },
     });
-    const filename = '~/main/src/service/main/telemetry/telemetry.test.ts';
+    const filename = `~/${basename(source)}/src/service/main/telemetry/telemetry.test.ts`;
     const innermost = { filename, function: 'loseNote', lineno: expect.any(Number) };
     expect(report?.exception.values[1]?.stacktrace.frames.at(-1)).toMatchObject(innermost);
     for (const secret of [dirname(source), hostname(), 'Anna']) {
