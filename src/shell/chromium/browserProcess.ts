@@ -62,6 +62,8 @@ export class BrowserProcess {
       [`--user-data-dir=${profile}`, ...SWITCHES, ...ROOT_SWITCHES, ...furtherSwitches],
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        // else it keeps its crashes among the settings of the user's own Chromium
+        env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'crashes') },
       },
     );
     this.pid = this.#process.pid ?? 0;
