@@ -23,7 +23,7 @@ beforeAll(async () => {
   }
   await desktop.run('sox', ['-n', '-r', '16000', soundOf(''), 'trim', '0', '0.5']);
   application = start();
-  await application.waitFor('Hotkeys ready');
+  await application.waitFor('Press F8 to dictate');
 });
 afterAll(async () => {
   await application?.quit();

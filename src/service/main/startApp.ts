@@ -39,8 +39,11 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
-  const listens = hotkeys.start().then(() => logger.info('Hotkeys ready', sinceStart()));
-  await Promise.all([listens, text.start(), startsHidden || openControlPanel()]);
+  hotkeys.hotkeys.once('changed', () => {
+    const { currentHotkey } = hotkeys.hotkeys;
+    if (currentHotkey) logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
+  });
+  await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
   await tray.createTray();
   updates.start();
   void telemetry.startTelemetry();
