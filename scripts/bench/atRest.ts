@@ -1,0 +1,24 @@
+import { delay } from '../../src/shared/async/delay.ts';
+import type { Application } from '../../tests/desktop/application.ts';
+import type { Figure } from './figure.ts';
+import { isBrowser, megabytesOf, withDescendants, workOf } from './processes.ts';
+
+/** Its last work is clearing away what the start and the dictations have left. */
+const SETTLING_MS = 20_000;
+const QUIET_MS = 20_000;
+
+/** What the application costs while its pill is on the screen and nobody speaks. */
+export async function atRest(application: Application): Promise<Figure[]> {
+  await delay(SETTLING_MS);
+  const service = application.process.pid ?? 0;
+  const family = withDescendants(service);
+  const before = workOf(family);
+  await delay(QUIET_MS);
+  const load = ((workOf(family) - before) / QUIET_MS) * 100;
+  const [ofService, ofBrowser] = [[service], family.filter(isBrowser)].map(megabytesOf);
+  return [
+    { name: 'Load at rest, of one core', unit: '%', aim: 1, values: [load] },
+    { name: 'Memory of the service', unit: 'MB', aim: 120, values: [ofService ?? 0] },
+    { name: 'Memory of the browser', unit: 'MB', aim: 400, values: [ofBrowser ?? 0] },
+  ];
+}

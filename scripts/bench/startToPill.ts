@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import { delay } from '../../src/shared/async/delay.ts';
+import { WINDOW_SIZES } from '../../src/shared/windows/windowSizes.ts';
+import { reply } from '../../src/shell/x11/server.ts';
+import type { Figure } from './figure.ts';
+import { quietMoment } from './quietMoment.ts';
+import { makeSettings, type Stage } from './stage.ts';
+import { fillDatabase } from './storage.ts';
+
+const RUNS = 9;
+
+/** The lower right corner of the screen, where the pill appears. */
+async function corner({ server: { x, root } }: Stage): Promise<Buffer> {
+  const screen = await reply<{ width: number; height: number }>((done) => x.GetGeometry(root, done));
+  const { width, height } = WINDOW_SIZES.BASE;
+  const place = [screen.width - width, screen.height - height, width, height] as const;
+  const wholePixels = 2;
+  const { data } = await reply<{ data: Buffer }>((done) =>
+    x.GetImage(wholePixels, root, ...place, 0xffffffff, done),
+  );
+  return data;
+}
+
+async function timeToPill(stage: Stage, configuration?: string): Promise<number> {
+  await quietMoment();
+  const empty = await corner(stage);
+  const startedAt = performance.now();
+  const application = stage.start(configuration);
+  while ((await corner(stage)).equals(empty)) await delay(2);
+  const milliseconds = performance.now() - startedAt;
+  await application.waitFor('Pill painted');
+  await application.quit();
+  await delay(300); // until its last picture is gone from the screen
+  return milliseconds;
+}
+
+/** From the start of the program until the user sees the pill, with an empty database and with one of many years. */
+export async function startToPill(stage: Stage): Promise<Figure[]> {
+  const yearsOfUse = join(stage.desktop.home, 'years-of-use');
+  fillDatabase(join(yearsOfUse, 'Orvane'));
+  await makeSettings(stage, yearsOfUse);
+  const empty: number[] = [];
+  const more: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    const milliseconds = await timeToPill(stage);
+    empty.push(milliseconds);
+    more.push((await timeToPill(stage, yearsOfUse)) - milliseconds);
+  }
+  return [
+    { name: 'Start of the program to the pill on the screen', unit: 'ms', aim: 1000, values: empty },
+    { name: 'The same, longer after years of use', unit: 'ms', aim: 100, values: more },
+  ];
+}

@@ -1,0 +1,16 @@
+import type { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
+import { madeText, numbers } from './madeText.ts';
+
+const TEN_MINUTES = 600_000;
+
+/** Fills the history with what years of use leave there. */
+export function makeDictations(database: DatabaseManager, count = 100_000): void {
+  const random = numbers(count);
+  const now = Date.now();
+  database.operation('Could not make dictations', () => {
+    for (let age = count; age > 0; age--) {
+      const analyticsOccurredAt = new Date(now - age * TEN_MINUTES).toISOString();
+      database.history.saveTranscription(madeText(random, 200), null, { analyticsOccurredAt });
+    }
+  });
+}
