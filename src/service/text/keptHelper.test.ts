@@ -17,6 +17,7 @@ while read -r line; do
   case $line in
     hang) sleep 5 ;;
     die) exit 1 ;;
+    babble) exec yes ;;
     *) echo "got $line"; echo DONE 3 ;;
   esac
 done`,
@@ -41,6 +42,7 @@ it('answers every command line from one program', async () => {
 it.each([
   ['hang', 'timeout'],
   ['die', 'itself'],
+  ['babble', 'itself'],
 ])('starts another after one that did %s', async (line, ended) => {
   expect(await helper.run([line], 300)).toMatchObject({ code: null, ended });
   expect([await helper.run(['again'], 1000), starts()]).toEqual([answer('got again\n'), 2]);

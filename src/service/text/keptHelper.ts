@@ -10,6 +10,9 @@ interface Waiting {
   settle(outcome: Partial<ProgramOutcome>): void;
 }
 
+/** Of one answer. Reading on from a helper that never ends it would hold up everything else. */
+const MOST_LINES = 10;
+
 /**
  * A helper that is started once and takes its command lines over a pipe. Starting a program blocks this process for
  * about 10 ms with each 100 MB it uses, while a user waits for his text.
@@ -64,8 +67,9 @@ export class KeptHelper {
   #read(line: string, child: ChildProcess): void {
     if (child !== this.#child) return;
     const code = /^DONE (\d+)$/.exec(line)?.[1];
-    if (code === undefined) this.#waiting[0]?.lines.push(line);
-    else this.#waiting.shift()?.settle({ code: Number(code) });
+    const [asked] = this.#waiting;
+    if (code !== undefined) this.#waiting.shift()?.settle({ code: Number(code) });
+    else if (!asked || asked.lines.push(line) > MOST_LINES) this.stop();
   }
 
   /** Whoever still waits for it is answered, and the next run starts another. */
