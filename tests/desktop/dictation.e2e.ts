@@ -13,8 +13,7 @@ const CARD_WIDTH = 400;
 let desktop: VirtualDesktop;
 let application: Application;
 
-/** Its speech server keeps each recording in this home while it listens to it. */
-const start = () => startWithScript(desktop, { DICTATION_KEY: 'F8', TMPDIR: desktop.home });
+const start = () => startWithScript(desktop, { DICTATION_KEY: 'F8' });
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -58,10 +57,10 @@ async function openTextField(): Promise<() => Promise<string>> {
   };
 }
 
-/** Settles as soon as the speech server has the recording. */
+/** Settles as soon as the speech server has the recording, which it keeps in a file while it listens to it. */
 async function transcribing(): Promise<void> {
   const isRecording = (path: string) => /small-recogniser-\w+\/\d+\.wav$/.test(path);
-  const files = () => readdirSync(desktop.home, { recursive: true, encoding: 'utf8' });
+  const files = () => readdirSync(join(desktop.home, 'tmp'), { recursive: true, encoding: 'utf8' });
   await expect.poll(() => files().some(isRecording), { interval: 5 }).toBe(true);
 }
 

@@ -46,14 +46,15 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
   const home = await mkdtemp(join(tmpdir(), 'orvane-desktop-'));
   scope.onStop(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
   scope.onStop(() => endMarkedProcesses(home));
-  const runtime = join(home, 'run');
-  await mkdir(runtime, { mode: 0o700 });
+  const [runtime, temporary] = [join(home, 'run'), join(home, 'tmp')];
+  await Promise.all([mkdir(runtime, { mode: 0o700 }), mkdir(temporary)]);
   await hidePortals(join(home, '.local/share/dbus-1/services'));
 
   const env: NodeJS.ProcessEnv = {
     ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !OUTSIDE_DESKTOP.test(name))),
     [MARK]: home,
     HOME: home,
+    TMPDIR: temporary,
     XDG_RUNTIME_DIR: runtime,
     XDG_CONFIG_HOME: join(home, '.config'),
     XDG_DATA_HOME: join(home, '.local/share'),
