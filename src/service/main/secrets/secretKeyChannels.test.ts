@@ -59,8 +59,9 @@ it('keeps what a window saves or copies while the stored keys are still being op
 });
 
 it('copies only between servers of the user', async () => {
-  const { call } = start();
+  const { environment, call } = start();
   await call('saveGroqKey', 'gsk');
   expect(await call('copySecretKey', 'groq', 'cleanup-custom')).toMatchObject({ code: 'COPY_NOT_ALLOWED' });
   expect(await call('copySecretKey', 'groq', 'groq')).toMatchObject({ code: 'INVALID_SLOT' });
+  await environment.idle();
 });
