@@ -25,7 +25,8 @@ export class WhisperConnectionError extends Error {
   readonly code: string | undefined;
 
   constructor(cause: NodeJS.ErrnoException) {
-    super(`whisper-server request failed: ${cause.message}`, { cause });
+    const reason = cause.code === 'ECONNRESET' ? 'the server ended in the middle of it' : cause.message;
+    super(`whisper-server request failed: ${reason}`, { cause });
     this.code = cause.code;
   }
 }

@@ -73,7 +73,7 @@ describe('one server', () => {
 
   test('that dies during a request fails that request only', async () => {
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', 'die-during-request');
-    await expect(transcribe()).rejects.toThrow(/^whisper-server request failed: /);
+    await expect(transcribe()).rejects.toThrow(/^whisper-server request failed: the server ended/);
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', '');
     expect(await transcribe()).toEqual({ text: 'cpu' });
   });
