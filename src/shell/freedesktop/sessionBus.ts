@@ -36,10 +36,12 @@ const LATE = Symbol('late');
 export class SessionBus {
   readonly #library: Library;
   readonly #bus: MessageBus;
+  readonly #log: BusOptions['log'];
 
-  private constructor(library: Library, bus: MessageBus) {
+  private constructor(library: Library, bus: MessageBus, log: BusOptions['log']) {
     this.#library = library;
     this.#bus = bus;
+    this.#log = log;
   }
 
   /** Null where no bus runs. The library is loaded with the first use: most starts of the program need no bus. */
@@ -47,7 +49,7 @@ export class SessionBus {
     const library = await import('@jellybrick/dbus-next');
     const bus = library.sessionBus(address === undefined ? {} : { busAddress: address });
     const connected = new Promise<SessionBus | null>((resolve) => {
-      bus.once('connect', () => resolve(new SessionBus(library, bus)));
+      bus.once('connect', () => resolve(new SessionBus(library, bus, log)));
       // stays for good: an error that nobody hears would end the process
       bus.on('error' as 'connect', (failure?: unknown) => {
         log?.(failure);
@@ -76,7 +78,7 @@ export class SessionBus {
   }
 
   emit(path: string, interfaceName: string, member: string, signature = '', body: unknown[] = []): void {
-    this.#bus.send(this.#library.Message.newSignal(path, interfaceName, member, signature, body));
+    this.#send(this.#library.Message.newSignal(path, interfaceName, member, signature, body));
   }
 
   /** Calls back for a signal that other programs send. Answers how to stop. */
@@ -119,13 +121,22 @@ export class SessionBus {
       const answer =
         message.interface === PROPERTIES ? readProperties(object, message) : callMethod(object, message);
       if (!answer) return false;
-      this.#bus.send(this.#library.Message.newMethodReturn(message, answer.signature, answer.body));
+      this.#send(this.#library.Message.newMethodReturn(message, answer.signature, answer.body));
       return true;
     });
   }
 
   stop(): void {
     this.#bus.disconnect();
+  }
+
+  /** Once the connection has ended nobody is left to hear it, and the library throws. */
+  #send(message: Message): void {
+    try {
+      this.#bus.send(message);
+    } catch (failure) {
+      this.#log?.(failure);
+    }
   }
 
   #askDaemon(member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {

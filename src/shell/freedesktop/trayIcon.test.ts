@@ -1,6 +1,7 @@
 import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { delay } from '../../shared/async/delay.ts';
 import { SessionBus } from './sessionBus.ts';
 import { TrayIcon } from './trayIcon.ts';
 
@@ -99,3 +100,12 @@ function plain(value: unknown): unknown {
   if ('signature' in value && 'value' in value) return plain(value.value);
   return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, plain(inner)]));
 }
+
+it('changes nothing once the session has ended', async () => {
+  const bus = (await SessionBus.connect()) as SessionBus;
+  const tray = new TrayIcon(bus, RED_DOT, 'Orvane');
+  await tray.start();
+  bus.stop();
+  await delay(50); // the connection closes on a later turn
+  expect(() => tray.setToolTip('Ended')).not.toThrow();
+});
