@@ -1,7 +1,6 @@
 import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
-import { delay } from '../../shared/async/delay.ts';
 import { SessionBus } from './sessionBus.ts';
 import { TrayIcon } from './trayIcon.ts';
 
@@ -106,6 +105,5 @@ it('changes nothing once the session has ended', async () => {
   const tray = new TrayIcon(bus, RED_DOT, 'Orvane');
   await tray.start();
   bus.stop();
-  await delay(50); // the connection closes on a later turn
   expect(() => tray.setToolTip('Ended')).not.toThrow();
 });
