@@ -1,6 +1,6 @@
 // What the stand-ins for the local speech servers hear with: a small English recogniser. Tests bring the servers into
 // trouble through their environment:
-//   SMALL_RECOGNISER_TROUBLE   exit-early | load-slowly | ignore-sigterm | die-during-request
+//   SMALL_RECOGNISER_TROUBLE   exit-early | lose-port | ignore-sigterm | die-during-request
 //   SMALL_RECOGNISER_ANSWER    answered to every recording, without listening to it
 //   SMALL_RECOGNISER_DELAY_MS  how long each answer takes at least
 import { delay } from '../../src/shared/async/delay.ts';
@@ -16,7 +16,6 @@ if (trouble === 'exit-early') {
   console.error('no usable device');
   process.exit(3);
 }
-if (trouble === 'load-slowly') await delay(500);
 const recogniser = fixedAnswer === undefined ? new PocketSphinx() : null;
 for (const signal of ['SIGTERM', 'SIGINT'] as const) {
   process.on(signal, async () => {

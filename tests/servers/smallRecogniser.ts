@@ -3,7 +3,9 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { connect } from 'node:net';
 import { parseArgs } from 'node:util';
+import { delay } from '../../src/shared/async/delay.ts';
 import { isPcm16Mono16kWav } from '../../src/shared/speech/wav.ts';
 import { hear, type Sentence } from './smallEar.ts';
 
@@ -15,6 +17,18 @@ const { values } = parseArgs({
     'inference-path': { type: 'string', default: '/inference' },
   },
 });
+
+/** Loading a model takes long enough for somebody else to take the port, and to be asked in its place. */
+async function losePort(): Promise<void> {
+  const isTaken = () =>
+    new Promise<boolean>((resolve) => {
+      const socket = connect(Number(values.port), '127.0.0.1', () => resolve(true));
+      socket.on('error', () => resolve(false)).on('connect', () => socket.destroy());
+    });
+  while (!(await isTaken())) await delay(20);
+  await delay(500);
+}
+if (process.env.SMALL_RECOGNISER_TROUBLE === 'lose-port') await losePort();
 
 createServer(async (request, response) => {
   try {

@@ -157,7 +157,7 @@ describe('what keeps a server from starting', () => {
 
   test('a stranger who answers on its port by then does, and hears nothing of the user', async () => {
     vi.stubEnv('WHISPER_THREADS', '2');
-    vi.stubEnv('SMALL_RECOGNISER_TROUBLE', 'load-slowly');
+    vi.stubEnv('SMALL_RECOGNISER_TROUBLE', 'lose-port');
     const heard = vi.fn();
     const stranger = createHttpServer(({ method }, response) => {
       heard(method);
@@ -169,6 +169,7 @@ describe('what keeps a server from starting', () => {
     expect(await answer).toContain('whisper-server process died during startup');
     expect(heard).toHaveBeenCalledWith('GET');
     expect(heard).not.toHaveBeenCalledWith('POST');
+    vi.stubEnv('SMALL_RECOGNISER_TROUBLE', '');
     expect(await transcribe()).toEqual({ text: 'cpu' });
   });
 
