@@ -1,0 +1,12 @@
+import type { ComponentType } from 'react';
+import { type WindowRole, windowRoleOf } from '../shared/windows/windowRole.ts';
+
+/** Each window loads only the view that it shows. */
+const views: Partial<Record<WindowRole, () => Promise<ComponentType>>> = {
+  pill: async () => (await import('./ui/pill/App.tsx')).App,
+};
+
+const role = windowRoleOf(location.search);
+
+/** Its files are on their way while the page still runs the code that all windows share. */
+export const view = role && views[role]?.();
