@@ -90,11 +90,10 @@ export class WindowOpener {
     this.#pages.set(targetId, page);
     page.once('closed', () => this.#pages.delete(targetId));
     page.on('new-window', () => this.#nursery.expectPopup());
-    const [nativeId] = await Promise.all([
-      born,
+    const [desktop] = await Promise.all([
+      born.then((nativeId) => DesktopWindow.adopt(server, nativeId, bounds)),
       page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background)),
     ]);
-    const desktop = await DesktopWindow.adopt(server, nativeId, bounds);
     dress(desktop, spec);
     const skin = spec.transparent ? await makeTransparent(server, desktop, session) : null;
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
