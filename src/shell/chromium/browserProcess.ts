@@ -32,6 +32,8 @@ const SWITCHES = [
   '--disable-search-engine-choice-screen',
   '--disable-session-crashed-bubble',
   '--disable-sync',
+  // One process fewer: there is no network for it to keep apart.
+  '--enable-features=NetworkServiceInProcess2',
   '--hide-crash-restore-bubble',
   '--metrics-recording-only',
   '--no-default-browser-check',
