@@ -183,12 +183,14 @@ describe('crash reports', () => {
     await run('qdrant', 'kill -SEGV $$');
     telemetry.beginTelemetryShutdown();
     await run('sherpa-onnx', 'exit 1');
-    const reports = await reportsOf(telemetry);
-    expect(reports.map(({ message }) => message)).toEqual([
-      ...Array(3).fill('Helper process whisper-server exited with code 3'),
-      'Helper process qdrant exited with SIGSEGV',
-    ]);
-    expect(reports[3]).toMatchObject({
+    const [crashed, ...failed] = (await reportsOf(telemetry)).sort((a, b) =>
+      String(a.message).localeCompare(String(b.message)),
+    );
+    expect(failed.map(({ message }) => message)).toEqual(
+      Array(3).fill('Helper process whisper-server exited with code 3'),
+    );
+    expect(crashed).toMatchObject({
+      message: 'Helper process qdrant exited with SIGSEGV',
       tags: { 'helper.name': 'qdrant', 'helper.signal': 'SIGSEGV' },
       fingerprint: ['helper-exit', 'qdrant', 'SIGSEGV'],
     });
