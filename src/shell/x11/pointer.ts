@@ -22,15 +22,19 @@ export async function followPointer(
   const start = await pointer();
   const from = window.getBounds();
   let last: Point = from;
-  for (let now = start; now.keyMask & LEFT_BUTTON && !window.destroyed; now = await pointer()) {
+  for (let isHeld = true; isHeld && !window.destroyed; await delay(FRAME_MS)) {
+    const now = await pointer();
+    isHeld = (now.keyMask & LEFT_BUTTON) !== 0;
+    // A click moves nothing, however soon the pointer leaves after it
+    if (!isHeld && last === from) return;
     const bounds = window.getBounds();
     const { x, y } = place({
       ...bounds,
       x: from.x + Math.round((now.rootX - start.rootX) / scale),
       y: from.y + Math.round((now.rootY - start.rootY) / scale),
     });
-    if (x !== last.x || y !== last.y) void window.setBounds({ ...bounds, x, y });
+    if (x === last.x && y === last.y) continue;
+    void window.setBounds({ ...bounds, x, y });
     last = { x, y };
-    await delay(FRAME_MS);
   }
 }
