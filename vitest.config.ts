@@ -31,6 +31,8 @@ export default defineConfig({
           fileParallelism: false,
           testTimeout: 60_000,
           hookTimeout: 120_000,
+          // A desktop takes its time on a busy machine
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -1,5 +1,6 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
 import { buildPage } from './buildPage.ts';
 
 let browser: Browser;
@@ -52,6 +53,7 @@ it('answers a question with the keys alone, and gives the focus back to where it
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('OK');
   await expect.poll(dialogs).toEqual(['The recording is gone']);
+  await delay(100); // until that dialog knows that the question has left
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Menu');
 });

@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { type Application, startWithScript } from './application.ts';
+import { openTextField } from './openTextField.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const SENTENCE = 'We will open the window and read the first page of the book.';
@@ -44,19 +45,6 @@ async function say(text: string): Promise<number> {
 }
 const dictate = async (text: string) => application.waitFor('Paste successful', await say(text));
 
-/** A program with one text field, in front of all others. Answers how to close it, which tells what stands there. */
-async function openTextField(): Promise<() => Promise<string>> {
-  const file = join(desktop.home, `field-${performance.now()}.txt`);
-  desktop.start('sh', ['-c', 'exec zenity --entry > "$1"', 'sh', file]);
-  const window = ['search', '--sync', '--onlyvisible', '--class', 'zenity'];
-  await desktop.run('xdotool', [...window, 'windowactivate', '--sync']);
-  return async () => {
-    await desktop.key('Return');
-    await expect.poll(() => readFileSync(file, 'utf8')).toContain('\n');
-    return readFileSync(file, 'utf8').trim();
-  };
-}
-
 /** Settles as soon as the speech server has the recording, which it keeps in a file while it listens to it. */
 async function transcribing(): Promise<void> {
   const isRecording = (path: string) => /small-recogniser-\w+\/\d+\.wav$/.test(path);
@@ -77,26 +65,26 @@ const pillWidth = async () =>
 
 it('puts what the user says into the program that he is in, twice in a row, and leaves his clipboard alone', async () => {
   await desktop.run('sh', ['-c', 'printf "copied before" | xsel --input --clipboard >/dev/null 2>&1']);
-  const closeField = await openTextField();
+  const closeField = await openTextField(desktop);
   await dictate(GREETING);
   await dictate(SENTENCE);
-  await expect.poll(clipboard, { timeout: 5000 }).toBe('copied before');
+  await expect.poll(clipboard).toBe('copied before');
   expect(await closeField()).toBe(`${GREETING} ${SENTENCE}`);
   await expect.poll(latest).toEqual({ text: SENTENCE, status: 'completed', has_audio: 1 });
 });
 
 it('learns a word that the user corrects', async () => {
-  const closeField = await openTextField();
+  const closeField = await openTextField(desktop);
   await dictate(SENTENCE);
   await delay(1000); // until the field is watched
   for (const key of ['BackSpace', 'BackSpace', 's']) await desktop.key(key);
   const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
-  await expect.poll(learned, { timeout: 5000 }).toEqual([{ word: 'books' }]);
+  await expect.poll(learned).toEqual([{ word: 'books' }]);
   await closeField();
 });
 
 it('forgets what was said before Escape, a key that the program in front does not get', async () => {
-  const closeField = await openTextField();
+  const closeField = await openTextField(desktop);
   const from = application.log.length;
   await desktop.key('F8');
   await application.waitFor('Recording started', from);
@@ -108,7 +96,7 @@ it('forgets what was said before Escape, a key that the program in front does no
 });
 
 it('says so when it heard nothing, and pastes nothing', async () => {
-  const closeField = await openTextField();
+  const closeField = await openTextField(desktop);
   await say('');
   await expect.poll(pillWidth).toBeGreaterThan(CARD_WIDTH);
   expect(await closeField()).toBe('');
@@ -116,7 +104,7 @@ it('says so when it heard nothing, and pastes nothing', async () => {
 });
 
 it('keeps the recording that a dying speech server leaves behind, says so, and hears the next one', async () => {
-  const closeField = await openTextField();
+  const closeField = await openTextField(desktop);
   await say(SENTENCE);
   await transcribing();
   await desktop.run('pkill', ['-KILL', '-P', String(application.process.pid), '-f', 'whisper-server']);
@@ -136,7 +124,7 @@ it('finds a recording in the history that was being transcribed when the service
   application.process.kill('SIGKILL');
   await application.ended();
   const stillRunning = () => desktop.run('ps', ['-o', 'args=', '-p', children.join()]).catch(() => '');
-  await expect.poll(stillRunning, { timeout: 5000 }).toBe('');
+  await expect.poll(stillRunning).toBe('');
 
   application = start();
   await application.waitFor('Brought back a recording');

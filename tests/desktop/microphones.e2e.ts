@@ -88,7 +88,7 @@ it('records from the chosen microphone, goes on with the default when it is unpl
   await engine('start()');
   expect(await heard()).toEqual(['usb']);
   await unplug();
-  await expect.poll(heard, { timeout: 5000 }).toEqual(['vmic']);
+  await expect.poll(heard).toEqual(['vmic']);
   await engine('cancel()');
   // Another socket gives it another name
   await plugIn('usb-2', 'USB Microphone');

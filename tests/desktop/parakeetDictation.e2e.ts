@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { installTestModel, OFFLINE } from '../../src/service/speech/sherpa/sherpaTestBed.ts';
@@ -6,6 +5,7 @@ import { delay } from '../../src/shared/async/delay.ts';
 import { createShell } from '../../src/shell/chromium/createShell.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { type Application, startApplication } from './application.ts';
+import { openTextField } from './openTextField.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const SENTENCE = 'we will open the window and read the first page of the book';
@@ -49,10 +49,7 @@ it('puts what a Parakeet model hears into the program that the user is in', asyn
     DICTATION_KEY: 'F8',
   });
   await application.waitFor('Pill ready');
-  const note = join(desktop.home, 'note.txt');
-  desktop.start('sh', ['-c', 'exec zenity --entry > "$1"', 'sh', note]);
-  const entry = ['search', '--sync', '--onlyvisible', '--class', 'zenity'];
-  await desktop.run('xdotool', [...entry, 'windowactivate', '--sync']);
+  const closeField = await openTextField(desktop);
 
   await desktop.key('F8');
   await application.waitFor('Recording started');
@@ -60,8 +57,6 @@ it('puts what a Parakeet model hears into the program that the user is in', asyn
   await delay(300);
   await desktop.key('F8');
   await application.waitFor('Paste successful');
-  await delay(300);
-  await desktop.key('Return');
-  await expect.poll(() => readFileSync(note, 'utf8').trim().toLowerCase()).toBe(`${SENTENCE}.`);
+  expect((await closeField()).toLowerCase()).toBe(`${SENTENCE}.`);
   expect(application.log).toContain('parakeet-ws server started successfully');
 });

@@ -24,7 +24,7 @@ const asText = ({ image, ...texts }: ClipboardContent) => ({
 const content = (file: string) => readFileSync(file, 'utf8').trimEnd();
 
 it.each([
-  ['Mousepad', 'mousepad "$1"', ['ctrl+s', 'ctrl+q']],
+  ['Mousepad', 'mousepad --disable-server "$1"', ['ctrl+s', 'ctrl+q']],
   ['Zenity', 'zenity --text-info --editable > "$1"', ['ctrl+Tab', 'Tab', 'Return']],
   // It knows no Ctrl+Shift+V
   ['XTerm', `xterm -e sh -c 'cat > "$1"' sh "$1"`, ['Return', 'ctrl+d']],
@@ -44,7 +44,7 @@ it.each([
 
 it('puts the text in place of what is selected', async () => {
   const file = join(desktop.home, 'selected.txt');
-  await open('Mousepad', 'mousepad "$1"', file);
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
   await (await text.clipboard.pasteText('one two')).restoreComplete;
   await press('ctrl+shift+Left');
   await (await text.clipboard.pasteText('three')).restoreComplete;
@@ -65,7 +65,7 @@ it('runs nothing that it pastes at a shell prompt', async () => {
 
 it('pastes with any keyboard layout, and while keys of the hotkey are still held', async () => {
   const file = join(desktop.home, 'layouts.txt');
-  await open('Mousepad', 'mousepad "$1"', file);
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
   for (const layout of ['dvorak', 'ru', 'fr']) {
     await desktop.run('setxkbmap', [layout]);
     await (await text.clipboard.pasteText(`${layout} `)).restoreComplete;
@@ -80,7 +80,7 @@ it('pastes with any keyboard layout, and while keys of the hotkey are still held
 
 it('waits until a held hotkey is let go, as no other program gets a key before', async () => {
   const file = join(desktop.home, 'held.txt');
-  await open('Mousepad', 'mousepad "$1"', file);
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
   const server = await XServer.connect();
   await new X11Shortcuts(server).register('F8', () => undefined);
   await desktop.run('xdotool', ['keydown', 'F8']);
@@ -137,5 +137,5 @@ it('leaves the user his clipboard when the application ends', async () => {
   await text.clipboard.pasteText(TEXT);
   await text.stop();
   disconnect();
-  expect(await user.readText()).toBe('copied before');
+  await expect.poll(() => user.readText()).toBe('copied before');
 });

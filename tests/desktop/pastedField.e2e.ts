@@ -20,7 +20,7 @@ async function paste(content: string): Promise<void> {
 }
 
 it.each([
-  ['Mousepad', 'mousepad "$1"', ['ctrl+s', 'ctrl+q']],
+  ['Mousepad', 'mousepad --disable-server "$1"', ['ctrl+s', 'ctrl+q']],
   ['Zenity', 'zenity --entry', ['Escape']],
 ])(
   'sees in %s how a word is corrected, until the field is emptied',
@@ -51,7 +51,7 @@ it.each([
 });
 
 it('stays with the field that was pasted into', async () => {
-  await open('Mousepad', 'mousepad "$1"', file);
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
   await paste('call maria tomorrow');
   await open('Zenity', 'zenity --entry', `${file}-2`);
   await press('a', 'b', 'Escape');

@@ -24,7 +24,7 @@ const isVisible = async () =>
 
 it('is moved by a drag, which starts no dictation', async () => {
   await pointer('mousemove', PILL.x, PILL.y, 'mousedown', 1);
-  await delay(100);
+  await delay(500);
   for (const share of [0.2, 0.5, 1]) {
     await pointer('mousemove', PILL.x - 300 * share, PILL.y - 300 * share);
     await delay(50);
@@ -41,6 +41,7 @@ it('starts a dictation with a click and ends it with another, without moving the
   await delay(1000);
   await pointer('click', 1);
   await application.waitFor('Recording stopped');
+  await delay(500); // until the pill takes the next one
 });
 
 it('forgets a dictation at Escape, and goes away when its menu is told to hide it', async () => {

@@ -16,7 +16,7 @@ const sessionOf = (found: object) => ('sessionId' in found ? String(found.sessio
 const content = (file: string) => readFileSync(file, 'utf8').trimEnd();
 
 it.each([
-  ['Mousepad', 'mousepad "$1"', ['ctrl+s', 'ctrl+q']],
+  ['Mousepad', 'mousepad --disable-server "$1"', ['ctrl+s', 'ctrl+q']],
   ['Zenity', 'zenity --entry > "$1"', ['Return']],
 ])('replaces what is selected in %s, and writes where nothing is', async (windowClass, command, endKeys) => {
   const file = join(desktop.home, `${windowClass}.txt`);
@@ -57,7 +57,7 @@ it('finds it on the accessibility bus as well, where Wayland tells nothing, but 
 
 it('replaces nothing once the user has selected something else', async () => {
   const file = join(desktop.home, 'changed.txt');
-  await open('Mousepad', 'mousepad "$1"', file);
+  await open('Mousepad', 'mousepad --disable-server "$1"', file);
   await (await text.clipboard.pasteText('one two')).restoreComplete;
   await press('ctrl+shift+Left');
   const selected = await capture();

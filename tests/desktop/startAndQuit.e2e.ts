@@ -7,7 +7,6 @@ import { startApplication } from './application.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const READY = 'Pill ready';
-const PILL = 'Voice Recorder';
 let desktop: VirtualDesktop;
 
 beforeAll(async () => {
@@ -26,7 +25,7 @@ async function leftovers(): Promise<string[]> {
 }
 
 async function nothingLeft(): Promise<void> {
-  await expect.poll(leftovers, { timeout: 5000 }).toEqual([]);
+  await expect.poll(leftovers).toEqual([]);
 }
 
 it('shows the pill, ends when asked and leaves nothing running', async () => {
@@ -49,7 +48,7 @@ it('hands a second launch over to the first, which then shows its pill', async (
   const second = startApplication(desktop);
   expect(await second.ended()).toBe(0);
   expect(second.log).toContain('is running already');
-  await desktop.run('xdotool', ['search', '--sync', '--onlyvisible', '--name', PILL]);
+  await desktop.window('Voice Recorder');
   expect(await first.quit()).toBe(0);
 });
 
@@ -91,8 +90,8 @@ it('says in a box why it cannot start, here with the database of a newer version
   database.pragma('user_version = 9999');
   database.close();
   const application = startApplication(desktop, [], { XDG_CONFIG_HOME: userData });
-  const box = ['search', '--sync', '--onlyvisible', '--name', 'Orvane Startup Error'];
-  await desktop.run('xdotool', [...box, 'windowactivate', '--sync']);
+  const box = await desktop.window('Orvane Startup Error');
+  await desktop.run('xdotool', ['windowactivate', '--sync', box]);
   await desktop.key('Return');
   expect(await application.ended()).toBe(1);
   expect(application.log).toContain('written by a newer version of Orvane');

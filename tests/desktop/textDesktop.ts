@@ -47,7 +47,7 @@ export async function startTextDesktop(): Promise<TextDesktop> {
       desktop.start('env', ['LANG=C.UTF-8', 'sh', '-c', `exec ${command}`, 'sh', file]);
       // The one before it, of the same class, may still be closing
       const next = async () => (await windowInFront()).replace(before, '');
-      await expect.poll(next, { timeout: 10_000 }).toContain(`CLASS ${windowClass}`);
+      await expect.poll(next).toContain(`CLASS ${windowClass}`);
       await delay(300); // until its text field stands
     },
     async press(...keys) {

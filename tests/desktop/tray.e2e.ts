@@ -51,7 +51,7 @@ async function choose(text: string): Promise<void> {
 it('dictates, hides the pill and quits from the tray', async () => {
   const application = startApplication(desktop);
   await application.waitFor(READY);
-  await expect.poll(() => icon, { timeout: 10_000 }).not.toBe('');
+  await expect.poll(() => icon).not.toBe('');
   await choose('Start listening');
   await choose('Stop listening');
   await choose('Hide Dictation Panel');

@@ -28,6 +28,8 @@ export interface VirtualDesktop {
   start(command: string, args?: string[]): ChildProcess;
   /** Presses and releases a key, in xdotool's names: `F8`, `ctrl+v`. */
   key(name: string): Promise<void>;
+  /** Waits until a window can be seen whose title or class holds this text. Answers its number. */
+  window(name: string): Promise<string>;
   /** Writes the whole screen to a PNG file. */
   screenshot(path: string): Promise<void>;
   /** Plays a sound file into the microphone; settles when it has been heard. Needs `sound`. */
@@ -110,6 +112,14 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     run,
     start,
     key: async (name) => void (await run('xdotool', ['key', name])),
+    async window(name) {
+      let found: string[] = [];
+      await until(`window "${name}"`, async () => {
+        found = (await run('xdotool', ['search', '--onlyvisible', name])).trim().split('\n');
+        return true;
+      });
+      return found[0] ?? '';
+    },
     screenshot: async (path) => void (await run('import', ['-window', 'root', `png24:${path}`])),
     speak: async (soundFile) => void (await run('paplay', ['-d', 'vmicpipe', soundFile])),
     stop: () => scope.stop(),

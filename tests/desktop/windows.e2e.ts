@@ -42,7 +42,7 @@ beforeAll(async () => {
     logger: silentLogger,
   });
   desktop.start('sh', ['-c', 'xev -geometry 900x500+650+350 -event button > "$HOME/clicks"']);
-  await desktop.run('xdotool', ['search', '--sync', '--onlyvisible', '--name', 'Event Tester']);
+  await desktop.window('Event Tester');
   await windows.pill.createMainWindow();
   await vi.waitUntil(() => windows.pill.window?.visible);
 });
