@@ -1,11 +1,5 @@
 import { inflateSync } from 'node:zlib';
-
-/** Pixels as the display server wants them: blue, green, red, alpha. */
-export interface Bitmap {
-  width: number;
-  height: number;
-  bgra: Buffer;
-}
+import type { Bitmap } from './bitmap.ts';
 
 const WITH_ALPHA = 6;
 /** Where red, green, blue and alpha stand in a pixel of the bitmap. */

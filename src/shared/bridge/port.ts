@@ -7,6 +7,8 @@ export const toServiceEvent = 'orvane:to-service';
 export const toPageEvent = 'orvane:to-page';
 /** The page listens from now on: the port hands over what it kept until then, and then each text as it comes. */
 export const readyEvent = 'orvane:ready';
+/** From a canvas to the shell, which may show the pixels in `detail` in its stead: see `takeMovingPictures`. */
+export const pictureEvent = 'orvane:picture';
 
 /** Without an `id` nobody waits for an answer. */
 export interface PageMessage {

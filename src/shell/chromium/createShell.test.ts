@@ -14,6 +14,11 @@ const BOUNDS = { x: 300, y: 200, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/plain': '<title>Plain</title><input autofocus><a href="https://example.com/away">away</a>',
   '/pill': '<body style="margin: 0"><div style="width: 50px; height: 100px; background: #ff0000"></div>',
+  '/meter': `<canvas width="40" height="40" style="position: fixed; left: 100px; top: 20px"></canvas><script>
+    const green = new Uint8Array(40 * 40 * 4).map((_, index) => [0, 255, 0, 255][index % 4]).toBase64();
+    const offer = (detail) => !document.querySelector('canvas').dispatchEvent(
+      new CustomEvent('orvane:picture', { detail, bubbles: true, cancelable: true }));
+  </script>`,
   '/echo': `<script>
     const say = (type, detail) => document.dispatchEvent(new CustomEvent(type, { detail }));
     document.addEventListener('orvane:to-page', ({ detail }) => say('orvane:to-service', detail + '!'));
@@ -83,6 +88,19 @@ describe('A window', () => {
     expect(await pixel(400, 250)).toEqual([0x30, 0x60, 0xa0]);
     expect(pill.focused).toBe(false);
     pill.destroy();
+  });
+
+  it('shows the pictures of a canvas that rests, until the page paints them itself', async () => {
+    const window = await openLoaded({ path: '/meter', transparent: true });
+    await window.showInactive();
+    expect(await window.evaluate('[offer(green), offer(green)]')).toEqual([false, true]);
+    await vi.waitFor(async () => expect(await pixel(420, 240)).toEqual([0, 255, 0]), 3000);
+    expect(await pixel(460, 240)).toEqual([0x30, 0x60, 0xa0]);
+
+    const repaint = 'document.body.style.border = "1px solid red"';
+    expect(await window.evaluate(`${repaint}; offer('')`)).toBe(false);
+    await vi.waitFor(async () => expect(await pixel(420, 240)).toEqual([0x30, 0x60, 0xa0]), 3000);
+    window.destroy();
   });
 
   it('shows its page the place and size that the shell names', async () => {

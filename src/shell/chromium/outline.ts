@@ -1,5 +1,5 @@
+import type { Bitmap } from '../bitmap.ts';
 import type { Rect } from '../index.ts';
-import type { Bitmap } from '../png.ts';
 
 const VISIBLE_ALPHA = 100;
 

@@ -1,9 +1,13 @@
+import type { Size } from '../index.ts';
+import type { MovingPicture } from '../page/movingPictures.ts';
+import { KIND, pictureScript, SCRIPT_WORLD } from '../page/windowScript.ts';
 import { decodePng } from '../png.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
 import { Skin } from '../x11/skin.ts';
 import type { Session } from './debuggingPipe.ts';
 import { outlineOf } from './outline.ts';
+import type { FrameMetadata } from './protocol.ts';
 
 /**
  * The browser paints application windows opaque, but its frames for debuggers keep their alpha. They are put over the
@@ -15,9 +19,11 @@ export async function makeTransparent(
   session: Session,
 ): Promise<Skin | null> {
   const skin = await Skin.cover(server, window.id);
-  session.on('Page.screencastFrame', ({ data, sessionId }) => {
+  if (skin) takePictures(session, skin);
+  session.on('Page.screencastFrame', ({ data, sessionId, metadata }) => {
     session.tell('Page.screencastFrameAck', { sessionId });
     const bitmap = decodePng(Buffer.from(data, 'base64'));
+    if (isSqueezed(bitmap, metadata)) return;
     if (skin) skin.paint(bitmap);
     else window.setOutline(outlineOf(bitmap));
   });
@@ -30,4 +36,20 @@ export async function makeTransparent(
   session.on('Page.frameResized', restart);
   restart();
   return skin;
+}
+
+/** While a window changes its size, the browser fits a picture of the old size into the new one. */
+function isSqueezed({ width, height }: Size, { deviceWidth, deviceHeight }: FrameMetadata): boolean {
+  const rounding = 2;
+  return Math.abs(height - (width * deviceHeight) / deviceWidth) > rounding;
+}
+
+function takePictures(session: Session, skin: Skin): void {
+  session.tell('Page.addScriptToEvaluateOnNewDocument', { source: pictureScript, worldName: SCRIPT_WORLD });
+  session.on('Page.frameNavigated', () => skin.overlay(null));
+  session.on('Runtime.bindingCalled', ({ payload }) => {
+    if (!payload.startsWith(KIND.picture)) return;
+    const picture = JSON.parse(payload.slice(1)) as MovingPicture | null;
+    skin.overlay(picture && { ...picture, rgba: Buffer.from(picture.rgba, 'base64') });
+  });
 }

@@ -7,6 +7,14 @@ export interface PageEvent {
 }
 export interface PageTextEvent extends PageEvent {
   readonly detail: string;
+  readonly target: PageCanvas;
+}
+/** What the target of an event is, where the event is one of a canvas. */
+interface PageCanvas {
+  readonly width: number;
+  readonly height: number;
+  getBoundingClientRect(): { left: number; top: number };
+  checkVisibility(options: { opacityProperty: true }): boolean;
 }
 export interface PageKeyEvent extends PageEvent {
   readonly key: string;
@@ -61,10 +69,12 @@ export interface PageScope {
     addEventListener(type: string, listener: (event: PageTextEvent) => void): void;
     dispatchEvent(event: object): void;
     createElement(name: string): PageElement;
+    getAnimations(): readonly { effect: { target: { contains(other: object): boolean } | null } | null }[];
     readonly documentElement: PageElement;
   };
   readonly innerWidth: number;
   readonly innerHeight: number;
+  readonly devicePixelRatio: number;
   readonly CSSStyleSheet: new () => { replaceSync(css: string): void };
   readonly CustomEvent: new (type: string, options: { detail: string }) => object;
   addEventListener: PageListening;

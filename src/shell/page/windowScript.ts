@@ -1,4 +1,5 @@
 import { silenceBrowserKeys } from './browserKeys.ts';
+import { takeMovingPictures } from './movingPictures.ts';
 import { popUpMenu } from './popUpMenu.ts';
 import { openPort } from './port.ts';
 import { askBeforeClosing, reportContextMenus } from './windowEvents.ts';
@@ -7,20 +8,29 @@ import { askBeforeClosing, reportContextMenus } from './windowEvents.ts';
 export const SCRIPT_WORLD = 'orvane';
 /** The browser's function that takes a text to the service: one letter for its kind, then the text itself. */
 export const BINDING = 'orvaneToService';
-export const KIND = { message: 'm', contextMenu: 'c', menuChoice: 'i' } as const;
+export const KIND = { message: 'm', contextMenu: 'c', menuChoice: 'i', picture: 'p' } as const;
 /** The script's functions for the service: one takes a text for the page, the other shows a menu. */
 export const RECEIVER = 'orvaneToPage';
 export const MENU = 'orvanePopUpMenu';
 
 /** Runs in each new document of a window before the document's own scripts. Frames inside a page get nothing. */
-export const windowScript = `(() => {
+const inEachDocument = (script: string) => `(() => {
   if (globalThis !== top) return;
   const __name = (value) => value; // development builds name functions with it
   const page = globalThis;
   const send = (kind, text) => ${BINDING}(kind + text);
+  ${script}
+})()`;
+
+export const windowScript = inEachDocument(`
   page.${RECEIVER} = (${openPort})(page, (text) => send('${KIND.message}', text));
   page.${MENU} = (items, at) => (${popUpMenu})(page, items, at, (index) => send('${KIND.menuChoice}', index));
   (${reportContextMenus})(page, (request) => send('${KIND.contextMenu}', JSON.stringify(request)));
   (${silenceBrowserKeys})(page);
   (${askBeforeClosing})(page);
-})()`;
+`);
+
+/** Only for windows with a layer that can show the pictures. */
+export const pictureScript = inEachDocument(`
+  (${takeMovingPictures})(page, (picture) => send('${KIND.picture}', JSON.stringify(picture)));
+`);

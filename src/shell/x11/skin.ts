@@ -1,15 +1,17 @@
-import type { Rect } from '../index.ts';
+import { type Bitmap, changedPart, cutOut, layOver, putIn } from '../bitmap.ts';
+import { sameSize } from '../geometry.ts';
+import type { Rect, Size } from '../index.ts';
 import { eventMask, reply, type XServer } from './server.ts';
 
 /** How far the skin reaches beyond its window on each side, so that it can be shifted when the window grows. */
 const MARGIN = 4000;
 const ARGB_DEPTH = 32;
 
-export interface SkinPixels {
-  width: number;
-  height: number;
-  /** Blue, green, red, alpha; the colours are multiplied by the alpha already. */
-  bgra: Buffer;
+/** A part of the window that is painted apart from its frames. */
+export interface Overlay extends Rect {
+  /** Over a page of another size it waits for that page's frame. */
+  page: Size;
+  rgba: Buffer;
 }
 
 /**
@@ -22,8 +24,11 @@ export class Skin {
   readonly #layer: number;
   readonly #pen: number;
   readonly #stops: Array<() => void>;
-  /** The last frame, kept by the server, which forgets what stood in a window that was covered or hidden. */
-  #frame: { id: number; width: number; height: number } | null = null;
+  /** What is seen, and the same kept by the server, which forgets what stood in a window that was covered or hidden. */
+  #seen: { bitmap: Bitmap; copy: number } | null = null;
+  #overlay: Overlay | null = null;
+  /** What the frame shows beneath the overlay. */
+  #beneath: Bitmap | null = null;
 
   private constructor(server: XServer, window: number, visual: number) {
     this.#server = server;
@@ -55,19 +60,32 @@ export class Skin {
     return skin;
   }
 
-  paint({ width, height, bgra }: SkinPixels): void {
-    const { x } = this.#server;
-    const resized = this.#frame?.width !== width || this.#frame.height !== height;
-    const frame = resized ? this.#newFrame(width, height) : this.#frame;
-    if (!frame) return;
-    const wholePixels = 2;
-    x.PutImage(wholePixels, frame.id, this.#pen, width, height, 0, 0, 0, ARGB_DEPTH, bgra);
-    // all pixels are with the server by now, so the change of size shows no gap
-    if (resized) {
-      x.ClearArea(this.#layer, 0, 0, 0, 0, 0);
-      x.MoveWindow(this.#layer, -MARGIN, -MARGIN);
+  paint(frame: Bitmap): void {
+    this.#beneath = null;
+    if (this.#overlay) this.#addOverlay(this.#overlay, frame);
+    const before = this.#seen;
+    if (before && sameSize(before.bitmap, frame)) {
+      this.#seen = { bitmap: frame, copy: before.copy };
+      const part = changedPart(before.bitmap, frame);
+      if (part) this.#show(part);
+      return;
     }
-    this.#show();
+    const { x } = this.#server;
+    this.#forget();
+    this.#seen = { bitmap: frame, copy: x.AllocID() };
+    x.CreatePixmap(this.#seen.copy, this.#layer, ARGB_DEPTH, frame.width, frame.height);
+    this.#send(whole(frame));
+    // all pixels are with the server by now, so the change of size shows no gap
+    x.ClearArea(this.#layer, 0, 0, 0, 0, 0);
+    x.MoveWindow(this.#layer, -MARGIN, -MARGIN);
+    this.#copy(whole(frame));
+  }
+
+  /** Stands over this and all later frames. One that is taken away stays on the screen until the next frame. */
+  overlay(overlay: Overlay | null): void {
+    this.#overlay = overlay;
+    if (!overlay) this.#beneath = null;
+    else if (this.#seen && this.#addOverlay(overlay, this.#seen.bitmap)) this.#show(overlay);
   }
 
   /**
@@ -82,28 +100,42 @@ export class Skin {
 
   stop(): void {
     for (const stop of this.#stops) stop();
-    this.#forgetFrame();
+    this.#forget();
   }
 
-  #newFrame(width: number, height: number) {
-    const { x } = this.#server;
-    this.#forgetFrame();
-    this.#frame = { id: x.AllocID(), width, height };
-    x.CreatePixmap(this.#frame.id, this.#layer, ARGB_DEPTH, width, height);
-    return this.#frame;
+  /** Answers whether it belongs to this frame. */
+  #addOverlay(overlay: Overlay, frame: Bitmap): boolean {
+    if (!sameSize(overlay.page, frame)) return false;
+    this.#beneath ??= cutOut(frame, overlay);
+    putIn(frame, overlay, layOver(this.#beneath, overlay.rgba));
+    return true;
   }
 
-  #forgetFrame(): void {
-    if (!this.#frame) return;
-    this.#server.x.FreePixmap(this.#frame.id);
-    this.#server.x.ReleaseID(this.#frame.id);
-    this.#frame = null;
+  #show(part: Rect): void {
+    this.#send(part);
+    this.#copy(part);
   }
 
-  #show(): void {
-    if (!this.#frame) return;
-    const { id, width, height } = this.#frame;
-    this.#server.x.CopyArea(id, this.#layer, this.#pen, 0, 0, MARGIN, MARGIN, width, height);
+  #send(part: Rect): void {
+    if (!this.#seen) return;
+    const { x, y, width, height } = part;
+    const { bitmap, copy } = this.#seen;
+    const wholePixels = 2;
+    const { bgra } = cutOut(bitmap, part);
+    this.#server.x.PutImage(wholePixels, copy, this.#pen, width, height, x, y, 0, ARGB_DEPTH, bgra);
+  }
+
+  #copy({ x, y, width, height }: Rect): void {
+    if (!this.#seen) return;
+    const { copy } = this.#seen;
+    this.#server.x.CopyArea(copy, this.#layer, this.#pen, x, y, MARGIN + x, MARGIN + y, width, height);
+  }
+
+  #forget(): void {
+    if (!this.#seen) return;
+    this.#server.x.FreePixmap(this.#seen.copy);
+    this.#server.x.ReleaseID(this.#seen.copy);
+    this.#seen = null;
   }
 
   /** The browser calls its whole window opaque, again at each resize; compositors then leave out what lies beneath. */
@@ -117,10 +149,12 @@ export class Skin {
 
   #repaintWhenExposed(): () => void {
     return this.#server.listen('Expose', ({ wid, count }) => {
-      if (wid === this.#layer && count === 0) this.#show();
+      if (wid === this.#layer && count === 0 && this.#seen) this.#copy(whole(this.#seen.bitmap));
     });
   }
 }
+
+const whole = ({ width, height }: Size): Rect => ({ x: 0, y: 0, width, height });
 
 /** Which part of a side stays where it is while the side changes: its start (0), its middle (1) or its end (2). */
 function anchor(from: number, fromLength: number, to: number, toLength: number): number {

@@ -1,62 +1,79 @@
 import { useLayoutEffect, useRef } from 'react';
 import { prefersReducedMotion } from './animate.ts';
+import { MovingPicture } from './movingPicture.ts';
 
-const BARS = Array.from({ length: 11 }, (_, index) => index);
+const BAR_WIDTH = 2;
+const BAR_DISTANCE = 5;
 const REST_HEIGHT = 4;
 const RISE = 18;
+const AREA_HEIGHT = 24;
+export const RESTING_BARS: readonly number[] = Array.from({ length: 11 }, () => REST_HEIGHT);
 
-/**
- * Two steps for each sample. Running transitions would paint at the display's full rate, which costs more than the
- * whole recording.
- */
+/** Two steps for each sample look like one movement. */
 const SAMPLE_MS = 80;
 const FIRST_STEP = 0.7;
 
-/** Speech is quiet most of the time: an eighth of the full level fills a bar. */
+/**
+ * Speech is quiet most of the time: an eighth of the full level fills a bar. In half pixels, so that the noise of a
+ * silent room moves nothing.
+ */
 export const barHeight = (level: number): number =>
-  REST_HEIGHT + RISE * Math.min(1, (Math.max(0, level) * 8) ** 0.75);
+  Math.round(2 * (REST_HEIGHT + RISE * Math.min(1, (Math.max(0, level) * 8) ** 0.75))) / 2;
+
+/** The heights after one more sample: the newest on the right. */
+export const nextBars = (bars: readonly number[], level: number | null): readonly number[] => [
+  ...bars.slice(1),
+  barHeight(level ?? 0),
+];
 
 interface LiveWaveformProps {
   getLevel(): number | null;
   active: boolean;
 }
 
-/** The last second of the microphone's level, the newest on the right. */
+/** The last second of the microphone's level. */
 export function LiveWaveform({ getLevel, active }: LiveWaveformProps) {
-  const root = useRef<HTMLSpanElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
   const latestLevel = useRef(getLevel);
   latestLevel.current = getLevel;
 
   useLayoutEffect(() => {
-    if (!active) return;
-    const bars = [...(root.current?.children ?? [])] as HTMLElement[];
-    const draw = (heights: readonly number[]) => {
-      for (const [index, bar] of bars.entries()) bar.style.height = `${heights[index]}px`;
-    };
-    let heights = BARS.map(() => REST_HEIGHT);
-    draw(heights);
+    if (!active || !canvas.current) return;
+    const picture = new MovingPicture(canvas.current);
+    const look = getComputedStyle(canvas.current);
+    const draw = (heights: readonly number[]) =>
+      picture.draw((context) => {
+        context.fillStyle = look.color;
+        context.beginPath();
+        for (const [index, height] of heights.entries()) {
+          context.roundRect(
+            index * BAR_DISTANCE,
+            (AREA_HEIGHT - height) / 2,
+            BAR_WIDTH,
+            height,
+            BAR_WIDTH / 2,
+          );
+        }
+        context.fill();
+      });
+    let bars = RESTING_BARS;
+    draw(bars);
 
     const firstStep = prefersReducedMotion() ? 1 : FIRST_STEP;
-    let isHalfway = false;
-    const timer = setInterval(() => {
-      if (isHalfway) draw(heights);
-      else {
-        const before = heights;
-        heights = [...before.slice(1), barHeight(latestLevel.current() ?? 0)];
-        draw(
-          heights.map((height, index) => height * firstStep + (before[index] ?? height) * (1 - firstStep)),
-        );
-      }
-      isHalfway = !isHalfway;
-    }, SAMPLE_MS / 2);
-    return () => clearInterval(timer);
+    let secondStep: ReturnType<typeof setTimeout> | undefined;
+    const samples = setInterval(() => {
+      const before = bars;
+      bars = nextBars(before, latestLevel.current());
+      if (bars.join() === before.join()) return;
+      draw(bars.map((height, index) => height * firstStep + (before[index] ?? height) * (1 - firstStep)));
+      if (firstStep < 1) secondStep = setTimeout(draw, SAMPLE_MS / 2, bars);
+    }, SAMPLE_MS);
+    return () => {
+      clearInterval(samples);
+      clearTimeout(secondStep);
+      picture.stop();
+    };
   }, [active]);
 
-  return (
-    <span ref={root} className="waveform" aria-hidden="true">
-      {BARS.map((bar) => (
-        <span key={bar} />
-      ))}
-    </span>
-  );
+  return <canvas ref={canvas} className="live-waveform" />;
 }

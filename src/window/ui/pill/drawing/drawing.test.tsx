@@ -1,7 +1,7 @@
 import { act, render, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { pillGrowEase, usePresenceProgress } from './growth.ts';
-import { barHeight } from './LiveWaveform.tsx';
+import { barHeight, nextBars, RESTING_BARS } from './LiveWaveform.tsx';
 import { buildLiquidOutlinePath, liquidBlendRadius } from './liquidOutline.ts';
 import { identityMorph } from './VoiceIdentityIcon.tsx';
 import { VoicePillControl } from './VoicePillControl.tsx';
@@ -91,19 +91,6 @@ test.each<[Partial<Parameters<typeof VoicePillControl>[0]>, string]>([
   expect([width, height]).toEqual(shape === 'circle' ? ['40px', '40px'] : ['98px', '36px']);
 });
 
-test('the waveform shows the microphone from the first sample on, the newest on the right', () => {
-  vi.useFakeTimers();
-  const levels = [0.125, 0, 0.125];
-  const { container } = render(
-    <VoicePillControl variant="floating" state="recording" getAudioLevel={() => levels.shift() ?? null} />,
-  );
-  const bars = [...(container.querySelector('[data-visible] .waveform')?.children ?? [])] as HTMLElement[];
-  vi.advanceTimersByTime(3 * 80);
-  vi.useRealTimers();
-  expect(bars.map((bar) => Math.round(Number.parseFloat(bar.style.height)))).toEqual([
-    ...Array.from({ length: 8 }, () => 4),
-    22,
-    4,
-    22,
-  ]);
+test('the newest sample stands on the right', () => {
+  expect([0.125, null, 0.125].reduce(nextBars, RESTING_BARS)).toEqual([4, 4, 4, 4, 4, 4, 4, 4, 22, 4, 22]);
 });
