@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { CloseIcon } from '../kit/icons/index.ts';
 import { usePillFootprintTween, usePresenceProgress } from './drawing/growth.ts';
 import { buildLiquidOutlinePath, liquidBlendRadius } from './drawing/liquidOutline.ts';
@@ -13,6 +13,7 @@ interface PillCancelControlProps {
   visible: boolean;
   /** The button grows out of the pill, with one outline around both. */
   fused: boolean;
+  pill: RefObject<HTMLElement | null>;
   pillWidth: number;
   pillHeight: number;
   pillState: VoicePillControlState;
@@ -38,7 +39,7 @@ function useLingering(active: boolean): boolean {
 export function PillCancelControl(props: PillCancelControlProps) {
   const { visible, fused, pillState, onFusedSkinChange } = props;
   const presence = usePresenceProgress(visible);
-  const { w, h } = usePillFootprintTween(props.pillWidth, props.pillHeight);
+  const { w, h } = usePillFootprintTween(props.pillWidth, props.pillHeight, props.pill);
   const slotWidth = presence * (gap + size);
   const skinActive = fused && presence > 0;
   const lingering = useLingering(skinActive);

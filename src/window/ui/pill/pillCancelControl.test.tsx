@@ -17,6 +17,7 @@ test('a press on the cancel control is heard by the whole window', () => {
     <PillCancelControl
       visible
       fused={false}
+      pill={{ current: null }}
       pillWidth={98}
       pillHeight={36}
       pillState="recording"

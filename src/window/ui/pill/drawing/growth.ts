@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { VOICE_PILL_GROW_MS } from '../presentation/footprint.ts';
 import { animate } from './animate.ts';
 
@@ -26,13 +27,16 @@ function useGrowingValues(targets: readonly number[], durationFrom: (now: readon
   latest.current = { values, durationFrom };
   const key = targets.join();
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { values: from, durationFrom: durationOf } = latest.current;
     const to = key.split(',').map(Number);
     if (from.join() === key) return;
     return animate(durationOf(from), (progress) => {
       const share = pillGrowEase(progress);
-      setValues(to.map((target, index) => target * share + (from[index] ?? target) * (1 - share)));
+      // Not left to React's own time: it would be a frame behind the pill, which the style sheet moves
+      flushSync(() => {
+        setValues(to.map((target, index) => target * share + (from[index] ?? target) * (1 - share)));
+      });
     });
   }, [key]);
   return values;
@@ -48,8 +52,24 @@ export function usePresenceProgress(visible: boolean): number {
   return presence;
 }
 
-/** The pill's box as it is on its way from one footprint to the other. */
-export function usePillFootprintTween(width: number, height: number): { w: number; h: number } {
-  const [w = width, h = height] = useGrowingValues([width, height], () => VOICE_PILL_GROW_MS);
-  return { w, h };
+/**
+ * The pill's box on its way from one footprint to the other: as it is in each frame, since a clock of our own would
+ * be a frame ahead of the style sheet's or behind it.
+ */
+export function usePillFootprintTween(
+  width: number,
+  height: number,
+  pill: RefObject<HTMLElement | null>,
+): { w: number; h: number } {
+  const [box, setBox] = useState({ w: width, h: height });
+  useLayoutEffect(
+    () =>
+      animate(VOICE_PILL_GROW_MS, (progress) => {
+        const now = pill.current?.getBoundingClientRect();
+        const grows = progress < 1 && now;
+        flushSync(() => setBox(grows ? { w: now.width, h: now.height } : { w: width, h: height }));
+      }),
+    [width, height, pill],
+  );
+  return box;
 }
