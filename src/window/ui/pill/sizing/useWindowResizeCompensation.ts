@@ -33,6 +33,8 @@ interface ResizePlan {
 
 /** Keeps the pill in its place while its window moves in one frame and changes its size in another. */
 function followResizes(root: HTMLElement): () => void {
+  // On Linux the window itself does both in one step. Only the page hears of them one by one.
+  const changesAtOnce = bridge.getPlatform() === 'linux';
   let plan: ResizePlan | null = null;
   let frame = 0;
 
@@ -68,9 +70,11 @@ function followResizes(root: HTMLElement): () => void {
     end();
     if (request.anchor === 'none') return;
     const { bounds, anchor, token } = request;
-    const initial = readRendererWindowBounds();
-    plan = { bounds, anchor, initial, started: false, settledFrames: 0, installedAt: performance.now() };
-    frame = requestAnimationFrame(sample);
+    if (!changesAtOnce) {
+      const initial = readRendererWindowBounds();
+      plan = { bounds, anchor, initial, started: false, settledFrames: 0, installedAt: performance.now() };
+      frame = requestAnimationFrame(sample);
+    }
     bridge.ackMainWindowResizeMask(token);
   });
   window.addEventListener('resize', onResize);
