@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { bridge } from '../../../bridge/index.ts';
+import { waitForRendererWindowBounds } from '../sizing/rendererWindowBounds.ts';
 import { DictationErrorCard } from './DictationErrorCard.tsx';
 import type { ToastViewProps } from './StandardToast.tsx';
 
@@ -18,7 +19,10 @@ export function DictationErrorToast({ toast, dismiss }: ToastViewProps) {
   const fitWindow = useCallback(
     (height: number) => {
       clearTimeout(unmeasured.current);
-      bridge.resizeDictationErrorWindowToContent(height).then(reveal, reveal);
+      bridge
+        .resizeDictationErrorWindowToContent(height)
+        .then(({ bounds }) => bounds && waitForRendererWindowBounds(bounds))
+        .then(reveal, reveal);
     },
     [reveal],
   );
