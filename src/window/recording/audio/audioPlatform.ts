@@ -13,8 +13,11 @@ export interface AudioPlatform {
   createStream(tracks: MediaStreamTrack[]): MediaStream;
 }
 
-/** Runs without a loudspeaker: opening one can swallow the first half second, or hang while it is wedged. */
-const WITHOUT_OUTPUT = { sinkId: { type: 'none' } };
+/**
+ * Runs without a loudspeaker: opening one can swallow the first half second, or hang while it is wedged. In longer
+ * steps than for sound that is heard, which takes half the work.
+ */
+const WITHOUT_OUTPUT = { sinkId: { type: 'none' }, latencyHint: 'playback' } as const;
 
 export const browserAudio: AudioPlatform = {
   get mediaDevices() {
