@@ -98,3 +98,9 @@ it('pastes nothing while the demo shows the text itself', async () => {
   const answer = await pasteDictation({ ...needs, isOnboardingDemoActive: () => true }, 'Hello', {});
   expect([answer, pasteText.mock.calls]).toEqual([{ success: true, pasted: false }, []]);
 });
+
+it('writes no word for a text that is missing', async () => {
+  const { needs, pasteText } = aRequest('linux');
+  await expect(pasteDictation(needs, undefined as never, {})).rejects.toThrow('Only a text can be pasted');
+  expect(pasteText).not.toHaveBeenCalled();
+});

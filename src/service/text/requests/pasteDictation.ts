@@ -32,6 +32,8 @@ export async function pasteDictation(
   text: string,
   options: PasteOptions,
 ): Promise<{ success: true; pasted: boolean }> {
+  // A page without a text would write "undefined" into the user's document
+  if (typeof text !== 'string') throw new TypeError('Only a text can be pasted');
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs);
