@@ -11,6 +11,9 @@ export const sameRect = (a: Rect, b: Rect): boolean => samePlace(a, b) && sameSi
 export const samePlace = (a: Point, b: Point): boolean => a.x === b.x && a.y === b.y;
 export const sameSize = (a: Size, b: Size): boolean => a.width === b.width && a.height === b.height;
 
+export const holds = ({ x, y, width, height }: Rect, point: Point): boolean =>
+  point.x >= x && point.y >= y && point.x < x + width && point.y < y + height;
+
 /** Binary fractions: 1.1 times 100 is a little more than 110. */
 const NEARLY = 1e-6;
 const down = (value: number) => Math.floor(value + NEARLY);

@@ -140,7 +140,10 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   setFocusable(on: boolean): void;
   setInTaskbar(on: boolean): void;
   setAllWorkspaces(on: boolean): void;
-  /** Which part takes the pointer: `null` the whole window, `[]` none of it. */
+  /**
+   * Which part takes the pointer: `null` the whole window, `[]` none of it. After `null`, a page without the focus hears
+   * `blur` when a button is pressed outside of its window.
+   */
   setInputRegion(region: Rect[] | null): void;
   /** A menu over the page; `at` counts from the window's corner, as a `context-menu` event does. One level, no keys. */
   popUpMenu(items: readonly MenuItem[], at: Point): void;

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { samePlace, sameRect, sameSize, toPage, toScreen, wholePixels } from '../geometry.ts';
+import { holds, samePlace, sameRect, sameSize, toPage, toScreen, wholePixels } from '../geometry.ts';
 import type {
   MenuItem,
   Point,
@@ -24,6 +24,8 @@ export interface AppWindowNeeds {
   scale: number;
   /** Gives the keyboard back to the program that had it before us. */
   returnFocus(): void;
+  /** Answers how to stop that. */
+  hearPresses(listener: (at: Point) => void): () => void;
   followPointer(window: ShellWindow, place?: (wanted: Rect) => Point): Promise<void>;
 }
 
@@ -42,6 +44,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   #bounds: Rect;
   #announcedBounds: Rect;
   #limits: Pick<WindowSpec, 'minSize' | 'maxSize'> & { resizable: boolean };
+  #stopHearingPresses: () => void = () => undefined;
   #was = { minimized: false, maximized: false, fullScreen: false };
 
   constructor(needs: AppWindowNeeds, spec: WindowSpec) {
@@ -204,6 +207,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
   setInputRegion(region: Rect[] | null): void {
     this.#desktop.setInputRegion(region?.map((rect) => toScreen(rect, this.#needs.scale)) ?? null);
+    this.#stopHearingPresses();
+    if (!region) this.#stopHearingPresses = this.#needs.hearPresses((at) => this.#pressed(at));
   }
   popUpMenu(items: readonly MenuItem[], at: Point): void {
     this.#page.popUpMenu(items, at);
@@ -231,9 +236,16 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
       this.#destroyed = true;
       this.#visible = false;
       this.#needs.skin?.stop();
+      this.#stopHearingPresses();
       this.#desktop.stop();
       this.emit('closed');
     });
+  }
+
+  /** A page that never has the focus cannot lose it either, and would leave its menu open. */
+  #pressed(at: Point): void {
+    if (!this.#visible || this.focused || holds(this.#desktop.bounds, at)) return;
+    this.evaluate("dispatchEvent(new Event('blur'))").catch(() => undefined);
   }
 
   #boundsChanged(): void {

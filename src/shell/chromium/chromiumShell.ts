@@ -18,6 +18,7 @@ import { X11Clipboard } from '../x11/clipboard.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { FocusHistory } from '../x11/focusHistory.ts';
 import { followPointer } from '../x11/pointer.ts';
+import { Presses } from '../x11/presses.ts';
 import { readScaleFactor } from '../x11/scaleFactor.ts';
 import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
@@ -73,6 +74,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     options.onBrowserStarting?.();
     const windows = new Set<ShellWindow>();
     const focus = new FocusHistory(server, (id) => [...windows].some(({ nativeId }) => nativeId === id));
+    const presses = new Presses(server);
     const opener = scope.own(
       new WindowOpener({
         server,
@@ -81,6 +83,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         scale,
         returnFocus: () => focus.giveBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
+        hearPresses: (listener) => presses.listen(listener),
       }),
     );
     const privateOrigin = new PrivateOrigin({

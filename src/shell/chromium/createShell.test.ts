@@ -191,6 +191,22 @@ describe('A page', () => {
     window.destroy();
   });
 
+  it('hears of a press beside its window, also when it never has the focus', async () => {
+    const window = await openLoaded({ path: '/pill', transparent: true, focusable: false });
+    await window.showInactive();
+    window.setInputRegion(null);
+    await window.evaluate(`{
+      globalThis.heard = [];
+      for (const type of ['mousedown', 'blur']) addEventListener(type, () => heard.push(type));
+    }`);
+    const press = (x: number, y: number) =>
+      desktop.run('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '1', 'sleep', '0.1']);
+    await press(320, 250);
+    await press(250, 250);
+    await vi.waitFor(async () => expect(await window.evaluate('heard')).toEqual(['mousedown', 'blur']));
+    window.destroy();
+  });
+
   it('reaches other addresses through the service, but never leaves for them', async () => {
     const window = await openLoaded({ path: '/plain' });
     const answer = await window.evaluate(`

@@ -19,6 +19,7 @@ export interface WindowOpenerNeeds {
   scale: number;
   returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
+  hearPresses: AppWindowNeeds['hearPresses'];
 }
 /** A window between the wish for it and its first page. */
 interface Opening {

@@ -47,6 +47,8 @@ declare module 'x11' {
     SelectionClear: { owner: number; selection: number };
     SelectionNotify: SelectionNotify;
     SelectionRequest: SelectionRequest;
+    /** Wherever it falls, and whoever gets it. */
+    XIRawButtonPress: { detail: number };
   }
 
   export interface SentUnmapNotify {
@@ -88,11 +90,17 @@ declare module 'x11' {
   export interface ResourceExtension {
     QueryClientIds(specs: { client: number; mask: number }[], done: Done<{ value: number[] }[]>): void;
   }
+  export interface InputExtension {
+    /** Replaces what was selected before. */
+    XISelectEvents(window: number, selection: { deviceId: number; mask: readonly 'RawButtonPress'[] }): void;
+  }
+
   export interface Extensions {
     shape: ShapeExtension;
     xinerama: XineramaExtension;
     randr: RandrExtension;
     res: ResourceExtension;
+    xinput: InputExtension;
   }
 
   export interface XClient extends EventEmitter<{ event: [{ name: string }]; error: [Error]; end: [] }> {

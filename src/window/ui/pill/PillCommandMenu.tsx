@@ -29,7 +29,11 @@ export function PillCommandMenu(props: PillCommandMenuProps) {
       if (!isInside) onClose();
     };
     document.addEventListener('mousedown', closeOutside);
-    return () => document.removeEventListener('mousedown', closeOutside);
+    window.addEventListener('blur', onClose);
+    return () => {
+      document.removeEventListener('mousedown', closeOutside);
+      window.removeEventListener('blur', onClose);
+    };
   }, [buttonRef, onClose]);
 
   const entries = [

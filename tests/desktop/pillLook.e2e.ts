@@ -1,0 +1,57 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { cutOut } from '../../src/shell/bitmap.ts';
+import { decodePng } from '../../src/shell/png.ts';
+import { type Application, startApplication } from './application.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+/** On a display of 1600 by 900. */
+const PILL = { x: 1564, y: 864 };
+const WAVEFORM = { x: 1516, y: 854, width: 56, height: 24 };
+let desktop: VirtualDesktop;
+let application: Application;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ sound: true });
+  application = startApplication(desktop, ['--hidden']);
+  await application.waitFor('Pill painted');
+});
+afterAll(async () => {
+  await application?.quit();
+  await desktop?.stop();
+});
+
+/** How many rows of pixels the waveform takes. */
+async function waveformHeight(): Promise<number> {
+  const path = join(desktop.home, 'screen.png');
+  await desktop.screenshot(path);
+  const { bgra } = cutOut(decodePng(await readFile(path)), WAVEFORM);
+  const rowBytes = WAVEFORM.width * 4;
+  const isDark = (row: number) =>
+    bgra.subarray(row * rowBytes, (row + 1) * rowBytes).some((value) => value < 128);
+  return Array.from({ length: WAVEFORM.height }, (_, row) => row).filter(isDark).length;
+}
+
+it('shows a voice as a waveform, and silence as a line', async () => {
+  const voice = join(desktop.home, 'voice.wav');
+  await desktop.run('sox', ['-n', '-r', '16000', voice, 'synth', '1', 'sine', '300', 'vol', '0.5']);
+  await desktop.key('F8');
+  await application.waitFor('Recording started');
+  await expect.poll(waveformHeight).toBe(4);
+  const speaking = desktop.speak(voice);
+  await expect.poll(waveformHeight).toBe(22);
+  await speaking;
+  await expect.poll(waveformHeight, { timeout: 3000 }).toBe(4);
+  await desktop.key('Escape');
+});
+
+it('closes its menu at a click into another program', async () => {
+  const windowSize = async () =>
+    (await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).match(/geometry (\d+x\d+)/)?.[1];
+  await expect.poll(windowSize).toBe('208x120');
+  await desktop.run('xdotool', ['mousemove', `${PILL.x}`, `${PILL.y}`, 'click', '3']);
+  await expect.poll(windowSize).toBe('240x280');
+  await desktop.run('xdotool', ['mousemove', '400', '400', 'click', '1']);
+  await expect.poll(windowSize).toBe('208x120');
+});
