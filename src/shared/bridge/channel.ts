@@ -1,20 +1,14 @@
 import type { Member, Naming } from './member.ts';
 
-/** Brand names that stay one word. */
-const compounds: ReadonlyArray<readonly [RegExp, string]> = [
-  [/OpenAI/g, 'Openai'],
-  [/AssemblyA[Ii]/g, 'Assemblyai'],
-  [/assemblyA[Ii]/g, 'assemblyai'],
-  [/MacWhisper/g, 'Macwhisper'],
-  [/macWhisper/g, 'macwhisper'],
-];
+/** Brand names stay one word. Each window and the service name hundreds of channels when they start. */
+const CAPITALS_WITHIN_A_WORD = /(?<=Open)AI|(?<=[Aa]ssembly)A[Ii]|(?<=[Mm]ac)W(?=hisper)/g;
 
 /** Splits only after a lower-case letter or a digit: `getMD5Hash` is "get-md5-hash". */
-function kebabCase(name: string): string {
-  let words = name;
-  for (const [compound, word] of compounds) words = words.replace(compound, word);
-  return words.replace(/([a-z0-9])([A-Z])/g, '$1-$2').toLowerCase();
-}
+const kebabCase = (name: string): string =>
+  name
+    .replace(CAPITALS_WITHIN_A_WORD, (letters) => letters.toLowerCase())
+    .replace(/([a-z0-9])([A-Z])/g, '$1-$2')
+    .toLowerCase();
 
 /** The channel that a member's messages travel on; null when it is answered in the window. */
 export function channelOf(name: string, member: Member): string | null {
