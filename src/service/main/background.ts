@@ -27,7 +27,9 @@ export function prepareBackground({ userData, environment, scope }: BackgroundNe
   trustSystemAuthorities();
   void followSystemProxy(logger);
   scope.onStop(() => environment.idle());
-  changeLanguage(environment.getUiLanguage(Intl.DateTimeFormat().resolvedOptions().locale));
+  // They all know the system's language, but other formats first load their tables for 25 ms.
+  const { locale } = new Intl.PluralRules().resolvedOptions();
+  changeLanguage(environment.getUiLanguage(locale));
   logger.refreshLogLevel();
   const folders = applicationFolders();
   logger.writeBelow({
