@@ -28,7 +28,9 @@ export default defineConfig({
           name: 'desktop',
           environment: 'node',
           include: ['tests/desktop/**/*.e2e.ts'],
-          fileParallelism: false,
+          // Each file has its own desktop, with programs that fill several processors
+          maxWorkers: '25%',
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 120_000,
           // A desktop takes its time on a busy machine
