@@ -1,14 +1,9 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { buildPage } from './buildPage.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-let cache: string;
 let desktop: VirtualDesktop;
-let server: ViteDevServer;
 let browser: Browser;
 let page: Page;
 
@@ -33,38 +28,25 @@ async function heard(): Promise<string[]> {
     );
 }
 
-const engine = (call: string) =>
-  page.evaluate(`import('/tests/desktop/microphonesPage.ts').then((page) => page.${call})`);
+const engine = (call: string) => page.evaluate(`engine.${call}`);
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false, sound: true });
   await plugIn('desk', 'Desk Microphone');
-  cache = await mkdtemp(join(tmpdir(), 'orvane-microphones-'));
-  server = await createServer({
-    configFile: false,
-    cacheDir: cache,
-    logLevel: 'error',
-    optimizeDeps: { noDiscovery: true },
-    server: { host: '127.0.0.1', port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
+  const show = await buildPage('tests/desktop/microphonesPage.ts');
   browser = await chromium.launch({
     executablePath: '/usr/bin/chromium',
     env: desktop.env as Record<string, string>,
     args: ['--no-sandbox', '--autoplay-policy=no-user-gesture-required', '--use-fake-ui-for-media-stream'],
   });
   page = await (await browser.newContext({ permissions: ['microphone'] })).newPage();
-  await page.route('**/empty', (route) =>
-    route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }),
-  );
-  await page.goto(`${server.resolvedUrls?.local[0]}empty`);
+  await show(page);
+  await page.waitForFunction('globalThis.engine');
 });
 afterEach(() => engine('cancel()'));
 afterAll(async () => {
   await browser?.close();
-  await server?.close();
   await desktop?.stop();
-  await rm(cache, { recursive: true, force: true });
 });
 
 it("records from the system's default, also when the user changes it between or during dictations", async () => {

@@ -24,7 +24,7 @@ const bridge = {
   dismissDictationPreview: async () => ({ success: true }),
 } as unknown as RecordingBridge;
 
-const engine = new AudioManager({
+const manager = new AudioManager({
   settings: {
     get: () => settings,
     subscribe(listener) {
@@ -52,7 +52,7 @@ const engine = new AudioManager({
 });
 
 /** As a user does in the settings, from the list of what is there. */
-export async function choose(label: string): Promise<void> {
+async function choose(label: string): Promise<void> {
   const devices = await navigator.mediaDevices.enumerateDevices();
   const chosen: MicrophoneSettings = {
     microphoneSelectionMode: 'specific',
@@ -63,5 +63,6 @@ export async function choose(label: string): Promise<void> {
   changed(settings);
 }
 
-export const start = (): Promise<boolean> => engine.startRecording();
-export const cancel = (): boolean => engine.cancelRecording();
+const start = () => manager.startRecording();
+const cancel = () => manager.cancelRecording();
+Object.assign(globalThis, { engine: { choose, start, cancel } });

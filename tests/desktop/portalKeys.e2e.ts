@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { type Message, type MessageBus, Message as Reply, sessionBus, Variant } from '@jellybrick/dbus-next';
+import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -20,20 +20,20 @@ function servePortal(message: Message): boolean {
   const { member, body, path, sender } = message;
   if (path === OBJECT && member === 'NotifyKeyboardKeysym') {
     keys.push(`${KEYSYMS[Number(body[2])]} ${body[3] === 1 ? 'down' : 'up'}`);
-    bus.send(Reply.newMethodReturn(message));
+    bus.send(Message.newMethodReturn(message));
     return true;
   }
   if (path !== OBJECT) return false;
   const options = body.at(-1) as Record<string, Variant>;
   if (member === 'SelectDevices') tokens.push(options.restore_token?.value ?? null);
   const request = `${OBJECT}/request/${sender?.slice(1).replaceAll('.', '_')}/${options.handle_token?.value}`;
-  bus.send(Reply.newMethodReturn(message, 'o', [request]));
+  bus.send(Message.newMethodReturn(message, 'o', [request]));
   const results = {
     CreateSession: { session_handle: new Variant('s', `${OBJECT}/session/1`) },
     Start: { devices: new Variant('u', 1), restore_token: new Variant('s', 'next-token') },
   }[member];
   const response = [member === 'Start' ? answer : 0, results ?? {}];
-  bus.send(Reply.newSignal(request, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', response));
+  bus.send(Message.newSignal(request, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', response));
   return true;
 }
 

@@ -2,9 +2,9 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { encodeWav } from '../../src/window/recording/audio/wav.ts';
+import { buildPage } from './buildPage.ts';
 import type { RecordedSound } from './recordingPage.ts';
 
 const SAMPLE_RATE = 16_000;
@@ -33,7 +33,6 @@ function positionInTone(samples: readonly number[], seconds: number): number {
 }
 
 let folder: string;
-let server: ViteDevServer;
 let browser: Browser;
 let page: Page;
 
@@ -41,14 +40,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'orvane-recording-'));
   const microphone = join(folder, 'microphone.wav');
   await writeFile(microphone, await encodeWav([risingTone(5)], SAMPLE_RATE).bytes());
-  server = await createServer({
-    configFile: false,
-    cacheDir: join(folder, 'cache'),
-    logLevel: 'error',
-    optimizeDeps: { noDiscovery: true },
-    server: { host: '127.0.0.1', port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
+  const show = await buildPage('tests/desktop/recordingPage.ts');
   browser = await chromium.launch({
     executablePath: '/usr/bin/chromium',
     args: [
@@ -60,22 +52,17 @@ beforeAll(async () => {
     ],
   });
   page = await browser.newPage();
-  await page.route('**/empty', (route) =>
-    route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }),
-  );
-  await page.goto(`${server.resolvedUrls?.local[0]}empty`);
+  await show(page);
+  await page.waitForFunction('globalThis.record');
 });
 
 afterAll(async () => {
   await browser?.close();
-  await server?.close();
   await rm(folder, { recursive: true, force: true });
 });
 
 const record = (preparedMs: number): Promise<RecordedSound> =>
-  page.evaluate(
-    `import('/tests/desktop/recordingPage.ts').then((page) => page.record(${preparedMs}, ${LASTING_MS}))`,
-  );
+  page.evaluate(`record(${preparedMs}, ${LASTING_MS})`);
 
 it.each([
   ['opened by the start', 0],

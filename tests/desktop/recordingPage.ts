@@ -25,7 +25,7 @@ const samplesOf = (wav: Uint8Array<ArrayBuffer> | undefined) =>
   wav ? [...new Int16Array(wav.buffer, 44)] : [];
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-export async function record(preparedMs: number, lastingMs: number): Promise<RecordedSound> {
+async function record(preparedMs: number, lastingMs: number): Promise<RecordedSound> {
   let hand: (recording: BatchRecording) => void = () => undefined;
   const handedOver = new Promise<BatchRecording>((resolve) => {
     hand = resolve;
@@ -65,3 +65,5 @@ export async function record(preparedMs: number, lastingMs: number): Promise<Rec
     compressed: samplesOf(new Uint8Array(await (await convertToWav(audio)).arrayBuffer())),
   };
 }
+
+Object.assign(globalThis, { record });
