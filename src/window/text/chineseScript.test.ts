@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { fakeService } from '../bridge/fakeService.ts';
 import {
   applyChineseScript,
@@ -9,7 +9,7 @@ import {
 } from './chineseScript.ts';
 
 const { stop } = fakeService({ getLogLevel: () => 'info', log: () => ({ success: true }) });
-afterEach(stop);
+afterAll(stop);
 
 test.each<[language: string, preference: ChineseScriptPreference, text: string | undefined, string | null]>([
   ['zh-CN', 'traditional', '会議の資料', 'simplified'],

@@ -1,5 +1,5 @@
 import type { MicCaptureStatus } from '../types.ts';
-import { stopTracks } from './captureStreams.ts';
+import { stopTracks } from './mediaTracks.ts';
 
 const DEFAULT_DEBOUNCE_MS = 250;
 const DEFAULT_MUTE_GRACE_MS = 800;

@@ -3,9 +3,9 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import type { CaptureConstraints } from '../types.ts';
 import { type InputDevice, pinnedDeviceId } from './inputDevice.ts';
+import { stopTracks, waitForTrackReady } from './mediaTracks.ts';
 import { isStaleDeviceError } from './microphoneSelection.ts';
 import type { MicStreamHold } from './micStreamHold.ts';
-import { waitForTrackReady } from './trackHealth.ts';
 
 /** Drivers go cold again after a while without use. */
 const MIC_WARM_TTL_MS = 5000;
@@ -26,10 +26,6 @@ interface CaptureStreamsNeeds {
 
 const deliversAudio = (stream: MediaStream): Promise<boolean> =>
   waitForTrackReady(stream.getAudioTracks()[0]);
-
-export function stopTracks(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
-}
 
 function micUnusableError(): Error {
   const error = new Error('No microphone is delivering audio');

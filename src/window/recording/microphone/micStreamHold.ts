@@ -1,3 +1,5 @@
+import { stopTracks } from './mediaTracks.ts';
+
 interface MicStreamHoldNeeds {
   holdSeconds: number;
   /** The countdown belongs after a dictation: one longer than the hold must not lose its master. */
@@ -48,7 +50,7 @@ export class MicStreamHold {
     const [track] = stream.getAudioTracks();
     if (this.#holdSeconds <= 0 || !track) return stream;
     const wasActive = this.active;
-    this.#stopMaster();
+    if (this.#master) stopTracks(this.#master.stream);
     this.#master = { stream, key };
     if (!wasActive) this.#needs.onHoldChange(true);
     this.touch();
@@ -68,12 +70,8 @@ export class MicStreamHold {
   drop(): void {
     clearTimeout(this.#countdown);
     if (!this.#master) return;
-    this.#stopMaster();
+    stopTracks(this.#master.stream);
     this.#master = null;
     this.#needs.onHoldChange(false);
-  }
-
-  #stopMaster(): void {
-    for (const track of this.#master?.stream.getAudioTracks() ?? []) track.stop();
   }
 }

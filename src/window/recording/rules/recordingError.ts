@@ -1,6 +1,5 @@
+import type { Translate } from '../../../shared/translate.ts';
 import type { RecordingError } from '../types.ts';
-
-type Translate = (key: string) => string;
 
 const titleKeys: Readonly<Record<string, string>> = {
   AUTH_EXPIRED: 'hooks.audioRecording.errorTitles.sessionExpired',

@@ -19,3 +19,7 @@ export function waitForTrackReady(
     track.addEventListener('ended', settle);
   });
 }
+
+export function stopTracks(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}
