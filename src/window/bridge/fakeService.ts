@@ -2,6 +2,7 @@ import { channelOf } from '../../shared/bridge/channel.ts';
 import { type BridgeTable, bridgeTable } from '../../shared/bridge/index.ts';
 import type { Member, PushPayloads, RequestMember, SendMember } from '../../shared/bridge/member.ts';
 import { notAvailable, type PageMessage, toPageEvent, toServiceEvent } from '../../shared/bridge/port.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { pageWire } from './pagePort.ts';
 
 type Answers = {
@@ -38,7 +39,7 @@ export function fakeService(answers: Answers = {}) {
       const value = answer ? await answer(...values) : notAvailable;
       if (id !== undefined) toPage({ id, answer: value });
     } catch (error) {
-      if (id !== undefined) toPage({ id, failure: error instanceof Error ? error.message : String(error) });
+      if (id !== undefined) toPage({ id, failure: messageOf(error) });
     }
   }
   const listener = (event: Event) => void receive(event);
