@@ -166,7 +166,8 @@ describe('what keeps a server from starting', () => {
     const answer = transcribe().catch((failure) => failure.message);
     await vi.waitFor(() => expect(bed.launched).toHaveLength(1));
     servers.push(stranger.listen(bed.firstPort, '127.0.0.1'));
-    expect(await answer).toContain('whisper-server process died during startup');
+    // It may end before or after the stranger's answer
+    expect(await answer).toMatch(/whisper-server (process died during startup|is not running)/);
     expect(heard).toHaveBeenCalledWith('GET');
     expect(heard).not.toHaveBeenCalledWith('POST');
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', '');
