@@ -51,12 +51,15 @@ export function putIn(bitmap: Bitmap, { x, y, width, height }: Rect, { bgra }: B
 
 /** Lays the pixels of a canvas (red, green, blue, alpha; not multiplied) over a bitmap of the same size. */
 export function layOver({ width, height, bgra }: Bitmap, rgba: Buffer): Bitmap {
-  const mixed = Buffer.alloc(bgra.length);
+  const mixed = Buffer.from(bgra);
   for (let at = 0; at < mixed.length; at += BYTES) {
-    const [red = 0, green = 0, blue = 0, alpha = 0] = rgba.subarray(at, at + BYTES);
-    for (const [place, value] of [blue, green, red, 255].entries()) {
-      mixed[at + place] = Math.round((value * alpha + (bgra[at + place] as number) * (255 - alpha)) / 255);
-    }
+    const alpha = rgba[at + 3] as number;
+    if (alpha === 0) continue;
+    const mix = (below: number, above: number) => Math.round((above * alpha + below * (255 - alpha)) / 255);
+    mixed[at] = mix(mixed[at] as number, rgba[at + 2] as number);
+    mixed[at + 1] = mix(mixed[at + 1] as number, rgba[at + 1] as number);
+    mixed[at + 2] = mix(mixed[at + 2] as number, rgba[at] as number);
+    mixed[at + 3] = mix(mixed[at + 3] as number, 255);
   }
   return { width, height, bgra: mixed };
 }

@@ -4,6 +4,7 @@ import { ChevronUpIcon } from '../../kit/icons/index.ts';
 import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 
 import { LiveWaveform } from './LiveWaveform.tsx';
+import { ThinkingGlow } from './ThinkingGlow.tsx';
 import { VoiceIdentityIcon } from './VoiceIdentityIcon.tsx';
 import './pill.css';
 
@@ -73,10 +74,7 @@ export function VoicePillControl({
       data-agent={agentMode || undefined}
       data-dragging={isDragging || undefined}
     >
-      <span className="voice-pill-glow" aria-hidden="true">
-        <span />
-        <span />
-      </span>
+      <ThinkingGlow active={isThinking} agentMode={agentMode} />
       <span className="voice-pill-identity" data-chevron={showExpandChevron || undefined}>
         <VoiceIdentityIcon size={22} agentMode={agentMode} />
         <ChevronUpIcon size={20} />
