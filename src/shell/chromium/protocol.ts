@@ -40,12 +40,6 @@ interface ExecutionContext {
   auxData: { frameId: string };
 }
 
-/** How large the page was, in its own pixels. */
-export interface FrameMetadata {
-  deviceWidth: number;
-  deviceHeight: number;
-}
-
 interface Command<Parameters, Result = void> {
   parameters: Parameters;
   result: Result;
@@ -124,7 +118,7 @@ export interface Events {
   'Page.javascriptDialogOpening': [{ type: string; message: string }];
   'Page.lifecycleEvent': [{ frameId: string; name: string }];
   'Page.loadEventFired': [];
-  'Page.screencastFrame': [{ data: string; sessionId: number; metadata: FrameMetadata }];
+  'Page.screencastFrame': [{ data: string; sessionId: number }];
   'Page.windowOpen': [{ url: string }];
   'Runtime.bindingCalled': [{ name: string; payload: string; executionContextId: number }];
   'Runtime.executionContextCreated': [{ context: ExecutionContext }];

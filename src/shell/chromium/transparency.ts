@@ -1,4 +1,3 @@
-import type { Size } from '../index.ts';
 import type { MovingPicture } from '../page/movingPictures.ts';
 import { KIND, pictureScript, SCRIPT_WORLD } from '../page/windowScript.ts';
 import { decodePng } from '../png.ts';
@@ -7,7 +6,6 @@ import type { XServer } from '../x11/server.ts';
 import { Skin } from '../x11/skin.ts';
 import type { Session } from './debuggingPipe.ts';
 import { outlineOf } from './outline.ts';
-import type { FrameMetadata } from './protocol.ts';
 
 /**
  * The browser paints application windows opaque, but its frames for debuggers keep their alpha. They are put over the
@@ -20,10 +18,9 @@ export async function makeTransparent(
 ): Promise<Skin | null> {
   const skin = await Skin.cover(server, window.id);
   if (skin) takePictures(session, skin);
-  session.on('Page.screencastFrame', ({ data, sessionId, metadata }) => {
+  session.on('Page.screencastFrame', ({ data, sessionId }) => {
     session.tell('Page.screencastFrameAck', { sessionId });
     const bitmap = decodePng(Buffer.from(data, 'base64'));
-    if (isSqueezed(bitmap, metadata)) return;
     if (skin) skin.paint(bitmap);
     else window.setOutline(outlineOf(bitmap));
   });
@@ -36,12 +33,6 @@ export async function makeTransparent(
   session.on('Page.frameResized', restart);
   restart();
   return skin;
-}
-
-/** While a window changes its size, the browser fits a picture of the old size into the new one. */
-function isSqueezed({ width, height }: Size, { deviceWidth, deviceHeight }: FrameMetadata): boolean {
-  const rounding = 2;
-  return Math.abs(height - (width * deviceHeight) / deviceWidth) > rounding;
 }
 
 function takePictures(session: Session, skin: Skin): void {

@@ -6,6 +6,8 @@ import { eventMask, reply, type XServer } from './server.ts';
 /** How far the skin reaches beyond its window on each side, so that it can be shifted when the window grows. */
 const MARGIN = 4000;
 const ARGB_DEPTH = 32;
+/** Longer than a window takes to change its size. */
+const RESIZE_MS = 200;
 
 /** A part of the window that is painted apart from its frames. */
 export interface Overlay extends Rect {
@@ -29,6 +31,9 @@ export class Skin {
   #overlay: Overlay | null = null;
   /** What the frame shows beneath the overlay. */
   #beneath: Bitmap | null = null;
+  /** The size that the window is on its way to. */
+  #change: { size: Size; until: number } | null = null;
+  #waiting: NodeJS.Timeout | undefined;
 
   private constructor(server: XServer, window: number, visual: number) {
     this.#server = server;
@@ -60,7 +65,17 @@ export class Skin {
     return skin;
   }
 
+  /**
+   * While the window changes its size the browser still sends frames of the old one, also squeezed into the new. They
+   * wait: nearly always for nothing, since the right one follows.
+   */
   paint(frame: Bitmap): void {
+    clearTimeout(this.#waiting);
+    if (this.#change && Date.now() < this.#change.until && !isNearly(frame, this.#change.size)) {
+      this.#waiting = setTimeout(() => this.paint(frame), RESIZE_MS);
+      return;
+    }
+    this.#change = null;
     this.#beneath = null;
     if (this.#overlay) this.#addOverlay(this.#overlay, frame);
     const before = this.#seen;
@@ -93,6 +108,7 @@ export class Skin {
    * layer in the moment in which it resizes the window.
    */
   windowChanges(from: Rect, to: Rect): void {
+    this.#change = { size: to, until: Date.now() + RESIZE_MS };
     const column = anchor(from.x, from.width, to.x, to.width);
     const row = anchor(from.y, from.height, to.y, to.height);
     this.#server.x.ChangeWindowAttributes(this.#layer, { winGravity: 1 + column + 3 * row });
@@ -100,6 +116,7 @@ export class Skin {
 
   stop(): void {
     for (const stop of this.#stops) stop();
+    clearTimeout(this.#waiting);
     this.#forget();
   }
 
@@ -153,6 +170,10 @@ export class Skin {
     });
   }
 }
+
+/** Scaled displays round. */
+const isNearly = (a: Size, b: Size): boolean =>
+  Math.abs(a.width - b.width) <= 2 && Math.abs(a.height - b.height) <= 2;
 
 const whole = ({ width, height }: Size): Rect => ({ x: 0, y: 0, width, height });
 
