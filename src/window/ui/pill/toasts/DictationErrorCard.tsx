@@ -4,6 +4,7 @@ import {
   widestSurface,
 } from '../../../../shared/windows/voiceSurfaceGeometry.ts';
 import { RetryIcon, TranscriptIcon } from '../../kit/icons/index.ts';
+import { countdownAnimation } from './countdown.ts';
 import type { ToastAction } from './toast.ts';
 import './dictationErrorCard.css';
 
@@ -65,7 +66,7 @@ export function DictationErrorCard(props: DictationErrorCardProps) {
           <path
             d="M1 16A15 15 0 0 1 16 1H426A15 15 0 0 1 441 16"
             pathLength={1}
-            style={{ animationDuration: `${progressMs}ms` }}
+            style={countdownAnimation(progressMs)}
           />
         </svg>
       )}

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { CheckIcon, CloseIcon, CopyIcon } from '../../kit/icons/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
+import { countdownAnimation } from './countdown.ts';
 import type { Toast } from './toast.ts';
 
 const COPY_CONFIRMATION_MS = 2000;
@@ -27,7 +28,7 @@ export function StandardToast({ toast, dismiss }: ToastViewProps) {
         <span className="sr-only">{t('common.close')}</span>
       </button>
       {toast.duration > 0 && !toast.isExiting && (
-        <div className="toast-progress" style={{ animationDuration: `${toast.duration}ms` }} />
+        <div className="toast-progress" style={countdownAnimation(toast.duration)} />
       )}
     </div>
   );

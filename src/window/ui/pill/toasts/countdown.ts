@@ -1,6 +1,12 @@
 /** Long enough to see that the pointer has left. */
 const LEAST_AFTER_PAUSE_MS = 500;
 
+/** For the line that shows how much is left: in twenty steps a second, since every painted frame is work. */
+export const countdownAnimation = (durationMs: number) => ({
+  animationDuration: `${durationMs}ms`,
+  animationTimingFunction: `steps(${Math.ceil(durationMs / 50)})`,
+});
+
 /** A timer that can be held for a while. */
 export class Countdown {
   readonly #end: () => void;
