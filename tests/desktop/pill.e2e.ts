@@ -19,11 +19,15 @@ afterAll(async () => {
 });
 
 const pointer = (...steps: Array<string | number>) => desktop.run('xdotool', steps.map(String));
+const windowUnderPointer = async () => /window:\d+/.exec(await pointer('getmouselocation'))?.[0];
 const isVisible = async () =>
   (await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).includes('IsViewable');
 
 it('is moved by a drag, which starts no dictation', async () => {
-  await pointer('mousemove', PILL.x, PILL.y, 'mousedown', 1);
+  const bareDesktop = await windowUnderPointer();
+  await pointer('mousemove', PILL.x, PILL.y);
+  await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
+  await pointer('mousedown', 1);
   await delay(500);
   for (const share of [0.2, 0.5, 1]) {
     await pointer('mousemove', PILL.x - 300 * share, PILL.y - 300 * share);
