@@ -122,7 +122,7 @@ export class Skin {
 
   /** Answers whether it belongs to this frame. */
   #addOverlay(overlay: Overlay, frame: Bitmap): boolean {
-    if (!sameSize(overlay.page, frame)) return false;
+    if (!isNearly(overlay.page, frame)) return false;
     this.#beneath ??= cutOut(frame, overlay);
     putIn(frame, overlay, layOver(this.#beneath, overlay.rgba));
     return true;

@@ -46,13 +46,9 @@ export function LiveWaveform({ getLevel, active }: LiveWaveformProps) {
         context.fillStyle = look.color;
         context.beginPath();
         for (const [index, height] of heights.entries()) {
-          context.roundRect(
-            index * BAR_DISTANCE,
-            (AREA_HEIGHT - height) / 2,
-            BAR_WIDTH,
-            height,
-            BAR_WIDTH / 2,
-          );
+          // On a scaled display only a bar that begins with a whole pixel of the screen is sharp
+          const left = Math.round(index * BAR_DISTANCE * devicePixelRatio) / devicePixelRatio;
+          context.roundRect(left, (AREA_HEIGHT - height) / 2, BAR_WIDTH, height, BAR_WIDTH / 2);
         }
         context.fill();
       });
