@@ -10,7 +10,7 @@ const ACTIVITY_TEXTS: { readonly [State in VoicePillState]?: string } = {
 };
 
 /** "Ctrl+Space" reads better with room around the plus. */
-export const pillHotkeyLabel = (hotkey: string): string =>
+const pillHotkeyLabel = (hotkey: string): string =>
   formatHotkeyListLabel(hotkey).replaceAll('+', ' + ').replace(/\s+/g, ' ').trim();
 
 interface PillLabelFacts {

@@ -1,7 +1,7 @@
 import { Countdown } from './countdown.ts';
 import { resolveDuration, type Toast, type ToastOptions, type ToastPresentation } from './toast.ts';
 
-export const EXIT_MS = 200;
+const EXIT_MS = 200;
 
 /** The notices of one window, oldest first. Its functions keep their identity for the page's life. */
 export class ToastStore {
