@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { fakeService } from './bridge/fakeService.ts';
+import { fakeService } from './bridge/testing/fakeService.ts';
 import { logger } from './logger.ts';
 
 let stop = () => {};

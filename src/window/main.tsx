@@ -7,7 +7,7 @@ import { I18nextProvider } from 'react-i18next';
 import { i18n, SettingsProvider } from './settings/index.ts';
 import { initRendererTelemetry } from './telemetry/index.ts';
 import { followTheme } from './ui/followTheme.ts';
-import { ToastProvider } from './ui/pill/toasts/index.ts';
+import { ToastProvider } from './ui/kit/toasts/index.ts';
 
 async function show(root: HTMLElement): Promise<void> {
   const View = await view;

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { EnvironmentManager } from '../../src/service/core/environment/environmentManager.ts';
+import { keychainItem } from '../../src/service/core/secrets/keychain.ts';
+import { SecretCrypto } from '../../src/service/core/secrets/secretCrypto.ts';
 import { prepareBackground } from '../../src/service/main/background.ts';
-import { EnvironmentManager } from '../../src/service/main/environment/environmentManager.ts';
 import { pageFiles } from '../../src/service/main/pageFiles.ts';
-import { keychainItem } from '../../src/service/main/secrets/keychain.ts';
-import { SecretCrypto } from '../../src/service/main/secrets/secretCrypto.ts';
 import { startApp } from '../../src/service/main/startApp.ts';
 import { Scope } from '../../src/shared/async/scope.ts';
 import type { Bridge } from '../../src/shared/bridge/index.ts';

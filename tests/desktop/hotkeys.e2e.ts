@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { translate } from '../../src/service/core/i18nMain.ts';
 import { createHotkeys, type Hotkeys } from '../../src/service/hotkeys/createHotkeys.ts';
-import { FakeSettings } from '../../src/service/hotkeys/fakes.ts';
-import { translate } from '../../src/service/main/i18nMain.ts';
-import { FakeShell, FakeWindow, PushLog } from '../../src/service/windows/fakeShell.ts';
+import { FakeSettings } from '../../src/service/hotkeys/testing/fakes.ts';
 import { InputState } from '../../src/service/windows/inputState.ts';
+import { FakeShell, FakeWindow, PushLog } from '../../src/service/windows/testing/fakeShell.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { XServer } from '../../src/shell/x11/server.ts';

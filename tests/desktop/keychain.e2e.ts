@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { keychainItem } from '../../src/service/main/secrets/keychain.ts';
+import { keychainItem } from '../../src/service/core/secrets/keychain.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 let desktop: VirtualDesktop;

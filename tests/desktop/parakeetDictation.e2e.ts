@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { installTestModel, OFFLINE } from '../../src/service/speech/sherpa/sherpaTestBed.ts';
+import { installTestModel, OFFLINE } from '../../src/service/speech/testing/sherpaTestBed.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { createShell } from '../../src/shell/chromium/createShell.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { expect } from 'vitest';
+import { getLinuxSessionInfo } from '../../src/service/core/linuxSession.ts';
 import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
-import { getLinuxSessionInfo } from '../../src/service/windows/linuxSession.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';

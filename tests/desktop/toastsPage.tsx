@@ -2,9 +2,9 @@
 
 import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
-import { fakeService } from '../../src/window/bridge/fakeService.ts';
+import { fakeService } from '../../src/window/bridge/testing/fakeService.ts';
 import { i18n } from '../../src/window/settings/index.ts';
-import { ToastProvider, useToast } from '../../src/window/ui/pill/toasts/index.ts';
+import { ToastProvider, useToast } from '../../src/window/ui/kit/toasts/index.ts';
 import '../../src/window/ui/page.css';
 
 export interface ToastsPage {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { getLinuxSessionInfo } from '../../src/service/windows/linuxSession.ts';
+import { getLinuxSessionInfo } from '../../src/service/core/linuxSession.ts';
 import { WindowManager } from '../../src/service/windows/windowManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { createShell } from '../../src/shell/chromium/createShell.ts';

@@ -7,7 +7,7 @@ import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import type { Push } from '../main/hub.ts';
+import type { Push } from '../core/hub/hub.ts';
 import { FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './defaultHotkey.ts';
 import type { BindOutcome, DesktopShortcuts, HotkeyPress } from './desktopShortcuts.ts';
 import type { Refusal } from './registration.ts';

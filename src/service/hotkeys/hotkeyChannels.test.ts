@@ -4,13 +4,13 @@ import type { Handlers } from '../../shared/bridge/member.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
-import { FakeWindow } from '../windows/fakeShell.ts';
+import type { Hub } from '../core/hub/hub.ts';
 import { InputState } from '../windows/inputState.ts';
+import { FakeWindow } from '../windows/testing/fakeShell.ts';
 import type { PressDispatch } from './dispatch/pressDispatch.ts';
-import { aHotkeyManager, FakeSettings } from './fakes.ts';
 import { registerHotkeyChannels } from './hotkeyChannels.ts';
 import { TapSlots } from './tapSlots.ts';
+import { aHotkeyManager, FakeSettings } from './testing/fakes.ts';
 
 type Channels = Handlers<typeof hotkeyMembers, ShellWindow> &
   Handlers<typeof storedHotkeyMembers, ShellWindow>;

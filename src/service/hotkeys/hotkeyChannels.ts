@@ -3,7 +3,7 @@ import { only } from '../../shared/bridge/member.ts';
 import { accessibilityMembers } from '../../shared/bridge/systemAccess.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
+import type { Hub } from '../core/hub/hub.ts';
 import type { HotkeySettings } from './dictationHotkey.ts';
 import type { PressDispatch } from './dispatch/pressDispatch.ts';
 import { HotkeyCapture, type HotkeyCaptureNeeds } from './hotkeyCapture.ts';

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
 import type { Platform } from '../../shared/platform.ts';
-import { aHotkeyManager, FakeDesktopShortcuts, FakeSettings } from './fakes.ts';
+import { aHotkeyManager, FakeDesktopShortcuts, FakeSettings } from './testing/fakes.ts';
 
 const nothing = () => undefined;
 const inUse = (hotkey: string) => `Could not register "${hotkey}". It may be in use by another application.`;

@@ -1,17 +1,17 @@
 import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
-import { applicationFolders } from '../processes/applicationFolders.ts';
-import { SidecarPidFiles } from '../processes/sidecarPidFiles.ts';
-import { reapStaleSidecars } from '../processes/sidecarReaper.ts';
-import { SidecarRegistry } from '../processes/sidecarRegistry.ts';
+import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
+import { changeLanguage } from '../core/i18nMain.ts';
+import { debugLogger as logger } from '../core/log/debugLogger.ts';
+import { trustSystemAuthorities } from '../core/network/systemAuthorities.ts';
+import { followSystemProxy } from '../core/network/systemProxy.ts';
+import { applicationFolders } from '../core/processes/applicationFolders.ts';
+import { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
+import { reapStaleSidecars } from '../core/processes/sidecarReaper.ts';
+import { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegPath.ts';
 import { DatabaseManager } from '../storage/databaseManager.ts';
-import type { EnvironmentManager } from './environment/environmentManager.ts';
-import { changeLanguage } from './i18nMain.ts';
-import { debugLogger as logger } from './log/debugLogger.ts';
 import { removeRetiredFiles } from './retiredFiles.ts';
-import { trustSystemAuthorities } from './systemAuthorities.ts';
-import { followSystemProxy } from './systemProxy.ts';
 
 export interface BackgroundNeeds {
   userData: string;

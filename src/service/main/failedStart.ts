@@ -1,6 +1,6 @@
 import { messageOf } from '../../shared/messageOf.ts';
 import { DesktopDialogs } from '../../shell/freedesktop/dialogs.ts';
-import { translate } from './i18nMain.ts';
+import { translate } from '../core/i18nMain.ts';
 
 /** Tells the user why nothing opens, also where no browser runs. Without a desktop there is only the terminal. */
 export async function reportFailedStart(error: unknown): Promise<void> {

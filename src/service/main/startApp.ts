@@ -1,6 +1,6 @@
 import { BUILT_VIEWS } from '../../shared/windows/builtViews.ts';
+import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
-import { debugLogger as logger } from './log/debugLogger.ts';
 import { watchWake } from './wakeWatch.ts';
 
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });

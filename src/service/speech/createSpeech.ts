@@ -1,9 +1,9 @@
 import type { Logger } from '../../shared/logger.ts';
 import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
-import type { EnvironmentManager } from '../main/environment/environmentManager.ts';
-import type { Hub } from '../main/hub.ts';
-import type { SidecarPidFiles } from '../processes/sidecarPidFiles.ts';
-import type { SidecarRegistry } from '../processes/sidecarRegistry.ts';
+import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
+import type { Hub } from '../core/hub/hub.ts';
+import type { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
+import type { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { createGpuSupport } from './gpu/createGpuSupport.ts';
 import { registerGpuChannels } from './gpu/gpuChannels.ts';
 import type { GpuDetectionNeeds } from './gpu/gpuDetection.ts';

@@ -4,7 +4,7 @@ import type {
 } from '../../shared/bridge/localSpeechRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
-import type { DownloadError } from './downloads/downloadError.ts';
+import type { DownloadError } from '../core/network/downloads/downloadError.ts';
 
 type Engine = 'whisper' | 'parakeet';
 

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { fakeHub } from '../main/channels/fakeHub.ts';
+import { fakeHub } from '../core/hub/testing/fakeHub.ts';
 import { AudioStorageManager } from '../storage/history/audioStorageManager.ts';
 import { DictationArchive } from '../storage/history/dictationArchive.ts';
-import { storageTestBed } from '../storage/storageTestBed.ts';
+import { storageTestBed } from '../storage/testing/storageTestBed.ts';
 import { type RetryNeeds, registerRetryChannel } from './retryTranscription.ts';
 import { VoiceActivitySettings } from './voiceActivitySettings.ts';
 

@@ -13,8 +13,8 @@ import {
   isSherpaLocalProvider,
 } from '../../shared/speech/parakeetModelInfo.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
-import type { Hub } from '../main/hub.ts';
-import { toIpcFailure } from '../main/ipcFailure.ts';
+import type { Hub } from '../core/hub/hub.ts';
+import { toIpcFailure } from '../core/hub/ipcFailure.ts';
 import type { VoiceActivitySettings } from './voiceActivitySettings.ts';
 import type { WhisperManager } from './whisper/whisperManager.ts';
 import type { LocalTranscriptionResult } from './whisper/whisperResult.ts';

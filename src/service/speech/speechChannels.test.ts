@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { LocalModelDownloadStatus } from '../../shared/speech/localModelDownloadStatus.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import { fakeHub } from '../main/channels/fakeHub.ts';
+import { fakeHub } from '../core/hub/testing/fakeHub.ts';
 import { registerSpeechChannels } from './speechChannels.ts';
+import { clip, whisperTestBed } from './testing/whisperTestBed.ts';
 import { VoiceActivitySettings } from './voiceActivitySettings.ts';
 import { WhisperManager } from './whisper/whisperManager.ts';
-import { clip, whisperTestBed } from './whisper/whisperTestBed.ts';
 
 const bed = whisperTestBed();
 let whisper: WhisperManager;

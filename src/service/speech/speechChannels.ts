@@ -3,8 +3,8 @@ import { voiceActivityMembers, whisperMembers } from '../../shared/bridge/localS
 import { only } from '../../shared/bridge/member.ts';
 import { localModelMembers } from '../../shared/bridge/reasoning.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
-import { toIpcFailure } from '../main/ipcFailure.ts';
+import type { Hub } from '../core/hub/hub.ts';
+import { toIpcFailure } from '../core/hub/ipcFailure.ts';
 import { downloadModel, type ModelDownloadNeeds } from './modelDownloads.ts';
 import { getCacheRoot } from './models/modelDirectories.ts';
 import { transcriptionFailure } from './transcriptionFailure.ts';

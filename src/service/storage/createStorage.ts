@@ -1,7 +1,7 @@
 import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
+import type { Hub } from '../core/hub/hub.ts';
 import { registerActionChannels } from './actions/actionChannels.ts';
 import { registerConversationChannels } from './chats/conversationChannels.ts';
 import { noConversationIndex } from './chats/conversationIndex.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { databasePath } from './openDatabase.ts';
-import { storageTestBed } from './storageTestBed.ts';
+import { storageTestBed } from './testing/storageTestBed.ts';
 
 const bed = storageTestBed();
 

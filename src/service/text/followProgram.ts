@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
-import { launchChild } from '../processes/launchChild.ts';
-import { killProcess } from '../processes/stopProcess.ts';
+import { launchChild } from '../core/processes/launchChild.ts';
+import { killProcess } from '../core/processes/stopProcess.ts';
 
 export interface FollowOptions {
   /** Written to its standard input, which then ends. */

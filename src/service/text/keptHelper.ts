@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
-import { launchChild } from '../processes/launchChild.ts';
-import type { ProgramOutcome } from '../processes/runProgram.ts';
-import { killProcess } from '../processes/stopProcess.ts';
+import { launchChild } from '../core/processes/launchChild.ts';
+import type { ProgramOutcome } from '../core/processes/runProgram.ts';
+import { killProcess } from '../core/processes/stopProcess.ts';
 
 interface Waiting {
   lines: string[];

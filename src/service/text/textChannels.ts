@@ -3,7 +3,7 @@ import { only } from '../../shared/bridge/member.ts';
 import { accessibilityMembers, mediaPlaybackMembers } from '../../shared/bridge/systemAccess.ts';
 import { type PasteOptions as PageOptions, textInsertionMembers } from '../../shared/bridge/textInsertion.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
+import type { Hub } from '../core/hub/hub.ts';
 import type { TextInsertion } from './createTextInsertion.ts';
 import type { LearnedCorrections } from './learning/learnedCorrections.ts';
 import type { PasteOptions } from './paste/pasteRequest.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { applicationFolders } from '../processes/applicationFolders.ts';
+import { applicationFolders } from '../core/processes/applicationFolders.ts';
 
 /** The product's icon as a PNG of 256 by 256 pixels, an installation's own before the source tree's. */
 export function findApplicationIcon({ resources, source } = applicationFolders()): string | null {

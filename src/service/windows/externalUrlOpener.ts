@@ -4,7 +4,7 @@ import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
-import { launchChild } from '../processes/launchChild.ts';
+import { launchChild } from '../core/processes/launchChild.ts';
 
 export interface ExternalUrlOpenerNeeds {
   shell: Pick<Shell, 'openExternal'>;

@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { silentLogger } from '../../shared/logger.ts';
-import { fakeHub } from '../main/channels/fakeHub.ts';
-import { FakeShell } from './fakeShell.ts';
-import { getLinuxSessionInfo } from './linuxSession.ts';
+import { fakeHub } from '../core/hub/testing/fakeHub.ts';
+import { getLinuxSessionInfo } from '../core/linuxSession.ts';
+import { FakeShell } from './testing/fakeShell.ts';
 import { registerWindowChannels } from './windowChannels.ts';
 import { WindowManager } from './windowManager.ts';
 

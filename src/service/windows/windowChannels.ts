@@ -7,7 +7,7 @@ import {
   normalizeDictationLifecycle,
 } from '../../shared/windows/dictationLifecycle.ts';
 import type { ShellWindow } from '../../shell/index.ts';
-import type { Hub } from '../main/hub.ts';
+import type { Hub } from '../core/hub/hub.ts';
 import type { WindowManager } from './windowManager.ts';
 
 export interface WindowChannelNeeds {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Platform } from '../../shared/platform.ts';
-import { getLinuxSessionInfo } from './linuxSession.ts';
+import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { resolveOverlayWindowType, resolveStackingLevel } from './windowConfig.ts';
 
 const wayland = { XDG_SESSION_TYPE: 'WAYLAND', DISPLAY: ':0' };

@@ -1,7 +1,7 @@
 import type { Platform } from '../../shared/platform.ts';
 import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
 import type { Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
-import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from './linuxSession.ts';
+import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from '../core/linuxSession.ts';
 
 /** The desktop that the windows stand on. */
 export interface Desktop {

@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellEvents } from '../../shell/index.ts';
-import type { Push } from '../main/hub.ts';
+import type { Push } from '../core/hub/hub.ts';
 import { createExternalUrlOpener, type OpenExternalUrl } from './externalUrlOpener.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';

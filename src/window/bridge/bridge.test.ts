@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { expect, test, vi } from 'vitest';
-import { IPCHandlers } from '../../service/main/ipcHandlers.ts';
+import { IPCHandlers } from '../../service/core/hub/ipcHandlers.ts';
 import { bridgeTable } from '../../shared/bridge/index.ts';
 import { only } from '../../shared/bridge/member.ts';
 import { toPageEvent, toServiceEvent } from '../../shared/bridge/port.ts';

@@ -1,6 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { fakeService } from '../bridge/fakeService.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
 import { i18n, useSettingsStore } from '../settings/index.ts';
 import {
   formatHotkeyListLabel,

@@ -1,6 +1,6 @@
 import { act, render, renderHook, screen } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { fakeService } from '../bridge/fakeService.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
 import { SettingsProvider, useSettings } from './SettingsProvider.tsx';
 import { getSettings } from './settings.ts';
 

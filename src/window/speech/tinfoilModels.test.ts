@@ -1,7 +1,7 @@
 import { renderHook, waitFor } from '@testing-library/react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { TinfoilCatalogModel } from '../../shared/bridge/reasoningRecords.ts';
-import { fakeService } from '../bridge/fakeService.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
 import { getSettings, setStringSetting, takeTinfoilModelSwitches } from '../settings/index.ts';
 import { getTinfoilModels } from './tinfoilModels.ts';
 import { useTinfoilModels } from './useTinfoilModels.ts';

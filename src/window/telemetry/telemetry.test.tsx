@@ -2,7 +2,7 @@ import { act, render, screen } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { TelemetryState } from '../../shared/bridge/applicationRecords.ts';
 import { NO_TELEMETRY } from '../../shared/telemetry/telemetryState.ts';
-import { fakeService } from '../bridge/fakeService.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
 
 const available: TelemetryState = {
   ...NO_TELEMETRY,

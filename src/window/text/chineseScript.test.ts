@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
-import { fakeService } from '../bridge/fakeService.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
 import {
   applyChineseScript,
   type ChineseScriptPreference,

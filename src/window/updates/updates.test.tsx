@@ -2,7 +2,7 @@ import { act, render, screen } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { UpdateState } from '../../shared/bridge/applicationRecords.ts';
 import { NO_UPDATES } from '../../shared/updateState.ts';
-import { fakeService } from '../bridge/fakeService.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
 
 const idle: UpdateState = { ...NO_UPDATES, status: 'idle', supported: true, unsupportedReason: null };
 const ready: UpdateState = { ...idle, status: 'ready', version: '2.0.0', percent: 100 };

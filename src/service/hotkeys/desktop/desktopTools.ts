@@ -1,5 +1,5 @@
 import type { Environment } from '../../../shared/brand.ts';
-import { runProgram } from '../../processes/runProgram.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
 
 const TOOL_MS = 5000;
 

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { FakeWindow, PushLog } from '../../windows/fakeShell.ts';
 import { type InputFacts, InputState } from '../../windows/inputState.ts';
+import { FakeWindow, PushLog } from '../../windows/testing/fakeShell.ts';
 import { PressDispatch } from './pressDispatch.ts';
 
 beforeEach(() => void vi.useFakeTimers());

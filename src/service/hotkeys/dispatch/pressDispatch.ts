@@ -10,7 +10,7 @@ import {
 } from '../../../shared/windows/dictationLifecycle.ts';
 import { isOnboardingInputAllowed } from '../../../shared/windows/onboardingInputPolicy.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../../windows/inputState.ts';
 import type { ShowDictationPanelOptions } from '../../windows/pill/pillWindow.ts';
 import type { HotkeyPress } from '../desktopShortcuts.ts';

@@ -1,6 +1,6 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { replaceFile } from '../../files/replaceFile.ts';
+import { replaceFile } from '../../core/files/replaceFile.ts';
 import { isLoadLine, isOwnLine, withBinds, withLoadLine } from './bindsText.ts';
 import { classic, lua } from './dialects.ts';
 import type { HyprlandConfig } from './hyprlandConfig.ts';

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import type { Logger } from '../../../shared/logger.ts';
-import { launchChild } from '../../processes/launchChild.ts';
-import { killProcess, waitForClose } from '../../processes/stopProcess.ts';
+import { launchChild } from '../../core/processes/launchChild.ts';
+import { killProcess, waitForClose } from '../../core/processes/stopProcess.ts';
 import type { MacNativeListenerConfig } from '../hotkeyManager.ts';
 import { findGlobeListener } from './globeListener.ts';
 

@@ -1,6 +1,6 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 import type { Logger } from '../../../shared/logger.ts';
-import { resolveBundledBinary } from '../../processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
 
 const PROGRAM = 'macos-globe-listener';
 const HOW_TO_BUILD = `Build ${PROGRAM} for this machine and put it into resources/bin.`;

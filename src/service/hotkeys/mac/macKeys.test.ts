@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { translate } from '../../main/i18nMain.ts';
-import { FakeShell, FakeWindow } from '../../windows/fakeShell.ts';
+import { translate } from '../../core/i18nMain.ts';
 import { InputState } from '../../windows/inputState.ts';
+import { FakeShell, FakeWindow } from '../../windows/testing/fakeShell.ts';
 import { PressDispatch } from '../dispatch/pressDispatch.ts';
-import { aHotkeyManager } from '../fakes.ts';
+import { aHotkeyManager } from '../testing/fakes.ts';
 import { GlobeKeyManager } from './globeKeyManager.ts';
 import { MacKeys } from './macKeys.ts';
 

@@ -1,7 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Dialogs, ShellWindow } from '../../../shell/index.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../../windows/inputState.ts';
 import { getMacRequiredModifiers } from '../dispatch/macModifiers.ts';
 import type { PressDispatch } from '../dispatch/pressDispatch.ts';

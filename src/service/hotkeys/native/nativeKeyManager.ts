@@ -4,9 +4,9 @@ import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { resolveBundledBinary } from '../../processes/helperPrograms.ts';
-import { launchChild } from '../../processes/launchChild.ts';
-import { killProcess } from '../../processes/stopProcess.ts';
+import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { launchChild } from '../../core/processes/launchChild.ts';
+import { killProcess } from '../../core/processes/stopProcess.ts';
 
 /** The listener programs, in the order tried. A Mac has a listener of another kind. */
 const PROGRAMS: Record<Platform, readonly string[]> = {

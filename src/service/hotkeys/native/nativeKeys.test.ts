@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import { translate } from '../../main/i18nMain.ts';
-import { FakeWindow } from '../../windows/fakeShell.ts';
+import { translate } from '../../core/i18nMain.ts';
 import { InputState } from '../../windows/inputState.ts';
-import { aHotkeyManager } from '../fakes.ts';
+import { FakeWindow } from '../../windows/testing/fakeShell.ts';
+import { aHotkeyManager } from '../testing/fakes.ts';
 import { NativeKeyManager } from './nativeKeyManager.ts';
 import { NativeKeys } from './nativeKeys.ts';
 

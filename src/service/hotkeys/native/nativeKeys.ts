@@ -3,7 +3,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../../windows/inputState.ts';
 import type { PressDispatch } from '../dispatch/pressDispatch.ts';
 import type { HotkeyManager } from '../hotkeyManager.ts';

@@ -4,8 +4,8 @@ import { systemAccessMembers } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import { createSystemDefaultMicrophoneResolver } from '../../speech/microphone/systemDefaultMicrophone.ts';
-import type { Hub } from '../hub.ts';
 import { checkSystemAudioAccess, requestSystemAudioAccess } from './systemAudioAccess.ts';
 import { openSystemSettings, type SettingsPane } from './systemSettings.ts';
 

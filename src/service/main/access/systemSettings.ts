@@ -2,7 +2,7 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import { toIpcFailure } from '../ipcFailure.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 
 const PRIVACY = 'x-apple.systempreferences:com.apple.preference.security?Privacy_';
 

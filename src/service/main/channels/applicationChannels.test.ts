@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { registerApplicationChannels } from './applicationChannels.ts';
-import { fakeHub } from './fakeHub.ts';
 
 it.each([
   ['https://example.org/a', { success: true }, true],

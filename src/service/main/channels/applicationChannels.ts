@@ -1,7 +1,7 @@
 import { applicationMembers } from '../../../shared/bridge/application.ts';
 import type { CleanupResult } from '../../../shared/bridge/applicationRecords.ts';
-import type { Hub } from '../hub.ts';
-import { toIpcFailure } from '../ipcFailure.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 
 /** A page must not make this program open files or start other programs. */
 const OPENED_SCHEMES = new Set(['http:', 'https:', 'mailto:']);

@@ -1,9 +1,9 @@
 import { uiLanguageMembers } from '../../../shared/bridge/application.ts';
 import { preferenceMembers } from '../../../shared/bridge/preferences.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { EnvironmentManager } from '../environment/environmentManager.ts';
-import type { Hub } from '../hub.ts';
-import { changeLanguage } from '../i18nMain.ts';
+import type { EnvironmentManager } from '../../core/environment/environmentManager.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { changeLanguage } from '../../core/i18nMain.ts';
 import { type LocalServer, planStartup } from './startupPreferences.ts';
 
 interface PreferenceChannelNeeds {

@@ -1,5 +1,5 @@
 import type { StartupPreferences } from '../../../shared/bridge/preferences.ts';
-import type { EnvironmentManager } from '../environment/environmentManager.ts';
+import type { EnvironmentManager } from '../../core/environment/environmentManager.ts';
 
 type SettingChanges = Parameters<EnvironmentManager['syncStartupEnv']>[0];
 

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
-import { type ProgramOutcome, runProgram } from '../../processes/runProgram.ts';
-import { withPrivateFolder } from '../../processes/safeTempDir.ts';
+import { type ProgramOutcome, runProgram } from '../../core/processes/runProgram.ts';
+import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { getFFmpegPath } from './ffmpegPath.ts';
 
 interface ConversionOptions {

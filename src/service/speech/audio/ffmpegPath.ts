@@ -2,8 +2,8 @@ import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
-import type { ApplicationFolders } from '../../processes/applicationFolders.ts';
-import { binFolders, mayExecute, platformToken, programName } from '../../processes/helperPrograms.ts';
+import type { ApplicationFolders } from '../../core/processes/applicationFolders.ts';
+import { binFolders, mayExecute, platformToken, programName } from '../../core/processes/helperPrograms.ts';
 
 interface Surroundings {
   platform?: NodeJS.Platform;

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
-import { runProgram } from '../../processes/runProgram.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
 
 /** What the CUDA build of the server takes from the system. A driver alone does not bring them. */
 const CUDA_RUNTIME_LIBS = ['libcudart.so.12', 'libcublas.so.12', 'libcublasLt.so.12'] as const;

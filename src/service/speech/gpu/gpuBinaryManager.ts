@@ -3,13 +3,13 @@ import { chmod, copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs
 import { basename, join } from 'node:path';
 import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { platformToken } from '../../processes/helperPrograms.ts';
-import { withPrivateFolder } from '../../processes/safeTempDir.ts';
-import { resolveBinaryAsset } from '../downloads/binaryReleases.ts';
-import { downloadFile } from '../downloads/downloadFile.ts';
-import { cleanupStaleDownloads, requireDiskSpace } from '../downloads/downloadFolder.ts';
-import { extractArchive, findFiles } from '../downloads/extractArchive.ts';
-import { fetchJson } from '../downloads/fetchJson.ts';
+import { resolveBinaryAsset } from '../../core/network/downloads/binaryReleases.ts';
+import { downloadFile } from '../../core/network/downloads/downloadFile.ts';
+import { cleanupStaleDownloads, requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
+import { extractArchive, findFiles } from '../../core/network/downloads/extractArchive.ts';
+import { fetchJson } from '../../core/network/downloads/fetchJson.ts';
+import { platformToken } from '../../core/processes/helperPrograms.ts';
+import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 
 /** Free space that an install asks for, as a multiple of the archive. */
 const DISK_SPACE_MULTIPLIER = 2.5;

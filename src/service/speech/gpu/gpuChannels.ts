@@ -3,8 +3,8 @@ import type { DownloadProgress } from '../../../shared/bridge/localSpeechRecords
 import { only } from '../../../shared/bridge/member.ts';
 import { llamaServerMembers } from '../../../shared/bridge/reasoning.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Hub } from '../../main/hub.ts';
-import { toIpcFailure } from '../../main/ipcFailure.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { mebibytes } from '../models/modelRecords.ts';
 import type { GpuBackend } from '../whisper/whisperServerArgs.ts';
 import type { GpuDetection } from './gpuDetection.ts';

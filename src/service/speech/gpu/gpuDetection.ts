@@ -1,6 +1,6 @@
 import type { GpuDevice, GpuInfo, VulkanGpuResult } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { GraphicsAdapter } from '../../../shell/index.ts';
-import { runProgram } from '../../processes/runProgram.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
 import { type CudaRuntime, findCudaRuntime } from './cudaRuntime.ts';
 import {
   findNvidiaSmi,

@@ -4,12 +4,12 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { startModelHost } from '../../../../tests/servers/modelHost.ts';
 import { binaryReleases } from '../../../shared/config/binaryReleases.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import type { SettingKey } from '../../main/environment/persistedKeys.ts';
-import { resolveBinaryAsset } from '../downloads/binaryReleases.ts';
+import type { SettingKey } from '../../core/environment/persistedKeys.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { resolveBinaryAsset } from '../../core/network/downloads/binaryReleases.ts';
+import { whisperTestBed } from '../testing/whisperTestBed.ts';
 import { GpuFailures } from '../whisper/gpuFailures.ts';
 import { WhisperManager } from '../whisper/whisperManager.ts';
-import { whisperTestBed } from '../whisper/whisperTestBed.ts';
 import { GpuBinaryManager, type GpuPackConfig } from './gpuBinaryManager.ts';
 import { registerGpuChannels } from './gpuChannels.ts';
 import { GpuDetection } from './gpuDetection.ts';

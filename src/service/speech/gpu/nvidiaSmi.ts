@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
 import type { GpuDevice, GpuInfo } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { runProgram } from '../../processes/runProgram.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
 
 const TIMEOUT_MS = 5000;
 const WINDOWS_PROGRAM = 'nvidia-smi.exe';

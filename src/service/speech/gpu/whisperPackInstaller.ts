@@ -1,5 +1,5 @@
 import type { DownloadProgress } from '../../../shared/bridge/localSpeechRecords.ts';
-import type { EnvironmentManager } from '../../main/environment/environmentManager.ts';
+import type { EnvironmentManager } from '../../core/environment/environmentManager.ts';
 import type { GpuFailures } from '../whisper/gpuFailures.ts';
 import type { WhisperManager } from '../whisper/whisperManager.ts';
 import type { GpuBackend } from '../whisper/whisperServerArgs.ts';

@@ -2,8 +2,8 @@ import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { SystemDefaultMicrophone } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { resolveBundledBinary } from '../../processes/helperPrograms.ts';
-import { runProgram } from '../../processes/runProgram.ts';
+import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
 import { WINDOWS_DEFAULT_INPUT_ARGS } from './windowsDefaultInput.ts';
 
 const COMMAND_LIMITS = { timeoutMs: 3000, outputLimit: 256 * 1024 };

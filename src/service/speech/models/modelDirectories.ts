@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, win32 } from 'node:path';
 import { type Environment, PRODUCT_NAME, PRODUCT_SLUG, readBrandEnv } from '../../../shared/brand.ts';
-import { pathHasProblematicChars } from '../../processes/safeTempDir.ts';
+import { pathHasProblematicChars } from '../../core/processes/safeTempDir.ts';
 import { migrateLegacyModelDirs } from './migrateLegacyModelDirs.ts';
 
 interface Surroundings {

@@ -1,9 +1,9 @@
 import type { WhisperDownloadProgressData } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { IpcFailureMetadata } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { createDownloadInProgressError, DownloadError } from '../downloads/downloadError.ts';
-import { downloadFile } from '../downloads/downloadFile.ts';
-import { onDownloadHost } from '../downloads/downloadHost.ts';
+import { createDownloadInProgressError, DownloadError } from '../../core/network/downloads/downloadError.ts';
+import { downloadFile } from '../../core/network/downloads/downloadFile.ts';
+import { onDownloadHost } from '../../core/network/downloads/downloadHost.ts';
 
 export type OnModelProgress = (event: WhisperDownloadProgressData) => void;
 

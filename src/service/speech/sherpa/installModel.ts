@@ -2,8 +2,8 @@ import { access, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
 import { getRequiredModelFiles } from '../../../shared/speech/parakeetModelInfo.ts';
-import { DownloadError } from '../downloads/downloadError.ts';
-import { extractArchive } from '../downloads/extractArchive.ts';
+import { DownloadError } from '../../core/network/downloads/downloadError.ts';
+import { extractArchive } from '../../core/network/downloads/extractArchive.ts';
 
 interface Installation {
   model: string;

@@ -1,7 +1,7 @@
 import { parakeetMembers } from '../../../shared/bridge/localSpeech.ts';
 import { getModelType } from '../../../shared/speech/parakeetModelInfo.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import { downloadModel, type ModelDownloadNeeds } from '../modelDownloads.ts';
 import { transcriptionFailure } from '../transcriptionFailure.ts';
 import { whenLoaded } from '../whenLoaded.ts';

@@ -7,12 +7,12 @@ import { parakeetModels } from '../../../shared/config/modelRegistry/speechModel
 import { LocalModelDownloadStatus } from '../../../shared/speech/localModelDownloadStatus.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { buildWav } from '../../../window/recording/audio/wav.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { clip as silence } from '../whisper/whisperTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from '../testing/sherpaTestBed.ts';
+import { clip as silence } from '../testing/whisperTestBed.ts';
 import { installModel } from './installModel.ts';
 import { registerParakeetChannels } from './parakeetChannels.ts';
 import { ParakeetManager } from './parakeetManager.ts';
-import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from './sherpaTestBed.ts';
 
 const bed = sherpaTestBed();
 let manager: ParakeetManager;

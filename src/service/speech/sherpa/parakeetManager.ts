@@ -15,11 +15,11 @@ import {
   getModelRuntime,
   isSherpaLocalProvider,
 } from '../../../shared/speech/parakeetModelInfo.ts';
-import { applicationFolders } from '../../processes/applicationFolders.ts';
-import type { ServerStart } from '../../processes/sharedServer.ts';
-import { getMacOSVersion } from '../../processes/systemVersion.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
+import { applicationFolders } from '../../core/processes/applicationFolders.ts';
+import type { ServerStart } from '../../core/processes/sharedServer.ts';
+import { getMacOSVersion } from '../../core/processes/systemVersion.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
-import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
 import type { ModelDownloadHost, OnModelProgress } from '../models/oneDownload.ts';
 import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';

@@ -11,8 +11,8 @@ import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/mode
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { getRequiredModelFiles } from '../../../shared/speech/parakeetModelInfo.ts';
-import { sha256File } from '../downloads/downloadFile.ts';
-import { requireDiskSpace } from '../downloads/downloadFolder.ts';
+import { sha256File } from '../../core/network/downloads/downloadFile.ts';
+import { requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
 import { getModelsDirForService } from '../models/modelDirectories.ts';
 import { freedSpace, installedModel, mebibytes, missingModel } from '../models/modelRecords.ts';
 import {

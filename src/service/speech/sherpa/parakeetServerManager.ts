@@ -6,7 +6,7 @@ import {
   resolveModelLanguage,
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { computeFloat32RMS, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
-import type { ServerStart } from '../../processes/sharedServer.ts';
+import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toEngineWav } from '../audio/convertAudio.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { SAMPLE_RATE } from './parakeetConnection.ts';

@@ -5,13 +5,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { silentLogger } from '../../../shared/logger.ts';
-import { isProcessAlive } from '../../processes/sidecarReaper.ts';
+import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
+import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from '../testing/sherpaTestBed.ts';
 import { buildClipFrame, decodeOffline } from './decodeClip.ts';
 import { OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { buildParakeetWsArgs, type ServedModel, shareProcessors } from './parakeetWsArgs.ts';
 import { OnlineAccumulator, parseOfflineMessage } from './parakeetWsResult.ts';
 import { ParakeetWsServer } from './parakeetWsServer.ts';
-import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from './sherpaTestBed.ts';
 
 const bed = sherpaTestBed();
 const second = new Float32Array(16_000);

@@ -1,5 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import { resolveFailedGpuBackends } from './gpuStartOptions.ts';
 import type { WhisperManager } from './whisperManager.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';

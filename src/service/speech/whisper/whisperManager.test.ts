@@ -5,10 +5,10 @@ import { makeWhisperModel } from '../../../../tests/servers/makeWhisperModel.ts'
 import { startModelHost } from '../../../../tests/servers/modelHost.ts';
 import type { WhisperDownloadProgressData } from '../../../shared/bridge/localSpeechRecords.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { runProgram } from '../../processes/runProgram.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
+import { clip, whisperTestBed } from '../testing/whisperTestBed.ts';
 import { resetWhisperGpuFailureOnUpgrade } from './resetWhisperGpuFailureOnUpgrade.ts';
 import { WhisperManager } from './whisperManager.ts';
-import { clip, whisperTestBed } from './whisperTestBed.ts';
 
 const bed = whisperTestBed();
 let manager: WhisperManager;

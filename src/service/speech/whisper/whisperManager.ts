@@ -7,12 +7,12 @@ import type {
   WhisperServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
-import { applicationFolders } from '../../processes/applicationFolders.ts';
-import { resolveBinaryPath } from '../../processes/helperPrograms.ts';
-import type { ServerStart } from '../../processes/sharedServer.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
+import { applicationFolders } from '../../core/processes/applicationFolders.ts';
+import { resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
+import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegPath.ts';
-import { cleanupStaleDownloads } from '../downloads/downloadFolder.ts';
 import { chooseGpuBackend, type GpuPacks, type GpuStartOptions } from './gpuStartOptions.ts';
 import { WhisperModels } from './whisperModels.ts';
 import { type LocalTranscriptionResult, parseWhisperResult } from './whisperResult.ts';

@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/bridge/localSpeechRecords.ts';
 import { whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { requireDiskSpace, validateFileSize } from '../downloads/downloadFolder.ts';
+import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadFolder.ts';
 import { getModelsDirForService } from '../models/modelDirectories.ts';
 import { freedSpace, installedModel, mebibytes, missingModel } from '../models/modelRecords.ts';
 import { type ModelDownloadHost, OneDownload, type OnModelProgress } from '../models/oneDownload.ts';

@@ -1,7 +1,7 @@
 import { get } from 'node:http';
 import { dirname } from 'node:path';
-import { mayListen } from '../../processes/localPorts.ts';
-import { ServerProcess, type ServerProcessNeeds } from '../../processes/serverProcess.ts';
+import { mayListen } from '../../core/processes/localPorts.ts';
+import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 
 const NAMES = { server: 'whisper-server', pidFile: 'whisper', helper: 'whisper-server' };

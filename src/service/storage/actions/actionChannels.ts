@@ -1,5 +1,5 @@
 import { noteActionMembers } from '../../../shared/bridge/notes.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { Actions } from './actions.ts';
 

@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import type { ActionItem } from '../../../shared/bridge/noteRecords.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { registerActionChannels } from './actionChannels.ts';
 
 const bed = storageTestBed();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { dedupedEventsQuery, SELECTED_CALENDAR_EVENT_FILTER } from './calendarEventQuery.ts';
 
 const bed = storageTestBed();

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import type { AgentConversations } from './agentConversations.ts';
 
 const bed = storageTestBed();

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { registerConversationChannels } from './conversationChannels.ts';
 import { type ConversationIndex, noConversationIndex } from './conversationIndex.ts';
 import { ConversationSearch } from './conversationSearch.ts';

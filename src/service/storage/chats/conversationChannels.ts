@@ -1,5 +1,5 @@
 import { conversationMembers } from '../../../shared/bridge/conversations.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { AgentConversations } from './agentConversations.ts';
 import type { ConversationSearch } from './conversationSearch.ts';
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { registerDictionaryChannels } from './dictionaryChannels.ts';
 
 const bed = storageTestBed();

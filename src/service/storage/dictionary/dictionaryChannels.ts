@@ -1,7 +1,7 @@
 import { dictionaryMembers } from '../../../shared/bridge/dictionary.ts';
 import { only } from '../../../shared/bridge/member.ts';
 import { boundDictionaryAdditions } from '../../../shared/storage/dictionaryImport.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { Dictionary } from './dictionary.ts';
 import type { Snippets } from './snippets.ts';
 

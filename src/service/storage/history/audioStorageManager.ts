@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
-import { replaceFile } from '../../files/replaceFile.ts';
+import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { DictationHistory } from './dictationHistory.ts';
 
 const DAY = 86_400_000;

@@ -1,7 +1,7 @@
 import type { TranscriptionItem } from '../../../shared/bridge/history.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { AudioStorageManager } from './audioStorageManager.ts';

@@ -1,7 +1,7 @@
 import { dictationAudioMembers, historyMembers } from '../../../shared/bridge/history.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import type { Hub } from '../../main/hub.ts';
-import { toIpcFailure } from '../../main/ipcFailure.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import type { ArchiveNeeds, DictationArchive } from './dictationArchive.ts';
 import type { DictationRetention } from './dictationRetention.ts';
 

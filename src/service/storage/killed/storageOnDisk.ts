@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { silentLogger } from '../../../shared/logger.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { DatabaseManager } from '../databaseManager.ts';
 import { MarkdownMirror } from '../mirror/markdownMirror.ts';
 import { noteDocument } from '../mirror/noteDocument.ts';

@@ -14,11 +14,11 @@ import { beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Shell } from '../../../shell/index.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { DatabaseManager } from '../databaseManager.ts';
 import { createNotes } from '../notes/createNotes.ts';
 import { noNeighbours } from '../notes/noteNeighbours.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { MarkdownMirror } from './markdownMirror.ts';
 import { registerMirrorChannels } from './mirrorChannels.ts';
 

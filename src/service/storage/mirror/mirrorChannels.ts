@@ -4,8 +4,8 @@ import { noteFileMembers } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Shell } from '../../../shell/index.ts';
-import type { Hub } from '../../main/hub.ts';
-import { toIpcFailure } from '../../main/ipcFailure.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import type { MarkdownMirror } from './markdownMirror.ts';
 
 export interface MirrorChannelNeeds {

@@ -1,5 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { FolderEdits } from './folderEdits.ts';
 import { registerNoteChannels } from './noteChannels.ts';

@@ -1,4 +1,4 @@
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { Containers, FolderAnswer } from './containers.ts';
 import type { NoteEffects } from './noteEffects.ts';

@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { createNotes } from './createNotes.ts';
 import { type NoteNeighbours, noNeighbours } from './noteNeighbours.ts';
 

@@ -1,6 +1,6 @@
 import { only } from '../../../shared/bridge/member.ts';
 import { folderMembers, meetingNoteMembers, noteMembers } from '../../../shared/bridge/notes.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import { isPlainObject } from '../values.ts';
 import type { Containers } from './containers.ts';
 import type { FolderEdits } from './folderEdits.ts';

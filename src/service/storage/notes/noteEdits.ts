@@ -1,7 +1,7 @@
 import type { RecordingWriteOptions, TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { ConsentPolicy } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
-import { toIpcFailure } from '../../main/ipcFailure.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { MeetingNotes } from './meetingNotes.ts';
 import type { NoteEffects } from './noteEffects.ts';

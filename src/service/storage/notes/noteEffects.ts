@@ -1,7 +1,7 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import { noteEmbedText } from '../search/noteVectors.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NoteCursor, NotesPageQuery } from '../../../shared/bridge/noteRecords.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { pageSize } from './noteLists.ts';
 
 const bed = storageTestBed();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import type { NoteChanges } from './notes.ts';
 
 const bed = storageTestBed();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { DatabaseManager } from '../databaseManager.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 
 const bed = storageTestBed();
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { buildNoteSearchQuery } from './noteSearchQuery.ts';
 
 const bed = storageTestBed();

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { type NoteVectors, noNoteVectors, type VectorHit } from './noteVectors.ts';
 import { fuseRankings } from './scopedNoteSearch.ts';
 import { registerSearchChannels } from './searchChannels.ts';

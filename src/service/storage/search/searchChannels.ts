@@ -1,7 +1,7 @@
 import { only } from '../../../shared/bridge/member.ts';
 import { noteMembers } from '../../../shared/bridge/notes.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { NoteVectors } from './noteVectors.ts';

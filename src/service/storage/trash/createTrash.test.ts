@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { createNotes } from '../notes/createNotes.ts';
 import { type NoteNeighbours, noNeighbours } from '../notes/noteNeighbours.ts';
-import { storageTestBed } from '../storageTestBed.ts';
+import { storageTestBed } from '../testing/storageTestBed.ts';
 import { createTrash } from './createTrash.ts';
 import { noTeamAccount, type TeamAccount } from './teamRetention.ts';
 

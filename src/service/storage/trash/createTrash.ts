@@ -1,4 +1,4 @@
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { RecentlyDeleted, type RecentlyDeletedNeeds } from './recentlyDeleted.ts';
 import { type TeamAccount, TeamRetention } from './teamRetention.ts';

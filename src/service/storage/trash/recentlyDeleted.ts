@@ -1,6 +1,6 @@
 import type { RestoreNoteResult } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import type { AudioStorageManager } from '../history/audioStorageManager.ts';

@@ -1,7 +1,7 @@
 import { only } from '../../../shared/bridge/member.ts';
 import { noteMembers } from '../../../shared/bridge/notes.ts';
 import { sanitizeNoteIds } from '../../../shared/storage/noteTrash.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { DeletedNotes } from './deletedNotes.ts';
 import type { RecentlyDeleted } from './recentlyDeleted.ts';
 

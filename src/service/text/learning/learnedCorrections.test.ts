@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { storageTestBed } from '../../storage/storageTestBed.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { FakePrograms } from '../testing/fakePrograms.ts';
 import { LearnedCorrections } from './learnedCorrections.ts';

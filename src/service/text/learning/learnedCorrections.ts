@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import type { Dictionary } from '../../storage/dictionary/dictionary.ts';
 import type { TextEditedEvent, TextEditMonitor } from '../target/textEditMonitor.ts';
 import { extractCorrections } from './extractCorrections.ts';

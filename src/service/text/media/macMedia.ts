@@ -1,4 +1,4 @@
-import type { ProgramOutcome } from '../../processes/runProgram.ts';
+import type { ProgramOutcome } from '../../core/processes/runProgram.ts';
 import { failureOf, type MediaControl, type MediaNeeds, runMediaCommand } from './mediaCommand.ts';
 
 const COMMANDS = { play: '0', pause: '1' } as const;

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
-import type { ProgramOutcome } from '../../processes/runProgram.ts';
+import type { ProgramOutcome } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 export interface MediaNeeds {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import { lentText } from '../testing/fakeClipboard.ts';
 import { type Answers, aSession, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
 import { DesktopPortal } from './desktopPortal.ts';

@@ -1,7 +1,7 @@
 import { delay } from '../../../shared/async/delay.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { DesktopPortal } from './desktopPortal.ts';
 import { findLinuxPasteTarget, type LinuxPasteTarget, type PasteChord } from './linuxPasteTarget.ts';

@@ -6,7 +6,7 @@ import type { YdotoolStatus } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Dialogs } from '../../../shell/index.ts';
-import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { canAccessUinput } from './ydotool.ts';
 

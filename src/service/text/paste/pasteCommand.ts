@@ -1,4 +1,4 @@
-import type { RunOptions } from '../../processes/runProgram.ts';
+import type { RunOptions } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 const PASTE_COMMAND_MS = 2000;

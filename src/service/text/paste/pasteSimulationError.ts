@@ -1,4 +1,4 @@
-import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 
 export interface FailedAttempt {
   tool: string;

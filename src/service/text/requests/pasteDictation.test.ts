@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { Platform } from '../../../shared/platform.ts';
-import { FakeWindow } from '../../windows/fakeShell.ts';
+import { FakeWindow } from '../../windows/testing/fakeShell.ts';
 import type { WindowsTarget } from '../target/pasteTarget.ts';
 import { pasteDictation } from './pasteDictation.ts';
 import { isRestorablePasteTarget, parseWindowHandle } from './restorablePasteTarget.ts';

@@ -1,5 +1,5 @@
-import type { ProgramOutcome, RunOptions } from '../../processes/runProgram.ts';
-import type { LinuxSessionInfo } from '../../windows/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
+import type { ProgramOutcome, RunOptions } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 type Answer = Partial<ProgramOutcome>;

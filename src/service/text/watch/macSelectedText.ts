@@ -1,4 +1,4 @@
-import type { ProgramOutcome } from '../../processes/runProgram.ts';
+import type { ProgramOutcome } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 export type SelectedText =

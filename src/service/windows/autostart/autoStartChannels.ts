@@ -1,7 +1,7 @@
 import { preferenceMembers } from '../../../shared/bridge/preferences.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { Hub } from '../../main/hub.ts';
-import { toIpcFailure } from '../../main/ipcFailure.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import type { AutoStart } from './autoStart.ts';
 
 type HandledMembers = Pick<typeof preferenceMembers, 'getAutoStartEnabled' | 'setAutoStartEnabled'>;

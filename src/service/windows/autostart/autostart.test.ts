@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { AutoStart, type LoginItems } from './autoStart.ts';
 import { registerAutoStartChannels } from './autoStartChannels.ts';
 import type { LoginItemSettings } from './autoStartPolicy.ts';

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { Hub } from '../../main/hub.ts';
-import { applicationFolders } from '../../processes/applicationFolders.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { findApplicationIcon } from '../applicationIcon.ts';
 import { AutoStart } from './autoStart.ts';
 import { registerAutoStartChannels } from './autoStartChannels.ts';

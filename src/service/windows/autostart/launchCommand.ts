@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
-import { ownAppImage } from '../../processes/ownAppImage.ts';
+import { ownAppImage } from '../../core/processes/ownAppImage.ts';
 
 export interface RunningProgram {
   env: Environment;

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { copyFile, mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type Environment, PRODUCT_SLUG } from '../../../shared/brand.ts';
-import { replaceFile } from '../../files/replaceFile.ts';
+import { replaceFile } from '../../core/files/replaceFile.ts';
 import { buildDesktopFileContents, execValue, isEnabledEntry, parseDesktopEntry } from './desktopEntry.ts';
 
 export interface LinuxAutostartNeeds {

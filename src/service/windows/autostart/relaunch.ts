@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
-import { launchChild } from '../../processes/launchChild.ts';
-import { ownAppImage } from '../../processes/ownAppImage.ts';
+import { launchChild } from '../../core/processes/launchChild.ts';
+import { ownAppImage } from '../../core/processes/ownAppImage.ts';
 import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
 
 /** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
-import { FakeShell, type FakeWindow, fakeDisplay } from '../fakeShell.ts';
-import { getLinuxSessionInfo } from '../linuxSession.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
+import { FakeShell, type FakeWindow, fakeDisplay } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
 import { registerOnboardingChannels } from './onboardingChannels.ts';
 

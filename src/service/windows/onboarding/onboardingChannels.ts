@@ -1,8 +1,8 @@
 import type { EventEmitter } from 'node:events';
 import { onboardingMembers } from '../../../shared/bridge/onboarding.ts';
 import type { ShellEvents } from '../../../shell/index.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 import type { PressDispatch } from '../../hotkeys/dispatch/pressDispatch.ts';
-import type { Hub } from '../../main/hub.ts';
 import type { WindowManager } from '../windowManager.ts';
 import { Onboarding } from './onboarding.ts';
 import { relayOnboardingDemo } from './onboardingDemoRelay.ts';

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { fakeHub } from '../../main/channels/fakeHub.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { relayOnboardingDemo } from './onboardingDemoRelay.ts';
 
 function startRelay() {

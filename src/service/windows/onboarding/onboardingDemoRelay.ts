@@ -7,7 +7,7 @@ import {
   ONBOARDING_DEMO_KINDS,
   type OnboardingDemoKind,
 } from '../../../shared/windows/onboardingInputPolicy.ts';
-import type { Hub } from '../../main/hub.ts';
+import type { Hub } from '../../core/hub/hub.ts';
 
 const LONGEST_ID = 128;
 const LONGEST = { text: 20_000, message: 500, tool: 64 } as const;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Rect } from '../../../shell/index.ts';
-import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
-import { getLinuxSessionInfo } from '../linuxSession.ts';
+import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
+import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
 import { ControlPanelWindow, type ControlPanelWindowNeeds } from './controlPanelWindow.ts';
 import { clampedBounds, restoredBounds } from './savedBounds.ts';
 

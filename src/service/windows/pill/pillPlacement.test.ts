@@ -3,8 +3,8 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
 import type { MainWindowSizeKey } from '../../../shared/windows/windowSizes.ts';
 import type { Rect } from '../../../shell/index.ts';
-import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
 import { InputState } from '../inputState.ts';
+import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
 import { PillPlacement } from './pillPlacement.ts';
 
 const rect = (x: number, y: number, width = 208, height = 120): Rect => ({ x, y, width, height });

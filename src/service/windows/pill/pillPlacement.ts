@@ -4,7 +4,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { HorizontalDirection, PanelStartPosition } from '../../../shared/windows/pillPosition.ts';
 import { type MainWindowSizeKey, WINDOW_SIZES } from '../../../shared/windows/windowSizes.ts';
 import type { Display, Displays, Rect, ShellWindow, Size } from '../../../shell/index.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../inputState.ts';
 import {
   fitAssistantContentWindowToWorkArea,

@@ -3,8 +3,8 @@ import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Rect } from '../../../shell/index.ts';
-import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../fakeShell.ts';
-import { getLinuxSessionInfo } from '../linuxSession.ts';
+import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
+import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
 import type { PillWindow } from './pillWindow.ts';
 

@@ -4,7 +4,7 @@ import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Display, PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
 import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';

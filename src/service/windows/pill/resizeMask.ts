@@ -1,7 +1,7 @@
 import { delay } from '../../../shared/async/delay.ts';
 import type { PillAnchor } from '../../../shared/bridge/windowRecords.ts';
 import type { Rect, ShellWindow } from '../../../shell/index.ts';
-import type { Push } from '../../main/hub.ts';
+import type { Push } from '../../core/hub/hub.ts';
 
 const ANSWER_WITHIN_MS = 60;
 

@@ -1,6 +1,6 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import type { ToastAction } from '../../ui/pill/toasts/index.ts';
+import type { ToastAction } from '../../ui/kit/toasts/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
 import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
 import { getRecordingErrorDescription, getRecordingErrorTitle } from '../rules/recordingError.ts';

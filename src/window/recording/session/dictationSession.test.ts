@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
-import { fakeService } from '../../bridge/fakeService.ts';
 import { bridge } from '../../bridge/index.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { getSettings, i18n, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
-import type { ToastOptions } from '../../ui/pill/toasts/index.ts';
+import type { ToastOptions } from '../../ui/kit/toasts/index.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
 import { createRecordingEngine } from './createRecordingEngine.ts';
 import { atRest, DictationSession } from './dictationSession.ts';

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { delay } from '../../../shared/async/delay.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { i18n } from '../../settings/index.ts';
-import type { ToastOptions } from '../../ui/pill/toasts/index.ts';
+import type { ToastOptions } from '../../ui/kit/toasts/index.ts';
 import type { DictationTranscriptionResult } from '../types.ts';
 import { DictationNotices } from './dictationNotices.ts';
 import { ResultDelivery } from './resultDelivery.ts';

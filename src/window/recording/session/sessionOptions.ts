@@ -1,6 +1,6 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
-import type { ToastOptions } from '../../ui/pill/toasts/index.ts';
+import type { ToastOptions } from '../../ui/kit/toasts/index.ts';
 import type { AgentSelectionContext, CleanupFailure } from '../types.ts';
 
 /** Where the assistant's answer to a spoken command goes, beside its panel. */

@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { fakeService } from '../../bridge/fakeService.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { eligibleGpuOffers, type GpuOfferInputs } from './eligibleGpuOffers.ts';
 import { useGpuBannerAvailability } from './useGpuBannerAvailability.ts';
 import { useWhisperGpu } from './useWhisperGpu.ts';

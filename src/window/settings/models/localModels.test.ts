@@ -1,7 +1,7 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
 import type { LocalLLMModelStatus } from '../../../shared/bridge/reasoningRecords.ts';
-import { fakeService } from '../../bridge/fakeService.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { useLocalModels } from './useLocalModels.ts';
 import { useWhisper } from './useWhisper.ts';
 

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { DownloadProgress } from '../../../shared/bridge/localSpeechRecords.ts';
-import { useToast } from '../../ui/pill/toasts/index.ts';
+import { useToast } from '../../ui/kit/toasts/index.ts';
 import { formatETA } from './formatETA.ts';
 import { type DownloadsView, ModelDownloads } from './modelDownloads.ts';
 import type { ModelType } from './modelKinds.ts';

@@ -5,7 +5,7 @@ import './gallery.css';
 import { type ReactNode, useId, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
-import { fakeService } from '../../../bridge/fakeService.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
 import { AppLogoGlyphIcon } from '../brand/AppLogoGlyph.tsx';
 import { AppLogoMark } from '../brand/AppLogoMark.tsx';

@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { I18nextProvider } from 'react-i18next';
 import { afterEach, expect, test, vi } from 'vitest';
-import { fakeService } from '../../../bridge/fakeService.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
 import { AppLogoMark } from '../brand/AppLogoMark.tsx';
 import { CopyableCommand } from './index.ts';

@@ -4,8 +4,8 @@ import {
   widestSurface,
 } from '../../../../shared/windows/voiceSurfaceGeometry.ts';
 import { RetryIcon, TranscriptIcon } from '../../kit/icons/index.ts';
-import { countdownAnimation } from './countdown.ts';
-import type { ToastAction } from './toast.ts';
+import { countdownAnimation } from '../../kit/toasts/countdown.ts';
+import type { ToastAction } from '../../kit/toasts/toast.ts';
 import './dictationErrorCard.css';
 
 const ICONS = { retry: RetryIcon, transcript: TranscriptIcon };

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { bridge } from '../../../bridge/index.ts';
+import type { ToastViewProps } from '../../kit/toasts/StandardToast.tsx';
 import { waitForRendererWindowBounds } from '../sizing/rendererWindowBounds.ts';
 import { DictationErrorCard } from './DictationErrorCard.tsx';
-import type { ToastViewProps } from './StandardToast.tsx';
 
 /** A card that cannot measure itself shows in the window as it is. */
 const REVEAL_UNMEASURED_MS = 240;

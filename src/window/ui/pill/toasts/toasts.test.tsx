@@ -2,9 +2,14 @@ import { act, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { I18nextProvider } from 'react-i18next';
 import { afterEach, expect, test, vi } from 'vitest';
-import { fakeService } from '../../../bridge/fakeService.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
-import { type ToastOptions, ToastProvider, useMainProcessNotifications, useToast } from './index.ts';
+import {
+  type ToastOptions,
+  ToastProvider,
+  useMainProcessNotifications,
+  useToast,
+} from '../../kit/toasts/index.ts';
 
 let service: ReturnType<typeof fakeService>;
 let raise: (options: ToastOptions) => string;

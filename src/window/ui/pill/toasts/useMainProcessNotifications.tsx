@@ -1,8 +1,8 @@
 import type { TFunction } from 'i18next';
 import { useEffect } from 'react';
 import { bridge } from '../../../bridge/index.ts';
-import { ToastActionButton } from './ToastActionButton.tsx';
-import type { ToastOptions } from './toast.ts';
+import { ToastActionButton } from '../../kit/toasts/ToastActionButton.tsx';
+import type { ToastOptions } from '../../kit/toasts/toast.ts';
 
 const HOTKEY_CHANGED_MS = 8000;
 const LEARNED_MS = 6000;

@@ -1,0 +1,164 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { open, rename, rm, stat } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Logger, silentLogger } from '../../../../shared/logger.ts';
+import { asDownloadError, DownloadError, isRetryable } from './downloadError.ts';
+
+export const USER_AGENT = 'Orvane/1.0';
+const PROGRESS_THROTTLE_MS = 100;
+const DEFAULT_MAX_RETRIES = 3;
+const MAX_BACKOFF_MS = 30_000;
+const STALL_TIMEOUT_MS = 30_000;
+
+export interface DownloadOptions {
+  /** Gets the bytes so far and in all, 0 while unknown; about ten times a second. */
+  onProgress?: (downloaded: number, total: number) => void;
+  maxRetries?: number;
+  signal?: AbortSignal;
+  /** The exact size, for hosts that do not tell it. A longer file is refused. */
+  expectedSize?: number;
+  /** In either case of letters, like the other one. */
+  sha256?: string;
+  sha512?: string;
+  fetch?: typeof fetch;
+  logger?: Logger;
+  stallTimeoutMs?: number;
+}
+
+/**
+ * Downloads into `<destination>.tmp` and renames it once it is whole and its digest is right. A broken connection is
+ * taken up again where it broke; a file left by a crash is resumed by the next call.
+ */
+export async function downloadFile(
+  url: string,
+  destination: string,
+  options: DownloadOptions = {},
+): Promise<string> {
+  const { maxRetries = DEFAULT_MAX_RETRIES, signal, logger = silentLogger } = options;
+  const partial = `${destination}.tmp`;
+  if (signal?.aborted) throw cancelled();
+  logger.info('Download starting', { url, destination });
+  for (let attempt = 0; ; attempt++) {
+    try {
+      if (attempt > 0)
+        await pause(Math.min(1000 * 2 ** (attempt - 1), MAX_BACKOFF_MS), undefined, { signal });
+      await fetchInto(partial, url, options);
+      await verify(partial, options, url);
+      await rename(partial, destination);
+      logger.info('Download complete', { destination });
+      return destination;
+    } catch (failure) {
+      const error = signal?.aborted ? cancelled() : asDownloadError(failure);
+      const { message, code } = error;
+      if (attempt < maxRetries && isRetryable(error)) {
+        logger.warn('Download attempt failed', { attempt: attempt + 1, message, code });
+        continue;
+      }
+      if (!error.isAbort) logger.error('Download failed', { url, message, code });
+      await rm(partial, { force: true });
+      throw error;
+    }
+  }
+}
+
+const cancelled = () => new DownloadError('Download cancelled', { isAbort: true });
+
+/** One attempt. The file is closed when this ends, so that nothing can bring back a deleted one. */
+async function fetchInto(
+  partial: string,
+  url: string,
+  {
+    signal,
+    onProgress = () => undefined,
+    expectedSize = 0,
+    fetch: request = fetch,
+    stallTimeoutMs = STALL_TIMEOUT_MS,
+  }: DownloadOptions,
+): Promise<void> {
+  const offset = await sizeOf(partial);
+  const stall = new AbortController();
+  const response = await request(url, {
+    // A compressed answer could neither be resumed nor measured.
+    headers: {
+      'User-Agent': USER_AGENT,
+      'Accept-Encoding': 'identity',
+      ...(offset > 0 && { Range: `bytes=${offset}-` }),
+    },
+    signal: signal ? AbortSignal.any([signal, stall.signal]) : stall.signal,
+  });
+  const { status, body } = response;
+  if ((status !== 200 && status !== 206) || !body) {
+    await body?.cancel();
+    throw new DownloadError(`HTTP ${status}`, { isHttpError: true, statusCode: status });
+  }
+
+  const resumed = status === 206;
+  const total = totalOf(response, resumed ? offset : 0) || expectedSize;
+  let received = resumed ? offset : 0;
+  let reportedAt = 0;
+  const stalled = () =>
+    stall.abort(
+      new DownloadError(`Download stalled — no data received for ${stallTimeoutMs / 1000}s`, {
+        code: 'ETIMEDOUT',
+      }),
+    );
+  let timer = setTimeout(stalled, stallTimeoutMs);
+  const file = await open(partial, resumed ? 'a' : 'w');
+  try {
+    for await (const chunk of body) {
+      clearTimeout(timer);
+      timer = setTimeout(stalled, stallTimeoutMs);
+      await file.writeFile(chunk);
+      received += chunk.length;
+      if (expectedSize > 0 && received > expectedSize) {
+        throw new DownloadError(`Download is longer than its ${expectedSize} bytes`);
+      }
+      if (Date.now() - reportedAt < PROGRESS_THROTTLE_MS && !(total > 0 && received >= total)) continue;
+      reportedAt = Date.now();
+      onProgress(received, total);
+    }
+    // After a power cut a renamed file could be there without its content.
+    await file.sync();
+  } finally {
+    clearTimeout(timer);
+    await file.close();
+  }
+  if (received >= total) return;
+  throw new DownloadError(`Download incomplete: received ${received} of ${total} bytes`, {
+    code: 'ERR_DOWNLOAD_INCOMPLETE',
+  });
+}
+
+/** 0 when the server does not tell. */
+function totalOf({ headers }: Response, offset: number): number {
+  const whole = Number(headers.get('content-range')?.split('/').at(-1));
+  const rest = Number(headers.get('content-length'));
+  return whole || (rest ? offset + rest : 0);
+}
+
+const sizeOf = (path: string): Promise<number> =>
+  stat(path).then(
+    (file) => file.size,
+    () => 0,
+  );
+
+async function verify(path: string, expected: DownloadOptions, url: string): Promise<void> {
+  for (const algorithm of ['sha256', 'sha512'] as const) {
+    const digest = expected[algorithm];
+    const actual = digest && (await digestOf(path, algorithm));
+    if (actual === digest?.toLowerCase()) continue;
+    throw new DownloadError(`Download failed integrity check (${algorithm} ${actual}, expected ${digest})`, {
+      code: 'ERR_CHECKSUM_MISMATCH',
+      url,
+    });
+  }
+}
+
+async function digestOf(path: string, algorithm: string): Promise<string> {
+  const hash = createHash(algorithm);
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest('hex');
+}
+
+export const sha256File = (path: string): Promise<string> => digestOf(path, 'sha256');

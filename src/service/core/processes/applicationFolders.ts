@@ -1,0 +1,24 @@
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { readBrandEnv } from '../../../shared/brand.ts';
+
+export interface ApplicationFolders {
+  /** The resources of an installed application; null when it runs from its source tree alone. */
+  readonly resources: string | null;
+  /** The folder that holds `package.json`. */
+  readonly source: string;
+}
+
+/** Read at each call: `ORVANE_RESOURCES` names an installation's resources. */
+export const applicationFolders = (): ApplicationFolders => ({
+  resources: readBrandEnv('RESOURCES', process.env) ?? null,
+  source: sourceFolder,
+});
+
+// The bundle lies at another depth than the source files.
+const sourceFolder = nearestPackage(import.meta.dirname);
+
+function nearestPackage(folder: string): string {
+  const parent = dirname(folder);
+  return existsSync(join(folder, 'package.json')) || parent === folder ? folder : nearestPackage(parent);
+}

@@ -1,0 +1,87 @@
+import { SharedTurns } from '../../../shared/async/sharedTurns.ts';
+import type { ServerProcess } from './serverProcess.ts';
+
+export class StartInterruptedError extends Error {
+  constructor(name: string) {
+    super(`${name} startup interrupted by stop`);
+  }
+}
+
+/** What a manager answers to who wants its server ready. */
+export type ServerStart = { success: true; port: number } | { success: false; reason: string };
+
+/** Throws once somebody has asked for a stop. */
+export type AssertWanted = () => void;
+
+/** At most one local server, for tasks that may each want it started in another way. */
+export class SharedServer<Server extends ServerProcess> {
+  current: Server | null = null;
+  /** A start that is under way. */
+  starting: Promise<void> | null = null;
+  /** How often a stop was asked for. */
+  stops = 0;
+  readonly #name: string;
+  readonly #turns = new SharedTurns();
+  #isOver = false;
+
+  constructor(name: string) {
+    this.#name = name;
+  }
+
+  /**
+   * Runs `work` once `start` has made the wanted server ready, and keeps that server until the work has ended. Work
+   * that wants the server started in another way waits for its turn.
+   */
+  async use<Result>(
+    wish: unknown,
+    start: (assertWanted: AssertWanted) => Promise<void>,
+    work: () => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    const assertWanted = this.#interruption();
+    return this.#turns.run(
+      JSON.stringify(wish),
+      async () => {
+        assertWanted();
+        await this.ensure(start);
+        return work();
+      },
+      signal,
+    );
+  }
+
+  /** Whoever comes while a start is under way wants the same server: other wishes wait for their turn. */
+  ensure(start: (assertWanted: AssertWanted) => Promise<void>): Promise<void> {
+    this.starting ??= start(this.#interruption()).finally(() => {
+      this.starting = null;
+    });
+    return this.starting;
+  }
+
+  /** Ends the present server, to make room for another. */
+  async end(): Promise<void> {
+    const server = this.current;
+    await server?.stop();
+    if (this.current === server) this.current = null;
+  }
+
+  /** Ends the server, whatever it is doing, and a start that is under way. Never fails. */
+  async stop(): Promise<void> {
+    this.stops++;
+    await this.end();
+    await this.starting?.catch(() => undefined);
+  }
+
+  /** Ends the server for good: whoever wants one later gets none, or it would outlive the application. */
+  shutDown(): Promise<void> {
+    this.#isOver = true;
+    return this.stop();
+  }
+
+  #interruption(): AssertWanted {
+    const { stops } = this;
+    return () => {
+      if (this.#isOver || this.stops !== stops) throw new StartInterruptedError(this.#name);
+    };
+  }
+}

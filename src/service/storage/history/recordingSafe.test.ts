@@ -1,0 +1,69 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { DatabaseManager } from '../databaseManager.ts';
+import { AudioStorageManager } from './audioStorageManager.ts';
+import { DictationArchive } from './dictationArchive.ts';
+import { RecordingSafe } from './recordingSafe.ts';
+
+const STARTED_AT = '2026-03-05T14:07:09.123Z';
+const SOUND = Buffer.from('sound');
+let userData: string;
+let database: DatabaseManager;
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'orvane-safe-'));
+  database = new DatabaseManager({ userData, logger: silentLogger });
+});
+afterEach(() => rmSync(userData, { recursive: true, force: true }));
+
+/** A start of the service with what lies on the disk. */
+function start() {
+  const logger = silentLogger;
+  const audio = new AudioStorageManager({ userData, logger });
+  const { history } = database;
+  const archive = new DictationArchive({ history, audio, push: fakeHub().hub.push, logger });
+  return { safe: new RecordingSafe({ userData, history, archive, logger }), archive, audio };
+}
+const kept = () => readdirSync(join(userData, 'unfinished-recordings'));
+
+it('brings a recording back that a crash left without a text', async () => {
+  await start().safe.keepRecording(STARTED_AT, SOUND);
+  const { safe, audio } = start();
+  await safe.recover();
+  const [row] = database.history.getTranscriptions();
+  expect(row).toMatchObject({ status: 'failed', timestamp: '2026-03-05 14:07:09.123Z', has_audio: 1 });
+  expect(await audio.getAudioBuffer(row?.id ?? 0)).toEqual(SOUND);
+  expect(kept()).toEqual([]);
+});
+
+it('brings back at once what the page was working on when it went', async () => {
+  const { safe } = start();
+  await safe.recover();
+  await safe.keepRecording(STARTED_AT, SOUND);
+  await safe.recover();
+  expect(database.history.getTranscriptions()).toEqual([]);
+  await safe.recoverFromLostPage();
+  expect(database.history.getTranscriptions()).toMatchObject([{ status: 'failed', has_audio: 1 }]);
+});
+
+it('gives a dictation in the history its recording when only that is missing', async () => {
+  const { safe, archive } = start();
+  await safe.keepRecording(STARTED_AT, SOUND);
+  archive.saveTranscription('Hello', null, { analyticsOccurredAt: STARTED_AT });
+  await start().safe.recover();
+  expect(database.history.getTranscriptions()).toMatchObject([
+    { text: 'Hello', status: 'completed', has_audio: 1 },
+  ]);
+  expect(kept()).toEqual([]);
+});
+
+it('lets go of a recording when its dictation is over', async () => {
+  const { safe } = start();
+  await safe.keepRecording(STARTED_AT, SOUND);
+  safe.releaseRecording(STARTED_AT);
+  await expect.poll(kept).toEqual([]);
+});

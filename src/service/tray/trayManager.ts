@@ -1,0 +1,142 @@
+import type { EventEmitter } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { PRODUCT_NAME } from '../../shared/brand.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { Translate } from '../../shared/translate.ts';
+import { BUILT_VIEWS } from '../../shared/windows/builtViews.ts';
+import type { MenuItem, Shell, ShellEvents, Tray } from '../../shell/index.ts';
+import type { PressDispatch } from '../hotkeys/dispatch/pressDispatch.ts';
+import { findApplicationIcon } from '../windows/applicationIcon.ts';
+import type { WindowManager } from '../windows/windowManager.ts';
+
+export interface TrayManagerNeeds {
+  platform: Platform;
+  shell: Pick<Shell, 'createTray'> & Pick<EventEmitter<ShellEvents>, 'on'>;
+  windows: Pick<WindowManager, 'pill' | 'controlPanel' | 'input'>;
+  presses: Pick<
+    PressDispatch,
+    'sendStartDictation' | 'sendStopDictation' | 'sendOpenAssistantPanel' | 'startManualMeeting'
+  >;
+  translate: Translate;
+  logger: Logger;
+  quit(): void;
+  /** Under what the system remembers the icon, where it does. */
+  identity?: string | undefined;
+  builtViews?: typeof BUILT_VIEWS;
+  findIcon?(): string | null;
+}
+
+/** A black dot, for an installation that has lost its icon. */
+const FALLBACK_ICON = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAaUlEQVQ4y82T2wnAMAhFTzqEywU6RebJWGac9MdCSOnD1o9eEEG8F5/wVwhQAAW6+WLxW2QjnVn+Qr4UkYfk3QRgGQRW55wO+eqsQAHSINBfbCuNLTQnuc0zqE6BGrKF0DsIucSQX3BhA0aUUccFpjNgAAAAAElFTkSuQmCC',
+  'base64',
+);
+
+/** The icon in the desktop's tray: the way to dictate, to find a hidden window and to quit without opening one. */
+export class TrayManager {
+  readonly #needs: TrayManagerNeeds;
+  #tray: Tray | null = null;
+  #shownTexts = '';
+
+  constructor(needs: TrayManagerNeeds) {
+    this.#needs = needs;
+    const update = () => this.updateTrayMenu();
+    needs.windows.input.on('changed', update);
+    needs.shell.on('opened', (window) => {
+      for (const change of ['show', 'hide', 'minimize', 'restore', 'closed'] as const) {
+        window.on(change, update);
+      }
+    });
+  }
+
+  /** A desktop without a tray is no failure: the application then runs without the icon. */
+  async createTray(): Promise<void> {
+    const { platform, shell, logger, identity } = this.#needs;
+    try {
+      this.#tray = await shell.createTray(await this.#loadIcon(), PRODUCT_NAME, identity);
+    } catch (error) {
+      logger.error('Error creating tray icon:', error);
+    }
+    // On macOS a click opens the menu
+    if (platform !== 'darwin') this.#tray?.on('click', () => this.#clicked());
+    this.updateTrayMenu();
+  }
+
+  /** The desktop may show the menu at any moment, so it is renewed as soon as one of its texts changes. */
+  updateTrayMenu(): void {
+    if (!this.#tray) return;
+    const toolTip = this.#needs.translate('tray.tooltip');
+    const menu = this.#buildMenu();
+    const texts = [toolTip, ...menu.map(({ label }) => label)].join('\n');
+    if (texts === this.#shownTexts) return;
+    this.#shownTexts = texts;
+    this.#tray.setToolTip(toolTip);
+    this.#tray.setMenu(menu);
+  }
+
+  async #loadIcon(): Promise<Uint8Array> {
+    const { logger, findIcon = findApplicationIcon } = this.#needs;
+    const path = findIcon();
+    const icon = path && (await readFile(path).catch(() => null));
+    if (icon) return icon;
+    logger.error('Could not find the tray icon');
+    return FALLBACK_ICON;
+  }
+
+  #buildMenu(): MenuItem[] {
+    const { windows, presses, translate, logger, quit, builtViews = BUILT_VIEWS } = this.#needs;
+    const entry = (key: string, click: () => void): MenuItem => ({ label: translate(key), click });
+    const leadTo = (view: keyof typeof BUILT_VIEWS, key: string, click: () => void) =>
+      builtViews[view] ? [entry(key, click)] : [];
+    const isDictating = windows.input.now.lifecycle === 'recording';
+    const showsPill = windows.pill.isDictationPanelVisible();
+    return [
+      isDictating
+        ? entry('app.commandMenu.stopListening', () => presses.sendStopDictation())
+        : entry('app.commandMenu.startListening', () => presses.sendStartDictation()),
+      ...leadTo('assistant', 'app.commandMenu.askAssistant', () => presses.sendOpenAssistantPanel()),
+      ...leadTo('meetings', 'app.commandMenu.startMeetingRecording', () => void presses.startManualMeeting()),
+      { separator: true },
+      entry(showsPill ? 'tray.toggleDictation.hide' : 'tray.toggleDictation.show', () => this.#togglePill()),
+      ...leadTo(
+        'controlPanel',
+        this.#showsControlPanel ? 'tray.hideControlPanel' : 'tray.openControlPanel',
+        () => void this.#toggleControlPanel(),
+      ),
+      { separator: true },
+      entry('tray.quit', () => {
+        logger.info('Quitting app via tray menu');
+        quit();
+      }),
+    ];
+  }
+
+  #clicked(): void {
+    const { builtViews = BUILT_VIEWS } = this.#needs;
+    if (builtViews.controlPanel) void this.#toggleControlPanel();
+    else this.#togglePill();
+  }
+
+  #togglePill(): void {
+    const { pill } = this.#needs.windows;
+    if (pill.isDictationPanelVisible()) pill.hideDictationPanel();
+    else pill.showDictationPanel({ focus: true, reposition: true });
+  }
+
+  get #showsControlPanel(): boolean {
+    const { window } = this.#needs.windows.controlPanel;
+    return window?.visible === true && !window.minimized;
+  }
+
+  async #toggleControlPanel(): Promise<void> {
+    const { windows, logger } = this.#needs;
+    const { controlPanel } = windows;
+    if (this.#showsControlPanel) return controlPanel.hideControlPanelToTray();
+    try {
+      await controlPanel.createControlPanelWindow();
+    } catch (error) {
+      logger.error('Failed to open control panel:', error);
+    }
+  }
+}

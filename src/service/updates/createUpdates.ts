@@ -1,0 +1,46 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { updateMembers } from '../../shared/bridge/application.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { Platform } from '../../shared/platform.ts';
+import type { Hub } from '../core/hub/hub.ts';
+import { type ApplicationFolders, applicationFolders } from '../core/processes/applicationFolders.ts';
+import { ownAppImage } from '../core/processes/ownAppImage.ts';
+import { AppImageUpdater } from './appImageUpdater.ts';
+import { loadUpdateConfig } from './updateConfig.ts';
+import { UpdateManager, type UpdateManagerNeeds } from './updateManager.ts';
+import { UpdatePrefsStore } from './updatePrefsStore.ts';
+import { unsupportedReason } from './updateState.ts';
+
+interface UpdateParts extends Pick<UpdateManagerNeeds, 'version' | 'isBusy' | 'relaunch'> {
+  platform: Platform;
+  userData: string;
+  hub: Hub;
+  logger: Logger;
+  folders?: ApplicationFolders;
+}
+
+/** Builds the updates of this installation, and answers the windows. */
+export function createUpdates({ platform, userData, hub, folders, ...needs }: UpdateParts): UpdateManager {
+  const { version, logger } = needs;
+  const { source } = folders ?? applicationFolders();
+  const isPackaged = !existsSync(join(source, 'src'));
+  const appImage = ownAppImage(process.env, { source });
+  // Nothing here could install a release on another system
+  const config = platform === 'linux' ? loadUpdateConfig() : null;
+  const updates = new UpdateManager({
+    ...needs,
+    unsupportedReason: unsupportedReason({ isPackaged, platform, appImage, config }),
+    client: config && appImage ? new AppImageUpdater({ config, appImage, version, logger }) : null,
+    prefs: new UpdatePrefsStore({ userData, logger }),
+    pushState: (state) => hub.push.toAll('onUpdatesStateChanged', state),
+  });
+  hub.handle(updateMembers, {
+    updatesGetState: () => updates.getState(),
+    updatesCheck: () => updates.check(),
+    updatesDownload: () => updates.download({ userRequested: true }),
+    updatesSetAutoInstall: (_window, enabled) => updates.setAutoInstall(enabled === true),
+    updatesRestart: () => updates.restartToInstall(),
+  });
+  return updates;
+}

@@ -1,0 +1,34 @@
+import { useSyncExternalStore } from 'react';
+import { DictationErrorToast } from '../../pill/toasts/DictationErrorToast.tsx';
+import { StandardToast } from './StandardToast.tsx';
+import type { ToastStore } from './toastStore.ts';
+import './toasts.css';
+
+const isControlPanel = new URLSearchParams(location.search).get('panel') === 'true';
+
+/** The window's toasts in one stack, the newest at the bottom. */
+export function ToastViewport({ store }: { store: ToastStore }) {
+  const toasts = useSyncExternalStore(store.subscribe, store.getToasts);
+  if (toasts.length === 0) return null;
+  const hasErrorCard = toasts.some(({ presentation }) => presentation === 'dictation-error');
+  const place = isControlPanel ? 'panel' : hasErrorCard ? 'whole-width' : 'above-pill';
+  return (
+    <div className="toasts" data-place={place}>
+      {toasts.map((toast) => {
+        const Toast = toast.presentation === 'dictation-error' ? DictationErrorToast : StandardToast;
+        return (
+          // biome-ignore lint/a11y/noStaticElementInteractions: the pointer only keeps it from going
+          <div
+            key={toast.id}
+            className="toast-slot"
+            data-exiting={toast.isExiting}
+            onMouseEnter={() => store.pause(toast.id)}
+            onMouseLeave={() => store.resume(toast.id)}
+          >
+            <Toast toast={toast} dismiss={() => store.dismiss(toast.id)} />
+          </div>
+        );
+      })}
+    </div>
+  );
+}
