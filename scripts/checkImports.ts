@@ -12,7 +12,7 @@ const importsOf = (file: string) =>
 
 const graph: ImportGraph = new Map(
   readdirSync('src', { recursive: true, encoding: 'utf8' })
-    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|\/testing\//.test(file))
+    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|\/(testing|gallery)\//.test(file))
     .map((file) => [file, importsOf(file)]),
 );
 

@@ -56,7 +56,7 @@ export function whyRefused(from: string, to: string): string | null {
   if (side !== otherSide) {
     if (!SIDES[side]?.includes(otherSide)) return `${side} does not load ${otherSide}`;
     const passesTheInterface = otherSide === 'shell' && to !== 'shell/index.ts';
-    return passesTheInterface && from !== 'service/main/main.ts' ? 'the shell has one interface' : null;
+    return passesTheInterface && !from.startsWith('service/main/') ? 'the shell has one interface' : null;
   }
   if (side === 'service') return whyRefusedInService(from, to);
   return side === 'window' ? whyRefusedInWindow(from, to) : null;

@@ -1,4 +1,4 @@
-import type { TranslationTree } from './index.ts';
+import type { TranslationTree } from './translationTree.ts';
 
 const PLURAL_FORM = /_(zero|one|two|few|many|other)$/;
 

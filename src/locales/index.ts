@@ -1,28 +1,35 @@
-import type { UiLanguage } from '../shared/uiLanguage.ts';
+// The texts as a window loads them. The service reads the same files from the disk.
 import enPrompts from './en/prompts.json';
-import enTranslation from './en/translation.json';
-
-/** The texts of one language; code names a text by its path, as in `tray.quit`. */
-export interface TranslationTree {
-  readonly [name: string]: string | TranslationTree;
-}
+import { mergeTexts, type TranslationTree } from './translationTree.ts';
 
 /** What language models are told, in one language. */
 export type PromptBundle = typeof enPrompts;
 
-/** A language without an entry shows English. */
-export const TRANSLATIONS_BY_LOCALE: { readonly [Language in UiLanguage]?: TranslationTree } = {
-  en: enTranslation,
+export type LanguageTexts = { translation: TranslationTree; prompts: PromptBundle };
+export type Namespace = keyof LanguageTexts;
+
+const englishAreas = import.meta.glob<TranslationTree>('./en/translation/*.json', {
+  import: 'default',
+  eager: true,
+});
+const otherAreas = import.meta.glob<TranslationTree>(['./*/translation/*.json', '!./en/**'], {
+  import: 'default',
+});
+const otherPrompts = import.meta.glob<PromptBundle>(['./*/prompts.json', '!./en/**'], { import: 'default' });
+
+export const ENGLISH: LanguageTexts = {
+  translation: mergeTexts(Object.values(englishAreas)),
+  prompts: enPrompts,
 };
 
-export const PROMPTS_BY_LOCALE: { readonly [Language in UiLanguage]?: PromptBundle } & { en: PromptBundle } =
-  {
-    en: enPrompts,
-  };
-
-export const TRANSLATION_RESOURCES = Object.fromEntries(
-  Object.entries(TRANSLATIONS_BY_LOCALE).map(([language, translation]) => [
-    language,
-    { translation, prompts: PROMPTS_BY_LOCALE[language as UiLanguage] ?? enPrompts },
-  ]),
-);
+/** Null for a language without texts, which shows English. */
+export async function loadLanguage(language: string): Promise<LanguageTexts | null> {
+  if (language === 'en') return ENGLISH;
+  const own = Object.entries(otherAreas).filter(([file]) => file.startsWith(`./${language}/`));
+  if (own.length === 0) return null;
+  const [prompts = enPrompts, ...areas] = await Promise.all([
+    otherPrompts[`./${language}/prompts.json`]?.(),
+    ...own.map(([, load]) => load()),
+  ]);
+  return { translation: mergeTexts(areas), prompts };
+}

@@ -1,26 +1,32 @@
 import { describe, expect, test } from 'vitest';
+import { SUPPORTED_UI_LANGUAGES } from '../shared/uiLanguage.ts';
 import { checkTranslation, textsByPath } from './checkTranslation.ts';
-import { PROMPTS_BY_LOCALE, TRANSLATIONS_BY_LOCALE, type TranslationTree } from './index.ts';
+import { ENGLISH, loadLanguage } from './index.ts';
+import type { TranslationTree } from './translationTree.ts';
 
-const english = TRANSLATIONS_BY_LOCALE.en as TranslationTree;
+const english = ENGLISH.translation;
 const sources = import.meta.glob<string>(['../**/*.{ts,tsx}', '!../**/*.test.{ts,tsx}'], {
   query: '?raw',
   import: 'default',
   eager: true,
 });
 
-describe.each(Object.entries(TRANSLATIONS_BY_LOCALE))('the texts of %s', (language, translation) => {
+const areas = import.meta.glob<TranslationTree>('./*/translation/*.json', { import: 'default', eager: true });
+const languages = await Promise.all(
+  SUPPORTED_UI_LANGUAGES.map(async (language) => [language, await loadLanguage(language)] as const),
+).then((all) => all.flatMap(([language, texts]) => (texts ? [[language, texts] as const] : [])));
+
+describe.each(languages)('the texts of %s', (language, { translation }) => {
   test('are whole', () => {
     expect(checkTranslation(english, translation, language)).toEqual([]);
   });
 
-  test('stand in alphabetical order at every level, so that two people rarely add to the same line', () => {
-    const misplaced = (tree: TranslationTree, path: string): string[] =>
-      Object.entries(tree).flatMap(([name, text], index, all) => [
-        ...(index > 0 && name < (all[index - 1]?.[0] ?? '') ? [`${path}${name}`] : []),
-        ...(typeof text === 'string' ? [] : misplaced(text, `${path}${name}.`)),
-      ]);
-    expect(misplaced(translation, '')).toEqual([]);
+  test('each stand in one file, so that none hides another', () => {
+    const paths = Object.entries(areas)
+      .filter(([file]) => file.startsWith(`./${language}/`))
+      .flatMap(([, area]) => [...textsByPath(area).keys()]);
+    const merged = textsByPath(translation);
+    expect(paths.filter((path) => !merged.delete(path))).toEqual([]);
   });
 });
 
@@ -42,22 +48,16 @@ test('every text that the code names exists in English', () => {
   expect(missing).toEqual([]);
 });
 
-test.each(Object.entries(PROMPTS_BY_LOCALE))(
-  'the prompts of %s keep what the code fills in',
-  (_language, prompts) => {
-    const placeholders = Object.entries(prompts).map(([name, text]) => [
-      name,
-      text.match(/\{\{\w+\}\}/g)?.[0],
-    ]);
-    expect(Object.fromEntries(placeholders)).toEqual({
-      cleanupPrompt: '{{agentName}}',
-      dictionarySuffix: undefined,
-      fullPrompt: '{{agentName}}',
-      screenContextSuffix: undefined,
-      translatePrompt: '{{targetLanguage}}',
-    });
-  },
-);
+test.each(languages)('the prompts of %s keep what the code fills in', (_language, { prompts }) => {
+  const placeholders = Object.entries(prompts).map(([name, text]) => [name, text.match(/\{\{\w+\}\}/g)?.[0]]);
+  expect(Object.fromEntries(placeholders)).toEqual({
+    cleanupPrompt: '{{agentName}}',
+    dictionarySuffix: undefined,
+    fullPrompt: '{{agentName}}',
+    screenContextSuffix: undefined,
+    translatePrompt: '{{targetLanguage}}',
+  });
+});
 
 describe('a translation is measured by the English texts', () => {
   const original = {

@@ -5,6 +5,7 @@ import { I18nextProvider } from 'react-i18next';
 import { fakeService } from '../../src/window/bridge/testing/fakeService.ts';
 import { i18n } from '../../src/window/settings/index.ts';
 import { ToastProvider, useToast } from '../../src/window/ui/kit/toasts/index.ts';
+import { DictationErrorToast } from '../../src/window/ui/pill/toasts/DictationErrorToast.tsx';
 import '../../src/window/ui/page.css';
 
 export interface ToastsPage {
@@ -28,7 +29,7 @@ function Page() {
 
 createRoot(document.body).render(
   <I18nextProvider i18n={i18n}>
-    <ToastProvider>
+    <ToastProvider errorCard={DictationErrorToast}>
       <Page />
     </ToastProvider>
   </I18nextProvider>,

@@ -1,16 +1,28 @@
-import { createInstance } from 'i18next';
-import { TRANSLATIONS_BY_LOCALE } from '../../locales/index.ts';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type BackendModule, createInstance } from 'i18next';
+import { mergeTexts } from '../../locales/translationTree.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { normalizeUiLanguage, type UiLanguage } from '../../shared/uiLanguage.ts';
+import { applicationFolders } from './processes/applicationFolders.ts';
+
+/** A language is read when it is first spoken. */
+const textFiles: BackendModule = {
+  type: 'backend',
+  init: () => undefined,
+  read(language, _namespace, answer) {
+    const folder = join(applicationFolders().source, 'src', 'locales', language, 'translation');
+    const areas = existsSync(folder) ? readdirSync(folder) : [];
+    answer(null, mergeTexts(areas.map((area) => JSON.parse(readFileSync(join(folder, area), 'utf8')))));
+  },
+};
 
 /** The texts that the service shows itself: titles, menus, dialogs and messages about hotkeys. */
 export const i18nMain = createInstance();
-void i18nMain.init({
-  // All texts are in memory, so the first look-up already finds them.
+void i18nMain.use(textFiles).init({
+  // The files are read at once, so the first look-up already finds them.
   initAsync: false,
-  resources: Object.fromEntries(
-    Object.entries(TRANSLATIONS_BY_LOCALE).map(([language, translation]) => [language, { translation }]),
-  ),
+  load: 'currentOnly',
   lng: normalizeUiLanguage(process.env.UI_LANGUAGE),
   fallbackLng: 'en',
   interpolation: { escapeValue: false },

@@ -16,10 +16,10 @@ import { registerSecretKeyChannels } from '../core/secrets/secretKeyChannels.ts'
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
+import { registerRecordingChannels } from '../speech/recordingChannels.ts';
 import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { registerVoiceDraftChannels } from '../speech/voiceDrafts.ts';
 import { createStorage } from '../storage/createStorage.ts';
-import { registerRecordingChannels } from '../storage/history/recordingChannels.ts';
 import { RecordingSafe } from '../storage/history/recordingSafe.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { LearnedCorrections } from '../text/learning/learnedCorrections.ts';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { openSettings } from './testSettings.ts';
+import { openSettings } from './testing/testSettings.ts';
 
 test('each job remembers the model it used with a provider', () => {
   const { settings } = openSettings();

@@ -1,5 +1,13 @@
 import type { InferenceMode, InferenceScope } from '../../shared/config/inferenceScopes.ts';
-import type { SecretStoreKey } from '../../shared/config/secretSlots.ts';
+import {
+  API_KEYS,
+  type ApiKeyChange,
+  CLEANUP_SETTINGS,
+  type CleanupChange,
+  TRANSCRIPTION_SETTINGS,
+  type TranscriptionChange,
+} from './bulkChanges.ts';
+import type { KeptSettings } from './keptSettings.ts';
 import { setResolvedLLMConfig } from './languageModelActions.ts';
 import {
   defaultTranscriptionModel,
@@ -7,59 +15,7 @@ import {
   SPEECH_JOBS,
   type SpeechJob,
 } from './offeredModels.ts';
-import type { SettingsKeeper } from './settingsKeeper.ts';
-import type { SettingsFields } from './settingsState.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
-
-const TRANSCRIPTION_SETTINGS = [
-  'useLocalWhisper',
-  'uiLanguage',
-  'whisperModel',
-  'localTranscriptionProvider',
-  'parakeetModel',
-  'cohereModel',
-  'allowOpenAIFallback',
-  'allowLocalFallback',
-  'fallbackWhisperModel',
-  'preferredLanguage',
-  'chineseScriptPreference',
-  'cloudTranscriptionProvider',
-  'cloudTranscriptionModel',
-  'cloudTranscriptionBaseUrl',
-  'cloudTranscriptionMode',
-  'customDictionary',
-  'snippets',
-  'assemblyAiStreaming',
-  'showTranscriptionPreview',
-] as const satisfies SettingKey[];
-
-const CLEANUP_SETTINGS = [
-  'useCleanupModel',
-  'useDictationAgent',
-  'cleanupModel',
-  'cleanupProvider',
-  'cleanupCloudBaseUrl',
-  'cleanupCloudMode',
-  'cleanupRemoteUrl',
-] as const satisfies SettingKey[];
-
-const API_KEYS = [
-  'openaiApiKey',
-  'anthropicApiKey',
-  'geminiApiKey',
-  'groqApiKey',
-  'xaiApiKey',
-  'mistralApiKey',
-  'openrouterApiKey',
-  'cortiClientId',
-  'cortiClientSecret',
-  'cortiApiKey',
-  'tinfoilApiKey',
-  'deepgramApiKey',
-  'assemblyaiApiKey',
-  'customTranscriptionApiKey',
-  'cleanupCustomApiKey',
-] as const satisfies Array<SecretStoreKey | 'cortiClientId'>;
 
 /** They take over the routing of the clean-up when one choice is made for all. */
 const MIRRORED_SCOPES = [
@@ -69,14 +25,8 @@ const MIRRORED_SCOPES = [
   'dictationTranslation',
 ] as const satisfies InferenceScope[];
 
-export type TranscriptionChange = Partial<Pick<StoredSettings, (typeof TRANSCRIPTION_SETTINGS)[number]>>;
-export type CleanupChange = Partial<
-  Pick<SettingsFields, (typeof CLEANUP_SETTINGS)[number] | 'cleanupCustomApiKey'>
->;
-export type ApiKeyChange = Partial<Pick<SettingsFields, (typeof API_KEYS)[number]>>;
-
 function changeEach(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   keys: readonly SettingKey[],
   change: Partial<StoredSettings>,
 ): void {
@@ -85,7 +35,7 @@ function changeEach(
 
 /** Moves one job to another cloud provider and gives it back the model it last used there. */
 export function switchCloudTranscriptionProvider(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   job: SpeechJob,
   provider: string,
 ): void {
@@ -113,7 +63,7 @@ export function switchCloudTranscriptionProvider(
 
 /** Shows the change at once; the list that the database then answers wins. */
 export function updateCustomDictionary(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   { add = [], remove = [] }: { add?: readonly string[]; remove?: readonly string[] },
 ): void {
   const replaced = new Set([...add, ...remove].map((word) => word.toLowerCase()));
@@ -129,14 +79,11 @@ export function updateCustomDictionary(
     );
 }
 
-export const updateTranscriptionSettings = (settings: SettingsKeeper, change: TranscriptionChange): void =>
+export const updateTranscriptionSettings = (settings: KeptSettings, change: TranscriptionChange): void =>
   changeEach(settings, TRANSCRIPTION_SETTINGS, change);
 
 /** Makes dictation's choice that of meetings and uploads too. */
-export function setCloudTranscriptionForAllScopes(
-  settings: SettingsKeeper,
-  change: TranscriptionChange,
-): void {
+export function setCloudTranscriptionForAllScopes(settings: KeptSettings, change: TranscriptionChange): void {
   updateTranscriptionSettings(settings, change);
   const { state } = settings;
   const { useLocalWhisper, localTranscriptionProvider, cloudTranscriptionMode } = state;
@@ -165,11 +112,11 @@ export function setCloudTranscriptionForAllScopes(
   });
 }
 
-export const updateCleanupSettings = (settings: SettingsKeeper, change: CleanupChange): void =>
+export const updateCleanupSettings = (settings: KeptSettings, change: CleanupChange): void =>
   changeEach(settings, CLEANUP_SETTINGS, change);
 
 /** Makes the clean-up's choice that of every other scope that needs one. */
-export function setCloudReasoningForAllScopes(settings: SettingsKeeper, change: CleanupChange): void {
+export function setCloudReasoningForAllScopes(settings: KeptSettings, change: CleanupChange): void {
   const { cleanupCloudMode = settings.state.cleanupCloudMode, ...others } = change;
   const provider = change.cleanupProvider ?? settings.state.cleanupProvider;
   const runsHere = cleanupCloudMode === 'local';
@@ -194,7 +141,7 @@ export function setCloudReasoningForAllScopes(settings: SettingsKeeper, change: 
   }
 }
 
-export function updateApiKeys(settings: SettingsKeeper, change: ApiKeyChange): void {
+export function updateApiKeys(settings: KeptSettings, change: ApiKeyChange): void {
   for (const field of API_KEYS) {
     const value = change[field];
     if (value === undefined) continue;

@@ -9,7 +9,9 @@ async function freshI18n(stored: string | null, preferred: string) {
   if (stored !== null) localStorage.setItem('uiLanguage', stored);
   vi.spyOn(navigator, 'language', 'get').mockReturnValue(preferred);
   vi.resetModules();
-  return (await import('./i18n.ts')).i18n;
+  const fresh = await import('./i18n.ts');
+  await fresh.textsLoaded;
+  return fresh.i18n;
 }
 afterEach(() => {
   vi.restoreAllMocks();

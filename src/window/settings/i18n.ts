@@ -1,23 +1,43 @@
-import { createInstance } from 'i18next';
+import { type BackendModule, createInstance } from 'i18next';
 import { initReactI18next, useTranslation } from 'react-i18next';
-import { TRANSLATION_RESOURCES } from '../../locales/index.ts';
+import { ENGLISH, loadLanguage, type Namespace } from '../../locales/index.ts';
 import { normalizeUiLanguage } from '../../shared/uiLanguage.ts';
 
-/** The window's texts. All languages are in memory, so a text is at hand before the first view is drawn. */
+const languageFiles: BackendModule = {
+  type: 'backend',
+  init: () => undefined,
+  read(language, namespace: Namespace, answer) {
+    loadLanguage(language).then(
+      (texts) => answer(null, texts?.[namespace] ?? {}),
+      (error) => answer(error, false),
+    );
+  },
+};
+
+export const startLanguage = normalizeUiLanguage(
+  localStorage.getItem('uiLanguage') || navigator.language || navigator.languages[0],
+);
+
+/** The window's texts. English is always at hand; another language is loaded when it is chosen. */
 export const i18n = createInstance();
 
-void i18n.use(initReactI18next).init({
-  resources: TRANSLATION_RESOURCES,
-  lng: normalizeUiLanguage(
-    localStorage.getItem('uiLanguage') || navigator.language || navigator.languages[0],
-  ),
-  fallbackLng: 'en',
-  ns: ['translation', 'prompts'],
-  defaultNS: 'translation',
-  initAsync: false,
-  returnNull: false,
-  interpolation: { escapeValue: false },
-});
+/** The first view waits for this, or it would flash in English. */
+export const textsLoaded = i18n
+  .use(initReactI18next)
+  .use(languageFiles)
+  .init({
+    resources: { en: ENGLISH },
+    partialBundledLanguages: true,
+    load: 'currentOnly',
+    lng: startLanguage,
+    fallbackLng: 'en',
+    ns: ['translation', 'prompts'],
+    defaultNS: 'translation',
+    initAsync: false,
+    returnNull: false,
+    react: { useSuspense: false },
+    interpolation: { escapeValue: false },
+  });
 
 /** The locale for dates, times and numbers. A view that calls this is drawn again when the language changes. */
 export function useUiLocale(): string {

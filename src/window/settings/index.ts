@@ -1,6 +1,6 @@
 export { getAgentName } from './agentName.ts';
 export { bindDocumentLanguage } from './documentLanguage.ts';
-export { i18n, useUiLocale } from './i18n.ts';
+export { i18n, textsLoaded, useUiLocale } from './i18n.ts';
 export { defaultLanguageModel, type SpeechJob } from './offeredModels.ts';
 export {
   type ResolvedLLMConfig,

@@ -5,7 +5,7 @@ import {
   replaceWithdrawnModels,
   setResolvedLLMConfig,
 } from './languageModelActions.ts';
-import { openSettings } from './testSettings.ts';
+import { openSettings } from './testing/testSettings.ts';
 
 const firstModel = (provider: string) =>
   cloudProviders.find(({ id }) => id === provider)?.models[0]?.id ?? '';

@@ -4,16 +4,16 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
+import type { KeptSettings } from './keptSettings.ts';
 import { defaultLanguageModel, offersLanguageModel } from './offeredModels.ts';
 import { type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
-import type { SettingsKeeper } from './settingsKeeper.ts';
 import type { StoredSettings } from './table/index.ts';
 
 export type ScopeChange = Partial<Pick<ResolvedLLMConfig, InferenceRole>>;
 
 /** Changes one scope at once. A role that the scope does not have is passed over. */
 export function setResolvedLLMConfig(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   scope: InferenceScope,
   change: ScopeChange,
 ): void {
@@ -29,7 +29,7 @@ export function setResolvedLLMConfig(
 
 /** Moves a scope to another provider and gives it back the model it last used there. */
 export function switchReasoningProvider(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   scope: InferenceScope,
   provider: string,
   fallbackModel = '',
@@ -53,7 +53,7 @@ export function switchReasoningProvider(
 }
 
 /** A provider drops models without notice; a request to one of them fails. Tinfoil's list is live and repaired there. */
-export function replaceWithdrawnModels(settings: SettingsKeeper): void {
+export function replaceWithdrawnModels(settings: KeptSettings): void {
   for (const { storeKeys } of Object.values<InferenceScopeRow>(INFERENCE_SCOPES)) {
     const { [storeKeys.provider]: provider, [storeKeys.model]: from } = settings.state;
     const to = defaultLanguageModel(provider);
@@ -66,7 +66,7 @@ export function replaceWithdrawnModels(settings: SettingsKeeper): void {
 
 /** Forgets local models that are no longer on this computer. In every other mode the name is one of a remote model. */
 export function clearMissingLocalModelSelections(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   isInstalled: (model: string) => boolean,
 ): void {
   const gone = Object.values<InferenceScopeRow>(INFERENCE_SCOPES)

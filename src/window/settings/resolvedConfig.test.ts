@@ -5,7 +5,7 @@ import {
   selectResolvedNoteFormatting,
   selectResolvedUploadTranscription,
 } from './resolvedConfig.ts';
-import { openSettings } from './testSettings.ts';
+import { openSettings } from './testing/testSettings.ts';
 
 const cleanup = {
   cleanupMode: 'providers',

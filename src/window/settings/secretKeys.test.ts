@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SECRET_SLOTS, type SecretSlot } from '../../shared/config/secretSlots.ts';
 import { KEYS_CHANGED_ENTRY } from './secretKeys.ts';
-import { openSettings } from './testSettings.ts';
+import { openSettings } from './testing/testSettings.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

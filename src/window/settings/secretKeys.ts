@@ -6,7 +6,7 @@ import {
   type SecretStoreKey,
   savedKeyPlaceholder,
 } from '../../shared/config/secretSlots.ts';
-import type { SettingsKeeper } from './settingsKeeper.ts';
+import type { KeptSettings } from './keptSettings.ts';
 import type { SecretFields, SettingsFields } from './settingsState.ts';
 
 type Field = SecretStoreKey | 'cortiClientId';
@@ -21,13 +21,13 @@ const SECRET_FIELDS = Object.keys(SECRET_SLOT_BY_STORE_KEY) as SecretStoreKey[];
 
 /** Hands keys to the service as they are typed. A window itself holds nothing but placeholders. */
 export class SecretKeys {
-  readonly #settings: SettingsKeeper;
+  readonly #settings: KeptSettings;
   readonly #pending = new Map<Field, { timer: ReturnType<typeof setTimeout>; start(): void }>();
   readonly #running = new Map<Promise<void>, Field>();
   #fileTimer: ReturnType<typeof setTimeout> | undefined;
   #refreshes = 0;
 
-  constructor(settings: SettingsKeeper) {
+  constructor(settings: KeptSettings) {
     this.#settings = settings;
   }
 

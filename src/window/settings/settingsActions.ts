@@ -9,8 +9,8 @@ import {
   updateCustomDictionary,
   updateTranscriptionSettings,
 } from './bulkActions.ts';
+import type { KeptSettings } from './keptSettings.ts';
 import { switchReasoningProvider } from './languageModelActions.ts';
-import type { SettingsKeeper } from './settingsKeeper.ts';
 import type { SecretFields, SettersOf, SettingsActions } from './settingsState.ts';
 import { SETTING_KEYS, type StoredSettings } from './table/index.ts';
 
@@ -23,7 +23,7 @@ const settersFor = <Key extends string>(keys: readonly Key[], set: (key: Key, va
   );
 
 async function changeHotkey(
-  settings: SettingsKeeper,
+  settings: KeptSettings,
   setting: 'voiceAgentKey' | 'translationKey',
   name: string,
   hotkeys: string,
@@ -36,7 +36,7 @@ async function changeHotkey(
   return answer.success;
 }
 
-export function createActions(settings: SettingsKeeper): SettingsActions {
+export function createActions(settings: KeptSettings): SettingsActions {
   const { service, storage, log } = settings;
   const plain = settersFor(SETTING_KEYS, (key, value) =>
     settings.change(key, value),

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { i18n } from './i18n.ts';
-import { openSettings } from './testSettings.ts';
+import { openSettings } from './testing/testSettings.ts';
 
 const stored = (...keys: string[]) => keys.map((key) => localStorage.getItem(key));
 

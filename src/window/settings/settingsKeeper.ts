@@ -1,8 +1,8 @@
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { Bridge } from '../../shared/bridge/index.ts';
 import { SECRET_SLOTS } from '../../shared/config/secretSlots.ts';
-import type { Logger } from '../../shared/logger.ts';
 import { i18n } from './i18n.ts';
+import type { KeptSettings, SettingsNeeds } from './keptSettings.ts';
 import { SecretKeys } from './secretKeys.ts';
 import { createActions } from './settingsActions.ts';
 import {
@@ -12,12 +12,6 @@ import {
   type SettingsState,
 } from './settingsState.ts';
 import { isSettingKey, loadSettings, rowOf, type SettingKey, type StoredSettings } from './table/index.ts';
-
-export interface SettingsNeeds {
-  readonly storage: Storage;
-  readonly service: Bridge;
-  readonly log: Pick<Logger, 'info' | 'warn'>;
-}
 
 const calendarFields = ({
   gcalAccounts,
@@ -47,7 +41,7 @@ function loadFields(storage: Storage): SettingsFields {
 }
 
 /** One window's settings: a state in memory, written through to the storage that all windows share. */
-export class SettingsKeeper {
+export class SettingsKeeper implements KeptSettings {
   readonly storage: Storage;
   readonly service: Bridge;
   readonly log: SettingsNeeds['log'];
@@ -70,12 +64,10 @@ export class SettingsKeeper {
     return this.store.getState();
   }
 
-  /** Changes this window's state alone. */
   show(change: Partial<SettingsFields>): void {
     this.store.setState({ ...change, ...calendarFields(change) });
   }
 
-  /** Writes the entries in the order given, then changes the state once. Answers what was kept. */
   keep(change: Partial<StoredSettings>): Partial<StoredSettings> {
     const keys = Object.keys(change)
       .filter(isSettingKey)
@@ -91,7 +83,6 @@ export class SettingsKeeper {
     return kept;
   }
 
-  /** What a plain setter does: keeps the value and tells the service where the table says so. */
   change(key: SettingKey, value: unknown): void {
     const { onlyChanges, tell, untold = 'Failed to sync a setting to main process' } = rowOf(key);
     if (onlyChanges && value === this.state[key]) return;

@@ -1,6 +1,6 @@
 import type { InferenceScope } from '../../shared/config/inferenceScopes.ts';
 import type { SecretStoreKey } from '../../shared/config/secretSlots.ts';
-import type { ApiKeyChange, CleanupChange, TranscriptionChange } from './bulkActions.ts';
+import type { ApiKeyChange, CleanupChange, TranscriptionChange } from './bulkChanges.ts';
 import type { SpeechJob } from './offeredModels.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
 

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { BuiltinAction } from '../../../shared/storage/builtinActions.ts';
 import { databasePath, openDatabase } from '../openDatabase.ts';
-import { keepBuiltinActions } from '../testing/standingRows.ts';
+import { keepBuiltinActions } from './standingRows.ts';
 
 let userData: string;
 let opened: Database[];

@@ -3,7 +3,7 @@ import { canAccessUinput } from '../paste/ydotool.ts';
 import { isSameTarget, type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
 import { type CopyStep, copySelection } from './copySelection.ts';
 import { isTerminalProcess } from './editableCaret.ts';
-import type { SelectionNeeds } from './readSelection.ts';
+import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
 
 const COPY_MS = 1200;

@@ -2,7 +2,7 @@ import { isTerminalSignature } from '../paste/terminalSignature.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { copySelection } from './copySelection.ts';
 import { isTerminalProcess, markEditableCaret } from './editableCaret.ts';
-import type { SelectionNeeds } from './readSelection.ts';
+import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type ReadOptions, type SelectionRead, unavailable } from './selectionRead.ts';
 
 const COPY_MS = 1200;

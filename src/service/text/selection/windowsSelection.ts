@@ -1,6 +1,6 @@
 import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
 import { copySelection } from './copySelection.ts';
-import type { SelectionNeeds } from './readSelection.ts';
+import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
 
 const COPY_MS = 1200;

@@ -1,12 +1,16 @@
 import type { OnboardingDemoKind } from '../../../shared/windows/onboardingInputPolicy.ts';
-import type { PressDispatch } from '../../hotkeys/dispatch/pressDispatch.ts';
 import type { InputState } from '../inputState.ts';
 import type { PillWindow } from '../pill/pillWindow.ts';
+
+export interface DictationControls {
+  sendCancelDictation(): void;
+  sendStopDictation(): void;
+}
 
 interface OnboardingNeeds {
   input: InputState;
   pill: Pick<PillWindow, 'hideDictationPanel' | 'showAtRest'>;
-  presses: Pick<PressDispatch, 'sendCancelDictation' | 'sendStopDictation'>;
+  presses: DictationControls;
 }
 
 /**

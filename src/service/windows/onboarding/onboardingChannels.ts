@@ -2,15 +2,15 @@ import type { EventEmitter } from 'node:events';
 import { onboardingMembers } from '../../../shared/bridge/onboarding.ts';
 import type { ShellEvents } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
-import type { PressDispatch } from '../../hotkeys/dispatch/pressDispatch.ts';
 import type { WindowManager } from '../windowManager.ts';
+import type { DictationControls } from './onboarding.ts';
 import { Onboarding } from './onboarding.ts';
 import { relayOnboardingDemo } from './onboardingDemoRelay.ts';
 
 interface OnboardingChannelNeeds {
   shell: Pick<EventEmitter<ShellEvents>, 'on'>;
   windows: Pick<WindowManager, 'input' | 'pill' | 'controlPanel'>;
-  presses: Pick<PressDispatch, 'sendCancelDictation' | 'sendStopDictation'>;
+  presses: DictationControls;
 }
 
 /** Lets the pages of the first run keep the rest of the application away, and try a dictation in their own window. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openSettings } from '../testSettings.ts';
+import { openSettings } from '../testing/testSettings.ts';
 import { retireEnterpriseMode } from './enterpriseMode.ts';
 
 test('who used the retired mode goes on with a local model', () => {

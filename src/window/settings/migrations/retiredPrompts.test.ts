@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openSettings } from '../testSettings.ts';
+import { openSettings } from '../testing/testSettings.ts';
 import { removeRetiredPrompts } from './retiredPrompts.ts';
 
 const hello = '2cf24dba5fb0a30e26e83b2ac5b9e29e1b161e5c1fa7425e73043362938b9824';

@@ -5,7 +5,7 @@ import { bridge } from '../../bridge/index.ts';
 import { i18n } from '../i18n.ts';
 import { SettingsKeeper } from '../settingsKeeper.ts';
 import type { StoredSettings } from '../table/index.ts';
-import { openSettings } from '../testSettings.ts';
+import { openSettings } from '../testing/testSettings.ts';
 import { followChanges } from './followChanges.ts';
 
 function follow(entries: Record<string, string> = {}) {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { SECRET_SLOTS, type SecretSlot } from '../../../shared/config/secretSlots.ts';
-import { openSettings } from '../testSettings.ts';
+import { openSettings } from '../testing/testSettings.ts';
 import { startupExchange } from './startupExchange.ts';
 
 const holding = (...slots: SecretSlot[]) =>

@@ -1,6 +1,6 @@
 import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
-import { i18n } from '../i18n.ts';
+import { i18n, startLanguage } from '../i18n.ts';
 import { choice, flag, isText, list, realNumber, text, wholeNumber } from './setting.ts';
 
 export const DEFAULT_POST_MEETING_ENGINE_ID = 'fluid:parakeet-unified-en-0.6b';
@@ -10,7 +10,7 @@ const isAccount = (item: unknown): item is CalendarAccount =>
   typeof item === 'object' && item !== null && 'email' in item && isText(item.email);
 
 export const appearance = {
-  uiLanguage: text(() => i18n.language, 'Language of the interface', {
+  uiLanguage: text(() => i18n.language ?? startLanguage, 'Language of the interface', {
     read: (stored) => stored || undefined,
     accept: normalizeUiLanguage,
     tell: (service, language) => service.setUiLanguage(language),

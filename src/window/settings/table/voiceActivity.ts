@@ -4,8 +4,7 @@ import {
   type VadField,
   type WhisperVadSettings,
 } from '../../../shared/config/whisperVad.ts';
-import type { StoredSettings } from './index.ts';
-import { flag, realNumber } from './setting.ts';
+import { flag, realNumber, type ValueOf } from './setting.ts';
 
 const tuning = (field: VadField, meaning: string) =>
   realNumber(DEFAULT_WHISPER_VAD_CONFIG[field], meaning, {
@@ -32,8 +31,12 @@ export const voiceActivity = {
   whisperVadSamplesOverlap: tuning('samplesOverlap', 'Overlap of neighbouring stretches'),
 };
 
+type VoiceActivitySettings = {
+  readonly [Key in keyof typeof voiceActivity]: ValueOf<(typeof voiceActivity)[Key]>;
+};
+
 /** The same settings under the service's names. */
-export const whisperVadConfigOf = (settings: StoredSettings): WhisperVadSettings => ({
+export const whisperVadConfigOf = (settings: VoiceActivitySettings): WhisperVadSettings => ({
   dictationSileroEnabled: settings.dictationSileroEnabled,
   noteRecordingSileroEnabled: settings.noteRecordingSileroEnabled,
   meetingSileroEnabled: settings.meetingSileroEnabled,

@@ -4,7 +4,7 @@ import { bridge } from '../../bridge/index.ts';
 import { publishToDemo } from '../../recording/session/onboardingDemo.ts';
 import { useAudioRecording } from '../../recording/session/useAudioRecording.ts';
 import { useSettingsStore } from '../../settings/index.ts';
-import { useMainProcessNotifications, useToast } from '../kit/toasts/index.ts';
+import { useToast } from '../kit/toasts/index.ts';
 import { VoicePillControl } from './drawing/VoicePillControl.tsx';
 import { PillCancelControl } from './PillCancelControl.tsx';
 import { PillCommandMenu } from './PillCommandMenu.tsx';
@@ -23,6 +23,7 @@ import { useListeningEntrancePhase } from './presentation/useListeningEntrancePh
 import { useMainWindowSizeOwner } from './sizing/useMainWindowSizeOwner.ts';
 import { useResizeCoordinator } from './sizing/useResizeCoordinator.ts';
 import { useWindowResizeCompensation } from './sizing/useWindowResizeCompensation.ts';
+import { useMainProcessNotifications } from './toasts/useMainProcessNotifications.tsx';
 import { useAutoHide } from './useAutoHide.ts';
 import { useCancelKeys } from './useCancelKeys.ts';
 import { useHorizontalDirection } from './useHorizontalDirection.ts';

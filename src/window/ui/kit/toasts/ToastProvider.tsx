@@ -1,18 +1,21 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
-import { ToastViewport } from './ToastViewport.tsx';
+import { ToastViewport, type ToastViewportProps } from './ToastViewport.tsx';
 import { getDictationErrorActionCount } from './toast.ts';
 import { ToastStore } from './toastStore.ts';
 
 const ToastContext = createContext<ToastStore | null>(null);
 
 /** Stands around everything a window shows, and shows the window's notices over it. */
-export function ToastProvider({ children }: { children: ReactNode }) {
+export function ToastProvider({
+  children,
+  errorCard,
+}: { children: ReactNode } & Omit<ToastViewportProps, 'store'>) {
   const [store] = useState(() => new ToastStore());
   useEffect(() => () => store.stop(), [store]);
   return (
     <ToastContext value={store}>
       {children}
-      <ToastViewport store={store} />
+      <ToastViewport store={store} errorCard={errorCard} />
     </ToastContext>
   );
 }

@@ -1,13 +1,18 @@
-import { useSyncExternalStore } from 'react';
-import { DictationErrorToast } from '../../pill/toasts/DictationErrorToast.tsx';
-import { StandardToast } from './StandardToast.tsx';
+import { type ComponentType, useSyncExternalStore } from 'react';
+import { StandardToast, type ToastViewProps } from './StandardToast.tsx';
 import type { ToastStore } from './toastStore.ts';
 import './toasts.css';
 
 const isControlPanel = new URLSearchParams(location.search).get('panel') === 'true';
 
+export interface ToastViewportProps {
+  store: ToastStore;
+  /** Draws the error of a dictation, in a window that dictates. */
+  errorCard?: ComponentType<ToastViewProps>;
+}
+
 /** The window's toasts in one stack, the newest at the bottom. */
-export function ToastViewport({ store }: { store: ToastStore }) {
+export function ToastViewport({ store, errorCard = StandardToast }: ToastViewportProps) {
   const toasts = useSyncExternalStore(store.subscribe, store.getToasts);
   if (toasts.length === 0) return null;
   const hasErrorCard = toasts.some(({ presentation }) => presentation === 'dictation-error');
@@ -15,7 +20,7 @@ export function ToastViewport({ store }: { store: ToastStore }) {
   return (
     <div className="toasts" data-place={place}>
       {toasts.map((toast) => {
-        const Toast = toast.presentation === 'dictation-error' ? DictationErrorToast : StandardToast;
+        const Toast = toast.presentation === 'dictation-error' ? errorCard : StandardToast;
         return (
           // biome-ignore lint/a11y/noStaticElementInteractions: the pointer only keeps it from going
           <div

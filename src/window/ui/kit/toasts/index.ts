@@ -1,3 +1,3 @@
-export { useMainProcessNotifications } from '../../pill/toasts/useMainProcessNotifications.tsx';
+export { ToastActionButton } from './ToastActionButton.tsx';
 export { ToastProvider, useToast } from './ToastProvider.tsx';
 export type { ToastAction, ToastOptions, ToastPresentation } from './toast.ts';

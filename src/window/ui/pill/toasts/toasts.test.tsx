@@ -4,12 +4,9 @@ import { I18nextProvider } from 'react-i18next';
 import { afterEach, expect, test, vi } from 'vitest';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { i18n } from '../../../settings/index.ts';
-import {
-  type ToastOptions,
-  ToastProvider,
-  useMainProcessNotifications,
-  useToast,
-} from '../../kit/toasts/index.ts';
+import { type ToastOptions, ToastProvider, useToast } from '../../kit/toasts/index.ts';
+import { DictationErrorToast } from './DictationErrorToast.tsx';
+import { useMainProcessNotifications } from './useMainProcessNotifications.tsx';
 
 let service: ReturnType<typeof fakeService>;
 let raise: (options: ToastOptions) => string;
@@ -23,7 +20,7 @@ function openPage(answers: Parameters<typeof fakeService>[0] = {}) {
   service = fakeService(answers);
   render(
     <I18nextProvider i18n={i18n}>
-      <ToastProvider>
+      <ToastProvider errorCard={DictationErrorToast}>
         <Page />
       </ToastProvider>
     </I18nextProvider>,

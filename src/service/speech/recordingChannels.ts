@@ -1,10 +1,10 @@
-import { recordingSafeMembers } from '../../../shared/bridge/dictation.ts';
-import { dictationAudioMembers } from '../../../shared/bridge/history.ts';
-import type { Logger } from '../../../shared/logger.ts';
-import type { Hub } from '../../core/hub/hub.ts';
-import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
-import { type AudioSegment, mergeAudioSegments } from '../../speech/audio/convertAudio.ts';
-import type { RecordingSafe } from './recordingSafe.ts';
+import { recordingSafeMembers } from '../../shared/bridge/dictation.ts';
+import { dictationAudioMembers } from '../../shared/bridge/history.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { Hub } from '../core/hub/hub.ts';
+import { toIpcFailure } from '../core/hub/ipcFailure.ts';
+import type { RecordingSafe } from '../storage/history/recordingSafe.ts';
+import { type AudioSegment, mergeAudioSegments } from './audio/convertAudio.ts';
 
 /** Each opens a file and a decoder of its own. */
 const MOST_SEGMENTS = 100;

@@ -1,7 +1,7 @@
 import { onTestFinished, vi } from 'vitest';
-import { bridge } from '../bridge/index.ts';
-import { fakeService } from '../bridge/testing/fakeService.ts';
-import { SettingsKeeper } from './settingsKeeper.ts';
+import { bridge } from '../../bridge/index.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { SettingsKeeper } from '../settingsKeeper.ts';
 
 /** A window's settings over what is stored, with a service that gives these answers. */
 export function openSettings(

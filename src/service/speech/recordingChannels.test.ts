@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { silentLogger } from '../../../shared/logger.ts';
-import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { silentLogger } from '../../shared/logger.ts';
+import { fakeHub } from '../core/hub/testing/fakeHub.ts';
+import type { RecordingSafe } from '../storage/history/recordingSafe.ts';
 import { registerRecordingChannels } from './recordingChannels.ts';
-import type { RecordingSafe } from './recordingSafe.ts';
 
 const segment = { buffer: new Uint8Array([1]), mimeType: 'audio/webm' };
 

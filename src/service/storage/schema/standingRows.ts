@@ -4,7 +4,7 @@ import {
   type BuiltinAction,
   GENERATE_NOTES_KEY,
 } from '../../../shared/storage/builtinActions.ts';
-import { NEW_CLIENT_ID } from '../schema/tables.ts';
+import { NEW_CLIENT_ID } from './tables.ts';
 
 const FOLDERS_AND_SPACE = `
   INSERT INTO folders (name, is_default, sort_order)

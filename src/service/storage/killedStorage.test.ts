@@ -6,11 +6,11 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { faultsOf, noteFilesOf, type Progress, startStorage } from './storageOnDisk.ts';
+import { faultsOf, noteFilesOf, type Progress, startStorage } from './testing/storageOnDisk.ts';
 
 const KILLS = 8;
 const LONGEST_LIFE = 300;
-const WRITER = join(import.meta.dirname, 'writer.ts');
+const WRITER = join(import.meta.dirname, 'testing/writer.ts');
 
 let userData: string;
 let progress: Progress;
