@@ -1,0 +1,51 @@
+import { isEpochStamp, type StoredTranscriptSegment, type TranscriptSegment } from '../transcriptSegment.ts';
+
+/** `start` and `end` are seconds on the clock that transcript, player and speaker bar share. */
+export type TimedSegment<Segment = TranscriptSegment> = Segment & { start: number; end: number };
+
+const SECONDS_PER_WORD = 0.35;
+const MIN_SEGMENT_SECONDS = 0.6;
+
+export const countWords = (text: string | null | undefined): number =>
+  (text ?? '').split(/\s+/).filter((piece) => /[\p{L}\p{N}]/u.test(piece)).length;
+
+const earliestEpochStamp = (segments: readonly StoredTranscriptSegment[]): number | undefined =>
+  segments.reduce<number | undefined>(
+    (earliest, { timestamp = 0 }) =>
+      isEpochStamp(timestamp) ? Math.min(earliest ?? timestamp, timestamp) : earliest,
+    undefined,
+  );
+
+/** Lines in time order, each with an end: its own, or one guessed from its words. */
+export function toTimeline<Segment extends StoredTranscriptSegment>(
+  segments: readonly Segment[],
+  originEpochMs?: number | null,
+): TimedSegment<Segment>[] {
+  const earliest = earliestEpochStamp(segments);
+  const origin = earliest === undefined ? undefined : (originEpochMs ?? earliest);
+  const toSeconds = (stamp: number | undefined) => {
+    if (stamp === undefined || !Number.isFinite(stamp)) return undefined;
+    return origin !== undefined && isEpochStamp(stamp) ? (stamp - origin) / 1000 : stamp;
+  };
+  let latestStart = 0;
+  const placed = segments.map((segment) => {
+    latestStart = toSeconds(segment.timestamp) ?? latestStart;
+    return { segment, start: latestStart, ownEnd: toSeconds(segment.endTimestamp) };
+  });
+  placed.sort((a, b) => a.start - b.start);
+  return placed.map(({ segment, start, ownEnd }, position) => {
+    if (ownEnd !== undefined && ownEnd >= start) return { ...segment, start, end: ownEnd };
+    const guess = start + Math.max(MIN_SEGMENT_SECONDS, countWords(segment.text) * SECONDS_PER_WORD);
+    const nextStart = placed[position + 1]?.start ?? start;
+    return { ...segment, start, end: nextStart > start ? Math.min(guess, nextStart) : guess };
+  });
+}
+
+/** "mm:ss", and "h:mm:ss" from one hour on. */
+export function formatClock(seconds: number): string {
+  const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
+  const twoDigits = (value: number) => String(value).padStart(2, '0');
+  const hours = Math.floor(whole / 3600);
+  const rest = `${twoDigits(Math.floor(whole / 60) % 60)}:${twoDigits(whole % 60)}`;
+  return hours > 0 ? `${hours}:${rest}` : rest;
+}

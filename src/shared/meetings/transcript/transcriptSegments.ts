@@ -1,0 +1,169 @@
+import { type Logger, silentLogger } from '../../logger.ts';
+import { messageOf } from '../../messageOf.ts';
+import {
+  canonicalizeSpeakerStatus,
+  isEpochStamp,
+  isTranscriptSpeakerLocked,
+  type SpeakerStatus,
+  type StoredTranscriptSegment,
+  type TranscriptSegment,
+  YOU_SPEAKER_KEY,
+} from '../transcriptSegment.ts';
+
+export const SPEAKER_STATE_FIELDS = [
+  'speaker',
+  'speakerName',
+  'speakerIsPlaceholder',
+  'suggestedName',
+  'suggestedProfileId',
+  'speakerStatus',
+  'speakerLocked',
+  'speakerLockSource',
+] as const;
+
+/** In the order in which they are written. */
+const STORED_FIELDS = [
+  'text',
+  'source',
+  'timestamp',
+  'endTimestamp',
+  'speakerLocation',
+  ...SPEAKER_STATE_FIELDS,
+] as const;
+
+/** Diarization may still move a locked line to another voice: one label must not freeze a whole cluster. */
+const FIELDS_KEPT_BY_LOCK = SPEAKER_STATE_FIELDS.filter(
+  (field) => field !== 'speaker' && field !== 'speakerIsPlaceholder',
+);
+
+export type SpeakerPatch = Partial<Pick<TranscriptSegment, (typeof SPEAKER_STATE_FIELDS)[number]>>;
+
+/** The names that the user or a saved voice gave to the speaker ids of one note. */
+export type SpeakerMappings = Readonly<Record<string, string | undefined>>;
+
+function presentFields<Field extends keyof StoredTranscriptSegment>(
+  segment: StoredTranscriptSegment,
+  fields: readonly Field[],
+): Pick<StoredTranscriptSegment, Field> {
+  const present = fields.filter((field) => segment[field] !== undefined);
+  return Object.fromEntries(present.map((field) => [field, segment[field]])) as Pick<
+    StoredTranscriptSegment,
+    Field
+  >;
+}
+
+function statusOf(segment: StoredTranscriptSegment): SpeakerStatus | undefined {
+  const stored = canonicalizeSpeakerStatus(segment.speakerStatus, segment);
+  if (stored) return stored;
+  if (segment.suggestedName && !segment.speakerName) return 'suggested';
+  if (segment.source === 'system' && segment.speakerIsPlaceholder) return 'provisional';
+  return segment.speaker && segment.speaker !== YOU_SPEAKER_KEY ? 'confirmed' : undefined;
+}
+
+export function normalizeTranscriptSegment<Segment extends StoredTranscriptSegment>(
+  segment: Segment,
+): Segment {
+  const speakerStatus = statusOf(segment);
+  const normal = { ...segment, speakerStatus, speakerLocked: speakerStatus === 'locked' };
+  if (!speakerStatus) delete normal.speakerStatus;
+  if (normal.speakerLocked) normal.speakerLockSource ??= 'user';
+  return normal;
+}
+
+export const normalizeTranscriptSegments = <Segment extends StoredTranscriptSegment>(
+  segments: readonly Segment[],
+): Segment[] => segments.map(normalizeTranscriptSegment);
+
+/** Plain text, which a recording without lines leaves, has no segments. */
+export function parseTranscriptSegments(
+  stored: string | null | undefined,
+  log: Pick<Logger, 'warn'> = silentLogger,
+): TranscriptSegment[] {
+  if (!stored?.startsWith('[')) return [];
+  try {
+    const elements: StoredTranscriptSegment[] = JSON.parse(stored);
+    return elements.map((element, position) =>
+      normalizeTranscriptSegment({ id: `stored-${position}`, ...presentFields(element, STORED_FIELDS) }),
+    );
+  } catch (error) {
+    log.warn('Failed to parse transcript segments', { error: messageOf(error) });
+    return [];
+  }
+}
+
+export const serializeTranscriptSegments = (segments: readonly StoredTranscriptSegment[]): string =>
+  JSON.stringify(segments.map((segment) => presentFields(segment, STORED_FIELDS)));
+
+export const applyTranscriptSpeakerPatch = <Segment extends StoredTranscriptSegment>(
+  segment: Segment,
+  patch: SpeakerPatch,
+): Segment => normalizeTranscriptSegment({ ...segment, ...patch });
+
+export const lockTranscriptSpeaker = <Segment extends StoredTranscriptSegment>(
+  segment: Segment,
+  patch: SpeakerPatch = {},
+): Segment =>
+  applyTranscriptSpeakerPatch(segment, {
+    ...patch,
+    speakerLocked: true,
+    speakerStatus: 'locked',
+    speakerLockSource: 'user',
+  });
+
+/** A name that the user gave to one stretch outranks the name of its whole cluster. */
+export function resolveSegmentSpeakerName(
+  segment: StoredTranscriptSegment,
+  mappings?: SpeakerMappings | null,
+): string | undefined {
+  if (segment.speakerName && isTranscriptSpeakerLocked(segment)) return segment.speakerName;
+  return (segment.speaker && mappings?.[segment.speaker]) || segment.speakerName;
+}
+
+const mergeSpeakerFields = (existing: TranscriptSegment, incoming: StoredTranscriptSegment) =>
+  normalizeTranscriptSegment<TranscriptSegment>({
+    ...incoming,
+    id: incoming.id ?? existing.id,
+    ...presentFields(existing, SPEAKER_STATE_FIELDS),
+    ...presentFields(incoming, SPEAKER_STATE_FIELDS),
+    ...(isTranscriptSpeakerLocked(existing) && presentFields(existing, FIELDS_KEPT_BY_LOCK)),
+  });
+
+const matchKey = ({ source, timestamp, text }: StoredTranscriptSegment): string =>
+  `${source}|${timestamp ?? ''}|${(text ?? '').trim().replace(/\s+/g, ' ')}`;
+const textKey = ({ source, text }: StoredTranscriptSegment): string => `${source}|${text}`;
+
+/** Finds, for one incoming line after the other, the existing line that it stands for. Each is found once. */
+function claimsOn(existing: readonly TranscriptSegment[]) {
+  const byId = new Map(existing.map((segment) => [segment.id, segment]));
+  const byMatchKey = Map.groupBy(existing, matchKey);
+  const byText = Map.groupBy(existing, textKey);
+  const claimed = new Set<TranscriptSegment>();
+  const isFree = (segment: TranscriptSegment | undefined) => segment !== undefined && !claimed.has(segment);
+  return (incoming: StoredTranscriptSegment): TranscriptSegment | undefined => {
+    const sameId = incoming.id === undefined ? undefined : byId.get(incoming.id);
+    // A line that kept its live time and found no partner by it is new: an "Okay." said earlier is another one.
+    const mayBeSame = (segment: TranscriptSegment) =>
+      isFree(segment) && !(isEpochStamp(incoming.timestamp) && segment.timestamp !== undefined);
+    const found = isFree(sameId)
+      ? sameId
+      : (byMatchKey.get(matchKey(incoming))?.find(isFree) ?? byText.get(textKey(incoming))?.find(mayBeSame));
+    if (found) claimed.add(found);
+    return found;
+  };
+}
+
+/** Lays lines that know their speakers over those that a note has. Lines it doesn't have go to the end. */
+export function mergeTranscriptSegments(
+  existing: readonly TranscriptSegment[],
+  incoming: readonly StoredTranscriptSegment[],
+): TranscriptSegment[] {
+  const claim = claimsOn(existing);
+  const merged = new Map<TranscriptSegment, TranscriptSegment>();
+  const added: TranscriptSegment[] = [];
+  incoming.forEach((segment, position) => {
+    const partner = claim(segment);
+    if (partner) merged.set(partner, mergeSpeakerFields(partner, segment));
+    else added.push(normalizeTranscriptSegment({ ...segment, id: segment.id ?? `merged-${position}` }));
+  });
+  return [...existing.map((segment) => merged.get(segment) ?? normalizeTranscriptSegment(segment)), ...added];
+}

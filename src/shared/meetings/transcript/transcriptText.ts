@@ -1,0 +1,87 @@
+export interface CandidateEntry {
+  text?: string | null;
+  /** Epoch milliseconds. */
+  timestamp?: number | null;
+}
+
+const MIN_TOKENS_FOR_OVERLAP = 3;
+const TOKEN_COVERAGE_THRESHOLD = 0.6;
+const MIN_MEANINGFUL_TOKENS_FOR_OVERLAP = 4;
+const MEANINGFUL_TOKEN_COVERAGE_THRESHOLD = 0.55;
+
+/** "ll", "re" and "ve" are what is left of contractions. */
+const LOW_SIGNAL_TOKENS = new Set(
+  `an and are as at be been being but by did do does for from had has have he her here his how if in is it
+   ll me my of on or our out re she so that the their them there these they this those to ve was we well
+   were what when where which who why with without you your`.split(/\s+/),
+);
+
+type Text = string | null | undefined;
+
+const normalize = (text: Text): string =>
+  (text ?? '')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}\s]/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+function countCommon(first: readonly string[], second: readonly string[]): number {
+  const unused = new Map<string, number>();
+  for (const token of first) unused.set(token, (unused.get(token) ?? 0) + 1);
+  return second.filter((token) => {
+    const left = unused.get(token) ?? 0;
+    unused.set(token, left - 1);
+    return left > 0;
+  }).length;
+}
+
+const overlapTest =
+  (counts: (token: string) => boolean, leastTokens: number, coverage: number) =>
+  (one: Text, other: Text): boolean => {
+    const [first, second] = [normalize(one), normalize(other)];
+    if (!first || !second) return false;
+    if (first.includes(second) || second.includes(first)) return true;
+    const firstTokens = first.split(' ').filter(counts);
+    const secondTokens = second.split(' ').filter(counts);
+    const fewer = Math.min(firstTokens.length, secondTokens.length);
+    return fewer >= leastTokens && countCommon(firstTokens, secondTokens) / fewer >= coverage;
+  };
+
+/** Whether two texts say the same thing, in any order of words. */
+export const transcriptsOverlap = overlapTest(() => true, MIN_TOKENS_FOR_OVERLAP, TOKEN_COVERAGE_THRESHOLD);
+
+/** The same by the words that carry meaning, for lines spoken while the other side spoke too. */
+export const transcriptsLooselyOverlap = overlapTest(
+  (token) => token.length > 1 && !LOW_SIGNAL_TOKENS.has(token),
+  MIN_MEANINGFUL_TOKENS_FOR_OVERLAP,
+  MEANINGFUL_TOKEN_COVERAGE_THRESHOLD,
+);
+
+/** The texts to compare a line with: its neighbours in time, alone and joined, as two tracks are cut differently. */
+export function buildMergedCandidates({
+  segments,
+  timestamp,
+  windowMs,
+  mergeLimit,
+  extraSegment,
+}: {
+  segments: readonly CandidateEntry[];
+  timestamp?: number | null;
+  windowMs: number;
+  mergeLimit: number;
+  extraSegment?: CandidateEntry | null;
+}): string[] {
+  const isNear = (time: number | null | undefined) =>
+    time == null || timestamp == null || Math.abs(time - timestamp) <= windowMs;
+  const entries = segments.filter((entry) => entry.text && isNear(entry.timestamp));
+  if (extraSegment?.text) {
+    entries.push({ text: extraSegment.text, timestamp: extraSegment.timestamp ?? timestamp ?? Date.now() });
+  }
+  const texts = entries.sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0)).map(({ text }) => text);
+  const candidates = new Set<string>();
+  for (let start = 0; start < texts.length; start++) {
+    const last = Math.min(texts.length, start + mergeLimit);
+    for (let end = start + 1; end <= last; end++) candidates.add(texts.slice(start, end).join(' '));
+  }
+  return [...candidates];
+}

@@ -1,0 +1,112 @@
+import {
+  type MeetingTrackKind,
+  type StoredTranscriptSegment,
+  type TranscriptSegment,
+  YOU_SPEAKER_KEY,
+} from '../transcriptSegment.ts';
+import { isAcknowledgementOnly } from './acknowledgements.ts';
+import { cleanTranscriptText } from './cleanTranscriptText.ts';
+import { countWords, type TimedSegment, toTimeline } from './timeline.ts';
+import { resolveSegmentSpeakerName, type SpeakerMappings } from './transcriptSegments.ts';
+
+export type TranscriptMode = 'clean' | 'verbatim';
+
+/** A run of one speaker's lines. Times are seconds. */
+export interface TranscriptTurn {
+  /** That of its first shown line. */
+  id: string;
+  speakerKey: string;
+  speakerId?: string;
+  source: MeetingTrackKind;
+  isYou: boolean;
+  start: number;
+  end: number;
+  /** What the view shows. */
+  text: string;
+  verbatimText: string;
+  /** Every line it stands for, those that show nothing too. */
+  segmentIds: string[];
+  /** A short reply that doesn't take the floor. */
+  backchannel: boolean;
+}
+
+export interface TurnOptions {
+  mode: TranscriptMode;
+  originEpochMs?: number | null;
+  speakerMappings?: SpeakerMappings | null;
+}
+
+const MAX_TURN_GAP_SECONDS = 8;
+const MAX_TURN_SECONDS = 90;
+const BACKCHANNEL_MAX_WORDS = 4;
+const BACKCHANNEL_MAX_SECONDS = 2.5;
+
+/** A microphone line with a speaker id of its own is another person in the room. */
+export const isYouSegment = ({ speaker, source }: Pick<StoredTranscriptSegment, 'speaker' | 'source'>) =>
+  speaker === YOU_SPEAKER_KEY || (source === 'mic' && !speaker);
+
+/** One text for each person: two ids that were given one name are one speaker. */
+export function speakerKeyOf(segment: StoredTranscriptSegment, mappings?: SpeakerMappings | null): string {
+  if (isYouSegment(segment)) return YOU_SPEAKER_KEY;
+  const name = resolveSegmentSpeakerName(segment, mappings);
+  if (name) return `name:${name.toLowerCase()}`;
+  return segment.speaker ? `id:${segment.speaker}` : `src:${segment.source}`;
+}
+
+const continues = (turn: TranscriptTurn, speakerKey: string, line: TimedSegment): boolean =>
+  turn.speakerKey === speakerKey &&
+  line.start - turn.end < MAX_TURN_GAP_SECONDS &&
+  line.end - turn.start <= MAX_TURN_SECONDS;
+
+const openTurn = (line: TimedSegment, speakerKey: string, text: string): TranscriptTurn => ({
+  id: line.id,
+  speakerKey,
+  ...(line.speaker ? { speakerId: line.speaker } : {}),
+  source: line.source,
+  isYou: speakerKey === YOU_SPEAKER_KEY,
+  start: line.start,
+  end: line.end,
+  text,
+  verbatimText: text,
+  segmentIds: [line.id],
+  backchannel: false,
+});
+
+function groupIntoTurns(lines: readonly TimedSegment[], options: TurnOptions): TranscriptTurn[] {
+  const turns: TranscriptTurn[] = [];
+  const idsBeforeFirstTurn: string[] = [];
+  for (const line of lines) {
+    const last = turns.at(-1);
+    const text = line.text?.trim() ?? '';
+    const speakerKey = speakerKeyOf(line, options.speakerMappings);
+    if (!(options.mode === 'clean' ? cleanTranscriptText(text) : text)) {
+      (last?.segmentIds ?? idsBeforeFirstTurn).push(line.id);
+    } else if (last && continues(last, speakerKey, line)) {
+      last.verbatimText += ` ${text}`;
+      last.segmentIds.push(line.id);
+      last.end = Math.max(last.end, line.end);
+    } else {
+      turns.push(openTurn(line, speakerKey, text));
+    }
+  }
+  turns[0]?.segmentIds.unshift(...idsBeforeFirstTurn);
+  return turns;
+}
+
+function isBackchannel(turn: TranscriptTurn, before?: TranscriptTurn, after?: TranscriptTurn): boolean {
+  if (countWords(turn.text) > BACKCHANNEL_MAX_WORDS) return false;
+  if (isAcknowledgementOnly(turn.text)) return true;
+  const interrupts =
+    before && before.speakerKey === after?.speakerKey && before.speakerKey !== turn.speakerKey;
+  return Boolean(interrupts) && turn.end - turn.start <= BACKCHANNEL_MAX_SECONDS;
+}
+
+export function buildTurns(segments: readonly TranscriptSegment[], options: TurnOptions): TranscriptTurn[] {
+  const turns = groupIntoTurns(toTimeline(segments, options.originEpochMs), options);
+  const isClean = options.mode === 'clean';
+  turns.forEach((turn, position) => {
+    turn.text = isClean ? cleanTranscriptText(turn.verbatimText) : turn.verbatimText;
+    turn.backchannel = isClean && isBackchannel(turn, turns[position - 1], turns[position + 1]);
+  });
+  return turns;
+}
