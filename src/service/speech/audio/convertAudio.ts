@@ -27,6 +27,11 @@ export interface AudioSegment {
 const FFMPEG_MISSING =
   'FFmpeg not found - the bundled FFmpeg is missing from this install and no system FFmpeg was found on PATH; reinstalling Orvane should fix this';
 
+const AUDIO_FORMATS = 'mp3,wav,w64,mov,matroska,ogg,flac,aac,mpeg,mpegts,avi,asf,aiff,caf,amr,ac3,au,wv,ape';
+
+/** A file that came from outside. ffmpeg goes by content, and a playlist would have it read the user's other files. */
+export const outsideInput = (path: string): string[] => ['-format_whitelist', AUDIO_FORMATS, '-i', path];
+
 /** Writes any audio file as WAV, by default in the shape that the local engines take. */
 export const convertToWav = (
   input: string,
@@ -34,7 +39,7 @@ export const convertToWav = (
   { sampleRate = 16_000, channels = 1, ...options }: WavOptions = {},
 ): Promise<void> =>
   convert(
-    ['-i', input, '-ar', String(sampleRate), '-ac', String(channels), '-c:a', 'pcm_s16le'],
+    [...outsideInput(input), '-ar', String(sampleRate), '-ac', String(channels), '-c:a', 'pcm_s16le'],
     output,
     options,
   );
@@ -46,7 +51,7 @@ export const convertToMp3 = (
   { audioBitrate = '64k', ...options }: Mp3Options = {},
 ): Promise<void> =>
   convert(
-    ['-i', input, '-vn', '-c:a', 'libmp3lame', '-b:a', audioBitrate, '-ar', '16000', '-ac', '1'],
+    [...outsideInput(input), '-vn', '-c:a', 'libmp3lame', '-b:a', audioBitrate, '-ar', '16000', '-ac', '1'],
     output,
     options,
   );
@@ -84,7 +89,7 @@ export async function mergeAudioSegments(segments: readonly AudioSegment[]): Pro
       await Promise.all(inputs.map((path, index) => writeFile(path, segments[index]?.buffer ?? '')));
       const output = join(folder, 'merged.webm');
       const outcome = await runProgram(ffmpeg, [
-        ...inputs.flatMap((path) => ['-i', path]),
+        ...inputs.flatMap(outsideInput),
         ...['-filter_complex', joiningGraph(inputs.length), '-map', '[out]'],
         ...['-c:a', 'libopus', '-b:a', '64k', '-y', output],
       ]);

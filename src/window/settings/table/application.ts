@@ -1,10 +1,11 @@
 import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
+import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
 import { i18n, startLanguage } from '../i18n.ts';
 import { choice, flag, isText, list, realNumber, text, wholeNumber } from './setting.ts';
 
-export const DEFAULT_POST_MEETING_ENGINE_ID = 'fluid:parakeet-unified-en-0.6b';
-export const DEFAULT_POST_MEETING_DIARIZER_ID = 'fluid:pyannote-community-1';
+export const DEFAULT_POST_MEETING_ENGINE_ID = FLUID_ENGINE_ID;
+export const DEFAULT_POST_MEETING_DIARIZER_ID = FLUID_DIARIZER_ID;
 
 const isAccount = (item: unknown): item is CalendarAccount =>
   typeof item === 'object' && item !== null && 'email' in item && isText(item.email);

@@ -1,0 +1,121 @@
+import type { MeetingTrackKind } from '../bridge/meetingRecords.ts';
+import type { MeetingPipelineRun } from '../bridge/postMeetingRecords.ts';
+
+/** The order in which a session's tracks are always worked through. */
+export const TRACKS = ['system', 'mic'] as const satisfies readonly MeetingTrackKind[];
+
+/** Names the single session of a note whose tracks lie directly in its folder. */
+export const LEGACY_SESSION_ID = 'legacy';
+
+/** A stretch that was filled with silence because no audio arrived, in seconds from the track's start. */
+export interface TrackGap {
+  at: number;
+  seconds: number;
+}
+
+export interface ArchivedTrack {
+  file: string;
+  /** Raw samples are kept where they could not be encoded. */
+  format: 'm4a' | 's16le';
+  /** Epoch milliseconds of the first sample. */
+  startedAt: number | null;
+  durationSeconds: number;
+  gaps?: TrackGap[];
+  /** Absolute; never stored. */
+  path: string;
+}
+
+/** One recording of a note, from a start to its stop. */
+export interface ArchivedSession {
+  id: string;
+  startedAt: number | null;
+  archivedAt?: string;
+  /** There was no source of system audio, so the microphone's track alone is complete. */
+  systemAudio?: 'none';
+  /** The system track is an uploaded mix that holds every voice. */
+  source?: 'upload';
+  tracks: Partial<Record<MeetingTrackKind, ArchivedTrack>>;
+  /** Absolute; never stored. */
+  dir: string;
+}
+
+export interface StoredPipeline extends MeetingPipelineRun {
+  /** Which of the note's speakers each of the diarizer's clusters became. */
+  speakerIds?: Record<string, string>;
+}
+
+/** What a user asked of the next pass. */
+export interface PendingReprocessRequest {
+  id: string;
+  redo: { words: boolean; speakers: boolean };
+  requestedAt: string | null;
+  engineId?: string;
+  skipSpeakers?: true;
+  diarizerId?: string;
+  /** Null detects it, absent keeps the last run's. */
+  numSpeakers?: number | null;
+  language?: string;
+}
+
+export interface ReprocessSkipRecord {
+  reason: string;
+  at?: string;
+  [detail: string]: unknown;
+}
+
+/** What is known of a note's kept audio. */
+export interface MeetingAudioMeta {
+  version: 2;
+  noteId: number;
+  /** Of raw tracks. */
+  sampleRate: number;
+  createdAt: string | null;
+  /** This note holds what was said after that note's call, from this second of its timeline on. */
+  splitFrom?: { noteId: number; startSeconds: number };
+  reprocessedAt?: string;
+  /** Older files hold only the reason. */
+  reprocessSkipped?: ReprocessSkipRecord | string;
+  pipeline?: StoredPipeline;
+  pendingRequest?: PendingReprocessRequest;
+  splitNoteId?: number;
+  /** The earliest first. */
+  sessions: ArchivedSession[];
+}
+
+/** The tracks that a session has, the system's first. */
+export const tracksOf = <Track>(session: {
+  tracks: Partial<Record<MeetingTrackKind, Track | null>>;
+}): Array<[MeetingTrackKind, Track]> =>
+  TRACKS.flatMap((kind) => {
+    const track = session.tracks[kind];
+    return track ? [[kind, track] as [MeetingTrackKind, Track]] : [];
+  });
+
+export function earliestStart(session: {
+  tracks: Partial<Record<MeetingTrackKind, { startedAt?: number | null } | null>>;
+}): number | null {
+  const starts = tracksOf(session).flatMap(([, { startedAt }]) =>
+    Number.isFinite(startedAt) ? [startedAt as number] : [],
+  );
+  return starts.length > 0 ? Math.min(...starts) : null;
+}
+
+/** The zero of the seconds that a note's rebuilt lines, its playback and its split are counted in. Epoch milliseconds. */
+export function timelineOrigin(meta: Pick<MeetingAudioMeta, 'sessions'> | null | undefined): number | null {
+  const first = meta?.sessions[0];
+  return first ? (first.tracks.system?.startedAt ?? earliestStart(first) ?? first.startedAt) : null;
+}
+
+/** 0 when either is unknown. */
+export const secondsBetween = (from: number | null, to: number | null): number =>
+  from === null || to === null ? 0 : (to - from) / 1000;
+
+/** The longest track of each session, summed. */
+export const archiveAudioSeconds = (meta: Pick<MeetingAudioMeta, 'sessions'> | null): number =>
+  (meta?.sessions ?? []).reduce(
+    (sum, session) => sum + Math.max(0, ...tracksOf(session).map(([, track]) => track.durationSeconds)),
+    0,
+  );
+
+export const skipReasonOf = ({ reprocessSkipped: skip }: MeetingAudioMeta): string | null =>
+  typeof skip === 'string' ? skip : (skip?.reason ?? null);
