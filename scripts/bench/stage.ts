@@ -6,6 +6,8 @@ import { Scope } from '../../src/shared/async/scope.ts';
 import { Keyboard } from '../../src/shell/x11/keyboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
 import { type Application, startApplication } from '../../tests/desktop/application.ts';
+import { userDataOf } from '../../tests/desktop/orvane.ts';
+import { storeForPages } from '../../tests/desktop/pageStorage.ts';
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
 import { installSmallRecogniser } from '../../tests/servers/installSmallRecogniser.ts';
 
@@ -77,6 +79,8 @@ export async function buildStage(): Promise<Stage> {
 
 /** The first start of all writes the settings that later ones find. */
 export async function makeSettings(stage: Stage, configuration?: string): Promise<void> {
+  const userData = configuration ? join(configuration, 'Orvane') : userDataOf(stage.desktop);
+  await storeForPages(userData, { onboardingCompleted: 'true' });
   const application = stage.start(configuration);
   await application.waitFor('Pill painted');
   await delay(1500);

@@ -31,8 +31,11 @@ export const startApplication = (
 ): Application => follow(process.execPath, [PROGRAM, ...args], { ...desktop.env, ...env });
 
 /** As a user does who has the sources. */
-export const startWithScript = (desktop: VirtualDesktop, env: NodeJS.ProcessEnv = {}): Application =>
-  follow(START_SCRIPT, [], { ...desktop.env, ...env });
+export const startWithScript = (
+  desktop: VirtualDesktop,
+  args: string[] = [],
+  env: NodeJS.ProcessEnv = {},
+): Application => follow(START_SCRIPT, args, { ...desktop.env, ...env });
 
 function follow(program: string, args: string[], env: NodeJS.ProcessEnv): Application {
   const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });

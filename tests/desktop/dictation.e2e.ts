@@ -1,10 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
-import { type Application, startWithScript } from './application.ts';
 import { openTextField } from './openTextField.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const SENTENCE = 'We will open the window and read the first page of the book.';
@@ -12,9 +11,9 @@ const GREETING = 'Good morning everybody.';
 /** Where the pill has room for a card. */
 const CARD_WIDTH = 400;
 let desktop: VirtualDesktop;
-let application: Application;
+let application: Orvane;
 
-const start = () => startWithScript(desktop, { DICTATION_KEY: 'F8' });
+const start = () => launchOrvane(desktop, { script: true });
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -22,7 +21,7 @@ beforeAll(async () => {
     await desktop.run('flite', ['-voice', 'rms', '-t', text, '-o', soundOf(text)]);
   }
   await desktop.run('sox', ['-n', '-r', '16000', soundOf(''), 'trim', '0', '0.5']);
-  application = start();
+  application = await start();
   await application.waitFor('Press F8 to dictate');
 });
 afterAll(async () => {
@@ -32,17 +31,7 @@ afterAll(async () => {
 
 const soundOf = (text: string) => join(desktop.home, `${text.length}.wav`);
 
-/** Answers where the log of this dictation begins. */
-async function say(text: string): Promise<number> {
-  const from = application.log.length;
-  await desktop.key('F8');
-  await application.waitFor('Recording started', from);
-  await desktop.speak(soundOf(text));
-  await delay(300); // the sound is still on its way through the microphone
-  await desktop.key('F8');
-  await application.waitFor('Recording stopped', from);
-  return from;
-}
+const say = (text: string) => application.say(soundOf(text));
 const dictate = async (text: string) => application.waitFor('Paste successful', await say(text));
 
 /** Settles as soon as the speech server has the recording, which it keeps in a file while it listens to it. */
@@ -52,12 +41,7 @@ async function transcribing(): Promise<void> {
   await expect.poll(() => files().some(isRecording), { interval: 5 }).toBe(true);
 }
 
-function ask(sql: string): unknown[] {
-  const database = new Database(join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane', 'transcriptions.db'));
-  const rows = database.prepare(sql).all();
-  database.close();
-  return rows;
-}
+const ask = (sql: string) => application.rows(sql);
 const latest = () => ask('SELECT text, status, has_audio FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
 const clipboard = () => desktop.run('xsel', ['--output', '--clipboard']);
 const pillWidth = async () =>
@@ -126,7 +110,7 @@ it('finds a recording in the history that was being transcribed when the service
   const stillRunning = () => desktop.run('ps', ['-o', 'args=', '-p', children.join()]).catch(() => '');
   await expect.poll(stillRunning).toBe('');
 
-  application = start();
+  application = await start();
   await application.waitFor('Brought back a recording');
   await expect.poll(latest).toEqual({ text: '', status: 'failed', has_audio: 1 });
 });

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startApplication } from './application.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
@@ -12,6 +13,7 @@ const keybindings = () => get(SETTINGS, 'custom-keybindings');
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
+  await prepareHome(desktop);
   desktop.env.XDG_CURRENT_DESKTOP = 'GNOME';
 });
 afterAll(() => desktop.stop());

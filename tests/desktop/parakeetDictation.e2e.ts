@@ -6,6 +6,7 @@ import { createShell } from '../../src/shell/chromium/createShell.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { type Application, startApplication } from './application.ts';
 import { openTextField } from './openTextField.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const SENTENCE = 'we will open the window and read the first page of the book';
@@ -31,6 +32,7 @@ async function storeSettings(settings: Record<string, string>): Promise<void> {
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
+  await prepareHome(desktop);
   await installSmallRecogniser(join(desktop.home, 'resources'));
   installTestModel(OFFLINE, join(desktop.home, 'models'));
   await storeSettings({ localTranscriptionProvider: 'nvidia', parakeetModel: OFFLINE });

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { type Application, startApplication } from './application.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** Where the pill stands on a display of 1600 by 900. */
@@ -10,6 +11,7 @@ let application: Application;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
+  await prepareHome(desktop);
   application = startApplication(desktop, ['--hidden']);
   await application.waitFor('Pill painted');
 });

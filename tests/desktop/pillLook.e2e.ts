@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { cutOut } from '../../src/shell/bitmap.ts';
 import { decodePng } from '../../src/shell/png.ts';
 import { type Application, startApplication } from './application.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** On a display of 1600 by 900. */
@@ -14,6 +15,7 @@ let application: Application;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
+  await prepareHome(desktop);
   application = startApplication(desktop, ['--hidden']);
   await application.waitFor('Pill painted');
 });

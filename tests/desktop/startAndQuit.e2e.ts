@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { startApplication } from './application.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const READY = 'Pill ready';
@@ -11,6 +12,7 @@ let desktop: VirtualDesktop;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
+  await prepareHome(desktop);
 });
 afterAll(() => desktop.stop());
 

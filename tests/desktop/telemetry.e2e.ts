@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startTelemetryRelay, type TelemetryRelay } from '../servers/telemetryRelay.ts';
 import { startApplication } from './application.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const installId = '0f8fad5b-d9cb-469f-a165-70867728950e';

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startApplication } from './application.ts';
+import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const READY = 'Pill ready';
@@ -13,6 +14,7 @@ let icon = '';
 /** A desktop's panel, as far as icons in it see one. */
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
+  await prepareHome(desktop);
   desktop.enter();
   panel = sessionBus();
   panel.addMethodHandler((message) => {

@@ -64,6 +64,8 @@ try {
       userData,
       origin: ORIGIN,
       serve: isDevelopment ? devServerPages() : pageFiles(BUILT_PAGES),
+      // For tests and developers: whoever finds this port can do all that a window can.
+      browserArguments: argv.includes('--inspect-windows') ? ['--remote-debugging-port=0'] : [],
       log: (message, details) => debugLogger.debug(message, details, 'shell'),
       onBrowserStarting: () => {
         preparing = prepareApp();

@@ -47,6 +47,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   await tray.createTray();
   updates.start();
   void telemetry.startTelemetry();
+  logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.
   await environment.init();
 }

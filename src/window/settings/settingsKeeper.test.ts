@@ -94,7 +94,7 @@ test('the interface follows its language, and a service that does not hear of it
     },
   );
   settings.state.setUiLanguage('de-AT');
-  expect([settings.state.uiLanguage, i18n.language]).toEqual(['de', 'de']);
+  await expect.poll(() => [settings.state.uiLanguage, i18n.language]).toEqual(['de', 'de']);
   await vi.waitFor(() =>
     expect(log.warn).toHaveBeenCalledWith(
       'Failed to sync UI language to main process',

@@ -40,7 +40,7 @@ test.each<[string, string, Partial<StoredSettings>]>([
   expect(settings.state).toMatchObject(expected);
 });
 
-test('what follows from a setting follows here too', () => {
+test('what follows from a setting follows here too', async () => {
   const { settings, otherWindowWrites } = follow();
   otherWindowWrites('gcalAccounts', '[{"email":"a@b.c"}]');
   otherWindowWrites('uiLanguage', 'it');
@@ -50,7 +50,7 @@ test('what follows from a setting follows here too', () => {
     gcalEmail: 'a@b.c',
     customPrompts: { cleanup: 'Clean!' },
   });
-  expect(i18n.language).toBe('it');
+  await expect.poll(() => i18n.language).toBe('it');
 });
 
 test('what is no setting, was removed or lies elsewhere changes nothing', () => {

@@ -1,0 +1,156 @@
+// The one way to drive the whole application: start it as a user does, reach its windows, call its bridge.
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { delay } from '../../src/shared/async/delay.ts';
+import type { Bridge } from '../../src/shared/bridge/index.ts';
+import { type WindowRole, windowRoleOf } from '../../src/shared/windows/windowRole.ts';
+import type { StoredSettings } from '../../src/window/settings/table/index.ts';
+import { type Application, startApplication, startWithScript } from './application.ts';
+import { storeForPages } from './pageStorage.ts';
+import type { VirtualDesktop } from './virtualDesktop.ts';
+
+export interface HomeOptions {
+  /** `finished` unless told otherwise; `as-it-is` leaves it to what earlier starts in this home did. */
+  firstRun?: 'finished' | 'as-it-is';
+  /** Rows of the settings table, as the user had chosen them before. */
+  settings?: Partial<StoredSettings>;
+  /** Other entries of the windows' storage. */
+  storage?: Record<string, string>;
+}
+
+export interface LaunchOptions extends HomeOptions {
+  /** Without it the start is that of a login: the pill alone, and the focus stays where it is. */
+  panel?: boolean;
+  /** Through `scripts/start`, which sets up the small recogniser where no speech model is. */
+  script?: boolean;
+  /** The dictation key is F8 unless this names another. */
+  env?: NodeJS.ProcessEnv;
+  args?: string[];
+}
+
+type Requests = {
+  [Name in keyof Bridge as Name extends `on${Capitalize<string>}` ? never : Name]: Bridge[Name] extends (
+    ...args: infer Args
+  ) => infer Answer
+    ? (...args: Args) => Promise<Awaited<Answer>>
+    : never;
+};
+
+export interface Orvane extends Application {
+  readonly desktop: VirtualDesktop;
+  readonly userData: string;
+  /** Waits until a window of this role has loaded. Its clicks and keys bypass the desktop; `desktop.key` does not. */
+  window(role: WindowRole): Promise<Page>;
+  /** The bridge of the pill's page: `await orvane.bridge.getNote(1)`. */
+  readonly bridge: Requests;
+  /** Reads the database. */
+  rows<Row = Record<string, unknown>>(sql: string, ...values: unknown[]): Row[];
+  /** Presses F8, plays the file into the microphone, presses F8. Answers where the log of this dictation begins. */
+  say(soundFile: string, key?: string): Promise<number>;
+}
+
+const LIMIT_MS = 30_000;
+
+export const userDataOf = (desktop: VirtualDesktop): string => join(desktop.home, '.config', 'Orvane');
+
+/** The bridge as one window has it, for what the service answers to that window alone. */
+export const bridgeOf = (page: () => Page | Promise<Page>): Requests =>
+  new Proxy({} as Requests, {
+    get:
+      (_target, name: string) =>
+      async (...args: unknown[]) =>
+        (await page()).evaluate(
+          ([member, values]) =>
+            Reflect.apply(Reflect.get(Reflect.get(globalThis, 'orvane'), member), null, values),
+          [name, args] as const,
+        ),
+  });
+
+/** Leaves the home as earlier use would have. Only while the application does not run. */
+export async function prepareHome(desktop: VirtualDesktop, options: HomeOptions = {}): Promise<void> {
+  const { firstRun = 'finished', settings = {}, storage } = options;
+  const written = Object.entries(settings).map(([key, value]) => [
+    key,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ]);
+  const entries = {
+    ...(firstRun === 'finished' && { onboardingCompleted: 'true' }),
+    ...Object.fromEntries(written),
+    ...storage,
+  };
+  if (Object.keys(entries).length === 0) return;
+  await storeForPages(userDataOf(desktop), entries);
+}
+
+async function until<Found>(what: string, application: Application, find: () => Promise<Found | undefined>) {
+  for (const end = Date.now() + LIMIT_MS; Date.now() < end; await delay(20)) {
+    const found = await find().catch(() => undefined);
+    if (found !== undefined) return found;
+  }
+  throw new Error(`No ${what}. The log:\n${application.log}`);
+}
+
+async function connect(portFile: string, application: Application): Promise<Browser> {
+  const port = await until(
+    'port',
+    application,
+    async () => (await readFile(portFile, 'utf8')).split('\n')[0],
+  );
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+}
+
+async function findWindow(browser: Browser, role: WindowRole): Promise<Page | undefined> {
+  for (const page of browser.contexts().flatMap((context) => context.pages())) {
+    const { pathname, search } = new URL(page.url());
+    const isIt = ['/', '/index.html'].includes(pathname) && windowRoleOf(search) === role;
+    if (isIt && (await page.evaluate(() => 'orvane' in globalThis))) return page;
+  }
+  return undefined;
+}
+
+/** Settles when the application has started. Whoever launches it quits it. */
+export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptions = {}): Promise<Orvane> {
+  await prepareHome(desktop, options);
+  const userData = userDataOf(desktop);
+  const portFile = join(userData, 'browser', 'DevToolsActivePort');
+  await rm(portFile, { force: true });
+  const args = ['--inspect-windows', ...(options.panel ? [] : ['--hidden']), ...(options.args ?? [])];
+  const start = options.script ? startWithScript : startApplication;
+  const application = start(desktop, args, { DICTATION_KEY: 'F8', ...options.env });
+  await application.waitFor('Orvane has started');
+
+  // Only when a test asks for a window: a page that is watched is a little slower.
+  let connection: Promise<Browser> | undefined;
+  const window = async (role: WindowRole) => {
+    connection ??= connect(portFile, application);
+    const browser = await connection;
+    return until(`window "${role}"`, application, () => findWindow(browser, role));
+  };
+
+  return Object.assign(application, {
+    desktop,
+    userData,
+    window,
+    bridge: bridgeOf(() => window('pill')),
+    rows<Row>(sql: string, ...values: unknown[]) {
+      const database = new Database(join(userData, 'transcriptions.db'), { fileMustExist: true });
+      try {
+        return database.prepare<unknown[], Row>(sql).all(...values);
+      } finally {
+        database.close();
+      }
+    },
+    async say(soundFile: string, key = 'F8') {
+      const from = application.log.length;
+      await desktop.key(key);
+      await application.waitFor('Recording started', from);
+      await desktop.speak(soundFile);
+      await delay(300); // the sound is still on its way through the microphone
+      await desktop.key(key);
+      await application.waitFor('Recording stopped', from);
+      return from;
+    },
+  });
+}
