@@ -19,6 +19,8 @@ export interface ProviderProxyRequestPayload {
   method: string;
   headers: HeaderList;
   body: ProviderProxyBody | null;
+  /** For a server that takes no stored key: sent as it is, since a page has no network of its own. */
+  direct?: boolean;
 }
 
 export interface ProviderProxyError {

@@ -1,0 +1,13 @@
+import type { ErrorDetails } from '../codedError.ts';
+
+/** What the status of a speech provider's refusal means to the user. */
+export function detailsOfStatus(status: number): ErrorDetails {
+  if (status === 401) return { code: 'INVALID_KEY' };
+  if (status === 429) {
+    return {
+      code: 'PROVIDER_RATE_LIMITED',
+      messageKey: 'hooks.audioRecording.errorDescriptions.providerRateLimited',
+    };
+  }
+  return status >= 500 ? { code: 'SERVER_ERROR' } : {};
+}

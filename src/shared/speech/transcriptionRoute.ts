@@ -1,0 +1,237 @@
+import { API_ENDPOINTS, buildApiUrl, normalizeBaseUrl } from '../config/apiEndpoints.ts';
+import {
+  buildAzureTranscriptionUrl,
+  isAzureOpenAIEndpoint,
+  isSecureHttpEndpoint,
+  isTinfoilInferenceUrl,
+  TINFOIL_PROXY_REQUIRED_ERROR,
+} from '../config/endpointRules.ts';
+import { transcriptionProviders } from '../config/modelRegistry/transcriptionProviders.ts';
+import {
+  isSelfHostedTranscription,
+  resolveSelfHostedTranscriptionModel,
+} from './isSelfHostedTranscription.ts';
+import { STREAMING_ONLY_PROVIDERS } from './streamingOnlyProviders.ts';
+
+type TextSetting =
+  | 'transcriptionMode'
+  | 'remoteTranscriptionUrl'
+  | 'remoteTranscriptionModel'
+  | 'cloudTranscriptionProvider'
+  | 'cloudTranscriptionModel'
+  | 'cloudTranscriptionBaseUrl'
+  | 'cortiEnvironment'
+  | 'cortiTenant'
+  | 'preferredLanguage';
+
+/** The settings of one job (dictation, upload or meeting) under the names of dictation's. */
+export type TranscriptionRouteSettings = { readonly [Name in TextSetting]?: string | undefined } & {
+  readonly useLocalWhisper?: boolean | undefined;
+};
+
+export interface TranscriptionRouteInput {
+  settings?: TranscriptionRouteSettings | undefined;
+  /** Whether the chosen provider has a key; left out by callers that cannot tell. */
+  hasProviderKey?: boolean | undefined;
+  /** Wins over the settings. For Azure the model is the deployment's name. */
+  request?: { model?: string | null | undefined; effectiveLanguage?: string | null | undefined };
+}
+
+export interface ErrorRoute {
+  transport: 'error';
+  message: string;
+  code?: string;
+  messageKey?: string;
+}
+
+export type ProxiedProvider = 'tinfoil' | 'mistral' | 'xai' | 'corti' | 'gemini';
+
+/** The service makes the request, in the provider's own way. */
+export interface ProxiedRoute {
+  transport: 'proxied';
+  provider: ProxiedProvider;
+  model: string | null;
+  language?: string | undefined;
+  sizeCapBytes: number;
+  cortiEnvironment?: string;
+  cortiTenant?: string;
+}
+
+/** A form is posted to an OpenAI-compatible endpoint. */
+export interface HttpBatchRoute {
+  transport: 'http-batch';
+  provider: 'self-hosted' | 'custom' | 'openai' | 'groq';
+  endpoint: string;
+  model: string | null;
+  auth: { scheme: 'bearer' | 'azure-api-key' | 'none'; keyRef: 'custom' | 'openai' | 'groq' | null };
+  sizeCapBytes: number | null;
+  language?: string | undefined;
+}
+
+export type CloudRoute = ProxiedRoute | HttpBatchRoute;
+export type TranscriptionRoute = ErrorRoute | { transport: 'local' } | CloudRoute;
+
+export const BYOK_FILE_SIZE_LIMIT = 25 * 1024 * 1024;
+/** The audio travels as base64 in a request of at most 20 MB. */
+export const GEMINI_FILE_SIZE_LIMIT = 14 * 1024 * 1024;
+export const XAI_STT_LANGUAGES: ReadonlySet<string> = new Set(
+  'ar cs da de en es fa fil fr hi id it ja ko mk ms nl pl pt ro ru sv th tr vi'.split(' '),
+);
+
+const TRANSCRIPTION_PATH = '/audio/transcriptions';
+const DEFAULT_MODEL = 'gpt-transcribe';
+
+/** By prefix, so that a model which the registry no longer lists keeps working. */
+const MODEL_RULES = new Map<string, { fits?: RegExp; otherwise: string }>([
+  ['custom', { fits: /./, otherwise: 'whisper-1' }],
+  ['openai', { fits: /^(gpt-transcribe|gpt-4o|whisper-1$)/, otherwise: DEFAULT_MODEL }],
+  ['groq', { fits: /^whisper-large-v3/, otherwise: 'whisper-large-v3-turbo' }],
+  ['mistral', { fits: /^voxtral-/, otherwise: 'voxtral-mini-latest' }],
+  ['corti', { fits: /^corti-/, otherwise: 'corti-transcribe' }],
+  ['gemini', { fits: /^gemini-/, otherwise: 'gemini-3.5-transcribe' }],
+  ['deepgram', { fits: /^(nova|flux)-/, otherwise: 'nova-3' }],
+  ['assemblyai', { fits: /^(universal|slam)-/, otherwise: 'universal-3-5-pro' }],
+  ['xai', { otherwise: 'grok-stt' }],
+]);
+
+/** A model left in the settings by another provider never reaches this one. */
+export function resolveByokModel(provider: string, configured?: string | null): string {
+  const model = configured?.trim() ?? '';
+  const { fits, otherwise } = MODEL_RULES.get(provider) ?? { otherwise: DEFAULT_MODEL };
+  return fits?.test(model) ? model : otherwise;
+}
+
+/** Of providers whose streaming model takes no finished recordings. */
+export const getBatchTranscriptionModel = (provider: string): string | undefined =>
+  transcriptionProviders.find(({ id }) => id === provider)?.batchModel;
+
+export const byokFileSizeLimit = (provider: string): number =>
+  provider === 'gemini' ? GEMINI_FILE_SIZE_LIMIT : BYOK_FILE_SIZE_LIMIT;
+
+export const cortiTarget = (environment?: string, tenant?: string) => ({
+  environment: environment || 'us',
+  tenant: tenant?.trim() || 'base',
+});
+
+const refusal = (message: string, more: Pick<ErrorRoute, 'code' | 'messageKey'> = {}): ErrorRoute => ({
+  transport: 'error',
+  message,
+  ...more,
+});
+
+/** Azure needs the address as it was typed: normalising cuts off the path that pins a deployment. */
+function batchEndpoint(typed: string, model: string | null): string {
+  const azure = isAzureOpenAIEndpoint(typed) ? buildAzureTranscriptionUrl(typed, model ?? '') : null;
+  return azure ?? buildApiUrl(typed, TRANSCRIPTION_PATH);
+}
+
+function selfHostedRoute(settings: TranscriptionRouteSettings, language?: string): TranscriptionRoute {
+  const typed = settings.remoteTranscriptionUrl?.trim() ?? '';
+  if (!isSecureHttpEndpoint(normalizeBaseUrl(typed))) {
+    return refusal('Self-hosted transcription URL is invalid or unsupported');
+  }
+  const model = resolveSelfHostedTranscriptionModel(settings);
+  return {
+    transport: 'http-batch',
+    provider: 'self-hosted',
+    endpoint: batchEndpoint(typed, model),
+    model,
+    auth: { scheme: 'none', keyRef: null },
+    sizeCapBytes: null,
+    language,
+  };
+}
+
+function customRoute(typed: string, model: string, language?: string): TranscriptionRoute {
+  const base = normalizeBaseUrl(typed);
+  // The setting's untouched default would take the custom key and the audio to a provider nobody chose.
+  if (typed === API_ENDPOINTS.TRANSCRIPTION_BASE || !isSecureHttpEndpoint(base)) {
+    return refusal('Custom transcription endpoint is invalid or unsupported', {
+      code: 'CUSTOM_ENDPOINT_INVALID',
+      messageKey: 'hooks.audioRecording.errorDescriptions.customEndpointInvalid',
+    });
+  }
+  if (isTinfoilInferenceUrl(base, transcriptionProviders)) return refusal(TINFOIL_PROXY_REQUIRED_ERROR);
+  return {
+    transport: 'http-batch',
+    provider: 'custom',
+    endpoint: batchEndpoint(typed, model),
+    model,
+    auth: { scheme: isAzureOpenAIEndpoint(base) ? 'azure-api-key' : 'bearer', keyRef: 'custom' },
+    sizeCapBytes: BYOK_FILE_SIZE_LIMIT,
+    language,
+  };
+}
+
+function streamingOnlyRefusal(provider: string, hasKey?: boolean): ErrorRoute {
+  return hasKey === false
+    ? refusal(`No ${provider} API key configured. Add your key in Settings.`, {
+        code: 'API_KEY_MISSING',
+        messageKey: 'hooks.audioRecording.errorDescriptions.providerKeyMissing',
+      })
+    : refusal(
+        'This provider only supports live transcription. Choose another provider for file uploads and retries.',
+        {
+          code: 'STREAMING_ONLY_PROVIDER',
+          messageKey: 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider',
+        },
+      );
+}
+
+function providerRoute(
+  settings: TranscriptionRouteSettings,
+  provider: string,
+  model: string,
+  language?: string,
+): TranscriptionRoute {
+  const common = { model, language, sizeCapBytes: byokFileSizeLimit(provider) };
+  const proxied = { transport: 'proxied', ...common } as const;
+  switch (provider) {
+    case 'mistral':
+    case 'gemini':
+      return { ...proxied, provider };
+    case 'tinfoil':
+      return { ...proxied, provider, model: null };
+    case 'xai':
+      return { ...proxied, provider, language: XAI_STT_LANGUAGES.has(language ?? '') ? language : undefined };
+    case 'corti': {
+      const { environment, tenant } = cortiTarget(settings.cortiEnvironment, settings.cortiTenant);
+      const target = { cortiEnvironment: environment, cortiTenant: tenant };
+      return { ...proxied, ...target, provider, language: language || 'en' };
+    }
+    case 'custom':
+      return customRoute(settings.cloudTranscriptionBaseUrl?.trim() ?? '', model, language);
+    default: {
+      const keyRef = provider === 'groq' ? provider : 'openai';
+      const base = keyRef === 'groq' ? API_ENDPOINTS.GROQ_BASE : API_ENDPOINTS.TRANSCRIPTION_BASE;
+      const endpoint = buildApiUrl(base, TRANSCRIPTION_PATH);
+      return {
+        transport: 'http-batch',
+        ...common,
+        provider: keyRef,
+        endpoint,
+        auth: { scheme: 'bearer', keyRef },
+      };
+    }
+  }
+}
+
+/** How a finished recording or a file becomes text. No caller puts another route in a refusal's place. */
+export function resolveTranscriptionRoute({
+  settings = {},
+  hasProviderKey,
+  request = {},
+}: TranscriptionRouteInput): TranscriptionRoute {
+  const spoken = request.effectiveLanguage ?? settings.preferredLanguage?.split('-')[0];
+  const language = spoken && spoken !== 'auto' ? spoken : undefined;
+  const provider = settings.cloudTranscriptionProvider || 'openai';
+  if (isSelfHostedTranscription(settings)) return selfHostedRoute(settings, language);
+  // Choosing a custom endpoint can leave the mode at self-hosted.
+  if (settings.transcriptionMode === 'self-hosted' && provider !== 'custom') {
+    return refusal('Self-hosted transcription URL is not configured');
+  }
+  if (settings.useLocalWhisper) return { transport: 'local' };
+  if (STREAMING_ONLY_PROVIDERS.has(provider)) return streamingOnlyRefusal(provider, hasProviderKey);
+  const model = resolveByokModel(provider, request.model ?? settings.cloudTranscriptionModel);
+  return providerRoute(settings, provider, model, language);
+}
