@@ -11,7 +11,10 @@ import { MeetingNotes } from './notes/meetingNotes.ts';
 import { NoteLists } from './notes/noteLists.ts';
 import { Notes } from './notes/notes.ts';
 import { NoteSearch } from './search/noteSearch.ts';
+import { CalendarGroupMembers } from './speakers/calendarGroupMembers.ts';
+import { SpeakerCorrections } from './speakers/speakerCorrections.ts';
 import { Speakers } from './speakers/speakers.ts';
+import { VoiceDirectoryRecords } from './speakers/voiceDirectoryRecords.ts';
 import { Store } from './store.ts';
 import { DeletedNotes } from './trash/deletedNotes.ts';
 import { Leftovers } from './trash/leftovers.ts';
@@ -31,10 +34,13 @@ export class DatabaseManager extends Store {
   readonly mirrorChanges = new MirrorChanges(this);
   readonly meetingNotes = new MeetingNotes(this, this.notes);
   readonly importedNotes = new ImportedNotes(this, this.containers);
-  readonly deletedNotes = new DeletedNotes(this, this.containers);
+  readonly calendarGroups = new CalendarGroupMembers(this);
+  readonly deletedNotes = new DeletedNotes(this, this.containers, this.calendarGroups);
   readonly leftovers = new Leftovers(this, this.containers, this.deletedNotes);
   readonly actions = new Actions(this);
   readonly conversations = new AgentConversations(this, this.containers);
   readonly calendars = new Calendars(this);
   readonly speakers = new Speakers(this);
+  readonly speakerCorrections = new SpeakerCorrections(this);
+  readonly voiceDirectory = new VoiceDirectoryRecords(this);
 }

@@ -7,12 +7,12 @@ import { type DatabaseNeeds, databasePath, openDatabase } from './openDatabase.t
 export class Store {
   /** For areas with statements of their own. Null once the database was erased. */
   db: Database | null;
-  readonly #logger: Logger;
+  readonly logger: Logger;
   readonly #path: string;
   readonly #statements = new Map<string, Statement>();
 
   constructor(needs: DatabaseNeeds) {
-    this.#logger = needs.logger;
+    this.logger = needs.logger;
     this.#path = databasePath(needs.userData);
     this.db = openDatabase(needs);
   }
@@ -36,7 +36,7 @@ export class Store {
     try {
       return this.#open().transaction(run)();
     } catch (error) {
-      this.#logger.error(sentence, error);
+      this.logger.error(sentence, error);
       throw error;
     }
   }
@@ -59,12 +59,12 @@ export class Store {
     try {
       this.close();
     } catch (error) {
-      this.#logger.error('Error closing database', error);
+      this.logger.error('Error closing database', error);
     }
     try {
       this.deleteFiles();
     } catch (error) {
-      this.#logger.error('Error deleting database file', error);
+      this.logger.error('Error deleting database file', error);
     }
   }
 

@@ -1,5 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Logger } from '../../../shared/logger.ts';
+import { calendarGroupTables } from '../speakers/calendarGroupMembers.ts';
+import { speakerProvenanceTables } from '../speakers/speakerCorrections.ts';
 import { actionTables, conversationTables } from './assistantTables.ts';
 import { counterTables, dictionaryTables, historyTables } from './dictationTables.ts';
 import { calendarTables, speakerTables } from './meetingTables.ts';
@@ -20,6 +22,8 @@ const GROUPS: readonly TableGroup[] = [
   conversationTables,
   calendarTables,
   speakerTables,
+  speakerProvenanceTables,
+  calendarGroupTables,
 ];
 
 /** A calendar sends an event that did not change only to a full sync. */
@@ -64,7 +68,10 @@ export function initDatabase(db: Database, logger: Logger): void {
     runVersionedSteps(db);
     fillGaps(db);
     keepBuiltinActions(db);
-    for (const { indexes } of GROUPS) if (indexes) db.exec(indexes);
+    for (const group of GROUPS) {
+      if (group.indexes) db.exec(group.indexes);
+      group.migrate?.(db, joined);
+    }
     keepGoogleAccountsApart(db, logger);
   })();
 }

@@ -13,7 +13,6 @@ export interface LearnedFromNotes {
   /** Asked while the notes still stand. Answers what to do once they are gone, in the same operation. */
   forget(noteIds: readonly number[]): () => void;
 }
-const nothingLearned: LearnedFromNotes = { forget: () => () => undefined };
 
 /** Their rows belong to a note and go with it. */
 const TABLES_BY_NOTE = ['speaker_mappings', 'note_speaker_embeddings'];
@@ -40,7 +39,7 @@ export class DeletedNotes {
   readonly #containers: Containers;
   readonly #learned: LearnedFromNotes;
 
-  constructor(store: Store, containers: Containers, learned = nothingLearned) {
+  constructor(store: Store, containers: Containers, learned: LearnedFromNotes) {
     this.#store = store;
     this.#containers = containers;
     this.#learned = learned;
