@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { type LaunchOptions, launchChild } from './launchChild.ts';
 import { killProcess } from './stopProcess.ts';
 
-export interface RunOptions extends Pick<LaunchOptions, 'cwd' | 'env'> {
+export interface RunOptions extends Pick<LaunchOptions, 'cwd' | 'env' | 'endsWithService'> {
   /** Kills it by force after this long. */
   timeoutMs?: number;
   /** Kills it by force when it fires. */
