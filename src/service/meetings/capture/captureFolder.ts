@@ -1,0 +1,72 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { replaceFile } from '../../core/files/replaceFile.ts';
+import { type ArchiveTrack, type ArchiveTracks, TRACK_KINDS } from './records.ts';
+
+/** Beside the archive and not among the temporary files, which a restart of the machine may wipe. */
+export const CAPTURE_FOLDER_NAME = 'meeting-captures';
+
+const RECORD_SUFFIX = '.json';
+
+/** Says whose the raw files of one recording are, for the next start if this run doesn't get to archive them. */
+export interface CaptureRecord {
+  noteId: number | null;
+  sessionId: string | null;
+  tracks: ArchiveTracks;
+}
+
+export type RecoverRecording = (noteId: number, tracks: ArchiveTracks) => Promise<unknown>;
+
+const pathsOf = (tracks: ArchiveTracks): string[] =>
+  TRACK_KINDS.flatMap((kind) => tracks[kind]?.pcmPath ?? []);
+
+/** Where the raw sound of recordings lies until the archive has it. */
+export class CaptureFolder {
+  readonly path: string;
+
+  constructor(userData: string) {
+    this.path = join(userData, CAPTURE_FOLDER_NAME);
+  }
+
+  async writeRecord(name: string, record: CaptureRecord): Promise<void> {
+    await mkdir(this.path, { recursive: true, mode: 0o700 });
+    await replaceFile(this.#recordPath(name), JSON.stringify(record), { mode: 0o600 });
+  }
+
+  async remove(name: string, tracks: ArchiveTracks): Promise<void> {
+    await Promise.allSettled(pathsOf(tracks).map((path) => rm(path, { force: true })));
+    await Promise.allSettled([rm(this.#recordPath(name), { force: true })]);
+  }
+
+  /** The recordings that lie here, oldest first. */
+  async recordNames(): Promise<string[]> {
+    const files = await readdir(this.path).catch(() => []);
+    const records = files.filter((file) => file.endsWith(RECORD_SUFFIX));
+    return records.map((file) => basename(file, RECORD_SUFFIX)).sort();
+  }
+
+  /** Hands what an earlier run left to the archive. Its record stays for as long as any of its sound does. */
+  async recover(name: string, recoverRecording: RecoverRecording): Promise<void> {
+    const record: CaptureRecord = JSON.parse(await readFile(this.#recordPath(name), 'utf8'));
+    const tracks = {
+      system: this.#ifStillHere(record.tracks.system),
+      mic: this.#ifStillHere(record.tracks.mic),
+    };
+    if (record.noteId !== null && pathsOf(tracks).length > 0) {
+      await recoverRecording(record.noteId, tracks);
+      if (pathsOf(tracks).some((path) => existsSync(path))) return;
+    }
+    await this.remove(name, tracks);
+  }
+
+  /** The user's data may have been moved since the record was written. */
+  #ifStillHere(track: ArchiveTrack | null): ArchiveTrack | null {
+    const pcmPath = track && join(this.path, basename(track.pcmPath));
+    return track && pcmPath && existsSync(pcmPath) ? { ...track, pcmPath } : null;
+  }
+
+  #recordPath(name: string): string {
+    return join(this.path, name + RECORD_SUFFIX);
+  }
+}

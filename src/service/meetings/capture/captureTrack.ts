@@ -1,0 +1,129 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { MEETING_BYTES_PER_SECOND, MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import type { ArchiveTrack, CaptureGap, CaptureTrackStats } from './records.ts';
+
+/** 20 ms. A smaller shortfall after a restart is the jitter of delivery. */
+const MINIMUM_PAD_BYTES = 960;
+
+const secondsOf = (bytes: number): number => bytes / MEETING_BYTES_PER_SECOND;
+export const roundTo = (decimals: number, value: number): number =>
+  Math.round(value * 10 ** decimals) / 10 ** decimals;
+
+export const EMPTY_TRACK_STATS = {
+  chunks: 0,
+  bytes: 0,
+  seconds: 0,
+  startedAt: null,
+  lastChunkAt: null,
+  paddedSeconds: 0,
+  gaps: 0,
+} as const;
+
+interface TrackNeeds {
+  path: string;
+  startedAt: number;
+  /** The file is made only after this. */
+  prepare(): Promise<void>;
+  /** Hears of the first failure of each run of failures. */
+  onFailure(error: unknown): void;
+}
+
+/**
+ * The file of one track. Each chunk is written to its own place: one that a full disk refuses leaves silence
+ * behind, and the sound after it keeps its time.
+ */
+export class CaptureTrack {
+  readonly #needs: TrackNeeds;
+  readonly #writes = new SerialQueue();
+  readonly #gaps: CaptureGap[] = [];
+  #file: FileHandle | null = null;
+  #isFailing = false;
+  #bytes = 0;
+  #silentBytes = 0;
+  #chunks = 0;
+  #lastChunkAt: number | null = null;
+  #isRestartPending = false;
+
+  constructor(needs: TrackNeeds) {
+    this.#needs = needs;
+  }
+
+  markRestart(): void {
+    this.#isRestartPending = true;
+  }
+
+  /** Answers the seconds of silence put before it. Only a marked restart gets any: buffering alone makes no gap. */
+  writeReal(chunk: Uint8Array, at: number): number {
+    const padded = this.#isRestartPending ? this.#padUpTo(at) : 0;
+    this.#isRestartPending = false;
+    this.#chunks++;
+    this.#lastChunkAt = at;
+    this.#append(chunk);
+    return secondsOf(padded);
+  }
+
+  writeSynthetic(chunk: Uint8Array): void {
+    this.#noteGap(chunk.byteLength);
+    this.#append(chunk);
+  }
+
+  close(): Promise<void> {
+    return this.#writes.run(() => this.#file?.close()).catch(this.#needs.onFailure);
+  }
+
+  describe(): ArchiveTrack {
+    const gaps = this.#gaps.map(({ at, seconds }) => ({ at: roundTo(3, at), seconds: roundTo(3, seconds) }));
+    return { pcmPath: this.#needs.path, startedAt: this.#needs.startedAt, gaps };
+  }
+
+  stats(): Omit<CaptureTrackStats, 'droppedAfterStop'> {
+    return {
+      chunks: this.#chunks,
+      bytes: this.#bytes,
+      seconds: roundTo(1, secondsOf(this.#bytes)),
+      startedAt: this.#needs.startedAt,
+      lastChunkAt: this.#lastChunkAt,
+      paddedSeconds: roundTo(1, secondsOf(this.#silentBytes)),
+      gaps: this.#gaps.length,
+    };
+  }
+
+  /** What is skipped in a file reads as zeros. */
+  #padUpTo(at: number): number {
+    const expected = Math.round(((at - this.#needs.startedAt) / 1000) * MEETING_SAMPLE_RATE) * 2;
+    const missing = expected - this.#bytes;
+    if (missing < MINIMUM_PAD_BYTES) return 0;
+    this.#noteGap(missing);
+    this.#bytes = expected;
+    return missing;
+  }
+
+  #noteGap(bytes: number): void {
+    const at = secondsOf(this.#bytes);
+    const last = this.#gaps.at(-1);
+    if (last && Math.abs(last.at + last.seconds - at) < 1e-6) last.seconds += secondsOf(bytes);
+    else this.#gaps.push({ at, seconds: secondsOf(bytes) });
+    this.#silentBytes += bytes;
+  }
+
+  #append(chunk: Uint8Array): void {
+    const position = this.#bytes;
+    this.#bytes += chunk.byteLength;
+    void this.#writes.run(() => this.#writeAt(position, chunk));
+  }
+
+  async #writeAt(position: number, chunk: Uint8Array): Promise<void> {
+    try {
+      if (!this.#file) {
+        await this.#needs.prepare();
+        this.#file = await open(this.#needs.path, 'wx', 0o600);
+      }
+      await this.#file.write(chunk, 0, chunk.byteLength, position);
+      this.#isFailing = false;
+    } catch (error) {
+      if (!this.#isFailing) this.#needs.onFailure(error);
+      this.#isFailing = true;
+    }
+  }
+}

@@ -1,0 +1,121 @@
+import { randomBytes } from 'node:crypto';
+import { join } from 'node:path';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import type { CaptureFolder } from './captureFolder.ts';
+import { CaptureTrack, EMPTY_TRACK_STATS } from './captureTrack.ts';
+import type { ArchiveTracks, CaptureStats } from './records.ts';
+
+export interface CaptureOptions {
+  folder: CaptureFolder;
+  noteId?: number | null;
+  sessionId?: string | null;
+  source?: string | null;
+  /** "none": the microphone's track alone is a complete recording. */
+  systemAudio?: 'expected' | 'none';
+  now?: () => number;
+  onWriteFailure?(track: MeetingTrackKind, error: unknown): void;
+}
+
+const FILE_PREFIX = { system: 'orvane-diarize-raw-', mic: 'orvane-diarize-raw-mic-' } as const;
+
+/** The untouched sound of one recording, a file for each track. A chunk that comes after its end is refused. */
+export class MeetingCaptureSession {
+  readonly #options: CaptureOptions;
+  readonly #now: () => number;
+  readonly #name: string;
+  readonly #recordWrites = new SerialQueue();
+  readonly #tracks: Partial<Record<MeetingTrackKind, CaptureTrack>> = {};
+  readonly #droppedAfterStop = { system: 0, mic: 0 };
+  #state: CaptureStats['state'] = 'open';
+
+  constructor(options: CaptureOptions) {
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+    this.#name = `${this.#now()}-${randomBytes(4).toString('hex')}`;
+  }
+
+  isOpen(): boolean {
+    return this.#state === 'open';
+  }
+
+  write(
+    kind: MeetingTrackKind,
+    chunk: Uint8Array,
+    { synthetic = false } = {},
+  ): { written: boolean; paddedSeconds: number } {
+    if (!this.isOpen()) {
+      this.#droppedAfterStop[kind]++;
+      return { written: false, paddedSeconds: 0 };
+    }
+    const at = this.#now();
+    const track = this.#tracks[kind] ?? this.#openTrack(kind, at);
+    const gapsBefore = track.stats().gaps;
+    let paddedSeconds = 0;
+    if (synthetic) track.writeSynthetic(chunk);
+    else paddedSeconds = track.writeReal(chunk, at);
+    if (paddedSeconds > 0 || track.stats().gaps > gapsBefore) {
+      this.#saveRecord().catch((error) => this.#options.onWriteFailure?.(kind, error));
+    }
+    return { written: true, paddedSeconds };
+  }
+
+  /** The track's next real chunk goes to its place on the wall clock. */
+  markRestart(kind: MeetingTrackKind): boolean {
+    const track = this.isOpen() ? this.#tracks[kind] : undefined;
+    track?.markRestart();
+    return track !== undefined;
+  }
+
+  /** From here on the files are the caller's. */
+  async finish(): Promise<{ archiveTracks: ArchiveTracks; stats: CaptureStats }> {
+    if (!this.isOpen()) return { archiveTracks: { system: null, mic: null }, stats: this.stats() };
+    await this.#close('finished');
+    return { archiveTracks: this.#describe(), stats: this.stats() };
+  }
+
+  async discard(): Promise<void> {
+    if (!this.isOpen()) return;
+    await this.#close('discarded');
+    await this.#options.folder.remove(this.#name, this.#describe());
+  }
+
+  stats(): CaptureStats {
+    const { noteId = null, sessionId = null, source = null } = this.#options;
+    const of = (kind: MeetingTrackKind) => ({
+      ...(this.#tracks[kind]?.stats() ?? EMPTY_TRACK_STATS),
+      droppedAfterStop: this.#droppedAfterStop[kind],
+    });
+    return { noteId, sessionId, source, state: this.#state, system: of('system'), mic: of('mic') };
+  }
+
+  #openTrack(kind: MeetingTrackKind, startedAt: number): CaptureTrack {
+    const track = new CaptureTrack({
+      path: join(this.#options.folder.path, `${FILE_PREFIX[kind]}${this.#name}.pcm`),
+      startedAt,
+      prepare: () => this.#saveRecord(),
+      onFailure: (error) => this.#options.onWriteFailure?.(kind, error),
+    });
+    this.#tracks[kind] = track;
+    return track;
+  }
+
+  #describe(): ArchiveTracks {
+    const mic = this.#tracks.mic?.describe() ?? null;
+    if (mic && this.#options.systemAudio === 'none') mic.systemAudio = 'none';
+    return { system: this.#tracks.system?.describe() ?? null, mic };
+  }
+
+  #saveRecord(): Promise<void> {
+    const { folder, noteId = null, sessionId = null } = this.#options;
+    return this.#recordWrites.run(() =>
+      folder.writeRecord(this.#name, { noteId, sessionId, tracks: this.#describe() }),
+    );
+  }
+
+  async #close(state: CaptureStats['state']): Promise<void> {
+    this.#state = state;
+    await Promise.all(Object.values(this.#tracks).map((track) => track.close()));
+    await this.#recordWrites.idle();
+  }
+}

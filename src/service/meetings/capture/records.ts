@@ -1,0 +1,47 @@
+import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+
+export const TRACK_KINDS = ['system', 'mic'] as const satisfies readonly MeetingTrackKind[];
+
+export const isTrackKind = (value: unknown): value is MeetingTrackKind =>
+  value === 'system' || value === 'mic';
+
+/** Silence that stands for sound which never arrived. Seconds from the track's first byte. */
+export interface CaptureGap {
+  at: number;
+  seconds: number;
+}
+
+export interface ArchiveTrack {
+  /** Bare samples: 24 kHz, one channel, 16 bits. */
+  pcmPath: string;
+  /** Epoch milliseconds of its first chunk. */
+  startedAt: number;
+  gaps: CaptureGap[];
+  /** On the microphone's track only: no system track was ever expected. */
+  systemAudio?: 'none';
+}
+
+/** Null for a track that never got a chunk. */
+export type ArchiveTracks = Record<MeetingTrackKind, ArchiveTrack | null>;
+
+export interface CaptureTrackStats {
+  chunks: number;
+  bytes: number;
+  seconds: number;
+  startedAt: number | null;
+  lastChunkAt: number | null;
+  paddedSeconds: number;
+  gaps: number;
+  droppedAfterStop: number;
+}
+
+export interface CaptureStats extends Record<MeetingTrackKind, CaptureTrackStats> {
+  noteId: number | null;
+  sessionId: string | null;
+  /** What led to the recording. */
+  source: string | null;
+  state: 'open' | 'finished' | 'discarded';
+}
+
+/** Writes one event to the diagnostics log of meetings. */
+export type LogMeetingEvent = (event: string, fields?: object) => void;

@@ -1,0 +1,65 @@
+import type { LiveTranscriptEntry, MicSegmentSuppression } from '../live/records.ts';
+
+// Sound alone only delays a microphone line: speech over the call can resemble it as much as an echo does.
+// It takes the same words on the system's side to drop one.
+
+export interface SpokenText {
+  text: string;
+  timestamp?: number;
+}
+
+/** Whether the system's side said this near that time. `extraSegment` counts as if it were committed. */
+export type MatchesSystemText = (
+  line: SpokenText,
+  options: { relaxed: boolean; extraSegment?: SpokenText },
+) => boolean;
+
+export const DUPLICATE_TRANSCRIPT_WINDOW_MS = 6000;
+const RACING_MIC_RETRACT_WINDOW_MS = 4000;
+
+const showsBleed = (flags?: Pick<MicSegmentSuppression, 'hasBleedEvidence' | 'likelyRenderBleed'>): boolean =>
+  Boolean(flags?.hasBleedEvidence || flags?.likelyRenderBleed);
+
+export const isRiskyMicDuplicateProfile = (
+  suppression: MicSegmentSuppression | undefined,
+  inStartupWarmup = false,
+): boolean =>
+  inStartupWarmup ||
+  suppression?.systemSpeaking === true ||
+  suppression?.reason === 'double_talk' ||
+  showsBleed(suppression);
+
+export const isDuplicateMicSegment = (
+  line: SpokenText,
+  suppression: MicSegmentSuppression | undefined,
+  matches: MatchesSystemText,
+): boolean =>
+  (showsBleed(suppression) && matches(line, { relaxed: false })) ||
+  (suppression?.reason === 'double_talk' && matches(line, { relaxed: true }));
+
+/** A line that was held back is committed late, and the system's text races that commit, not its sound. */
+function isWithinRetractWindow(entry: LiveTranscriptEntry, spokenAt: number, systemAt: number): boolean {
+  const windowMs = showsBleed(entry) ? DUPLICATE_TRANSCRIPT_WINDOW_MS : RACING_MIC_RETRACT_WINDOW_MS;
+  if (Math.abs(spokenAt - systemAt) <= windowMs) return true;
+  return systemAt >= spokenAt && Math.abs(entry.committedAt - systemAt) <= windowMs;
+}
+
+/** The committed microphone lines that an arriving system line shows to be its echo, newest first. */
+export function selectRacingMicEntries(
+  entries: readonly LiveTranscriptEntry[],
+  system: SpokenText,
+  matches: MatchesSystemText,
+): LiveTranscriptEntry[] {
+  const racing: LiveTranscriptEntry[] = [];
+  for (const entry of entries.toReversed()) {
+    if (entry.source !== 'mic' || entry.timestamp === undefined) continue;
+    if (system.timestamp !== undefined && !isWithinRetractWindow(entry, entry.timestamp, system.timestamp)) {
+      if (entry.timestamp < system.timestamp - DUPLICATE_TRANSCRIPT_WINDOW_MS) break;
+      continue;
+    }
+    const relaxed = entry.suppressionReason === 'double_talk';
+    if ((relaxed || showsBleed(entry)) && matches(entry, { relaxed, extraSegment: system }))
+      racing.push(entry);
+  }
+  return racing;
+}
