@@ -1,11 +1,13 @@
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { buildValues } from './scripts/buildValues.mjs';
 import { devServerPort } from './src/service/windows/devServer.ts';
 
 export default defineConfig({
   root: 'src/window',
   plugins: [react(), tailwindcss()],
+  define: buildValues,
   server: { port: devServerPort(), strictPort: true },
   build: {
     outDir: '../../dist/window',

@@ -12,15 +12,15 @@ import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { registerLogChannels } from '../core/log/logChannels.ts';
 import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
-import { registerSecretKeyChannels } from '../core/secrets/secretKeyChannels.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { createProviders } from '../providers/createProviders.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
-import { registerRecordingChannels } from '../speech/recordingChannels.ts';
+import { keepRecordingsSafe } from '../speech/keepRecordingsSafe.ts';
+import { SoundServerWatch } from '../speech/microphone/soundServerWatch.ts';
 import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { registerVoiceDraftChannels } from '../speech/voiceDrafts.ts';
 import { createStorage } from '../storage/createStorage.ts';
-import { RecordingSafe } from '../storage/history/recordingSafe.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { LearnedCorrections } from '../text/learning/learnedCorrections.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
@@ -115,6 +115,7 @@ export function buildApplication({
     }),
   );
 
+  const providers = scope.own(createProviders({ userData, hub, environment, logger }));
   const speech = createSpeech({
     ...background,
     logger,
@@ -143,14 +144,15 @@ export function buildApplication({
 
   registerRetryChannel(hub, { ...storage, ...speech, logger });
 
-  const recordingSafe = new RecordingSafe({
+  keepRecordingsSafe({
     userData,
     history: background.database.history,
     archive: storage.archive,
+    pill: windows.pill,
+    hub,
     logger,
   });
-  registerRecordingChannels(hub, recordingSafe, logger);
-  windows.pill.on('page-gone', () => void recordingSafe.recoverFromLostPage());
+  const soundServer = scope.own(new SoundServerWatch({ platform, pages: shell.sound, logger }));
 
   registerWindowChannels(hub, { windows, settings: environment });
   registerOnboardingChannels(hub, { shell, windows, presses: hotkeys.presses });
@@ -200,7 +202,6 @@ export function buildApplication({
     },
   });
   registerVoiceDraftChannels(hub);
-  registerSecretKeyChannels(hub, environment);
   registerLogChannels(hub, {
     userData,
     logger,
@@ -209,5 +210,5 @@ export function buildApplication({
   });
   // The first to hear of the end: every helper and every page is closed on purpose from then on.
   scope.onStop(() => telemetry.beginTelemetryShutdown());
-  return { hub, windows, hotkeys, text, speech, storage, recordingSafe, tray, autoStart, updates, telemetry };
+  return { hub, windows, hotkeys, text, speech, storage, soundServer, tray, autoStart, updates, telemetry };
 }

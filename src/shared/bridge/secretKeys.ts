@@ -11,8 +11,6 @@ const saveKeyMembers = Object.fromEntries(
 /** Keys go from the windows to the service and never back. */
 export const secretKeyMembers = {
   ...saveKeyMembers,
-  /** The exception: this provider's requests are sealed in the window, so they cannot pass the service's proxy. */
-  getTinfoilKey: request<() => string>(),
   getSecretKeyStatus: request<() => Record<SecretSlot, boolean>>(),
   copySecretKey:
     request<

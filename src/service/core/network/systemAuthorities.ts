@@ -12,8 +12,9 @@ const CERTIFICATE = /-----BEGIN CERTIFICATE-----[\s\S]+?-----END CERTIFICATE----
 
 /** The authorities that this system trusts and the runtime does not know. */
 function additionalAuthorities(bundles: readonly string[]): string[] {
-  const texts = bundles.map((path) => attempt(() => readFileSync(path, 'utf8'), ''));
-  const text = texts.find(Boolean) ?? '';
+  const read = (path = '') => attempt(() => readFileSync(path, 'utf8'), '');
+  // A connection that is given its authorities forgets those of this variable, so they are given again.
+  const text = (bundles.map(read).find(Boolean) ?? '') + read(process.env.NODE_EXTRA_CA_CERTS);
   const known = new Set(tls.rootCertificates);
   return (text.match(CERTIFICATE) ?? []).filter((certificate) => !known.has(certificate));
 }

@@ -21,3 +21,14 @@ export async function followSystemProxy(logger: Logger, env: Environment = proce
     logger.warn("The system's proxy cannot be used", { error: messageOf(error) });
   }
 }
+
+/** For secured connections that `fetch` does not make. */
+export function httpsProxyFor(hostname: string, env: Environment = process.env): string | undefined {
+  const exempt = [...(env.no_proxy || env.NO_PROXY || '').split(/[\s,]+/), ...THIS_MACHINE];
+  const isExempt = (entry: string) => {
+    const domain = entry.toLowerCase().replace(/^\*?\.|:443$/g, '');
+    return entry === '*' || hostname === domain || hostname.endsWith(`.${domain}`);
+  };
+  if (exempt.filter(Boolean).some(isExempt)) return undefined;
+  return env.https_proxy || env.HTTPS_PROXY || env.http_proxy || env.HTTP_PROXY || undefined;
+}

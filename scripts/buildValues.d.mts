@@ -1,0 +1,1 @@
+export const buildValues: Record<string, string>;

@@ -1,0 +1,42 @@
+import { parseUrl } from '../../../shared/config/endpointRules.ts';
+import type { Logger } from '../../../shared/logger.ts';
+
+export interface NetworkError {
+  code: string;
+  messageKey: string;
+}
+
+const CAUSES: Readonly<Record<string, readonly string[]>> = {
+  'streaming.errors.cloudUnreachable.dnsBlocked': ['ENOTFOUND', 'EAI_AGAIN'],
+  'streaming.errors.cloudUnreachable.refused': ['ECONNREFUSED', 'ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET'],
+  'streaming.errors.cloudUnreachable.timeout': [
+    'ETIMEDOUT',
+    'UND_ERR_CONNECT_TIMEOUT',
+    'TimeoutError',
+    'AbortError',
+  ],
+  'streaming.errors.cloudUnreachable.tls': [
+    'CERT_HAS_EXPIRED',
+    'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+    'DEPTH_ZERO_SELF_SIGNED_CERT',
+  ],
+};
+
+/** The likely cause in the user's network; null for a failure of another kind. A code decides before a name. */
+export function classifyNetworkError(error: unknown): NetworkError | null {
+  const { code, cause, name } = Object(error);
+  for (const sign of [code ?? cause?.code, name]) {
+    const messageKey = Object.keys(CAUSES).find((key) => CAUSES[key]?.includes(sign));
+    if (messageKey) return { code: sign, messageKey };
+  }
+  return null;
+}
+
+/** Neither the query nor the error's own words are logged: either may hold a key. */
+export function classifyAndLog(error: unknown, logger: Logger, address = ''): NetworkError | null {
+  const found = classifyNetworkError(error);
+  const url = parseUrl(address);
+  if (found)
+    logger.warn('Network error', { code: found.code, host: url?.host, path: url?.pathname }, 'network');
+  return found;
+}

@@ -1,0 +1,81 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { savedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
+import { startProviders, temporaryUserData } from './testing/providersTestBed.ts';
+
+const MISMATCH = { code: 'CUSTOM_KEY_ENDPOINT_MISMATCH' };
+
+it('keeps what a window saves or copies while the stored keys are still being opened', async () => {
+  const first = startProviders();
+  await first.call('saveGroqKey', 'old');
+  await first.call('saveCleanupCustomKey', 'own server');
+  await first.call('saveCortiClientId', 'old');
+  await first.idle();
+
+  const second = startProviders({ userData: first.userData });
+  await Promise.all([
+    second.call('saveGroqKey', 'new'),
+    second.call('saveCortiClientId', 'new'),
+    second.call('copySecretKey', 'cleanup-custom', 'dictation-agent-custom'),
+  ]);
+  await second.idle();
+  const { call, providers } = startProviders({ userData: first.userData });
+  const { keys } = providers;
+  expect([
+    await keys.read('groq'),
+    await call('getCortiClientId'),
+    await keys.read('dictation-agent-custom'),
+  ]).toEqual(['new', 'new', 'own server']);
+});
+
+it('ties a custom key to its first server, across starts, until it is entered again', async () => {
+  const first = startProviders();
+  await first.call('saveCleanupCustomKey', 'secret');
+  await first.providers.keys.customKeyFor('cleanup-custom', 'https://one.example/v1');
+  await first.idle();
+
+  const { call, providers } = startProviders({ userData: first.userData });
+  const forOther = () => providers.keys.customKeyFor('cleanup-custom', 'https://two.example/v1');
+  await expect(forOther()).rejects.toMatchObject(MISMATCH);
+  await call('saveCleanupCustomKey', savedKeyPlaceholder('cleanup-custom'));
+  await expect(forOther()).rejects.toMatchObject(MISMATCH);
+  await call('saveCleanupCustomKey', 'secret');
+  expect(await forOther()).toBe('secret');
+});
+
+it('starts unbound when the file of bindings is broken', async () => {
+  const userData = temporaryUserData();
+  writeFileSync(join(userData, 'custom-key-bindings.json'), '{"cleanup-');
+  const { call, providers } = startProviders({ userData });
+  await call('saveCleanupCustomKey', 'secret');
+  expect(await providers.keys.customKeyFor('cleanup-custom', 'https://one.example')).toBe('secret');
+});
+
+it('copies a key only to where it would go anyway', async () => {
+  const { call, providers } = startProviders();
+  await call('saveCleanupCustomKey', 'secret');
+  await providers.keys.customKeyFor('cleanup-custom', 'https://api.groq.com/openai/v1');
+  const outcomes = [];
+  for (const [from, to] of [
+    ['cleanup-custom', 'groq'],
+    ['cleanup-custom', 'translation-custom'],
+    ['cleanup-custom', 'openai'],
+    ['cleanup-custom', 'deepgram'],
+    ['groq', 'chat-agent-custom'],
+    ['groq', 'groq'],
+  ]) {
+    outcomes.push(Object(await call('copySecretKey', from, to)).code ?? 'copied');
+  }
+  expect(outcomes).toEqual([
+    'copied',
+    'copied',
+    'COPY_NOT_ALLOWED',
+    'COPY_NOT_ALLOWED',
+    'COPY_NOT_ALLOWED',
+    'INVALID_SLOT',
+  ]);
+  await expect(
+    providers.keys.customKeyFor('translation-custom', 'https://two.example'),
+  ).rejects.toMatchObject(MISMATCH);
+});

@@ -1,0 +1,199 @@
+import { randomUUID } from 'node:crypto';
+import { CORTI_TOKEN, KEYS } from './accounts.ts';
+import type { Session, SocketRoute, World } from './routes.ts';
+
+type Message = ReturnType<typeof JSON.parse>;
+
+/** One turn of speech: its first word is a partial as soon as there is sound, the whole comes when it is ended. */
+function turnOf(
+  session: Session,
+  world: World,
+  tell: { partial(text: string): void; final(text: string): void },
+) {
+  let isOpen = false;
+  return {
+    take(frame: Buffer) {
+      session.audio.push(frame);
+      if (isOpen || frame.every((byte) => byte === 0)) return;
+      isOpen = true;
+      if (world.heard) tell.partial(world.heard.split(' ')[0] ?? '');
+    },
+    /** Answers whether there was a turn. */
+    end(): boolean {
+      if (!isOpen) return false;
+      isOpen = false;
+      tell.final(world.heard);
+      return true;
+    },
+  };
+}
+
+function listen(session: Session, onMessage: (message: Message) => void, onFrame?: (frame: Buffer) => void) {
+  session.socket.on('message', (data: Buffer, isBinary) => {
+    if (isBinary) return onFrame ? onFrame(data) : session.socket.close(1003, 'Text frames only');
+    const message = JSON.parse(data.toString());
+    const isAudio = message.type === 'input_audio_buffer.append' || message.realtimeInput?.audio;
+    if (!isAudio) session.messages.push(message);
+    onMessage(message);
+  });
+}
+
+function serveRealtime(session: Session, world: World): void {
+  const { send, url } = session;
+  const TURN = 'conversation.item.input_audio_transcription';
+  let item_id = randomUUID();
+  const turn = turnOf(session, world, {
+    partial: (delta) => send({ type: `${TURN}.delta`, item_id, delta }),
+    final: (transcript) => {
+      send({ type: 'input_audio_buffer.committed', item_id });
+      send({ type: `${TURN}.completed`, item_id, transcript });
+      item_id = randomUUID();
+    },
+  });
+  const refuse = (code: string, message: string) => send({ type: 'error', error: { code, message } });
+  listen(session, (message) => {
+    if (message.type === 'input_audio_buffer.append') turn.take(Buffer.from(message.audio, 'base64'));
+    if (message.type === 'input_audio_buffer.commit' && !turn.end()) {
+      refuse('input_audio_buffer_commit_empty', 'Error committing input audio buffer: buffer too small.');
+    }
+    if (message.type !== 'session.update') return;
+    const { format, transcription, turn_detection } = message.session.audio.input;
+    if (url.hostname === 'api.openai.com' && format.rate !== 24_000)
+      refuse('invalid_value', 'The rate must be 24000');
+    else if (transcription.model.startsWith('gpt-live') && turn_detection)
+      refuse('invalid_value', 'No turn detection');
+    else send({ type: 'session.updated', session: message.session });
+  });
+  send({ type: 'session.created', session: { type: 'transcription' } });
+}
+
+function serveAssemblyAi(session: Session, world: World): void {
+  const { send, socket, url } = session;
+  const bytesPerMs = (Number(url.searchParams.get('sample_rate')) * 2) / 1000;
+  let order = 0;
+  const tell = (transcript: string, end_of_turn: boolean, turn_is_formatted: boolean) =>
+    send({ type: 'Turn', turn_order: order, transcript, end_of_turn, turn_is_formatted, words: [] });
+  const turn = turnOf(session, world, {
+    partial: (text) => tell(text, false, false),
+    final: (text) => {
+      tell(text.toLowerCase().replace(/[.,!?]/g, ''), true, false);
+      tell(text, true, true);
+      order += 1;
+    },
+  });
+  listen(
+    session,
+    ({ type }) => {
+      if (type === 'ForceEndpoint' || type === 'Terminate') turn.end();
+      if (type !== 'Terminate') return;
+      const seconds = Buffer.concat(session.audio).length / bytesPerMs / 1000;
+      send({ type: 'Termination', audio_duration_seconds: seconds, session_duration_seconds: seconds });
+      socket.close(1000);
+    },
+    (frame) => {
+      const milliseconds = frame.length / bytesPerMs;
+      if (milliseconds >= 50 && milliseconds <= 1000) turn.take(frame);
+      else socket.close(3007, 'Input duration violation');
+    },
+  );
+  send({ type: 'Begin', id: randomUUID(), expires_at: Math.floor(Date.now() / 1000) + 3600 });
+}
+
+/** Says nothing until there is audio. */
+function serveDeepgram(session: Session, world: World): void {
+  const { send, socket, url } = session;
+  const tell = (transcript: string, is_final: boolean) =>
+    send({
+      type: 'Results',
+      is_final,
+      start: 0.25,
+      duration: 1,
+      channel: { alternatives: [{ transcript }] },
+    });
+  const turn = turnOf(session, world, {
+    partial: (text) => tell(text, false),
+    final: (text) => tell(text, true),
+  });
+  const foreignTerms = url.searchParams.get('model') === 'nova-3' ? 'keywords' : 'keyterm';
+  if (url.searchParams.has(foreignTerms)) world.complaints.push(`Deepgram got ${foreignTerms}`);
+  listen(
+    session,
+    ({ type }) => {
+      if (type === 'Finalize' || type === 'CloseStream') turn.end();
+      if (type !== 'CloseStream') return;
+      send({ type: 'Metadata', request_id: randomUUID() });
+      socket.close(1000);
+    },
+    (frame) => {
+      if (session.audio.length < 2) tell('', false);
+      turn.take(frame);
+    },
+  );
+}
+
+function serveGemini(session: Session, world: World): void {
+  const { socket, url } = session;
+  const send = (message: object) => socket.send(Buffer.from(JSON.stringify(message)));
+  const turn = turnOf(session, world, {
+    partial: (text) => send({ serverContent: { interimInputTranscription: { text } } }),
+    final: (text) => send({ serverContent: { inputTranscription: { text }, generationComplete: true } }),
+  });
+  let isReady = false;
+  listen(session, ({ setup, realtimeInput }) => {
+    if (url.searchParams.get('key') !== KEYS.gemini) return socket.close(1007, 'API key not valid');
+    if (setup) {
+      return setImmediate(() => {
+        isReady = true;
+        send({ setupComplete: {} });
+      });
+    }
+    if (!isReady) world.complaints.push('Gemini got audio before its setup was complete');
+    else if (realtimeInput.audio) turn.take(Buffer.from(realtimeInput.audio.data, 'base64'));
+    else if (realtimeInput.audioStreamEnd) turn.end();
+  });
+}
+
+function serveCorti(session: Session, world: World): void {
+  const { send, socket } = session;
+  const tell = (text: string, isFinal: boolean) =>
+    send({ type: 'transcript', data: { text, isFinal, start: 0.25, end: 1 } });
+  const turn = turnOf(session, world, {
+    partial: (text) => tell(text, false),
+    final: (text) => tell(text, true),
+  });
+  let isAccepted = false;
+  const accept = () => {
+    isAccepted = true;
+    send({ type: 'CONFIG_ACCEPTED', sessionId: randomUUID() });
+  };
+  listen(
+    session,
+    ({ type, configuration }) => {
+      if (type === 'config') return configuration.primaryLanguage ? setImmediate(accept) : socket.close(1008);
+      turn.end();
+      send({ type: type === 'flush' ? 'flushed' : 'ended' });
+      if (type === 'end') socket.close(1000);
+    },
+    (frame) =>
+      isAccepted ? turn.take(frame) : world.complaints.push('Corti got audio before it had accepted'),
+  );
+}
+
+export const streamingSpeechRoutes: SocketRoute[] = [
+  { host: /^(api\.openai\.com|inference\.tinfoil\.sh)$/, path: '/v1/realtime', serve: serveRealtime },
+  {
+    host: 'streaming.assemblyai.com',
+    path: '/v3/ws',
+    admits: ({ url }) => url.searchParams.get('token')?.startsWith('temporary-') === true,
+    serve: serveAssemblyAi,
+  },
+  { host: 'api.deepgram.com', path: '/v1/listen', serve: serveDeepgram },
+  { host: /googleapis/, path: /BidiGenerateContent$/, admits: () => true, serve: serveGemini },
+  {
+    host: /^api\.(eu|us)\.corti\.app$/,
+    path: '/audio-bridge/v2/transcribe',
+    admits: ({ url }) =>
+      url.searchParams.get('token') === `Bearer ${CORTI_TOKEN}` && url.searchParams.has('tenant-name'),
+    serve: serveCorti,
+  },
+];
