@@ -1,0 +1,94 @@
+import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
+import { FRAME_SECONDS, isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { CallWords } from './callWords.ts';
+import { shiftLevels } from './levels.ts';
+import { MicrophoneJudge } from './microphoneJudge.ts';
+import {
+  type AlignedSegment,
+  type AlignedTranscript,
+  type AlignerTrackInput,
+  REMOTE_UNKNOWN,
+} from './records.ts';
+import { foldNegligibleClusters, speakerAt } from './speakerTurns.ts';
+
+const SPEAKER_LOOKUP_SLACK_SECONDS = 2;
+const PARAGRAPH_GAP_SECONDS = 4;
+const CALL_END_GRACE_SECONDS = 2;
+
+const NO_TRACK: AlignerTrackInput = { words: [], segments: [], loudness: [] };
+
+interface SpokenWord extends TimedWord {
+  speaker: string;
+  source: MeetingTrackKind;
+}
+
+/** Decides word by word who said what in one recording, from the words, voices and levels of its two tracks. */
+export function alignMeetingTranscript(
+  tracks: Partial<Record<MeetingTrackKind, AlignerTrackInput | null>>,
+): AlignedTranscript {
+  const [system, mic] = [tracks.system ?? NO_TRACK, tracks.mic ?? NO_TRACK];
+  const offset = secondsBetween(system.startedAt ?? null, mic.startedAt ?? null);
+  const shifted = <Span extends { start: number; end: number }>(span: Span): Span => ({
+    ...span,
+    start: span.start + offset,
+    end: span.end + offset,
+  });
+  const callTurns = foldNegligibleClusters(system.segments);
+  const onTheCall = (word: TimedWord): SpokenWord => {
+    const voice = speakerAt(callTurns, word.start, SPEAKER_LOOKUP_SLACK_SECONDS);
+    return { ...word, source: 'system', speaker: voice === null ? REMOTE_UNKNOWN : `remote_${voice}` };
+  };
+  // A word over silence is an invention of the recogniser.
+  const callWords = system.words.filter(({ start, end }) =>
+    levelsBetween(system.loudness, start, end).some(isAudible),
+  );
+  const judge = new MicrophoneJudge({
+    systemLevels: system.loudness,
+    micLevels: shiftLevels(mic.loudness, offset),
+    micTurns: mic.segments.map(shifted),
+    callWords: new CallWords(callWords),
+  });
+  const micWords = mic.words.map(shifted).flatMap((word): SpokenWord[] => {
+    const verdict = judge.judge(word);
+    if (verdict === 'bleed') return [];
+    return [verdict === 'missed-call-word' ? onTheCall(word) : { ...word, ...verdict, source: 'mic' }];
+  });
+  const words = [...callWords.filter((word) => !judge.farEndEchoes.has(word)).map(onTheCall), ...micWords];
+  words.sort((first, second) => first.start - second.start);
+
+  const lastAudible = system.loudness.findLastIndex(isAudible);
+  const callEndedAt = lastAudible < 0 ? null : (lastAudible + 1) * FRAME_SECONDS + CALL_END_GRACE_SECONDS;
+  const isAfterCall = ({ start }: TimedWord) => callEndedAt !== null && start >= callEndedAt;
+  const stats = {
+    bleedDropped: mic.words.length - micWords.length,
+    bleedCredited: micWords.filter(({ source }) => source === 'system').length,
+    silentDropped: system.words.length - callWords.length,
+    afterCall: words.filter(isAfterCall).length,
+    ...(judge.farEndEchoes.size > 0 && { farEndEchoDropped: judge.farEndEchoes.size }),
+    coupling: judge.coupling,
+  };
+  return { segments: paragraphsOf(words, isAfterCall), callEndedAt, stats };
+}
+
+function paragraphsOf(
+  words: readonly SpokenWord[],
+  isAfterCall: (word: TimedWord) => boolean,
+): AlignedSegment[] {
+  const paragraphs: AlignedSegment[] = [];
+  for (const word of words) {
+    const { speaker, source, start, end, word: text } = word;
+    const afterCall = isAfterCall(word);
+    const open = paragraphs.at(-1);
+    if (
+      open?.speaker === speaker &&
+      open.afterCall === afterCall &&
+      start - open.end <= PARAGRAPH_GAP_SECONDS
+    ) {
+      open.text += ` ${text}`;
+      open.end = Math.max(open.end, end);
+    } else paragraphs.push({ speaker, source, timestamp: start, end, afterCall, text });
+  }
+  return paragraphs;
+}

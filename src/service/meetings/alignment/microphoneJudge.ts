@@ -1,0 +1,125 @@
+import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import type { CallWords } from './callWords.ts';
+import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
+import { ROOM_PREFIX } from './records.ts';
+import { microphoneVoices, speakerAt } from './speakerTurns.ts';
+
+const TALK_OVER_MARGIN_DB = 10;
+const FAR_END_ECHO_MARGIN_DB = 10;
+const MAX_JUDGED_WORD_SECONDS = 0.6;
+const SAME_MOMENT_SECONDS = 0.25;
+const SAME_SOUND_WINDOW_SECONDS = 0.4;
+const ECHO_WORD_WINDOW_SECONDS = 1;
+const BLEED_MATCH_WINDOW_SECONDS = 1.5;
+const ECHO_AUDIO_SLACK_SECONDS = 0.6;
+const ECHO_AUDIO_LOOKAHEAD_SECONDS = 0.1;
+const TAIL_ECHO_LEAD_SECONDS = 0.2;
+const TAIL_ECHO_GAP_SECONDS = 0.5;
+const ROOM_VOICE_REACH_SECONDS = 0.5;
+
+const SILENCE = Number.NEGATIVE_INFINITY;
+
+/** A copy of what the call's track has, a word of the call that its track lacks, or a word spoken at the microphone. */
+export type Verdict = 'bleed' | 'missed-call-word' | { speaker: string };
+
+/** All on the timeline of the system track. */
+interface Session {
+  systemLevels: readonly number[];
+  micLevels: Levels;
+  micTurns: readonly DiarizationSegment[];
+  callWords: CallWords;
+}
+
+const peak = (levels: Levels, from: number, to: number) => Math.max(...levelsBetween(levels, from, to));
+const typical = (levels: Levels, from: number, to: number) =>
+  median(levelsBetween(levels, from, to)) ?? SILENCE;
+const judgedEnd = ({ start, end }: TimedWord) => Math.min(end, start + MAX_JUDGED_WORD_SECONDS);
+
+/** Without headphones the microphone hears the call too. Tells for each of its words where it was spoken. */
+export class MicrophoneJudge {
+  readonly coupling: number;
+  /** Words of the call that are the user's own voice, played back by the far end. */
+  readonly farEndEchoes = new Set<TimedWord>();
+  readonly #session: Session;
+  readonly #voices: ReturnType<typeof microphoneVoices>;
+  readonly #ownLevel: number | null;
+  readonly #hasCall: boolean;
+
+  constructor(session: Session) {
+    const { systemLevels, micLevels, micTurns } = session;
+    this.#session = session;
+    this.coupling = estimateCoupling(systemLevels, micLevels);
+    this.#voices = microphoneVoices(micTurns, systemLevels);
+    this.#ownLevel = ownLevel(systemLevels, micLevels);
+    this.#hasCall = systemLevels.some(isAudible);
+  }
+
+  judge(heard: TimedWord): Verdict {
+    if (!this.#hasCall) return this.#spokenAt(heard.start);
+    const { callWords } = this.#session;
+    const word = { ...heard, end: judgedEnd(heard) };
+    const copies = callWords.sameAs(word.word);
+    if (this.#isTwin(word, copies) || this.#isTailEcho(word, copies)) return 'bleed';
+    if (this.#soundsLikeEcho(word)) {
+      const isKnown =
+        copies.some(({ start }) => Math.abs(start - word.start) <= ECHO_WORD_WINDOW_SECONDS) ||
+        callWords.startsNear(word.start, SAME_SOUND_WINDOW_SECONDS);
+      return isKnown ? 'bleed' : 'missed-call-word';
+    }
+    if (this.#standsOutFromCall(word)) return this.#spokenAt(word.start);
+    return callWords.startsNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
+  }
+
+  /** One sound on both tracks belongs to the call, unless the microphone has it much louder. */
+  #isTwin(word: TimedWord, copies: readonly TimedWord[]): boolean {
+    const distance = (copy: TimedWord) => Math.abs(copy.start - word.start);
+    const [twin] = copies
+      .filter((copy) => distance(copy) <= SAME_MOMENT_SECONDS)
+      .sort((first, second) => distance(first) - distance(second));
+    if (!twin) return false;
+    const { micLevels, systemLevels } = this.#session;
+    const lead = peak(micLevels, word.start, word.end) - peak(systemLevels, twin.start, judgedEnd(twin));
+    if (!(lead >= FAR_END_ECHO_MARGIN_DB)) return true;
+    this.farEndEchoes.add(twin);
+    return false;
+  }
+
+  #isTailEcho({ start, end }: TimedWord, copies: readonly TimedWord[]): boolean {
+    const { micLevels, systemLevels } = this.#session;
+    const followsCopy = copies.some(
+      (copy) => copy.end - TAIL_ECHO_LEAD_SECONDS <= start && start <= copy.end + TAIL_ECHO_GAP_SECONDS,
+    );
+    if (!followsCopy) return false;
+    const echo = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, start) + this.coupling;
+    return typical(micLevels, start, end) <= echo + TALK_OVER_MARGIN_DB;
+  }
+
+  #soundsLikeEcho({ start, end }: TimedWord): boolean {
+    const { micLevels, systemLevels, micTurns } = this.#session;
+    const cause = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, end + ECHO_AUDIO_LOOKAHEAD_SECONDS);
+    const [echo, level] = [cause + this.coupling, typical(micLevels, start, end)];
+    if (!isAudible(cause) || level > echo + TALK_OVER_MARGIN_DB) return false;
+    const voice = speakerAt(micTurns, (start + end) / 2, 0);
+    if (voice !== null && !this.#voices.room.has(voice)) return voice !== this.#voices.user;
+    const own = this.#ownLevel;
+    return level <= (own !== null && own > echo ? (own + echo) / 2 : echo + TALK_OVER_MARGIN_DB);
+  }
+
+  #standsOutFromCall({ start, end }: TimedWord): boolean {
+    const { micLevels, systemLevels } = this.#session;
+    const call = levelsBetween(systemLevels, start, end);
+    if (call.length === 0 || call.filter(isAudible).length < call.length / 2) return true;
+    const echo = typical(systemLevels, start, end) + this.coupling;
+    return typical(micLevels, start, end) > echo + TALK_OVER_MARGIN_DB;
+  }
+
+  #spokenAt(time: number): Verdict {
+    const voice = speakerAt(this.#session.micTurns, time, ROOM_VOICE_REACH_SECONDS);
+    return {
+      speaker: voice !== null && this.#voices.room.has(voice) ? ROOM_PREFIX + voice : YOU_SPEAKER_KEY,
+    };
+  }
+}

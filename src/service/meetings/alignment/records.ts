@@ -1,0 +1,36 @@
+import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+
+/** Begins the speaker of another person at the user's microphone. */
+export const ROOM_PREFIX = 'room_';
+/** Begins the speaker of a voice on the call. */
+export const REMOTE_PREFIX = 'remote_speaker_';
+/** Speech on the call that no voice claims. */
+export const REMOTE_UNKNOWN = 'remote_unknown';
+
+/** All that is known of one track, on its own timeline. */
+export interface AlignerTrackInput {
+  words: TimedWord[];
+  segments: DiarizationSegment[];
+  loudness: number[];
+  /** Epoch milliseconds of its first sample. */
+  startedAt?: number | null;
+}
+
+/** One paragraph of one speaker, in seconds from the first sample of the system track. */
+export interface AlignedSegment {
+  speaker: string;
+  source?: MeetingTrackKind;
+  timestamp: number;
+  end: number;
+  afterCall: boolean;
+  text: string;
+}
+
+export interface AlignedTranscript {
+  segments: AlignedSegment[];
+  /** Null when the call was never heard. */
+  callEndedAt: number | null;
+  stats: Record<string, number>;
+}

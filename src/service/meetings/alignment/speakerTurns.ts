@@ -1,0 +1,70 @@
+import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
+
+const NEGLIGIBLE_CLUSTER_SECONDS = 15;
+const NEGLIGIBLE_CLUSTER_SHARE = 0.01;
+const ROOM_QUIET_SHARE = 0.8;
+const ROOM_MIN_QUIET_SECONDS = 20;
+
+type Turns = readonly DiarizationSegment[];
+
+const gapBetween = (turn: DiarizationSegment, start: number, end: number) =>
+  Math.max(0, turn.start - end, start - turn.end);
+
+/** Of equally near turns the first. */
+function nearestTurn(turns: Turns, start: number, end: number) {
+  let nearest: { speaker: string; gap: number } | null = null;
+  for (const turn of turns) {
+    const gap = gapBetween(turn, start, end);
+    if (!nearest || gap < nearest.gap) nearest = { speaker: turn.speaker, gap };
+    if (gap === 0) break;
+  }
+  return nearest;
+}
+
+/** Who speaks at that time, or within `reach` seconds of it. */
+export function speakerAt(turns: Turns, time: number, reach: number): string | null {
+  const nearest = nearestTurn(turns, time, time);
+  return nearest && nearest.gap <= reach ? nearest.speaker : null;
+}
+
+function sumBySpeaker(turns: Turns, seconds: (turn: DiarizationSegment) => number): Map<string, number> {
+  const sums = new Map<string, number>();
+  for (const turn of turns) sums.set(turn.speaker, (sums.get(turn.speaker) ?? 0) + seconds(turn));
+  return sums;
+}
+
+const lengthOf = ({ start, end }: DiarizationSegment) => Math.max(0, end - start);
+
+/** A cough or a laugh becomes a cluster of its own; it goes to whoever spoke nearest to it. */
+export function foldNegligibleClusters(turns: Turns): DiarizationSegment[] {
+  const talk = sumBySpeaker(turns, lengthOf);
+  const total = [...talk.values()].reduce((sum, seconds) => sum + seconds, 0);
+  const floor = Math.max(NEGLIGIBLE_CLUSTER_SECONDS, total * NEGLIGIBLE_CLUSTER_SHARE);
+  const isReal = ({ speaker }: DiarizationSegment) => (talk.get(speaker) ?? 0) >= floor;
+  const real = turns.filter(isReal);
+  return turns.map((turn) =>
+    isReal(turn)
+      ? turn
+      : { ...turn, speaker: nearestTurn(real, turn.start, turn.end)?.speaker ?? turn.speaker },
+  );
+}
+
+/**
+ * The user is who talks most while the call is quiet. The microphone's other clusters are mostly the call itself, from
+ * the loudspeakers; a person in the room talks long, and hardly ever over the call.
+ */
+export function microphoneVoices(turns: Turns, systemLevels: readonly number[]) {
+  const talk = sumBySpeaker(turns, lengthOf);
+  const quietTalk = sumBySpeaker(turns, (turn) => {
+    const levels = levelsBetween(systemLevels, turn.start, turn.end);
+    const loudShare = levels.length === 0 ? 0 : levels.filter(isAudible).length / levels.length;
+    return lengthOf(turn) * (1 - loudShare);
+  });
+  const [user, ...others] = [...quietTalk].sort((first, second) => second[1] - first[1]);
+  const room = others.filter(
+    ([speaker, quiet]) =>
+      quiet >= ROOM_MIN_QUIET_SECONDS && quiet >= ROOM_QUIET_SHARE * (talk.get(speaker) ?? 0),
+  );
+  return { user: user?.[0] ?? null, room: new Set(room.map(([speaker]) => speaker)) };
+}

@@ -1,0 +1,45 @@
+import { SAMPLE_RATE } from './timedWords.ts';
+
+const FRAME = SAMPLE_RATE / 10;
+
+/** Cuts long audio at the quietest moment near each chunk's end, which keeps the cuts out of words. Ends are exclusive. */
+export function planChunks(
+  samples: Int16Array,
+  longestSeconds = 30,
+  searchSeconds = 10,
+): Array<[number, number]> {
+  const longest = Math.round(longestSeconds * SAMPLE_RATE);
+  const stretch = Math.round(Math.min(searchSeconds, longestSeconds / 2) * SAMPLE_RATE);
+  const chunks: Array<[number, number]> = [];
+  for (let start = 0; start < samples.length; ) {
+    const limit = start + longest;
+    const end = samples.length <= limit ? samples.length : quietestMoment(samples, limit - stretch, limit);
+    chunks.push([start, end]);
+    start = end;
+  }
+  return chunks;
+}
+
+function quietestMoment(samples: Int16Array, from: number, to: number): number {
+  let [moment, least] = [to, Number.POSITIVE_INFINITY];
+  for (let frame = from; frame + FRAME <= to; frame += FRAME) {
+    const energy = energyOf(samples, frame, frame + FRAME);
+    if (energy < least) [moment, least] = [frame + FRAME / 2, energy];
+  }
+  return moment;
+}
+
+export function energyOf(samples: Int16Array, from: number, to: number): number {
+  let energy = 0;
+  for (let index = from; index < to; index++) {
+    const sample = samples[index] ?? 0;
+    energy += sample * sample;
+  }
+  return energy;
+}
+
+export function toFloats(samples: Int16Array): Float32Array<ArrayBuffer> {
+  const floats = new Float32Array(samples);
+  for (let index = 0; index < floats.length; index++) floats[index] = (floats[index] ?? 0) / 32_768;
+  return floats;
+}
