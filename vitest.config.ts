@@ -8,7 +8,7 @@ export default defineConfig({
           name: 'service',
           environment: 'node',
           include: [
-            'src/{shared,service,shell}/**/*.test.ts',
+            'src/{shared,service,shell,engines}/**/*.test.ts',
             'scripts/**/*.test.ts',
             'tests/servers/**/*.test.ts',
           ],

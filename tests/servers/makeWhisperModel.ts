@@ -7,23 +7,15 @@ import { writeFileSync } from 'node:fs';
  * Every token in use has a dimension of its own. The only layer with weights in it turns the dimension of the last
  * token into that of the next, so the decoder walks along the sentence whatever the encoder says.
  */
-export const makeWhisperModel = (sentence: string): Buffer => Buffer.concat(whisperModelPieces(sentence));
-
-/** The same in pieces, and up to the given size of the whole by one very long word that nobody ever says. */
-export function whisperModelPieces(sentence: string, size = 0): Uint8Array[] {
+export function makeWhisperModel(sentence: string): Buffer {
   const words = sentence.trim().split(/\s+/);
   if (words.length > WIDTH - RESERVED_DIMENSIONS) throw new Error('The sentence is too long for this model');
-  const plain = modelOf(words, 0);
-  return size > plain.size ? modelOf(words, size - plain.size).pieces : plain.pieces;
-}
-
-function modelOf(words: readonly string[], padding: number): ModelFile {
   const model = new ModelFile();
   writeHeader(model);
-  writeVocabulary(model, words, padding);
+  writeVocabulary(model, words);
   writeEncoder(model);
   writeDecoder(model, successions(words.length));
-  return model;
+  return Buffer.concat(model.pieces);
 }
 
 const WIDTH = 64;
@@ -89,9 +81,8 @@ function writeHeader(model: ModelFile): void {
   model.bytes(new Float32Array(MELS * FFT_BINS).fill(1 / FFT_BINS));
 }
 
-function writeVocabulary(model: ModelFile, words: readonly string[], padding: number): void {
-  model.integers(PLAIN_TOKENS, padding);
-  model.zeros(padding);
+function writeVocabulary(model: ModelFile, words: readonly string[]): void {
+  model.integers(PLAIN_TOKENS, 0);
   for (let token = 1; token < PLAIN_TOKENS; token++) {
     const word = words[token - FIRST_WORD];
     const text = Buffer.from(token < 256 ? [token] : Buffer.from(word ? ` ${word}` : `[u${token}]`));

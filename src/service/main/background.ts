@@ -5,6 +5,7 @@ import { changeLanguage } from '../core/i18nMain.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { trustSystemAuthorities } from '../core/network/systemAuthorities.ts';
 import { followSystemProxy } from '../core/network/systemProxy.ts';
+import { OnnxWorkerClient } from '../core/onnx/onnxWorkerClient.ts';
 import { applicationFolders } from '../core/processes/applicationFolders.ts';
 import { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../core/processes/sidecarReaper.ts';
@@ -55,8 +56,11 @@ export function prepareBackground({ userData, environment, scope }: BackgroundNe
   /** A server left by a crash still holds its port, so no new one starts before this. */
   const leftoversGone = reapStaleSidecars({ logger, pidFiles });
 
+  const onnx = new OnnxWorkerClient({ logger, userData });
+  sidecars.register('onnx', () => onnx.stop());
+
   const database = new DatabaseManager({ userData, logger });
   // A failure ends the start once the pill stands.
   environment.init().catch(() => undefined);
-  return { pidFiles, sidecars, leftoversGone, database };
+  return { pidFiles, sidecars, leftoversGone, onnx, database };
 }

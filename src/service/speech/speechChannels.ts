@@ -40,7 +40,7 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
         {
           engine: 'whisper',
           model,
-          run: (onProgress) => models.downloadWhisperModel(model, onProgress),
+          run: (onProgress) => models.downloadModel(model, onProgress),
           tell: (event) =>
             whenLoaded(controlPanel(), (panel) => hub.push.to(panel, 'onWhisperDownloadProgress', event)),
         },
@@ -48,9 +48,9 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
       ),
     cancelWhisperDownload: () => models.cancelDownload(),
     checkModelStatus: (_window, model) => models.checkModelStatus(model),
-    listWhisperModels: () => models.listWhisperModels(),
-    deleteWhisperModel: (_window, model) => models.deleteWhisperModel(model),
-    deleteAllWhisperModels: () => models.deleteAllWhisperModels(),
+    listWhisperModels: () => models.listModels(),
+    deleteWhisperModel: (_window, model) => models.deleteModel(model),
+    deleteAllWhisperModels: () => models.deleteAllModels(),
     checkFFmpegAvailability: () => whisper.checkFFmpegAvailability(),
     getAudioDiagnostics: () => whisper.getDiagnostics(),
     whisperServerStart: (_window, model) =>

@@ -31,6 +31,8 @@ export interface VulkanGpuResult {
 export interface CudaWhisperStatus {
   downloaded: boolean;
   downloading: boolean;
+  /** False where this version includes no such build: a download must not be offered. */
+  offered?: boolean;
   path: string | null;
   gpuInfo: GpuInfo;
   /** It fell back to the processor and stays off until the user retries. */
@@ -40,6 +42,7 @@ export interface CudaWhisperStatus {
 export interface VulkanWhisperStatus {
   downloaded: boolean;
   downloading: boolean;
+  offered?: boolean;
   vulkan: VulkanGpuResult;
   hasNvidiaGpu: boolean;
   gpuFailed?: boolean;

@@ -1,5 +1,3 @@
-import { DOWNLOAD_HOST } from './modelRegistry/speechModels.ts';
-
 /** The one release of a helper program that this version of the application runs. */
 export interface BinaryRelease {
   readonly tag: string;
@@ -7,7 +5,6 @@ export interface BinaryRelease {
   readonly assets: Readonly<Record<string, string>>;
 }
 export interface BinaryReleases {
-  readonly baseUrl: string;
   readonly components: Readonly<Record<string, BinaryRelease>>;
 }
 
@@ -22,9 +19,8 @@ const release = (component: string, version: string, ...machines: string[]) => (
 
 const EVERY_DESKTOP = ['darwin-arm64.tar.gz', 'darwin-x64.tar.gz', 'linux-x64.tar.gz', 'win32-x64.zip'];
 
-/** Helper programs on the maker's download host, by component. */
+/** Helper programs by component, for the host that `ORVANE_DOWNLOAD_URL` names. None is published yet. */
 export const binaryReleases: BinaryReleases = {
-  baseUrl: DOWNLOAD_HOST,
   components: {
     // All builds of the server share one tag, so it changes with all their digests.
     'whisper-cpp': {
@@ -34,14 +30,10 @@ export const binaryReleases: BinaryReleases = {
         'whisper-server-darwin-x64.zip': NOT_PUBLISHED,
         'whisper-server-linux-x64-cpu.zip': NOT_PUBLISHED,
         'whisper-server-win32-x64-cpu.zip': NOT_PUBLISHED,
-        'whisper-server-linux-x64-cuda.zip':
-          '25e415b54ae4fd8b366076c803e2beeba78719305d447304a59d6047e16511a2',
-        'whisper-server-win32-x64-cuda.zip':
-          '7588dca3cf914ccbc047152456565d1ff8c304aca5477e8f1bd4e3d23a3002b8',
-        'whisper-server-linux-x64-vulkan.zip':
-          'e4951dc44aef6fba48d71af3fd41bf6f06e2814e9851d91964c0edefab332dc5',
-        'whisper-server-win32-x64-vulkan.zip':
-          '1474161535e90fdaa975ae267ecf62769a6881ff583d1c0112d406a1a617b039',
+        'whisper-server-linux-x64-cuda.zip': NOT_PUBLISHED,
+        'whisper-server-win32-x64-cuda.zip': NOT_PUBLISHED,
+        'whisper-server-linux-x64-vulkan.zip': NOT_PUBLISHED,
+        'whisper-server-win32-x64-vulkan.zip': NOT_PUBLISHED,
       },
     },
     ...release('windows-key-listener', 'v1.0.0', 'win32-x64.zip'),

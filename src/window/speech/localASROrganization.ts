@@ -28,4 +28,4 @@ const recommended = Object.entries(parakeetModels).find(
 );
 
 /** What the local engine starts on before the user has chosen a model. */
-export const DEFAULT_LOCAL_ASR_SELECTION = { provider: 'zavrel', modelId: recommended?.[0] ?? '' } as const;
+export const DEFAULT_LOCAL_ASR_SELECTION = { provider: 'nvidia', modelId: recommended?.[0] ?? '' } as const;

@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs';
 import { chmod, copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { attempt } from '../../../shared/attempt.ts';
 import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { resolveBinaryAsset } from '../../core/network/downloads/binaryReleases.ts';
 import { downloadFile } from '../../core/network/downloads/downloadFile.ts';
 import { cleanupStaleDownloads, requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
 import { extractArchive, findFiles } from '../../core/network/downloads/extractArchive.ts';
-import { fetchJson } from '../../core/network/downloads/fetchJson.ts';
+import { findReleaseAsset, type ReleaseAsset } from '../../core/network/downloads/findReleaseAsset.ts';
 import { platformToken } from '../../core/processes/helperPrograms.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 
@@ -21,8 +22,10 @@ export interface PackAsset {
   archive: string | RegExp;
   /** Roughly, in bytes. */
   approxSize?: number;
-  /** The server's name in the archive and in the pack's folder. */
+  /** The server's name in the pack's folder. */
   program: string;
+  /** Its name in the archive, where that is another. */
+  programInArchive?: string;
   /** Files that belong beside the server. */
   libraries?: RegExp;
   /** The server does not start without these. */
@@ -47,14 +50,6 @@ export interface GpuPackNeeds {
   releases?: BinaryReleases;
   /** The machine to choose for, unless it is this one. */
   machine?: string;
-}
-
-interface ReleasedArchive {
-  name: string;
-  url: string;
-  sha256: string;
-  version: string;
-  size?: number | undefined;
 }
 
 type OnProgress = (downloadedBytes: number, totalBytes: number) => void;
@@ -92,6 +87,17 @@ export class GpuBinaryManager {
 
   isDownloaded(): boolean {
     return this.getBinaryPath() !== null;
+  }
+
+  /** False where a download must fail: no build for this machine is published. */
+  isOffered(): boolean {
+    const { release } = this.config;
+    const archive = this.asset?.archive;
+    if (!archive || 'url' in release) return archive !== undefined;
+    return attempt(
+      () => !!resolveBinaryAsset(release.component, String(archive), this.#needs.releases),
+      false,
+    );
   }
 
   getStatus(): { supported: boolean; downloaded: boolean; downloading: boolean } {
@@ -174,32 +180,38 @@ export class GpuBinaryManager {
     return { version: archive.version };
   }
 
-  async #findArchive({ archive }: PackAsset): Promise<ReleasedArchive> {
+  async #findArchive({ archive }: PackAsset): Promise<ReleaseAsset> {
     const { name, release } = this.config;
     if ('component' in release) {
       if (typeof archive !== 'string') throw new Error(`${name} has no pinned archive`);
       const { tag, ...asset } = resolveBinaryAsset(release.component, archive, this.#needs.releases);
       return { ...asset, version: tag };
     }
-    return findReleasedArchive(name, release.url, archive, this.#needs.fetch);
+    return findReleaseAsset(name, release.url, archive, this.#needs.fetch);
   }
 
   /** Lays the server and its libraries side by side, however deep they lie in the archive. */
   async #stage(
-    { program, libraries, requiredLibraries = [] }: PackAsset,
+    { program, programInArchive = program, libraries, requiredLibraries = [] }: PackAsset,
     unpacked: string,
     staging: string,
   ): Promise<void> {
-    const files = await findFiles(unpacked, (file) => file === program || libraries?.test(file) === true);
+    const files = await findFiles(
+      unpacked,
+      (file) => file === programInArchive || libraries?.test(file) === true,
+    );
     const names = files.map((file) => basename(file));
-    if (!names.includes(program)) throw new Error(`${program} not found in archive`);
+    if (!names.includes(programInArchive)) throw new Error(`${programInArchive} not found in archive`);
     const missing = requiredLibraries.filter((library) => !names.includes(library));
     if (missing.length > 0) {
       throw new Error(`${this.config.name} archive is missing required libraries: ${missing.join(', ')}`);
     }
     await rm(staging, { recursive: true, force: true });
     await mkdir(staging);
-    for (const file of files) await copyToDisk(file, join(staging, basename(file)));
+    for (const file of files) {
+      const name = basename(file);
+      await copyToDisk(file, join(staging, name === programInArchive ? program : name));
+    }
   }
 }
 
@@ -213,34 +225,4 @@ async function copyToDisk(from: string, to: string): Promise<void> {
   } finally {
     await file.close();
   }
-}
-
-interface ReleaseRecord {
-  tag_name?: string;
-  assets?: Array<{ name: string; browser_download_url: string; size?: number; digest?: string }>;
-}
-
-async function findReleasedArchive(
-  pack: string,
-  url: string,
-  archive: string | RegExp,
-  fetch: GpuPackNeeds['fetch'],
-): Promise<ReleasedArchive> {
-  const token = process.env.GITHUB_TOKEN || process.env.GH_TOKEN;
-  const headers = {
-    Accept: 'application/vnd.github+json',
-    ...(token && { Authorization: `Bearer ${token}` }),
-  };
-  const { assets, tag_name: version = '' }: ReleaseRecord = Object(
-    await fetchJson(url, { headers, ...(fetch && { fetch }) }),
-  );
-  if (!Array.isArray(assets)) throw new Error(`Could not fetch ${pack} release info`);
-  const isExact = typeof archive === 'string';
-  const asset = assets.find(({ name }) => (isExact ? name === archive : archive.test(name)));
-  if (!asset) {
-    throw new Error(`No ${pack} asset found in release${isExact ? ` (expected ${archive})` : ''}`);
-  }
-  const sha256 = asset.digest?.replace(/^sha256:/, '');
-  if (!sha256) throw new Error(`The release reported no digest for ${pack}`);
-  return { name: asset.name, url: asset.browser_download_url, sha256, version, size: asset.size };
 }

@@ -40,7 +40,13 @@ export function registerGpuChannels(hub: Hub, needs: GpuChannelNeeds): void {
 
   const stateOf = (backend: GpuBackend) => {
     const { downloaded = false, downloading = false } = packs?.[backend].getStatus() ?? {};
-    return { downloaded, downloading, ...(packs && { gpuFailed: gpuFailures.list().includes(backend) }) };
+    const offered = packs?.[backend].isOffered() ?? false;
+    return {
+      downloaded,
+      downloading,
+      offered,
+      ...(packs && { gpuFailed: gpuFailures.list().includes(backend) }),
+    };
   };
   const install = async (backend: GpuBackend, onProgress: (progress: DownloadProgress) => void) => {
     const label = backend === 'cuda' ? 'CUDA' : 'Vulkan';

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startModelHost } from '../../../../tests/servers/modelHost.ts';
-import { binaryReleases } from '../../../shared/config/binaryReleases.ts';
+import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { SettingKey } from '../../core/environment/persistedKeys.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -21,16 +21,18 @@ const bed = whisperTestBed();
 const LINUX_CUDA = 'whisper-server-linux-x64-cuda';
 let packs: WhisperPacks;
 let address: string;
+let releases: BinaryReleases;
 
 beforeEach(async () => {
   const host = await startModelHost();
   onTestFinished(() => void host.server.close());
   address = host.address;
+  releases = await host.releases();
   vi.stubEnv('ORVANE_DOWNLOAD_URL', address);
   packs = packsFor('linux-x64');
 });
 
-const needsFor = (machine: string) => ({ userData: bed.userData, logger: silentLogger, machine });
+const needsFor = (machine: string) => ({ userData: bed.userData, logger: silentLogger, machine, releases });
 const packsFor = (machine: string) => createWhisperPacks(needsFor(machine), 'linux') as WhisperPacks;
 const binFiles = (path = '') => readdirSync(join(bed.userData, 'bin', path)).sort();
 function place(path: string): void {
@@ -65,10 +67,10 @@ describe('a pack', () => {
   test('that fails to arrive leaves the earlier one', async () => {
     await packs.vulkan.download();
     const sha256 = '0'.repeat(64);
-    const { tag, assets } = binaryReleases.components['whisper-cpp'] ?? { tag: '', assets: {} };
+    const { tag, assets } = releases.components['whisper-cpp'] ?? { tag: '', assets: {} };
     const changed = Object.fromEntries(Object.keys(assets).map((name) => [name, sha256]));
-    const releases = { ...binaryReleases, components: { 'whisper-cpp': { tag, assets: changed } } };
-    const wrong = new GpuBinaryManager(WHISPER_PACKS.vulkan, { ...needsFor('linux-x64'), releases });
+    const other = { components: { 'whisper-cpp': { tag, assets: changed } } };
+    const wrong = new GpuBinaryManager(WHISPER_PACKS.vulkan, { ...needsFor('linux-x64'), releases: other });
     await expect(wrong.download()).rejects.toMatchObject({ code: 'ERR_CHECKSUM_MISMATCH' });
 
     const { assets: known } = WHISPER_PACKS.vulkan;
@@ -119,11 +121,16 @@ describe('a pack', () => {
   });
 });
 
-test('a file without a digest is never fetched', () => {
+test('a file without a digest is never fetched, nor offered', () => {
+  const unpublished = createWhisperPacks(
+    { userData: bed.userData, logger: silentLogger, machine: 'linux-x64' },
+    'linux',
+  );
+  expect([unpublished?.cuda.isOffered(), packs.cuda.isOffered()]).toEqual([false, true]);
   for (const name of ['other.zip', 'whisper-server-linux-x64-cpu.zip']) {
     expect(() => resolveBinaryAsset('whisper-cpp', name)).toThrow(`No pinned sha256 for whisper-cpp ${name}`);
   }
-  expect(resolveBinaryAsset('whisper-cpp', `${LINUX_CUDA}.zip`).url).toBe(
+  expect(resolveBinaryAsset('whisper-cpp', `${LINUX_CUDA}.zip`, releases).url).toBe(
     `${address}/whisper-cpp/0.0.10/${LINUX_CUDA}.zip`,
   );
 });
@@ -194,11 +201,18 @@ describe('a window', () => {
     });
     expect(await channels.call('deleteVulkanWhisperBinary')).toEqual({ success: true, deletedCount: 1 });
     await serverRunsOn(null);
+  });
+
+  test('that deletes a CUDA pack which is not there changes nothing', async () => {
+    vi.stubEnv('WHISPER_CUDA_ENABLED', 'true');
+    vi.stubEnv('WHISPER_GPU_FAILED', 'cuda');
+    await whisper.startServer('base');
     expect(await channels.call('deleteCudaWhisperBinary')).toMatchObject({
       success: false,
       deleted_count: 0,
     });
-    await serverRunsOn(null);
+    expect(process.env).toMatchObject({ WHISPER_CUDA_ENABLED: 'true', WHISPER_GPU_FAILED: 'cuda' });
+    expect([whisper.getServerStatus().running, bed.launched.length]).toEqual([true, 1]);
   });
 
   test('hears of a card that failed, and can have it tried again', async () => {
@@ -236,6 +250,7 @@ describe('a window', () => {
     expect(await channels.call('getCudaWhisperStatus')).toEqual({
       downloaded: false,
       downloading: false,
+      offered: false,
       path: null,
       gpuInfo: { hasNvidiaGpu: false },
     });

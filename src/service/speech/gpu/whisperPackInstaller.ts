@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { DownloadProgress } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { EnvironmentManager } from '../../core/environment/environmentManager.ts';
 import type { GpuFailures } from '../whisper/gpuFailures.ts';
@@ -48,6 +49,7 @@ export class WhisperPackInstaller {
     backend: GpuBackend,
     pack: GpuBinaryManager,
   ): Promise<{ deletedCount: number; freedBytes: number }> {
+    if (backend === 'cuda' && !existsSync(pack.binDir)) return { deletedCount: 0, freedBytes: 0 };
     const model = await this.#stopServer();
     const removed = await pack.delete();
     this.#needs.environment.syncStartupEnv(FORGOTTEN[backend]);

@@ -47,9 +47,9 @@ export function registerParakeetChannels(hub: Hub, needs: ParakeetChannelNeeds):
       ),
     cancelParakeetDownload: () => models.cancelDownload(),
     checkParakeetModelStatus: (_window, model) => models.checkModelStatus(model),
-    listParakeetModels: () => models.listParakeetModels(),
-    deleteParakeetModel: (_window, model) => models.deleteParakeetModel(model),
-    deleteAllParakeetModels: () => models.deleteAllParakeetModels(),
+    listParakeetModels: () => models.listModels(),
+    deleteParakeetModel: (_window, model) => models.deleteModel(model),
+    deleteAllParakeetModels: () => models.deleteAllModels(),
     getParakeetDiagnostics: () => parakeet.getDiagnostics(),
     parakeetServerStart: async (_window, model) => {
       // A server for another language than the next dictation's would have to start again.

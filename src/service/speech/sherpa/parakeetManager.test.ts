@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -161,11 +162,41 @@ describe('a model', () => {
   const told = () => channels.pushed.map(([, event]) => event);
   const folder = () => manager.models.getModelsDir();
 
-  async function startHost() {
-    const { address, server } = await startModelHost();
-    onTestFinished(() => void server.close());
-    vi.stubEnv('ORVANE_DOWNLOAD_URL', address);
+  async function startHost(more: { fetch?: typeof fetch } = {}) {
+    const host = await startModelHost();
+    onTestFinished(() => void host.server.close());
+    vi.stubEnv('ORVANE_DOWNLOAD_URL', host.address);
+    const parakeetRows = host.parakeetRows();
+    useManager(new ParakeetManager({ ...bed.needs, parakeetRows, ...more }));
+    return host;
   }
+
+  test.each([
+    [
+      'is refused without a digest in its release',
+      () => undefined,
+      'The release reported no digest for model',
+    ],
+    [
+      'is refused with another digest',
+      () => `sha256:${'0'.repeat(64)}`,
+      expect.stringContaining('integrity'),
+    ],
+    ['is checked by its release', (sha256?: string) => `sha256:${sha256}`, undefined],
+  ])('that pins no digest comes from its publisher, and %s', async (_, digestOf, error) => {
+    const host = await startHost();
+    const { downloadUrl, releaseUrl, extractDir } = parakeetModels[ONLINE] ?? {};
+    const name = `${extractDir}.tar.bz2`;
+    const [, content = new Uint8Array()] = [...host.files].find(([path]) => path.endsWith(name)) ?? [];
+    const digest = digestOf(createHash('sha256').update(content).digest('hex'));
+    const publisher: typeof fetch = async (url) => {
+      if (url === releaseUrl) return Response.json({ assets: [{ name, digest }] });
+      return url === downloadUrl ? new Response(Buffer.from(content)) : Response.error();
+    };
+    useManager(new ParakeetManager({ ...bed.needs, fetch: publisher }));
+    expect(Object(await channels.call('downloadParakeetModel', ONLINE)).error).toEqual(error);
+    expect(manager.models.isModelDownloaded(ONLINE)).toBe(!error);
+  });
 
   test('is downloaded, unpacked and made ready', async () => {
     await startHost();
@@ -188,17 +219,16 @@ describe('a model', () => {
   });
 
   test('is complete by its digest where the host tells no size', async () => {
-    await startHost();
     const withoutSize = async (...request: Parameters<typeof fetch>) =>
       new Response((await fetch(...request)).body);
-    useManager(new ParakeetManager({ ...bed.needs, fetch: withoutSize }));
+    await startHost({ fetch: withoutSize });
     expect(await channels.call('downloadParakeetModel', ONLINE)).toMatchObject({ success: true });
   });
 
   test('cannot be cancelled any more while it is unpacked', async () => {
     await startHost();
     const answers: object[] = [];
-    await manager.models.downloadParakeetModel(ONLINE, ({ type }) => {
+    await manager.models.downloadModel(ONLINE, ({ type }) => {
       if (type === 'installing') answers.push(manager.models.cancelDownload());
     });
     expect(answers).toMatchObject([{ success: false, code: 'INSTALLATION_IN_PROGRESS' }]);
@@ -206,12 +236,12 @@ describe('a model', () => {
   });
 
   test('whose archive was left behind is not downloaded again', async () => {
-    await startHost();
+    const { files } = await startHost();
     await channels.call('downloadParakeetModel', ONLINE);
     const archive = join(folder(), `${ONLINE}.tar.bz2`);
-    const url = new URL(parakeetModels[ONLINE]?.downloadUrl ?? '').pathname;
-    const content = await fetch(`${process.env.ORVANE_DOWNLOAD_URL}${url}`);
-    writeFileSync(archive, Buffer.from(await content.arrayBuffer()));
+    const [, content = ''] =
+      [...files].find(([path]) => path.includes(`${parakeetModels[ONLINE]?.extractDir}`)) ?? [];
+    writeFileSync(archive, content);
     rmSync(join(folder(), ONLINE), { recursive: true });
     vi.stubEnv('ORVANE_DOWNLOAD_URL', 'http://127.0.0.1:9');
     expect(await channels.call('downloadParakeetModel', ONLINE)).toMatchObject({ success: true });
@@ -250,7 +280,7 @@ describe('a model', () => {
     installTestModel('own');
     writeFileSync(join(folder(), COHERE, 'encoder.int8.onnx.data'), Buffer.alloc(3 * 1_048_576));
     writeFileSync(join(folder(), 'x.tar.bz2'), '');
-    const { models } = await manager.models.listParakeetModels();
+    const { models } = await manager.models.listModels();
     expect(models.filter(({ downloaded }) => downloaded)).toMatchObject([{ model: COHERE, size_mb: 3 }]);
     expect((await manager.getDiagnostics()).models.sort()).toEqual([COHERE, 'own']);
     expect(await channels.call('deleteParakeetModel', COHERE)).toMatchObject({ deleted: true, freed_mb: 3 });

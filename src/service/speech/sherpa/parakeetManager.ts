@@ -4,6 +4,7 @@ import type {
   ParakeetModelResult,
   ParakeetServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
+import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import {
   assertParakeetSupported,
@@ -16,19 +17,22 @@ import {
   isSherpaLocalProvider,
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
+import type { DownloadHost } from '../../core/network/downloads/downloadManager.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { getMacOSVersion } from '../../core/processes/systemVersion.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
-import type { ModelDownloadHost, OnModelProgress } from '../models/oneDownload.ts';
+import { type OnModelProgress, SpeechModelStore } from '../models/speechModelStore.ts';
 import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
-import { ParakeetModels } from './parakeetModels.ts';
+import { parakeetLayout } from './parakeetModels.ts';
 import { parseParakeetResult } from './parakeetResult.ts';
 import { ParakeetServerManager } from './parakeetServerManager.ts';
 import { getWsBinaryPath, type ParakeetWsServerNeeds } from './parakeetWsServer.ts';
 
-export interface ParakeetManagerNeeds extends ParakeetWsServerNeeds, ModelDownloadHost {
+export interface ParakeetManagerNeeds extends ParakeetWsServerNeeds, DownloadHost {
+  /** In place of the registry's. */
+  parakeetRows?: Readonly<Record<string, SherpaModelEntry>>;
   /** The machine's operating system, unless told. */
   system?: { platform: Platform; version?: string };
 }
@@ -45,7 +49,7 @@ const anyServerProgram = () => getWsBinaryPath('offline') ?? getWsBinaryPath('on
 
 /** The local engine for every model of the sherpa servers: its models, the one server that runs them, and its text. */
 export class ParakeetManager {
-  readonly models: ParakeetModels;
+  readonly models: SpeechModelStore<SherpaModelEntry>;
   readonly serverManager: ParakeetServerManager;
   readonly #needs: ParakeetManagerNeeds;
   readonly #system: { platform: Platform; version: string | undefined };
@@ -57,7 +61,7 @@ export class ParakeetManager {
       version: getMacOSVersion(),
       ...needs.system,
     };
-    this.models = new ParakeetModels(needs);
+    this.models = new SpeechModelStore(parakeetLayout(needs.parakeetRows), needs);
     this.serverManager = new ParakeetServerManager(needs, this.models);
   }
 
@@ -151,7 +155,7 @@ export class ParakeetManager {
     this.models.getModelPath(id);
     assertParakeetSupported(this.#system);
     const wasThere = this.models.isModelDownloaded(id);
-    const result = await this.models.downloadParakeetModel(id, onProgress);
+    const result = await this.models.downloadModel(id, onProgress);
     if (!wasThere) this.#preWarmAfterDownload(id);
     return result;
   }
@@ -166,7 +170,7 @@ export class ParakeetManager {
       isPackaged: resources !== null,
       sherpaOnnx: path ? { available: true, path } : { available: false },
       modelsDir: this.models.getModelsDir(),
-      models: await this.models.installedFolders(),
+      models: await this.models.installedNames(),
     };
   }
 

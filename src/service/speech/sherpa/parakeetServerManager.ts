@@ -1,5 +1,6 @@
 import { abortError } from '../../../shared/async/abortError.ts';
 import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
+import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import {
   getModelRuntime,
   getModelType,
@@ -8,9 +9,9 @@ import {
 import { computeFloat32RMS, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toEngineWav } from '../audio/convertAudio.ts';
+import type { SpeechModelStore } from '../models/speechModelStore.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { SAMPLE_RATE } from './parakeetConnection.ts';
-import type { ParakeetModels } from './parakeetModels.ts';
 import type { ServedModel } from './parakeetWsArgs.ts';
 import {
   type DecodedAudio,
@@ -41,10 +42,10 @@ const isAudible = (samples: Float32Array) => computeFloat32RMS(samples) >= SILEN
 export class ParakeetServerManager {
   readonly server: ParakeetWsServer;
   readonly #needs: ParakeetWsServerNeeds;
-  readonly #models: ParakeetModels;
+  readonly #models: SpeechModelStore<SherpaModelEntry>;
   #users = 0;
 
-  constructor(needs: ParakeetWsServerNeeds, models: ParakeetModels) {
+  constructor(needs: ParakeetWsServerNeeds, models: SpeechModelStore<SherpaModelEntry>) {
     this.#needs = needs;
     this.#models = models;
     this.server = new ParakeetWsServer(needs);

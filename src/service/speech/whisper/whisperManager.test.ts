@@ -144,7 +144,7 @@ test('models on disk are listed by name, and deleted one by one or all together'
   writeFileSync(bed.model, Buffer.alloc(3 * 1_048_576));
   writeFileSync(join(models.getModelsDir(), 'ggml-own.bin'), 'x');
   writeFileSync(join(models.getModelsDir(), 'ggml-tiny.bin.tmp'), 'x');
-  const list = await models.listWhisperModels();
+  const list = await models.listModels();
   expect(list.models.map(({ model, downloaded }) => [model, downloaded])).toEqual([
     ['tiny', false],
     ['base', true],
@@ -164,27 +164,30 @@ test('models on disk are listed by name, and deleted one by one or all together'
     totalBytes: 0,
   });
   expect((await manager.getDiagnostics()).models).toEqual(['base', 'own']);
-  expect(await models.deleteWhisperModel('base')).toMatchObject({ deleted: true, freed_mb: 3 });
-  expect(await models.deleteWhisperModel('base')).toMatchObject({ success: false, error: 'Model not found' });
-  expect(await models.deleteAllWhisperModels()).toMatchObject({ success: true, deleted_count: 1 });
+  expect(await models.deleteModel('base')).toMatchObject({ deleted: true, freed_mb: 3 });
+  expect(await models.deleteModel('base')).toMatchObject({ success: false, error: 'Model not found' });
+  expect(await models.deleteAllModels()).toMatchObject({ success: true, deleted_count: 1 });
   expect(existsSync(join(models.getModelsDir(), 'ggml-tiny.bin.tmp'))).toBe(true);
   rmSync(models.getModelsDir(), { recursive: true });
-  expect(await models.deleteAllWhisperModels()).toMatchObject({ success: true, deleted_count: 0 });
+  expect(await models.deleteAllModels()).toMatchObject({ success: true, deleted_count: 0 });
 });
 
 test('a model is downloaded from the host that the environment names, and checked', async () => {
-  const { address, server } = await startModelHost();
+  const { address, server, whisperRows } = await startModelHost();
+  const rows = whisperRows();
+  const size = rows.tiny?.expectedSizeBytes;
+  manager = new WhisperManager({ ...bed.needs, whisperRows: rows });
   vi.stubEnv('ORVANE_DOWNLOAD_URL', address);
   const events: WhisperDownloadProgressData[] = [];
-  const result = await manager.models.downloadWhisperModel('tiny', (event) => events.push(event));
+  const result = await manager.models.downloadModel('tiny', (event) => events.push(event));
   server.close();
-  expect(result).toMatchObject({ success: true, downloaded: true, size_bytes: 78_000_000 });
+  expect(result).toMatchObject({ success: true, downloaded: true, size_bytes: size });
   expect(events.slice(-2)).toEqual([
     {
       type: 'progress',
       model: 'tiny',
-      downloaded_bytes: 78_000_000,
-      total_bytes: 78_000_000,
+      downloaded_bytes: size,
+      total_bytes: size,
       percentage: 100,
     },
     { type: 'complete', model: 'tiny', percentage: 100 },

@@ -6,6 +6,7 @@ import type {
   WhisperCheckResult,
   WhisperServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
+import type { WhisperModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
@@ -13,8 +14,9 @@ import { resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegPath.ts';
+import { SpeechModelStore } from '../models/speechModelStore.ts';
 import { chooseGpuBackend, type GpuPacks, type GpuStartOptions } from './gpuStartOptions.ts';
-import { WhisperModels } from './whisperModels.ts';
+import { whisperLayout } from './whisperModels.ts';
 import { type LocalTranscriptionResult, parseWhisperResult } from './whisperResult.ts';
 import type { WhisperStartOptions } from './whisperServerArgs.ts';
 import { WhisperServerManager, type WhisperServerNeeds } from './whisperServerManager.ts';
@@ -25,6 +27,8 @@ const FFMPEG_ANSWER_LASTS_MS = 30_000;
 
 export interface WhisperManagerNeeds extends WhisperServerNeeds {
   fetch?: typeof fetch;
+  /** In place of the registry's. */
+  whisperRows?: Readonly<Record<string, WhisperModelEntry>>;
 }
 
 export interface WhisperTranscriptionOptions {
@@ -40,7 +44,7 @@ export interface WhisperTranscriptionOptions {
 
 /** The local whisper engine: its models, the one server that runs them, and the text it hears. */
 export class WhisperManager {
-  readonly models: WhisperModels;
+  readonly models: SpeechModelStore<WhisperModelEntry>;
   readonly server: WhisperServerManager;
   /** The registry's name of the model that the server was last started with. */
   currentServerModel: string | null = null;
@@ -53,7 +57,7 @@ export class WhisperManager {
 
   constructor(needs: WhisperManagerNeeds) {
     this.#needs = needs;
-    this.models = new WhisperModels(needs);
+    this.models = new SpeechModelStore(whisperLayout(needs.whisperRows), needs);
     this.server = new WhisperServerManager(needs);
   }
 
@@ -90,7 +94,7 @@ export class WhisperManager {
     logger.info('Orvane dependency check', {
       whisperServer: this.server.getServerBinaryPath() ?? 'missing',
       ffmpeg: getFFmpegPath(logger) ?? 'missing',
-      models: this.models.describeDownloaded().map(({ name, size }) => `${name} (${size})`),
+      models: this.models.describeDownloaded().map(({ id, size }) => `${id} (${size})`),
     });
   }
 
@@ -213,7 +217,9 @@ export class WhisperManager {
       ffmpeg: ffmpeg ? { available: true, path: ffmpeg } : { available: false, error: 'Not found' },
       whisperServer: server ? { available: true, path: server } : { available: false },
       modelsDir: this.models.getModelsDir(),
-      models: await this.models.installedFiles(),
+      models: (await this.models.installedNames()).flatMap(
+        (name) => /^ggml-(.*)\.bin$/.exec(name)?.[1] ?? [],
+      ),
     };
   }
 

@@ -1,6 +1,6 @@
 import { descriptionKeyOf, type LocalModelEntry, type LocalProviderEntry } from './modelEntries.ts';
+import { MODEL_HUB } from './publishedFiles.ts';
 
-const MODEL_HUB = 'https://huggingface.co';
 /** Publishes most models in the file format that the local server reads. */
 const QUANTISER = 'bartowski';
 

@@ -1,3 +1,5 @@
+import type { PublishedFile } from './publishedFiles.ts';
+
 /** What every model shows in a picker. Its translated description, where there is one, replaces `description`. */
 export interface ModelEntry {
   readonly name: string;
@@ -5,15 +7,11 @@ export interface ModelEntry {
   readonly descriptionKey: string;
 }
 
-/** A model that is downloaded from the maker's host. */
-export interface DownloadedModelEntry extends ModelEntry {
+export interface DownloadedModelEntry extends ModelEntry, PublishedFile {
   /** As displayed. */
   readonly size: string;
   /** In megabytes of 1,000,000 bytes. */
   readonly sizeMb: number;
-  readonly downloadUrl: string;
-  /** Of the downloaded file, checked before the file is used. */
-  readonly sha256: string;
 }
 
 export interface SherpaModelEntry extends DownloadedModelEntry {

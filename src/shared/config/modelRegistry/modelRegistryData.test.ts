@@ -10,13 +10,14 @@ const {
   localProviders,
 } = modelRegistryData;
 
-test('speech models are published under an address that follows their digest', () => {
+test('every speech model that is offered comes from its publisher, with a digest or a release that tells one', () => {
   const models = Object.values({ ...parakeetModels, ...diarizationModels, ...whisperModels });
-  for (const model of models) {
+  for (const model of models.filter(({ downloadUrl }) => downloadUrl !== null)) {
     const file = 'fileName' in model ? model.fileName : `${model.extractDir}.tar.bz2`;
-    expect(model.sha256).toMatch(/^[0-9a-f]{64}$/);
-    expect(model.downloadUrl.endsWith(`/models/${model.sha256.slice(0, 12)}/${file}`)).toBe(true);
+    expect(model.sha256 ?? model.releaseUrl).toMatch(/^[0-9a-f]{64}$|\/releases\/tags\/asr-models$/);
+    expect(model.downloadUrl).toMatch(new RegExp(`^https://(huggingface.co|github.com)/.*/${file}$`));
   }
+  expect(models.filter((model) => 'recommended' in model && model.downloadUrl === null)).toEqual([]);
 });
 
 test('ids and description keys are unique where lookups rely on it', () => {

@@ -4,24 +4,13 @@ import {
   type SherpaModelEntry,
   type WhisperModelEntry,
 } from './modelEntries.ts';
-import { SPEECH_MODEL_DIGESTS } from './speechModelDigests.ts';
+import { inSherpaRelease, onModelHub } from './publishedFiles.ts';
 
-/** Serves model files and helper programs. */
-export const DOWNLOAD_HOST = 'https://downloads.orvane.app';
-
-/** The address carries a part of the digest, so it changes whenever the file does. */
-function published(id: keyof typeof SPEECH_MODEL_DIGESTS, file: string) {
-  const sha256 = SPEECH_MODEL_DIGESTS[id];
-  return { sha256, downloadUrl: `${DOWNLOAD_HOST}/models/${sha256.slice(0, 12)}/${file}` };
-}
-const archive = (id: keyof typeof SPEECH_MODEL_DIGESTS, extractDir: string) => ({
+const archive = (extractDir: string, sha256?: string, tag = 'asr-models') => ({
   extractDir,
-  ...published(id, `${extractDir}.tar.bz2`),
+  ...inSherpaRelease(tag, `${extractDir}.tar.bz2`, sha256),
 });
-const singleFile = (id: keyof typeof SPEECH_MODEL_DIGESTS, fileName: string) => ({
-  fileName,
-  ...published(id, fileName),
-});
+const VOICE_MODEL = '3dspeaker_speech_campplus_sv_en_voxceleb_16k.onnx';
 
 const EUROPEAN = [
   ...['bg', 'hr', 'cs', 'da', 'nl', 'en', 'et', 'fi', 'fr', 'de', 'el', 'hu', 'it'],
@@ -39,7 +28,11 @@ export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
     language: 'multilingual',
     supportedLanguages: EUROPEAN,
     sherpaModelType: 'nemo_transducer',
-    ...archive('parakeet-tdt-0.6b-v3', 'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8'),
+    recommended: true,
+    ...archive(
+      'sherpa-onnx-nemo-parakeet-tdt-0.6b-v3-int8',
+      '5793d0fd397c5778d2cf2126994d58e9d56b1be7c04d13c7a15bb1b4eafb16bf',
+    ),
   },
   'parakeet-unified-en-0.6b': {
     name: 'Parakeet Unified EN 0.6B',
@@ -49,7 +42,7 @@ export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
     sizeMb: 631,
     language: 'en',
     supportedLanguages: ['en'],
-    ...archive('parakeet-unified-en-0.6b', 'sherpa-onnx-nemo-parakeet-unified-en-0.6b-int8-non-streaming'),
+    ...archive('sherpa-onnx-nemo-parakeet-unified-en-0.6b-int8-non-streaming'),
   },
   'nemotron-speech-streaming-en-0.6b': {
     name: 'Nemotron Speech Streaming EN 0.6B',
@@ -60,10 +53,7 @@ export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
     language: 'en',
     supportedLanguages: ['en'],
     runtime: 'online',
-    ...archive(
-      'nemotron-speech-streaming-en-0.6b',
-      'sherpa-onnx-nemotron-speech-streaming-en-0.6b-560ms-int8-2026-04-25',
-    ),
+    ...archive('sherpa-onnx-nemotron-speech-streaming-en-0.6b-560ms-int8-2026-04-25'),
   },
   'nemotron-3.5-asr-streaming-0.6b': {
     name: 'Nemotron 3.5 ASR Streaming 0.6B',
@@ -77,10 +67,7 @@ export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
       ...['en', 'es', 'fr', 'it', 'pt', 'nl', 'de', 'tr', 'ru', 'ar', 'hi', 'ja', 'ko', 'vi', 'uk'],
     ],
     runtime: 'online',
-    ...archive(
-      'nemotron-3.5-asr-streaming-0.6b',
-      'sherpa-onnx-nemotron-3.5-asr-streaming-0.6b-560ms-int8-2026-06-11',
-    ),
+    ...archive('sherpa-onnx-nemotron-3.5-asr-streaming-0.6b-560ms-int8-2026-06-11'),
   },
   'cohere-transcribe-03-2026': {
     name: 'Cohere Transcribe 2B',
@@ -94,7 +81,7 @@ export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
       ...['ar', 'de', 'el', 'en', 'es', 'fr', 'it', 'ja', 'ko', 'nl', 'pl', 'pt', 'vi', 'zh'],
     ],
     modelType: 'cohere-transcribe',
-    ...archive('cohere-transcribe-03-2026', 'sherpa-onnx-cohere-transcribe-14-lang-int8-2026-04-01'),
+    ...archive('sherpa-onnx-cohere-transcribe-14-lang-int8-2026-04-01'),
   },
   'selvara-v0.1.0': {
     name: 'Selvara',
@@ -110,8 +97,8 @@ export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
     organization: { id: 'zavrel', name: 'Zavrel' },
     license: 'CC-BY-SA-4.0',
     modelCardUrl: 'https://huggingface.co/zavrel/selvara-v0.1.0',
-    recommended: true,
-    ...archive('selvara-v0.1.0', 'sherpa-onnx-selvara-v0.1.0-int8'),
+    extractDir: 'sherpa-onnx-selvara-v0.1.0-int8',
+    downloadUrl: null,
   },
 };
 
@@ -122,7 +109,11 @@ export const diarizationModels: Readonly<Record<string, DiarizationModelEntry>> 
     descriptionKey: descriptionKeyOf('diarization', 'segmentation'),
     size: '6.6 MB',
     sizeMb: 6.6,
-    ...archive('sherpa-onnx-pyannote-segmentation-3-0', 'sherpa-onnx-pyannote-segmentation-3-0'),
+    ...archive(
+      'sherpa-onnx-pyannote-segmentation-3-0',
+      '24615ee884c897d9d2ba09bb4d30da6bb1b15e685065962db5b02e76e4996488',
+      'speaker-segmentation-models',
+    ),
   },
   '3dspeaker-campplus-en': {
     name: 'CAM++ Speaker Embedding (English)',
@@ -130,18 +121,34 @@ export const diarizationModels: Readonly<Record<string, DiarizationModelEntry>> 
     descriptionKey: descriptionKeyOf('diarization', 'embedding_en'),
     size: '28.2 MB',
     sizeMb: 28.2,
-    ...singleFile('3dspeaker-campplus-en', '3dspeaker_speech_campplus_sv_en_voxceleb_16k.onnx'),
+    fileName: VOICE_MODEL,
+    // The publisher spells the tag so.
+    ...inSherpaRelease(
+      'speaker-recongition-models',
+      VOICE_MODEL,
+      '357a834f702b80161e5b981182c038e18553c1f2ca752ed6cec2052365d4129b',
+    ),
   },
 };
 
+const WHISPER_DIGESTS = {
+  tiny: 'be07e048e1e599ad46341c8d2a135645097a538221678b7acdd1b1919c6e1b21',
+  base: '60ed5bc3dd14eea856493d334349b405782ddcaf0028d4b5df4088345fba2efe',
+  small: '1be3a9b2063867b937e64e2ec7483364a79917e157fa98c5d94b5c1fffea987b',
+  medium: '6c14d5adee5f86394037b4e4e8b59f1673b6cee10e3cf0b11bbdbee79c156208',
+  large: '64d182b440b98d5203c4f9bd541544d84c605196c4f7b845dfa11fb23594d1e2',
+  turbo: '1fc70f774d38eb169993ac391eea357ef47c88757ef72ee5943879b7e8e2bc69',
+};
+
 const whisper = (
-  id: keyof typeof SPEECH_MODEL_DIGESTS,
+  id: keyof typeof WHISPER_DIGESTS,
   fileName: string,
   row: Omit<WhisperModelEntry, 'descriptionKey' | 'fileName' | 'sha256' | 'downloadUrl'>,
 ): WhisperModelEntry => ({
   ...row,
   descriptionKey: descriptionKeyOf('whisper', id),
-  ...singleFile(id, fileName),
+  fileName,
+  ...onModelHub('ggerganov/whisper.cpp', fileName, WHISPER_DIGESTS[id]),
 });
 
 export const whisperModels: Readonly<Record<string, WhisperModelEntry>> = {

@@ -3,7 +3,7 @@ import {
   type BinaryReleases,
   binaryReleases,
 } from '../../../../shared/config/binaryReleases.ts';
-import { onDownloadHost } from './downloadHost.ts';
+import { ownDownloadHost } from './locateFile.ts';
 
 export interface BinaryAsset {
   component: string;
@@ -30,11 +30,7 @@ export function resolveBinaryAsset(
   if (!/^[0-9a-f]{64}$/.test(sha256)) {
     throw new Error(`No pinned sha256 for ${component} ${name} in the table of releases`);
   }
-  return {
-    component,
-    tag,
-    name,
-    sha256,
-    url: onDownloadHost([releases.baseUrl, component, tag, name].join('/')),
-  };
+  const host = ownDownloadHost();
+  if (!host) throw new Error(`No download host is named for ${component}`);
+  return { component, tag, name, sha256, url: [host, component, tag, name].join('/') };
 }

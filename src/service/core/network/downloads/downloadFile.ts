@@ -10,6 +10,7 @@ const PROGRESS_THROTTLE_MS = 100;
 const DEFAULT_MAX_RETRIES = 3;
 const MAX_BACKOFF_MS = 30_000;
 const STALL_TIMEOUT_MS = 30_000;
+const RANGE_NOT_SATISFIABLE = 416;
 
 export interface DownloadOptions {
   /** Gets the bytes so far and in all, 0 while unknown; about ten times a second. */
@@ -65,17 +66,9 @@ export async function downloadFile(
 const cancelled = () => new DownloadError('Download cancelled', { isAbort: true });
 
 /** One attempt. The file is closed when this ends, so that nothing can bring back a deleted one. */
-async function fetchInto(
-  partial: string,
-  url: string,
-  {
-    signal,
-    onProgress = () => undefined,
-    expectedSize = 0,
-    fetch: request = fetch,
-    stallTimeoutMs = STALL_TIMEOUT_MS,
-  }: DownloadOptions,
-): Promise<void> {
+async function fetchInto(partial: string, url: string, options: DownloadOptions): Promise<void> {
+  const { signal, onProgress = () => undefined, expectedSize = 0 } = options;
+  const { fetch: request = fetch, stallTimeoutMs = STALL_TIMEOUT_MS } = options;
   const offset = await sizeOf(partial);
   const stall = new AbortController();
   const response = await request(url, {
@@ -88,6 +81,12 @@ async function fetchInto(
     signal: signal ? AbortSignal.any([signal, stall.signal]) : stall.signal,
   });
   const { status, body } = response;
+  if (status === RANGE_NOT_SATISFIABLE && offset > 0) {
+    await body?.cancel();
+    if (await isWhole(partial, response, options)) return onProgress(offset, offset);
+    await rm(partial);
+    return fetchInto(partial, url, options);
+  }
   if ((status !== 200 && status !== 206) || !body) {
     await body?.cancel();
     throw new DownloadError(`HTTP ${status}`, { isHttpError: true, statusCode: status });
@@ -128,6 +127,16 @@ async function fetchInto(
   throw new DownloadError(`Download incomplete: received ${received} of ${total} bytes`, {
     code: 'ERR_DOWNLOAD_INCOMPLETE',
   });
+}
+
+/** The host has nothing beyond what is there. A crash between the last byte and the renaming leaves such a file. */
+async function isWhole(partial: string, { headers }: Response, options: DownloadOptions): Promise<boolean> {
+  if (options.sha256 || options.sha512)
+    return verify(partial, options, '').then(
+      () => true,
+      () => false,
+    );
+  return (await sizeOf(partial)) === Number(headers.get('content-range')?.split('/').at(-1));
 }
 
 /** 0 when the server does not tell. */

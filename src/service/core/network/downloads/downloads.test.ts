@@ -176,3 +176,16 @@ describe('the folder of downloads', () => {
     expect(await checkDiskSpace(folder, Number.MAX_SAFE_INTEGER)).toMatchObject({ ok: false });
   });
 });
+
+test.each([
+  ['whole by its digest is kept', content, { sha256 }, ['bytes=200000-']],
+  ['whole by its size is kept', content, {}, ['bytes=200000-']],
+  ['wrong is fetched anew', Buffer.alloc(content.length), { sha256 }, ['bytes=200000-', undefined]],
+  ['too long is fetched anew', Buffer.alloc(200_001), {}, ['bytes=200001-', undefined]],
+])('a file to which the host has nothing to add, and that is %s', async (_, left, options, asked) => {
+  const nothingMore: Answer = (_, response) =>
+    response.writeHead(416, { 'Content-Range': `bytes */${content.length}` }).end();
+  writeFileSync(`${destination}.tmp`, left);
+  await downloadFile(await serve(nothingMore, whole), destination, options);
+  expect([readFileSync(destination).equals(content), ranges]).toEqual([true, asked]);
+});

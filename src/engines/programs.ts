@@ -1,0 +1,8 @@
+const MACHINE = `${process.platform}-${process.arch}`;
+
+/** Each program's name in `resources/bin`, and the file in this folder that it starts with. */
+export const ENGINE_PROGRAMS: Readonly<Record<string, string>> = {
+  onnxWorker: 'onnx/onnxWorker.ts',
+  [`sherpa-onnx-ws-${MACHINE}`]: 'sherpa/offlineServer.ts',
+  [`sherpa-onnx-online-ws-${MACHINE}`]: 'sherpa/onlineServer.ts',
+};
