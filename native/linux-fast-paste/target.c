@@ -2,6 +2,7 @@
 #include "program.h"
 #include <X11/Xatom.h>
 #include <X11/Xutil.h>
+#include <ctype.h>
 #include <string.h>
 #include <strings.h>
 
@@ -10,13 +11,26 @@ static const char *const terminals[] = {
     "konsole", "gnome-terminal", "terminal", "kitty",  "alacritty", "terminator", "xterm",    "urxvt",     "rxvt",
     "tilix",   "terminology",    "wezterm",  "foot",   "st",        "yakuake",    "ghostty",  "guake",     "tilda",
     "hyper",   "tabby",          "sakura",   "warp",   "termius",   "waveterm",   "ptyxis",   "kgx",       "org.gnome.console",
+    "footclient", "stterm",
 };
-static const char *const insert_only[] = {"konsole", "xterm", "rxvt"};
+static const char *const insert_only[] = {"konsole", "xterm", "urxvt", "rxvt"};
+
+/* Names of up to four letters stand inside too many others, and count as whole words only. */
+#define SHORT_NAME 4
+
+static bool holds_name(const char *text, const char *name) {
+  size_t length = strlen(name);
+  for (const char *at = text; (at = strcasestr(at, name)); at++) {
+    bool is_word = (at == text || !isalpha((unsigned char)at[-1])) && !isalpha((unsigned char)at[length]);
+    if (length > SHORT_NAME || is_word) return true;
+  }
+  return false;
+}
 
 #define holds_one_of(text, names) holds(text, names, sizeof(names) / sizeof(*names))
 static bool holds(const char *text, const char *const *names, size_t count) {
   for (size_t i = 0; i < count; i++)
-    if (strcasestr(text, names[i])) return true;
+    if (holds_name(text, names[i])) return true;
   return false;
 }
 bool is_terminal(const char *class) { return holds_one_of(class, terminals); }

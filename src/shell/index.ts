@@ -178,8 +178,9 @@ export interface ClipboardContent {
   text?: string;
   html?: string;
   rtf?: string;
-  /** PNG bytes. */
   image?: Uint8Array;
+  /** The media type of a picture that is no PNG. */
+  imageType?: string;
 }
 
 export interface Clipboard {
@@ -189,6 +190,10 @@ export interface Clipboard {
   read(from?: Selection): Promise<ClipboardContent>;
   write(content: ClipboardContent, to?: Selection): Promise<void>;
   clear(of?: Selection): Promise<void>;
+  /** Settles when the program that has the focus has fetched what was last written, or when the time is over. */
+  untilFetched(limitMs: number): Promise<void>;
+  /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
+  wasTakenBy(nativeId: number): Promise<boolean>;
 }
 
 export interface MenuItem {
@@ -252,6 +257,14 @@ export interface GraphicsAdapter {
   active: boolean;
 }
 
+/** The one connection through which all pages record and play. */
+export interface PageSound {
+  /** The process under which the sound server knows it; null before a page has used it. */
+  processId(): Promise<number | null>;
+  /** Ends every running recording of a page; the next one gets a new connection. */
+  reconnect(): Promise<void>;
+}
+
 export interface ShellEvents {
   /** A window was made; its first document has not started, so no message of it is missed. */
   opened: [window: ShellWindow];
@@ -267,6 +280,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly shortcuts: Shortcuts;
   readonly clipboard: Clipboard;
   readonly dialogs: Dialogs;
+  readonly sound: PageSound;
   /** Answers once the window is made. Its first document has not started, so no event of it is missed; `loaded` follows. */
   open(spec: WindowSpec): Promise<ShellWindow>;
   /**
@@ -276,7 +290,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   createTray(icon: Uint8Array, title: string, identity?: string): Promise<Tray | null>;
   /** An item of the pages' persistent storage, null when it is missing. */
   storageItem(key: string): Promise<string | null>;
-  /** Empties all that the pages have stored. */
+  /** Empties all that the pages have stored, and its files. What they store afterwards is lost with the next start. */
   clearStorage(): Promise<void>;
   graphics(): Promise<GraphicsAdapter[]>;
   openExternal(url: string): Promise<void>;

@@ -5,7 +5,7 @@ import { delay } from '../../src/shared/async/delay.ts';
 import type { ClipboardContent } from '../../src/shell/index.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
 import { X11Shortcuts } from '../../src/shell/x11/shortcuts.ts';
-import { startTextDesktop } from './textDesktop.ts';
+import { HELPER, startTextDesktop } from './textDesktop.ts';
 
 const TEXT = 'Grüße aus Orvane – 42 € 😀\nund eine zweite Zeile';
 const { desktop, text, user, open, press, windowInFront, disconnect, stop } = await startTextDesktop();
@@ -41,6 +41,40 @@ it.each([
     expect(await user.readText()).toBe('copied before');
   },
 );
+
+it('waits with the old clipboard for a program that is busy', async () => {
+  await user.write({ text: 'copied before' });
+  const file = join(desktop.home, 'busy.txt');
+  await open('Zenity', 'zenity --entry > "$1"', file);
+  const pid = Number(await desktop.run('xdotool', ['getactivewindow', 'getwindowpid']));
+  process.kill(pid, 'SIGSTOP');
+  const { restoreComplete } = await text.clipboard.pasteText('dictated');
+  await delay(1500);
+  process.kill(pid, 'SIGCONT');
+  await restoreComplete;
+  await press('Return');
+  await expect.poll(() => content(file)).toBe('dictated');
+  expect(await user.readText()).toBe('copied before');
+});
+
+it('takes no program for a terminal whose name merely holds that of one', async () => {
+  const file = join(desktop.home, 'postman.txt');
+  await open('Postman', 'zenity --class Postman --entry > "$1"', file);
+  await (await text.clipboard.pasteText('one')).restoreComplete;
+  await user.write({ text: ' two' });
+  await desktop.run(HELPER);
+  await delay(300); // until the field has fetched it
+  await press('Return');
+  await expect.poll(() => content(file)).toBe('one two');
+});
+
+it.each(['image/jpeg', 'image/bmp'])('gives back a copied picture of the type %s', async (imageType) => {
+  await openAnyProgram();
+  const picture = { image: Buffer.from([1, 2, 3]), imageType };
+  await user.write(picture);
+  await (await text.clipboard.pasteText('words')).restoreComplete;
+  expect(await user.read()).toEqual(picture);
+});
 
 it('puts the text in place of what is selected', async () => {
   const file = join(desktop.home, 'selected.txt');

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
 import { HELPER, startTextDesktop } from './textDesktop.ts';
 
 const { desktop, text, user, open, press, stop } = await startTextDesktop();
@@ -34,6 +35,17 @@ it.each([
   await press(...endKeys);
   await expect.poll(() => content(file)).toBe('naïve Sätze 😀!');
   expect(await user.readText()).toBe('copied before');
+});
+
+it('leaves the user what he copies elsewhere meanwhile, and does not take it for the selection', async () => {
+  await open('Zenity', 'zenity --entry', join(desktop.home, 'any.txt'));
+  const capturing = capture();
+  await expect.poll(() => user.readText(), { interval: 5 }).toContain('ORVANE_SELECTION');
+  await delay(300); // the program has been asked to copy by now
+  await user.write({ text: 'copied meanwhile' });
+  expect(await capturing).toMatchObject({ status: 'editable' });
+  expect(await user.readText()).toBe('copied meanwhile');
+  await press('Escape');
 });
 
 it('finds it on the accessibility bus as well, where Wayland tells nothing, but no password', async () => {

@@ -7,6 +7,7 @@ import { SessionBus } from '../freedesktop/sessionBus.ts';
 import { TrayIcon } from '../freedesktop/trayIcon.ts';
 import type {
   GraphicsAdapter,
+  PageSound,
   Shell,
   ShellEvents,
   ShellOptions,
@@ -23,6 +24,7 @@ import { readScaleFactor } from '../x11/scaleFactor.ts';
 import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
 import { BrowserProcess } from './browserProcess.ts';
+import { browserSound } from './browserSound.ts';
 import { freeProfile } from './freeProfile.ts';
 import { PrivateOrigin } from './privateOrigin.ts';
 import { WindowOpener } from './windowOpener.ts';
@@ -46,6 +48,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
   readonly shortcuts: X11Shortcuts;
   readonly clipboard: X11Clipboard;
   readonly dialogs: DesktopDialogs;
+  readonly sound: PageSound;
   readonly #parts: Parts;
   #quitting = false;
 
@@ -56,6 +59,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     this.shortcuts = parts.shortcuts;
     this.clipboard = parts.clipboard;
     this.dialogs = parts.dialogs;
+    this.sound = browserSound(parts.browser.pipe.browser);
     parts.browser.pipe.browser.once('detached', () => {
       if (!this.#quitting) this.emit('gone');
     });
@@ -148,6 +152,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
   async clearStorage(): Promise<void> {
     const [window] = this.windows;
     await window?.evaluate('localStorage.clear()');
+    await this.#parts.browser.removeStorageFiles();
   }
 
   async graphics(): Promise<GraphicsAdapter[]> {

@@ -223,6 +223,20 @@ describe('A page', () => {
     window.destroy();
   });
 
+  it('goes on after it was refused a window of its own', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    for (const url of ['https://example.com/', `${ORIGIN}/plain`]) {
+      const wish = once(window, 'new-window');
+      await window.evaluate(`globalThis.popup = window.open('${url}'), null`);
+      expect(await wish).toEqual([url]);
+      await expect.poll(() => window.evaluate('popup?.closed ?? true'), { timeout: 5000 }).toBe(true);
+      expect(await window.evaluate('new Promise((resolve) => setTimeout(resolve, 0, "awake"))')).toBe(
+        'awake',
+      );
+    }
+    window.destroy();
+  });
+
   it('loads again after its process has crashed', async () => {
     const window = await openLoaded({ path: '/plain' });
     const unanswered = window.evaluate('new Promise(() => {})').catch((failure: Error) => failure.message);

@@ -96,10 +96,12 @@ export interface Commands {
     Evaluation
   >;
   'Runtime.releaseObject': Command<{ objectId: string }>;
+  'SystemInfo.getProcessInfo': Command<None, { processInfo: { type: string; id: number }[] }>;
   'SystemInfo.getInfo': Command<
     None,
     { gpu: { devices: { vendorId: number; deviceId: number; vendorString: string; deviceString: string }[] } }
   >;
+  'Runtime.runIfWaitingForDebugger': Command<None>;
   'Target.closeTarget': Command<{ targetId: string }>;
   'Target.setDiscoverTargets': Command<{ discover: boolean; filter: { type: string }[] }>;
   'Target.setAutoAttach': Command<{

@@ -90,12 +90,7 @@ export class WindowNursery {
   async #isOfBrowser(window: number): Promise<boolean> {
     const connection = this.#server.connectionOf(window);
     if (this.#connections.has(connection)) return true;
-    const resources = await this.#server.extension('res');
-    const processId = 2;
-    const [client] = await reply<{ value: number[] }[]>((done) =>
-      resources.QueryClientIds([{ client: window, mask: processId }], done),
-    ).catch(() => []);
-    if (client?.value[0] !== this.#browserPid) return false;
+    if ((await this.#server.processOf(window)) !== this.#browserPid) return false;
     this.#connections.add(connection);
     return true;
   }

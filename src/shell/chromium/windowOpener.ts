@@ -113,7 +113,13 @@ export class WindowOpener {
     const token = url.split(OPENING_PATH)[1] ?? '';
     const opening = this.#openings.get(token);
     if (opening) opening.target.resolve({ session, targetId });
-    else this.#needs.browser.pipe.browser.tell('Target.closeTarget', { targetId }); // a page asked for it
+    else void this.#closePopup(session, targetId);
+  }
+
+  /** The page that asked for it stands still until the new one is told to run. */
+  async #closePopup(session: Session, targetId: string): Promise<void> {
+    await session.send('Runtime.runIfWaitingForDebugger').catch(() => undefined);
+    this.#needs.browser.pipe.browser.tell('Target.closeTarget', { targetId });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Clipboard, ClipboardContent, Selection } from '../index.ts';
+import { ClipboardVisitors } from './clipboardVisitors.ts';
 import { SelectionOwner } from './selectionOwner.ts';
 import { SelectionReader } from './selectionReader.ts';
 import { reply, type XServer } from './server.ts';
@@ -8,19 +9,24 @@ const TARGETS = {
   text: ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'STRING'],
   html: ['text/html'],
   rtf: ['text/rtf', 'application/rtf'],
-  image: ['image/png'],
-} as const satisfies Record<keyof ClipboardContent, readonly string[]>;
-type Form = keyof typeof TARGETS;
+} as const satisfies { [Form in keyof ClipboardContent]: readonly string[] };
+type TextForm = keyof typeof TARGETS;
+
+const PNG = 'image/png';
+const pictureAmong = (offered: readonly string[]) =>
+  offered.includes(PNG) ? [PNG] : offered.filter((name) => name.startsWith('image/'));
 
 export class X11Clipboard implements Clipboard {
   readonly #server: XServer;
   readonly #reader: SelectionReader;
   readonly #owner: SelectionOwner;
+  readonly #visitors: ClipboardVisitors;
 
   constructor(server: XServer) {
     this.#server = server;
     this.#reader = new SelectionReader(server);
     this.#owner = new SelectionOwner(server);
+    this.#visitors = new ClipboardVisitors(server, this.#owner);
   }
 
   async formats(from: Selection = 'clipboard'): Promise<string[]> {
@@ -39,24 +45,30 @@ export class X11Clipboard implements Clipboard {
   async read(from: Selection = 'clipboard'): Promise<ClipboardContent> {
     const offered = await this.#targets(from);
     const text = await this.#readText(from, offered);
-    const html = await this.#read('html', from, offered);
-    const rtf = await this.#read('rtf', from, offered);
-    const image = await this.#read('image', from, offered);
+    const html = await this.#read(TARGETS.html, from, offered);
+    const rtf = await this.#read(TARGETS.rtf, from, offered);
+    const image = await this.#read(pictureAmong(offered), from, offered);
     return {
       ...(text !== null && { text }),
       ...(html && { html: html.value.toString() }),
       ...(rtf && { rtf: rtf.value.toString() }),
       ...(image && { image: image.value }),
+      ...(image && image.target !== PNG && { imageType: image.target }),
     };
   }
 
   async write(content: ClipboardContent, to: Selection = 'clipboard'): Promise<void> {
     const offered = new Map<number, Buffer>();
-    for (const form of Object.keys(TARGETS) as Form[]) {
+    for (const form of Object.keys(TARGETS) as TextForm[]) {
       const value = content[form];
       if (value === undefined) continue;
-      for (const target of TARGETS[form]) offered.set(await this.#server.atom(target), encode(value, target));
+      for (const target of TARGETS[form]) {
+        offered.set(await this.#server.atom(target), Buffer.from(value, encodingOf(target)));
+      }
     }
+    const { image, imageType = PNG } = content;
+    if (image) offered.set(await this.#server.atom(imageType), Buffer.from(image));
+    if (to === 'clipboard') this.#visitors.forget();
     await this.#owner.take(this.#selection(to), offered);
   }
 
@@ -66,13 +78,21 @@ export class X11Clipboard implements Clipboard {
     await this.#server.sync();
   }
 
+  untilFetched(limitMs: number): Promise<void> {
+    return this.#visitors.untilFetched(limitMs);
+  }
+
+  wasTakenBy(nativeId: number): Promise<boolean> {
+    return this.#visitors.wasTakenBy(nativeId);
+  }
+
   async #readText(from: Selection, offered: readonly string[]): Promise<string | null> {
-    const found = await this.#read('text', from, offered);
+    const found = await this.#read(TARGETS.text, from, offered);
     return found ? found.value.toString(encodingOf(found.target)) : null;
   }
 
-  async #read(form: Form, from: Selection, offered: readonly string[]) {
-    const target = TARGETS[form].find((name) => offered.includes(name));
+  async #read(wanted: readonly string[], from: Selection, offered: readonly string[]) {
+    const target = wanted.find((name) => offered.includes(name));
     if (!target) return null;
     const value = await this.#reader.read(this.#selection(from), await this.#server.atom(target));
     return value && { target, value };
@@ -95,6 +115,3 @@ export class X11Clipboard implements Clipboard {
 
 /** The one old form that is not UTF-8. */
 const encodingOf = (target: string) => (target === 'STRING' ? 'latin1' : 'utf8');
-
-const encode = (value: string | Uint8Array, target: string): Buffer =>
-  typeof value === 'string' ? Buffer.from(value, encodingOf(target)) : Buffer.from(value);

@@ -78,6 +78,16 @@ export class XServer {
     return (window & ~this.#idMask) >>> 0;
   }
 
+  /** The process that made a window; undefined for one that has gone or comes from another machine. */
+  async processOf(window: number): Promise<number | undefined> {
+    const resources = await this.extension('res');
+    const processId = 2;
+    const [client] = await reply<{ value: number[] }[]>((done) =>
+      resources.QueryClientIds([{ client: window, mask: processId }], done),
+    ).catch(() => []);
+    return client?.value[0];
+  }
+
   /** For names beyond the fixed ones; the client keeps what it has asked once. */
   atom(name: string): Promise<number> {
     return reply((done) => this.x.InternAtom(false, name, done));

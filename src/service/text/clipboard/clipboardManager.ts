@@ -5,6 +5,11 @@ import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
 
+/** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
+const BUSY_PROGRAM_MS = 5000;
+/** Some programs fetch a text twice, in two forms. */
+const SECOND_FETCH_MS = 100;
+
 export interface ClipboardManagerNeeds {
   clipboard: DesktopClipboard;
   keys: PasteKeys;
@@ -92,7 +97,11 @@ export class ClipboardManager {
   }
 
   async #after(milliseconds: number, restore: () => Promise<void>): Promise<void> {
-    await delay(milliseconds);
+    const fetched = this.#needs.clipboard.untilFetched(BUSY_PROGRAM_MS).catch(() => undefined);
+    await Promise.all([
+      delay(milliseconds),
+      fetched.then(() => delay(Math.min(SECOND_FETCH_MS, milliseconds))),
+    ]);
     await restore().catch((error) => {
       const details = { error: String(error) };
       this.#needs.logger.warn('The old clipboard could not be put back', details, 'clipboard');

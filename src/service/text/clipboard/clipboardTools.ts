@@ -10,7 +10,8 @@ const WRITERS = {
     ['xclip', '-selection', 'clipboard'],
     ['xsel', '--clipboard', '--input'],
   ],
-  picture: [['xclip', '-selection', 'clipboard', '-t', 'image/png']],
+  /** Its media type follows. */
+  picture: [['xclip', '-selection', 'clipboard', '-t']],
   /** What is marked with the mouse: terminals paste it on Shift+Insert. */
   marked: [
     ['wl-copy', '--primary', '--type', 'text/plain'],
@@ -42,12 +43,13 @@ export class ClipboardTools {
     to: keyof typeof WRITERS,
     input: string | Uint8Array,
     timeoutMs = TIMEOUT_MS,
+    ...further: string[]
   ): Promise<boolean> {
     for (const [program, ...args] of WRITERS[to]) {
       if (!this.#programs.has(program)) continue;
       // A part of it stays in the background to serve the text, and would hold its output open
       const options = { input, timeoutMs, readsOutput: false };
-      if ((await this.#programs.run(program, args, options)).code === 0) return true;
+      if ((await this.#programs.run(program, [...args, ...further], options)).code === 0) return true;
     }
     return false;
   }

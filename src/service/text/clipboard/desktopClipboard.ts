@@ -3,6 +3,7 @@ import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { PasteTarget } from '../target/pasteTarget.ts';
 import { ClipboardTools } from './clipboardTools.ts';
 
 export interface DesktopClipboardNeeds {
@@ -35,6 +36,17 @@ export class DesktopClipboard {
   async writeText(text: string, sendingWindow?: ShellWindow): Promise<void> {
     if (this.#isWayland) await this.#writeBesideShell(text, sendingWindow);
     await this.#serve({ text });
+  }
+
+  /** A Wayland session fetches for its programs, and tells nobody when they have pasted. */
+  async untilFetched(limitMs: number): Promise<void> {
+    if (!this.#isWayland) await this.#needs.clipboard.untilFetched(limitMs);
+  }
+
+  /** False when another program than this one is known to have copied what stands there now. */
+  async wasCopiedBy(target: PasteTarget): Promise<boolean> {
+    if (target.kind !== 'x11-window' || this.#isWayland) return true;
+    return this.#needs.clipboard.wasTakenBy(Number(target.id));
   }
 
   /** A Wayland session may keep the clipboards of its two display servers apart. */
@@ -77,11 +89,11 @@ export class DesktopClipboard {
   /** On Linux a clipboard ends with the program that serves it, so another one takes the user's text or picture over. */
   async handOver(): Promise<void> {
     if (this.#needs.platform !== 'linux' || !this.#served) return;
-    const { text, image } = await this.#needs.clipboard.read();
+    const { text, image, imageType = 'image/png' } = await this.#needs.clipboard.read();
     const isOurs = text === this.#served.text && image?.length === this.#served.image?.length;
     if (!isOurs) return;
     if (text) await this.#tools.write('x11', text, HAND_OVER_MS);
-    else if (image) await this.#tools.write('picture', image, HAND_OVER_MS);
+    else if (image) await this.#tools.write('picture', image, HAND_OVER_MS, imageType);
   }
 
   get #isWayland(): boolean {

@@ -27,12 +27,21 @@ export const LINUX_TERMINAL_CLASSES = [
   'ptyxis',
   'kgx',
   'org.gnome.console',
+  'footclient',
+  'stterm',
 ] as const;
 
 const TERMINAL_SIGNATURES: readonly string[] = [...LINUX_TERMINAL_CLASSES, 'iterm'];
 
+/** Names of up to four letters stand inside too many others: "st" in "Postman", "foot" in "football". */
+const SHORT_NAME = 4;
+
+const isNamed = (name: string, words: readonly string[], part: string) =>
+  part.length <= SHORT_NAME ? words.includes(part) : name.includes(part);
+
 /** Told from the class of a window or the name of a program. */
 export function isTerminalSignature(signature: string | null | undefined): boolean {
   const name = signature?.toLowerCase() ?? '';
-  return TERMINAL_SIGNATURES.some((part) => name.includes(part));
+  const words = name.split(/[^a-z]+/);
+  return TERMINAL_SIGNATURES.some((part) => isNamed(name, words, part));
 }

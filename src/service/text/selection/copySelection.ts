@@ -9,7 +9,10 @@ import { type SelectionRead, unavailable } from './selectionRead.ts';
 /** Has the program in front copy. Answers which one that was, or null when it did not work. */
 export type CopyStep = () => Promise<PasteTarget | null>;
 
-type SelectionClipboard = Pick<DesktopClipboard, 'save' | 'restore' | 'readEverywhere' | 'writeEverywhere'>;
+type SelectionClipboard = Pick<
+  DesktopClipboard,
+  'save' | 'restore' | 'readEverywhere' | 'writeEverywhere' | 'wasCopiedBy'
+>;
 
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
 const COPY_MS = 1200;
@@ -34,7 +37,9 @@ export async function copySelection(
 
   const target = await copy();
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
-  const text = isExpected ? await awaitNewText(clipboard, old) : null;
+  const copied = isExpected ? await awaitNewText(clipboard, old) : null;
+  // The user may copy something elsewhere while we wait for a program with nothing selected
+  const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
   await giveBack(clipboard, saved, { old, ours: text === null ? [marker] : [marker, text] }).catch(
     () => undefined,
   );

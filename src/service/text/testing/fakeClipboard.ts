@@ -13,6 +13,8 @@ export class FakeClipboard implements Clipboard {
   clear = async (of: Selection = 'clipboard') => {
     this.held[of] = {};
   };
+  untilFetched = async () => undefined;
+  wasTakenBy = async () => true;
 }
 
 /** For tests of what presses the keys: the text is on the clipboard already. */
