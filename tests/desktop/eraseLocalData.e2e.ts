@@ -61,7 +61,7 @@ afterAll(async () => {
 
 it('erases what the user has said, set and downloaded, in the running application', async () => {
   await inPill(async () => {
-    localStorage.setItem('theme', 'dark');
+    localStorage.setItem('customPrompt.cleanup', 'Zyzzyva');
     await orvane.saveDictationKey('F9');
     await orvane.setAutoStartEnabled(true);
     const { id } = await orvane.saveTranscription('said');
@@ -72,9 +72,12 @@ it('erases what the user has said, set and downloaded, in the running applicatio
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, '');
   }
+  const readable = () => desktop.run('grep', ['-rl', 'Zyzzyva', join(desktop.home, DATA)]).catch(() => '');
+  await expect.poll(readable, { timeout: 30_000 }).not.toBe('');
   const erased = await inPill(async () => [await orvane.cleanupApp(), localStorage.length]);
   expect(erased).toEqual([{ success: true, message: 'Cleanup completed', errors: [] }, 0]);
   expect([standing(ERASED), standing(KEPT)]).toEqual([[], KEPT]);
+  expect(await readable()).toBe('');
 });
 
 it('names what could not be erased, and erases the rest', async () => {

@@ -12,6 +12,7 @@ let relay: TelemetryRelay;
 
 beforeAll(async () => {
   [desktop, relay] = await Promise.all([startVirtualDesktop(), startTelemetryRelay()]);
+  await prepareHome(desktop);
   const userData = join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane');
   mkdirSync(userData, { recursive: true });
   writeFileSync(join(userData, 'telemetry.json'), JSON.stringify({ usageStatistics: true, installId }));

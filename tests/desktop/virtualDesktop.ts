@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -34,6 +35,8 @@ export interface VirtualDesktop {
   screenshot(path: string): Promise<void>;
   /** Plays a sound file into the microphone; settles when it has been heard. Needs `sound`. */
   speak(soundFile: string): Promise<void>;
+  /** Ends the sound server, and settles when another one has the same devices. */
+  restartSound(): Promise<void>;
   /** Ends every program that was started on this desktop and removes its home. */
   stop(): Promise<void>;
 }
@@ -68,6 +71,15 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
   const run = async (command: string, args: string[] = []) =>
     (await execute(command, args, { env, maxBuffer: 64 << 20 })).stdout;
   const start = (command: string, args: string[] = []) => startOnDesktop(command, args, env);
+  let soundServer: ChildProcess | undefined;
+  const openSound = async () => {
+    soundServer = startSound(start, runtime);
+    await until('microphone', async () =>
+      (await run('pactl', ['list', 'short', 'sources'])).includes('vmic\t'),
+    );
+    await run('pactl', ['set-default-source', 'vmic']);
+    await run('pactl', ['set-default-sink', 'vspeaker']);
+  };
 
   try {
     const server = startOnDesktop(
@@ -79,23 +91,15 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     start('dbus-daemon', ['--session', '--nofork', `--address=${env.DBUS_SESSION_BUS_ADDRESS}`]);
     start('openbox');
     if (compositor) start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
-    if (sound) startSound(start, runtime);
     await Promise.all([
       until('window manager', async () =>
         (await run('xprop', ['-root', '_NET_SUPPORTING_WM_CHECK'])).includes('window id'),
       ),
       until('session bus', async () => (await readdir(runtime)).includes('bus')),
       compositor && until('compositor', () => hasCompositor(run)),
-      sound &&
-        until('microphone', async () =>
-          (await run('pactl', ['list', 'short', 'sources'])).includes('vmic\t'),
-        ),
+      sound && openSound(),
     ]);
     await run('hsetroot', ['-solid', '#3060a0']);
-    if (sound) {
-      await run('pactl', ['set-default-source', 'vmic']);
-      await run('pactl', ['set-default-sink', 'vspeaker']);
-    }
   } catch (failure) {
     await scope.stop();
     throw failure;
@@ -122,6 +126,10 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     },
     screenshot: async (path) => void (await run('import', ['-window', 'root', `png24:${path}`])),
     speak: async (soundFile) => void (await run('paplay', ['-d', 'vmicpipe', soundFile])),
+    async restartSound() {
+      if (soundServer?.kill()) await once(soundServer, 'exit');
+      await openSound();
+    },
     stop: () => scope.stop(),
   };
 }
@@ -147,14 +155,14 @@ function startOnDesktop(command: string, args: string[], env: NodeJS.ProcessEnv)
   });
 }
 
-function startSound(start: VirtualDesktop['start'], runtime: string): void {
+function startSound(start: VirtualDesktop['start'], runtime: string): ChildProcess {
   const modules = [
     `module-native-protocol-unix auth-anonymous=1 socket=${join(runtime, 'pulse/native')}`,
     'module-null-sink sink_name=vspeaker',
     'module-null-sink sink_name=vmicpipe',
     'module-remap-source master=vmicpipe.monitor source_name=vmic source_properties=device.description=VirtualMic',
   ];
-  start('pulseaudio', [
+  return start('pulseaudio', [
     '--daemonize=no',
     '--exit-idle-time=-1',
     '-n',

@@ -1,7 +1,6 @@
 import type { Environment } from '../../shared/brand.ts';
 import type { HotkeyUpdateResult } from '../../shared/bridge/hotkeys.ts';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
-import { defaultHotkeyOf } from '../../shared/hotkeys/hotkeyLabels.ts';
 import { parseHotkeyList, serializeHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
@@ -98,7 +97,7 @@ export class DictationHotkey {
 
   async wantedOnDesktop(): Promise<string> {
     const saved = (await this.#readWindowSetting()) || this.#needs.settings.getDictationKey();
-    return parseHotkeyList(saved)[0] ?? defaultHotkeyOf(this.#needs.platform);
+    return parseHotkeyList(saved)[0] ?? this.defaultHotkey;
   }
 
   /** Binds what the user has chosen and keeps it. A refusal changes nothing. */

@@ -32,7 +32,7 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
     registerMeetingHotkey: (_window, list) => tapSlots.update('meeting', list),
     registerCancelHotkey: (_window, list) => {
       const recording = pill();
-      return hotkeys.registerSlot('cancel', list, () => hub.push.to(recording, 'onCancelHotkeyPressed'));
+      return hotkeys.registerCancelKeys(list, () => hub.push.to(recording, 'onCancelHotkeyPressed'));
     },
     unregisterCancelHotkey: async () => {
       await hotkeys.unregisterSlot('cancel');

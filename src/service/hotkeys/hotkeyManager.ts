@@ -9,6 +9,7 @@ import {
   isModifierOnlyHotkey,
   isMouseButtonHotkey,
   isRightSideModifier,
+  modifiersOf,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type {
@@ -56,6 +57,15 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     // Whether the saved hotkey can be held is known once it is bound
     this.#binder.mode = needs.settings.getActivationMode();
     this.#dictation = new DictationHotkey(needs, this.#binder);
+  }
+
+  /** While the dictation hotkey is held, the cancel key is pressed together with its modifiers. */
+  registerCancelKeys(list: string, press: HotkeyPress): Promise<RegistrationResult> {
+    const held = this.activationMode === 'push' ? this.getSlotHotkeys('dictation').map(modifiersOf) : [];
+    const keys = parseHotkeyList(list).flatMap((key) =>
+      [[], ...held].map((modifiers) => [...modifiers, key].join('+')),
+    );
+    return this.registerSlot('cancel', [...new Set(keys)], press);
   }
 
   /** Binds a list of hotkeys to a slot. `atomic`: all of them, or the slot stays as it was. */

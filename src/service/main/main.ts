@@ -34,13 +34,18 @@ fillEnvironment(bundledEnvPaths());
 const channel = resolveAppChannel(process.env, import.meta.filename.endsWith('.ts'));
 const userData = userDataFolder(channel);
 
+const scope = new Scope();
+const shutdown = new Shutdown({ scope, logger: debugLogger });
+
 // Before any child starts: this takes the provider keys out of what children inherit.
-const crypto = new SecretCrypto({ userData, logger: debugLogger, keychain: keychainItem() });
+const crypto = new SecretCrypto({
+  userData,
+  logger: debugLogger,
+  keychain: keychainItem(shutdown.impatience),
+});
 const environment = new EnvironmentManager({ userData, logger: debugLogger, crypto });
 process.env.ORVANE_CHANNEL = channel;
 
-const scope = new Scope();
-const shutdown = new Shutdown({ scope, logger: debugLogger });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutdown.quit());
 
 /** Whatever needs no window is loaded and made while the browser starts. */

@@ -5,6 +5,9 @@ import type { Logger } from '../../shared/logger.ts';
 /** Helpers get 8 s to end; the settings and the log are written after them. */
 const DEADLINE_MS = 9000;
 
+/** Enough for what is nearly done. */
+const PATIENCE_MS = 1500;
+
 interface ShutdownNeeds {
   /** Everything that was started, the newest last. */
   scope: Scope;
@@ -16,6 +19,7 @@ interface ShutdownNeeds {
 /** Ends the service once: in order, at most for a moment, and at once when it is asked again. */
 export class Shutdown {
   readonly #needs: ShutdownNeeds;
+  readonly #patience = new AbortController();
   #begun = false;
 
   constructor(needs: ShutdownNeeds) {
@@ -24,6 +28,11 @@ export class Shutdown {
 
   get begun(): boolean {
     return this.#begun;
+  }
+
+  /** Fires a moment into the shutdown, for what may wait for the user without end. */
+  get impatience(): AbortSignal {
+    return this.#patience.signal;
   }
 
   /** For whoever finds that nothing is left to do: it hurries no shutdown that is under way. */
@@ -36,6 +45,7 @@ export class Shutdown {
     const { scope, logger, exit = process.exit, deadlineMs = DEADLINE_MS } = this.#needs;
     if (!this.#begun) {
       this.#begun = true;
+      setTimeout(() => this.#patience.abort(), PATIENCE_MS).unref();
       const stopped = scope.stop().catch((failures) => logger.error('Some parts did not stop', failures));
       await Promise.race([stopped, delay(deadlineMs)]);
     }

@@ -1,4 +1,3 @@
-import { BUILT_VIEWS } from '../../shared/windows/builtViews.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
 import { watchWake } from './wakeWatch.ts';
@@ -8,12 +7,10 @@ const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
-  const { windows, hotkeys, text, speech, recordingSafe, tray, autoStart, updates, telemetry } =
+  const { windows, hotkeys, text, speech, soundServer, tray, autoStart, updates, telemetry } =
     buildApplication(needs);
   const { pill, controlPanel } = windows;
-  const openControlPanel = async () => {
-    if (BUILT_VIEWS.controlPanel) await controlPanel.createControlPanelWindow();
-  };
+  const openControlPanel = () => controlPanel.createControlPanelWindow();
 
   shell.on('second-launch', async () => {
     await pill.createMainWindow();
@@ -34,7 +31,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   logger.info('Pill ready', sinceStart());
 
   void speech.start();
-  void recordingSafe.recover();
+  soundServer.start();
   void autoStart.syncAutoStartEntry();
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 

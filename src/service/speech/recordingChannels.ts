@@ -22,10 +22,10 @@ function readSegments(segments: unknown): AudioSegment[] {
   return segments;
 }
 
-/** What the pill needs of the service between the end of a recording and its text. */
+/** What the pill needs of the service between the first sound of a recording and its text. */
 export function registerRecordingChannels(hub: Hub, safe: RecordingSafe, logger: Logger): void {
   hub.handle(recordingSafeMembers, {
-    keepRecording: (_window, startedAt, audio) => safe.keepRecording(startedAt, audio),
+    keepRecording: (_window, startedAt, segment, piece) => safe.keepRecording(startedAt, segment, piece),
     releaseRecording: (_window, startedAt) => safe.releaseRecording(startedAt),
   });
   hub.handle<Pick<typeof dictationAudioMembers, 'mergeAudioSegments'>>(dictationAudioMembers, {

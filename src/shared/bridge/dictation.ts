@@ -29,9 +29,10 @@ export const recordingLockMembers = {
   releaseRecordingLock: request<(pipeline: string) => { success: true }>(),
 };
 
-/** A recording that has ended lies on the disk until its dictation is in the history, so that no crash loses it. */
+/** A recording lies on the disk from its first sound until its dictation is in the history, so that no crash loses it. */
 export const recordingSafeMembers = {
-  keepRecording: request<(startedAt: string, audio: Uint8Array) => void>(),
+  /** Adds the next piece of what one of its microphones, counted from 0, has heard. */
+  keepRecording: request<(startedAt: string, segment: number, piece: Uint8Array) => void>(),
   releaseRecording: send<[startedAt: string]>(),
 };
 

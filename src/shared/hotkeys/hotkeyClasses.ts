@@ -53,3 +53,9 @@ export function lacksMacReleaseSignal(hotkey: string): boolean {
     !isRightSideModifier(hotkey)
   );
 }
+
+/** The modifiers that are down while a hotkey is held, as a hotkey would name them. */
+export function modifiersOf(hotkey: string): string[] {
+  const parts = hotkey.split('+').map((part) => RIGHT_SIDE_MODIFIER_PATTERN.exec(part)?.[1] ?? part);
+  return parts.filter((part) => MODIFIER_NAMES.has(part.toLowerCase()));
+}

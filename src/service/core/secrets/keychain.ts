@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module';
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
+import { runProgram } from '../processes/runProgram.ts';
 
 export const SERVICE = PRODUCT_NAME;
 const ACCOUNT = 'nwxbcdk-rjapbf-fvx';
@@ -10,14 +11,37 @@ export interface KeychainItem {
   write(value: string): Promise<void>;
 }
 
-/** The native package loads at the first use: most starts have no secret to open. */
-export function keychainItem(service: string = SERVICE, account: string = ACCOUNT): KeychainItem {
-  const entry = () => {
-    const keyring: typeof import('@napi-rs/keyring') = createRequire(import.meta.url)('@napi-rs/keyring');
-    return new keyring.AsyncEntry(service, account, { linux: { store: 'secret-service' } });
+/** Writes what comes on its input; without input it prints what is stored. */
+const PROGRAM = `
+  const [library, service, account] = process.argv.slice(1);
+  try {
+    const entry = new (require(library).Entry)(service, account, { linux: { store: 'secret-service' } });
+    const value = require('node:fs').readFileSync(0, 'utf8');
+    if (value) entry.setPassword(value);
+    else process.stdout.write(entry.getPassword() ?? '');
+  } catch (error) {
+    process.stderr.write(error.message);
+    process.exitCode = 1;
+  }`;
+
+/**
+ * Each call is a short process of its own. A keychain that asks for its password blocks the caller's thread, and a
+ * process with such a thread cannot end. `signal` gives up the wait.
+ */
+export function keychainItem(signal?: AbortSignal): KeychainItem {
+  const ask = async (input: string) => {
+    const library = createRequire(import.meta.url).resolve('@napi-rs/keyring');
+    const args = ['-e', PROGRAM, library, SERVICE, ACCOUNT];
+    const { code, stdout, stderr } = await runProgram(process.execPath, args, {
+      input,
+      signal,
+      endsWithService: true,
+    });
+    if (code !== 0) throw new Error(stderr || 'The keychain did not answer');
+    return stdout;
   };
   return {
-    read: async () => entry().getPassword(),
-    write: async (value) => entry().setPassword(value),
+    read: async () => (await ask('')) || null,
+    write: async (value) => void (await ask(value)),
   };
 }

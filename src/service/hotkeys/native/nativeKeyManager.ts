@@ -15,10 +15,13 @@ const PROGRAMS: Record<Platform, readonly string[]> = {
   darwin: [],
 };
 
+/** A listener that dies more often than this within a minute is not started again. */
+const RESTARTS = { most: 3, withinMs: 60_000 };
+
 interface NativeKeyEvents {
   'key-down': [hotkey: string];
   'key-up': [hotkey: string];
-  /** Once until a listener is started again. */
+  /** It cannot be kept running. Once until a listener is started again. */
   failed: [error: Error];
   /** The program is missing; told once. */
   unavailable: [];
@@ -36,6 +39,8 @@ interface NativeKeyManagerNeeds {
 export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
   readonly #needs: NativeKeyManagerNeeds;
   readonly #listeners = new Map<string, ChildProcess>();
+  readonly #held = new Set<string>();
+  #restartTimes: number[] = [];
   #hasReportedError = false;
   #hasReportedUnavailable = false;
 
@@ -91,18 +96,29 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
       if (this.#forget(hotkey, child)) this.#report(error);
     });
     child.on('close', (code, signal) => {
-      const unasked = this.#forget(hotkey, child);
-      if (unasked && code !== 0) {
+      if (!this.#forget(hotkey, child)) return;
+      // Nobody would see the release of a key that is down now
+      if (this.#held.has(hotkey)) this.#read('KEY_UP', hotkey);
+      if (code === 0) return;
+      if (this.#mayRestart()) this.#start(program, hotkey);
+      else {
         const listener = this.#needs.platform === 'win32' ? 'Windows key listener' : 'Linux key listener';
         this.#report(new Error(`${listener} exited with code ${code} signal ${signal}`));
       }
     });
   }
 
+  #mayRestart(): boolean {
+    const now = Date.now();
+    this.#restartTimes = [...this.#restartTimes.filter((time) => now - time < RESTARTS.withinMs), now];
+    return this.#restartTimes.length <= RESTARTS.most;
+  }
+
   /** Forgotten first, so that its end is known to be asked for. */
   #stop(hotkey: string): void {
     const child = this.#listeners.get(hotkey);
     this.#listeners.delete(hotkey);
+    this.#held.delete(hotkey);
     killProcess(child);
   }
 
@@ -112,6 +128,8 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
   }
 
   #read(line: string, hotkey: string): void {
+    if (line === 'KEY_DOWN') this.#held.add(hotkey);
+    if (line === 'KEY_UP') this.#held.delete(hotkey);
     if (line === 'KEY_DOWN') this.emit('key-down', hotkey);
     else if (line === 'KEY_UP') this.emit('key-up', hotkey);
     else if (line === 'NO_PERMISSION') this.emit('permission-denied');

@@ -42,7 +42,7 @@ test('one listener runs for each hotkey, however often they are set', async () =
   await vi.waitFor(() => expect(pressed.sort()).toEqual(['Control+Super', 'F8']));
 });
 
-test('a listener that dies is reported once, and started again when its hotkey is still wanted', async () => {
+test('a listener that keeps dying is reported once, and started again when its hotkey is still wanted', async () => {
   const manager = aManager('echo KEY_DOWN; exit 3');
   const failures: string[] = [];
   manager.on('failed', ({ message }) => failures.push(message));
@@ -51,6 +51,15 @@ test('a listener that dies is reported once, and started again when its hotkey i
   const again = once(manager, 'key-down');
   manager.setKeys(['F8']);
   expect(await again).toEqual(['F8']);
+});
+
+test('a listener that is killed lets go of its key, and another takes its place', async () => {
+  const manager = aManager('echo KEY_DOWN; kill -KILL $$');
+  const heard: string[] = [];
+  manager.on('key-down', () => heard.push('down')).on('key-up', () => heard.push('up'));
+  manager.setKeys(['F8']);
+  await once(manager, 'failed');
+  expect(heard.join(' ')).toBe('down up down up down up down up');
 });
 
 test('the late end of a stopped listener harms neither its successor nor the peace', async () => {

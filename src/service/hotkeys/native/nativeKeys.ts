@@ -54,14 +54,19 @@ export class NativeKeys {
   }
 
   #reportFailure(error: Error): void {
-    this.#needs.logger.warn('[Push-to-Talk] Native key listener error', { error: error.message }, 'ptt');
-    this.#tellWindows('error', error.message);
+    const { hotkeys, push, pill, logger } = this.#needs;
+    logger.warn('[Push-to-Talk] Native key listener error', { error: error.message }, 'ptt');
+    // A desktop that binds hotkeys itself reports their release too
+    if (hotkeys.desktop !== null) return;
+    push.to(pill(), 'onWindowsPushToTalkUnavailable', { reason: 'error', message: error.message });
+    void hotkeys.fallBackToTap();
   }
 
   #reportMissingProgram(): void {
-    const { hotkeys, logger, translate } = this.#needs;
+    const { platform, hotkeys, push, pill, logger, translate } = this.#needs;
     logger.warn('[Push-to-Talk] Native key listener not found', undefined, 'ptt');
-    this.#tellWindows('binary_not_found', translate(PUSH_TO_TALK_UNAVAILABLE));
+    const notice = { reason: 'binary_not_found', message: translate(PUSH_TO_TALK_UNAVAILABLE) } as const;
+    if (platform === 'win32') push.to(pill(), 'onWindowsPushToTalkUnavailable', notice);
     if (hotkeys.desktop === null) void hotkeys.fallBackToTap();
   }
 
@@ -73,10 +78,5 @@ export class NativeKeys {
     push.to(pill(), 'onLinuxPttPermissionDenied');
     push.to(controlPanel(), 'onLinuxPttPermissionDenied');
     void hotkeys.fallBackToTap();
-  }
-
-  #tellWindows(reason: 'error' | 'binary_not_found', message: string): void {
-    const { platform, push, pill } = this.#needs;
-    if (platform === 'win32') push.to(pill(), 'onWindowsPushToTalkUnavailable', { reason, message });
   }
 }

@@ -20,18 +20,20 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userData, { recursive: true, force: true }));
 
+const joinSegments = async (segments: Uint8Array[]) => Buffer.from(segments.join('+'));
+
 /** A start of the service with what lies on the disk. */
 function start() {
   const logger = silentLogger;
   const audio = new AudioStorageManager({ userData, logger });
   const { history } = database;
   const archive = new DictationArchive({ history, audio, push: fakeHub().hub.push, logger });
-  return { safe: new RecordingSafe({ userData, history, archive, logger }), archive, audio };
+  return { safe: new RecordingSafe({ userData, history, archive, joinSegments, logger }), archive, audio };
 }
 const kept = () => readdirSync(join(userData, 'unfinished-recordings'));
 
 it('brings a recording back that a crash left without a text', async () => {
-  await start().safe.keepRecording(STARTED_AT, SOUND);
+  start().safe.keepRecording(STARTED_AT, 0, SOUND);
   const { safe, audio } = start();
   await safe.recover();
   const [row] = database.history.getTranscriptions();
@@ -40,19 +42,27 @@ it('brings a recording back that a crash left without a text', async () => {
   expect(kept()).toEqual([]);
 });
 
-it('brings back at once what the page was working on when it went', async () => {
-  const { safe } = start();
-  await safe.recover();
-  await safe.keepRecording(STARTED_AT, SOUND);
-  await safe.recover();
-  expect(database.history.getTranscriptions()).toEqual([]);
-  await safe.recoverFromLostPage();
-  expect(database.history.getTranscriptions()).toMatchObject([{ status: 'failed', has_audio: 1 }]);
+it('brings back the pieces of each microphone in their order, once, and leaves alone what began meanwhile', async () => {
+  const { safe, audio } = start();
+  for (const [segment, piece] of [
+    [2, 'a'],
+    [2, 'b'],
+    [10, 'c'],
+  ] as const) {
+    safe.keepRecording(STARTED_AT, segment, Buffer.from(piece));
+  }
+  const recoveries = [safe.recover(), safe.recover()];
+  safe.keepRecording('2026-03-05T14:08:00.000Z', 0, SOUND);
+  await Promise.all(recoveries);
+  const rows = database.history.getTranscriptions();
+  expect(rows).toMatchObject([{ status: 'failed', has_audio: 1 }]);
+  expect(String(await audio.getAudioBuffer(rows[0]?.id ?? 0))).toBe('ab+c');
+  expect(kept()).toHaveLength(1);
 });
 
 it('gives a dictation in the history its recording when only that is missing', async () => {
   const { safe, archive } = start();
-  await safe.keepRecording(STARTED_AT, SOUND);
+  safe.keepRecording(STARTED_AT, 0, SOUND);
   archive.saveTranscription('Hello', null, { analyticsOccurredAt: STARTED_AT });
   await start().safe.recover();
   expect(database.history.getTranscriptions()).toMatchObject([
@@ -63,7 +73,7 @@ it('gives a dictation in the history its recording when only that is missing', a
 
 it('lets go of a recording when its dictation is over', async () => {
   const { safe } = start();
-  await safe.keepRecording(STARTED_AT, SOUND);
+  safe.keepRecording(STARTED_AT, 0, SOUND);
   safe.releaseRecording(STARTED_AT);
   await expect.poll(kept).toEqual([]);
 });

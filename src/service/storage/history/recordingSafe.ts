@@ -1,78 +1,100 @@
-import { mkdirSync, readdirSync } from 'node:fs';
-import { readFile, rm } from 'node:fs/promises';
+import { appendFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
-import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { DictationArchive } from './dictationArchive.ts';
 import type { DictationHistory } from './dictationHistory.ts';
 
-const ENDING = '.webm';
+/** The moment at which the recording began, and the number of the segment. */
+const FILE_NAME = /^(\d+)(?:-\d+)?\.webm$/;
 const LATEST_ROWS = 100;
 
 interface RecordingSafeNeeds {
   userData: string;
   history: Pick<DictationHistory, 'getTranscriptions'>;
   archive: Pick<DictationArchive, 'saveTranscription' | 'saveTranscriptionAudio'>;
+  /** Makes one recording of what several microphones have heard, one after the other. */
+  joinSegments(segments: Uint8Array[]): Promise<Uint8Array>;
   logger: Logger;
 }
 
-/** Keeps each recording from its end until its dictation is in the history, and brings back what a crash left. */
+/** A recording is known by the moment it began, as its row in the history is. */
+function momentOf(startedAt: string): number {
+  const instant = parseDbTimestamp(startedAt);
+  if (!instant) throw new Error('A recording needs the moment it began');
+  return instant.getTime();
+}
+
+/** Keeps each recording as it grows, until its dictation is in the history, and brings back what a crash left. */
 export class RecordingSafe {
   readonly #needs: RecordingSafeNeeds;
   readonly #folder: string;
-  /** Recordings that nobody works on any more; at first those of an earlier run. */
-  #abandoned: readonly string[];
+  readonly #recoveries = new SerialQueue();
 
   constructor(needs: RecordingSafeNeeds) {
     this.#needs = needs;
     this.#folder = join(needs.userData, 'unfinished-recordings');
     mkdirSync(this.#folder, { recursive: true });
-    this.#abandoned = this.#list();
   }
 
-  /** A recording is known by the moment it began, as its row in the history is. */
-  async keepRecording(startedAt: string, audio: Uint8Array): Promise<void> {
-    await replaceFile(this.#path(startedAt), audio);
+  /** A piece is a few kilobytes. Written at once, it is the system's before anything can end this process. */
+  keepRecording(startedAt: string, segment: number, piece: Uint8Array): void {
+    if (!Number.isSafeInteger(segment) || segment < 0) throw new Error('A segment needs its number');
+    appendFileSync(join(this.#folder, `${momentOf(startedAt)}-${segment}.webm`), piece, { mode: 0o600 });
   }
 
   releaseRecording(startedAt: string): void {
-    rm(this.#path(startedAt), { force: true }).catch((error) =>
-      this.#needs.logger.error('Could not let go of a recording', error),
-    );
+    this.#remove(momentOf(startedAt));
   }
 
-  /** The page that was at work is gone. */
-  async recoverFromLostPage(): Promise<void> {
-    this.#abandoned = this.#list();
-    await this.recover();
-  }
-
-  /** Puts what was not finished into the history, from where the user can try again. */
-  async recover(): Promise<void> {
-    const { logger } = this.#needs;
-    for (const file of this.#abandoned) {
-      const path = join(this.#folder, file);
-      try {
-        await this.#bringBack(Number.parseInt(file, 10), await readFile(path));
-        await rm(path);
-      } catch (error) {
-        logger.error('Could not bring back a recording', { file }, error);
+  /**
+   * For a moment at which no page records: puts what was not finished into the history, from where the user can try
+   * again.
+   */
+  recover(): Promise<void> {
+    const abandoned = new Set(this.#list().map(({ moment }) => moment));
+    return this.#recoveries.run(async () => {
+      for (const moment of abandoned) {
+        await this.#bringBack(moment).then(
+          () => this.#remove(moment),
+          (error) => this.#needs.logger.error('Could not bring back a recording', { moment }, error),
+        );
       }
+    });
+  }
+
+  #list(): Array<{ moment: number; path: string }> {
+    // An erase takes the folder along
+    const files = attempt(() => readdirSync(this.#folder), []);
+    return files
+      .filter((file) => FILE_NAME.test(file))
+      .sort((first, second) => first.length - second.length || (first < second ? -1 : 1))
+      .map((file) => ({ moment: Number.parseInt(file, 10), path: join(this.#folder, file) }));
+  }
+
+  #pathsOf(moment: number): string[] {
+    return this.#list().flatMap((file) => (file.moment === moment ? [file.path] : []));
+  }
+
+  #remove(moment: number): void {
+    try {
+      for (const path of this.#pathsOf(moment)) rmSync(path, { force: true });
+    } catch (error) {
+      this.#needs.logger.error('Could not let go of a recording', error);
     }
   }
 
-  #list(): string[] {
-    return readdirSync(this.#folder).filter((file) => file.endsWith(ENDING));
-  }
-
-  async #bringBack(startedAtMs: number, audio: Uint8Array): Promise<void> {
+  async #bringBack(moment: number): Promise<void> {
     const { history, archive, logger } = this.#needs;
-    const startedAt = new Date(startedAtMs).toISOString();
+    const audio = await this.#read(moment);
+    const startedAt = new Date(moment).toISOString();
     const rows = history.getTranscriptions(LATEST_ROWS, { includeDiscarded: true });
     // Its row is stored first, so it may be there without the recording.
     const row = rows.find(({ timestamp }) => timestamp === toDbTimestamp(startedAt));
-    if (row?.has_audio) return;
+    if (!audio || row?.has_audio) return;
     const { id } =
       row ??
       archive.saveTranscription('', null, {
@@ -84,9 +106,13 @@ export class RecordingSafe {
     logger.info('Brought back a recording', { id, startedAt }, 'audio');
   }
 
-  #path(startedAt: string): string {
-    const instant = parseDbTimestamp(startedAt);
-    if (!instant) throw new Error('A recording needs the moment it began');
-    return join(this.#folder, `${instant.getTime()}${ENDING}`);
+  /** Segments that cannot be joined leave the longest of them. */
+  async #read(moment: number): Promise<Uint8Array | undefined> {
+    const segments = await Promise.all(this.#pathsOf(moment).map((path) => readFile(path)));
+    if (segments.length < 2) return segments[0];
+    return this.#needs.joinSegments(segments).catch((error) => {
+      this.#needs.logger.warn('Could not join a recording', { error: String(error) }, 'audio');
+      return segments.toSorted((first, second) => second.length - first.length)[0];
+    });
   }
 }

@@ -208,3 +208,14 @@ test('windows show a note and its folder in the file manager, also when no files
   expect(await call('noteFilesPickFolder')).toEqual({ canceled: false, path: '/vault' });
   expect(call('noteFilesGetDefaultPath')).toBe(base);
 });
+
+test('a link under the name of an unfinished file leads nothing out of the folder', async () => {
+  const id = save('Plans');
+  const outside = join(bed.userData, 'outside.txt');
+  writeFileSync(outside, 'untouched');
+  mkdirSync(join(base, 'Personal'), { recursive: true });
+  symlinkSync(outside, join(base, 'Personal', `.${id}-plans.md.orvane`));
+  call('updateNote', id, { content: 'More' });
+  expect(await files()).toEqual([`Personal/${id}-plans.md`]);
+  expect(readFileSync(outside, 'utf8')).toBe('untouched');
+});

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
-import { lstat, mkdir, open, rename, unlink, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, open, rename, unlink } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { writeNewFile } from '../../core/files/replaceFile.ts';
 import { directoryNameOf } from './directoryName.ts';
 import {
   type FiledNote,
@@ -80,7 +81,7 @@ async function replaceFiles(old: ReadonlyMap<string, string>, wanted: readonly W
   const unfinished = changed.map((file) => file.unfinished);
   const staying = new Set([...unfinished, ...wanted.map(({ path }) => path)]);
   try {
-    for (const file of changed) await writeFile(file.unfinished, file.text);
+    for (const file of changed) await writeNewFile(file.unfinished, file.text);
     try {
       // Before the rename: a disk that ignores letter case may take the old file for the new one.
       await removeAll([...old.keys()].filter((path) => !staying.has(path)));

@@ -57,6 +57,14 @@ describe('a resize', () => {
     expect(await boundsAfter('BASE')).toEqual(before);
   });
 
+  it.each(['constructor', '__proto__', 'HUGE'])(
+    'takes the unknown size %s for its size at rest',
+    async (size) => {
+      const before = window.getBounds();
+      expect(await boundsAfter(size as 'BASE')).toEqual(before);
+    },
+  );
+
   it('brings a pill back to where the user put it, although the edge of the screen held it on the way up', async () => {
     await window.setBounds(rect(1000, 25));
     expect(await boundsAfter('WITH_TOAST')).toEqual(rect(808, 25, 400, 500));

@@ -60,7 +60,7 @@ function sizeFor(request: SizeRequest, { workArea }: Display): Size {
       : fitDictationErrorContentWindowToWorkArea(request.errorCardHeight, workArea);
   }
   // A page can send any text
-  const size = WINDOW_SIZES[request] ?? WINDOW_SIZES.BASE;
+  const size = WINDOW_SIZES[Object.hasOwn(WINDOW_SIZES, request) ? request : 'BASE'];
   if (request === 'ASSISTANT') return fitAssistantWindowToWorkArea(size, workArea);
   if (request.startsWith('DICTATION_ERROR')) return fitDictationErrorWindowToWorkArea(size.height, workArea);
   return size;

@@ -35,6 +35,8 @@ export interface PillWindowNeeds {
 interface PillWindowEvents {
   /** The page that owned the dictation died; it comes back by itself, without what it was doing. */
   'page-gone': [];
+  /** Whatever the page was doing before has ended without a word. */
+  'document-start': [];
 }
 
 /** The small window above all others whose page owns every dictation. One for the life of the application. */
@@ -90,6 +92,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     window.on('load-failed', (code, text, url) =>
       loadFailureDialog.show({ windowName: 'Dictation panel', code, text, url }),
     );
+    window.on('document-start', () => this.emit('document-start'));
     window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));
     window.once('closed', () => {
       this.#window = null;

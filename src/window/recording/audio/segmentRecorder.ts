@@ -7,11 +7,14 @@ export class SegmentRecorder {
   readonly finished: Promise<Blob>;
   readonly #recorder: MediaRecorder;
   readonly #chunks: Blob[] = [];
+  #onPiece: ((piece: Blob) => void) | undefined;
 
   constructor(recorder: MediaRecorder) {
     this.#recorder = recorder;
     recorder.ondataavailable = ({ data }) => {
-      if (data.size > 0) this.#chunks.push(data);
+      if (data.size === 0) return;
+      this.#chunks.push(data);
+      this.#onPiece?.(data);
     };
     this.finished = new Promise((resolve) => {
       recorder.onstop = () => resolve(new Blob(this.#chunks, { type: recorder.mimeType || 'audio/webm' }));
@@ -25,6 +28,12 @@ export class SegmentRecorder {
 
   get hasAudio(): boolean {
     return this.#chunks.length > 0;
+  }
+
+  /** Hands over what was recorded so far, and then each piece as it comes. */
+  follow(onPiece: (piece: Blob) => void): void {
+    for (const piece of this.#chunks) onPiece(piece);
+    this.#onPiece = onPiece;
   }
 
   stop(): void {

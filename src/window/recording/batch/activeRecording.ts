@@ -4,6 +4,7 @@ import type { LocalSpeechGateState } from '../rules/speechGate.ts';
 import type { PreparedCapture } from '../types.ts';
 import type { InputMeter } from './inputMeter.ts';
 import type { LivePreview } from './livePreview.ts';
+import type { SafeCopy } from './safeCopy.ts';
 
 interface Segment {
   recorder: SegmentRecorder;
@@ -17,6 +18,7 @@ export class ActiveRecording {
   /** Epoch milliseconds at which its audio begins. */
   readonly startedAt: number;
   readonly meter: InputMeter;
+  readonly safeCopy: SafeCopy;
   readonly pcmTap: PcmTap | null;
   readonly livePreview: LivePreview | null;
   /** What its recorders have delivered so far, one piece for each microphone. */
@@ -28,9 +30,10 @@ export class ActiveRecording {
   readonly #meteredFromStart: boolean;
   #wav: ReturnType<PcmTap['stop']> | undefined;
 
-  constructor(capture: PreparedCapture, startedAt: number, meter: InputMeter) {
+  constructor(capture: PreparedCapture, startedAt: number, meter: InputMeter, safeCopy: SafeCopy) {
     this.startedAt = startedAt;
     this.meter = meter;
+    this.safeCopy = safeCopy;
     this.pcmTap = capture.pcmTap;
     this.livePreview = capture.livePreview;
     this.#meteredFromStart = !capture.recorder?.hasAudio;
@@ -43,6 +46,7 @@ export class ActiveRecording {
 
   /** `onEnded` runs when the recorder has ended, whoever ended it. */
   record(recorder: SegmentRecorder, stream: MediaStream, onEnded: () => void): void {
+    this.safeCopy.follow(recorder);
     const banked = recorder.finished.then((audio) => {
       if (audio.size > 0) this.segments.push(audio);
       this.current = null;

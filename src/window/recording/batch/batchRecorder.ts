@@ -14,6 +14,7 @@ import { InputMeter } from './inputMeter.ts';
 import { livePreviewOptions } from './localEngineAudio.ts';
 import type { RecordingHandover } from './recordingHandover.ts';
 import { describeRecordingStartError } from './recordingStartError.ts';
+import { SafeCopy } from './safeCopy.ts';
 
 /** Longer than any gap between key-down and start: what is older was never meant to be dictated. */
 const PRE_ROLL_MAX_AGE_MS = 2000;
@@ -22,7 +23,7 @@ interface BatchRecorderNeeds {
   state: EngineState;
   request: Pick<DictationRequest, 'voiceAgentRequested'>;
   platform: AudioPlatform;
-  bridge: Pick<RecordingBridge, 'dismissDictationPreview'>;
+  bridge: Pick<RecordingBridge, 'dismissDictationPreview' | 'keepRecording' | 'releaseRecording'>;
   getSettings: () => RecordingSettings;
   logger: Logger;
   microphone: MicrophoneAccess;
@@ -146,10 +147,12 @@ export class BatchRecorder {
       microphone.dispose(capture);
       throw error;
     }
+    const startedAt = keepsPreRoll ? capture.startedAt : now;
     const recording = new ActiveRecording(
       capture,
-      keepsPreRoll ? capture.startedAt : now,
+      startedAt,
       new InputMeter(capture.stream, this.#needs),
+      new SafeCopy(this.#needs, startedAt),
     );
     this.#recording = recording;
     this.#record(recording, recorder, capture.stream);
@@ -201,6 +204,7 @@ export class BatchRecorder {
     const { current } = recording;
     this.#recording = null;
     recording.closeListeners();
+    recording.safeCopy.release();
     bridge.dismissDictationPreview().catch(() => undefined);
     state.isRecording = false;
     state.isProcessing = false;

@@ -19,10 +19,7 @@ interface RecordingHandoverNeeds {
   pipelines: ProcessingPipelines;
   request: Pick<DictationRequest, 'translationRequested'>;
   getSettings: () => RecordingSettings;
-  bridge: Pick<
-    RecordingBridge,
-    'keepRecording' | 'releaseRecording' | 'mergeAudioSegments' | 'stopDictationPreview'
-  >;
+  bridge: Pick<RecordingBridge, 'mergeAudioSegments' | 'stopDictationPreview'>;
   logger: Logger;
   transcription: Pick<TranscriptionPart, 'processAudio'>;
   history: Pick<HistoryPart, 'saveDiscardedTranscription'>;
@@ -58,9 +55,9 @@ export class RecordingHandover {
     });
 
     const assembled = await this.#assemble(recording, pipeline);
-    if (!assembled || !this.#isWorthTranscribing(assembled.audio, recording, pipeline)) return;
-    const finished: BatchRecording = { ...facts, audio: assembled.audio };
-    finished.release = this.#keepSafe(finished);
+    const { release } = recording.safeCopy;
+    if (!assembled || !this.#isWorthTranscribing(assembled.audio, recording, pipeline)) return release();
+    const finished: BatchRecording = { ...facts, audio: assembled.audio, release };
     if (recording.livePreview?.commitsText) {
       const text = await streamedText;
       if (text !== null) finished.streamedText = text;
@@ -70,7 +67,7 @@ export class RecordingHandover {
     if (assembled.salvaged) finished.salvagedRecording = true;
     if (recording.speechGate) finished.speechGate = recording.speechGate;
     if (pipelines.shouldAbandon(pipeline)) {
-      finished.release();
+      release();
       pipelines.settle(pipeline);
     } else await transcription.processAudio(finished, pipeline);
   }
@@ -81,18 +78,6 @@ export class RecordingHandover {
       analyticsOccurredAt: new Date(startedAt).toISOString(),
       routeKind: this.#needs.request.translationRequested ? 'translation' : null,
     };
-  }
-
-  /** On the disk until the history has it: a crash in the meantime must not lose what was said. */
-  #keepSafe({ audio, analyticsOccurredAt: startedAt }: DictationRecording): () => void {
-    const { getSettings, bridge, logger } = this.#needs;
-    const { dataRetentionEnabled, audioRetentionDays } = getSettings();
-    if (!dataRetentionEnabled || audioRetentionDays <= 0) return () => undefined;
-    const kept = audio
-      .arrayBuffer()
-      .then((bytes) => bridge.keepRecording(startedAt, new Uint8Array(bytes)))
-      .catch((error) => logger.warn('Failed to keep a recording safe', { error: String(error) }, 'audio'));
-    return () => void kept.then(() => bridge.releaseRecording(startedAt));
   }
 
   /** Runs beside whatever follows, and touches nothing but the discarded recording. */

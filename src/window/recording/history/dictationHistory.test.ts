@@ -26,6 +26,7 @@ function openHistory(changes: Partial<RecordingSettings> = {}) {
   const errors: RecordingError[] = [];
   let rows = 0;
   const bridge = {
+    getPlatform: () => 'linux' as const,
     pasteText: vi.fn(async () => ({ success: true as const, pasted: true })),
     saveTranscription: vi.fn(async () => ({ success: true, id: ++rows })),
     saveTranscriptionAudio: vi.fn(async (_id: number, _audio: Uint8Array, _metadata?: object) => ({
@@ -153,9 +154,7 @@ it('tells whether a text reached another program, and complains only when the pa
   expect(errors).toEqual([]);
   bridge.pasteText.mockRejectedValue(new Error('No helper'));
   expect(await history.safePaste('three')).toBe(false);
-  expect(errors).toMatchObject([
-    { title: 'Paste Error', description: expect.stringMatching(/accessibility permissions\. No helper$/) },
-  ]);
+  expect(errors).toMatchObject([{ title: 'Paste Error', description: 'Failed to paste text. No helper' }]);
 });
 
 it('counts a dictation for the usage statistics by its length', () => {

@@ -13,6 +13,7 @@ interface DictationHistoryNeeds {
   state: Pick<EngineState, 'callbacks'>;
   bridge: Pick<
     Bridge,
+    | 'getPlatform'
     | 'pasteText'
     | 'saveTranscription'
     | 'saveTranscriptionAudio'
@@ -42,9 +43,11 @@ export class DictationHistory implements HistoryPart {
     try {
       return (await bridge.pasteText(text, options)).pasted === true;
     } catch (error) {
+      // Only a Mac has such a permission; elsewhere the error itself says what helps
+      const advice = bridge.getPlatform() === 'darwin' ? 'Please check accessibility permissions. ' : '';
       state.callbacks.onError?.({
         title: 'Paste Error',
-        description: `Failed to paste text. Please check accessibility permissions. ${messageOf(error)}`,
+        description: `Failed to paste text. ${advice}${messageOf(error)}`,
       });
       return false;
     }

@@ -58,6 +58,14 @@ export function useMainProcessNotifications({ toast, dismiss, t }: NotificationN
           duration: TROUBLE_MS,
         }),
       ),
+      bridge.onWindowsPushToTalkUnavailable(({ reason }) => {
+        if (reason !== 'error') return;
+        toast({
+          title: t('app.toasts.holdUnavailable.title'),
+          description: t('app.toasts.holdUnavailable.description'),
+          duration: TROUBLE_MS,
+        });
+      }),
       bridge.onCudaFallbackNotification(tellGpuFallback),
       bridge.onGpuFallbackNotification(tellGpuFallback),
       bridge.onCorrectionsLearned((learned) => {

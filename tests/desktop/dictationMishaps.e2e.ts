@@ -1,0 +1,144 @@
+// What may happen to a dictation on a real desktop: nothing said is lost, and nothing else is delivered.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
+import { openTextField } from './openTextField.ts';
+import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const GREETING = 'Good morning everybody.';
+const KILLS = Number(process.env.KILLS ?? 1);
+let desktop: VirtualDesktop;
+let orvane: Orvane;
+
+const sound = (name: string) => join(desktop.home, `${name}.wav`);
+const launch = async (options: LaunchOptions = {}) => {
+  orvane = await launchOrvane(desktop, { script: true, ...options });
+};
+const unfinished = () => readdirSync(join(orvane.userData, 'unfinished-recordings'));
+const killChildren = (commandLine: string) =>
+  desktop.run('pkill', ['-KILL', '-f', '--', `${commandLine}.*${orvane.userData}/browser`]);
+
+async function startRecording(press = () => desktop.key('F8')): Promise<number> {
+  const from = orvane.log.length;
+  await press();
+  await orvane.waitFor('Recording started', from);
+  return from;
+}
+
+async function secondsOfLatestRecording(): Promise<number> {
+  const [row] = orvane.rows<{ id: number }>('SELECT id FROM transcriptions ORDER BY id DESC LIMIT 1');
+  const file = readdirSync(join(orvane.userData, 'audio')).find((name) => name.endsWith(`-${row?.id}.webm`));
+  const decode = 'ffmpeg -v quiet -i "$1" -ac 1 -ar 8000 -f u8 - | wc -c';
+  return (
+    Number(await desktop.run('sh', ['-c', decode, 'sh', join(orvane.userData, 'audio', `${file}`)])) / 8000
+  );
+}
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ sound: true });
+  await desktop.run('flite', ['-voice', 'rms', '-t', GREETING, '-o', sound('greeting')]);
+  await desktop.run('flite', ['-voice', 'rms', '-t', 'The weather is fine today.', '-o', sound('radio')]);
+});
+afterEach(() => orvane?.quit());
+afterAll(() => desktop?.stop());
+
+const endings: Record<string, () => Promise<unknown>> = {
+  'the service is killed': async () => orvane.process.kill('SIGKILL') && orvane.ended(),
+  'the browser is killed': () => killChildren('^[^ ]*chromium --user-data-dir').then(orvane.ended),
+  'the page is killed': () => killChildren('--type=renderer'),
+  'the page is loaded again': async () => (await orvane.window('pill')).reload(),
+  'the user quits': () => orvane.quit(),
+};
+
+it.each(Object.keys(endings).flatMap((ending) => Array.from({ length: KILLS }, () => ending)))(
+  'has a running recording in the history after %s',
+  async (ending) => {
+    await launch();
+    await orvane.window('pill');
+    let from = await startRecording();
+    const began = performance.now();
+    await delay(1000 + Math.random() * 1000);
+    const spokenSeconds = (performance.now() - began) / 1000;
+    await endings[ending]?.();
+    if (!ending.includes('page')) {
+      await launch();
+      from = 0;
+    }
+    await orvane.waitFor('Brought back a recording', from);
+    expect(await secondsOfLatestRecording()).toBeGreaterThan(spokenSeconds - 0.5);
+    await expect.poll(unfinished).toEqual([]);
+  },
+);
+
+it('keeps nothing of a recording that Escape cancels while a chord is held', async () => {
+  await launch({
+    env: { DICTATION_KEY: 'Control+Shift+Space', ACTIVATION_MODE: 'push' },
+    settings: { dictationKey: 'Control+Shift+Space', activationMode: 'push' },
+  });
+  const closeField = await openTextField(desktop);
+  const chord = async (way: string) => void (await desktop.run('xdotool', [way, 'ctrl+shift+space']));
+  await startRecording(() => chord('keydown'));
+  await desktop.speak(sound('radio'));
+  expect(unfinished()).not.toEqual([]);
+  await desktop.key('Escape');
+  await expect.poll(unfinished).toEqual([]);
+  await chord('keyup');
+
+  await delay(400); // a press right after a stop is taken for a bounce
+  const from = await startRecording(() => chord('keydown'));
+  await desktop.speak(sound('greeting'));
+  await delay(300); // the sound is still on its way through the microphone
+  await chord('keyup');
+  await orvane.waitFor('Paste successful', from);
+  await delay(300); // until the field has fetched it
+  expect(await closeField()).toBe(GREETING);
+});
+
+const TAP_F8 = {
+  env: { ACTIVATION_MODE: 'tap' },
+  settings: { dictationKey: 'F8', activationMode: 'tap' },
+} as const;
+
+it('does not go on with the loudspeaker when the only microphone is unplugged, and finds a new sound server', async () => {
+  await launch(TAP_F8);
+  const closeField = await openTextField(desktop);
+  let from = await startRecording();
+  await desktop.speak(sound('greeting'));
+  await delay(300); // the sound is still on its way through the microphone
+  await desktop.run('pactl', ['unload-module', 'module-remap-source']);
+  await orvane.waitFor('The last microphone has gone', from);
+  await (await orvane.window('pill'))
+    .getByText(/microphone/i)
+    .first()
+    .waitFor();
+  for (const sink of ['vspeaker', 'vmicpipe']) await desktop.run('paplay', ['-d', sink, sound('radio')]);
+  await desktop.key('F8');
+  await orvane.waitFor('Paste successful', from);
+
+  from = orvane.log.length;
+  await desktop.restartSound();
+  await orvane.waitFor('The sound server is back', from);
+  await orvane.waitFor('Paste successful', await orvane.say(sound('greeting')));
+  await delay(300); // until the field has fetched it
+  expect(await closeField()).toBe(`${GREETING} ${GREETING}`);
+});
+
+it('quits while the keyring does not answer', async () => {
+  const unlock = "printf 'password\\n' | gnome-keyring-daemon --unlock --components=secrets";
+  await desktop.run('sh', ['-c', unlock]);
+  const question = ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/'];
+  const asked = [
+    ...question,
+    'org.freedesktop.DBus.GetConnectionUnixProcessID',
+    'string:org.freedesktop.secrets',
+  ];
+  const keyring = Number(/uint32 (\d+)/.exec(await desktop.run('dbus-send', asked))?.[1]);
+  await launch(TAP_F8);
+  process.kill(keyring, 'SIGSTOP');
+  await orvane.bridge.saveOpenAIKey('sk-typed');
+  const askedAt = performance.now();
+  expect(await orvane.quit()).toBe(0);
+  expect(performance.now() - askedAt).toBeLessThan(8000);
+});
