@@ -6,21 +6,26 @@ import { createRoot } from 'react-dom/client';
 import { I18nextProvider } from 'react-i18next';
 import { bindDocumentLanguage, i18n, SettingsProvider, textsLoaded } from './settings/index.ts';
 import { initRendererTelemetry } from './telemetry/index.ts';
+import { ErrorBoundary } from './ui/ErrorBoundary.tsx';
 import { followTheme } from './ui/followTheme.ts';
 import { ToastProvider } from './ui/kit/toasts/index.ts';
 import { DictationErrorToast } from './ui/pill/toasts/DictationErrorToast.tsx';
+import { RootNotices } from './ui/RootNotices.tsx';
 
 async function show(root: HTMLElement): Promise<void> {
   const [View] = await Promise.all([view, textsLoaded]);
   if (!View) return;
   createRoot(root).render(
-    <I18nextProvider i18n={i18n}>
-      <SettingsProvider>
-        <ToastProvider errorCard={DictationErrorToast}>
-          <View />
-        </ToastProvider>
-      </SettingsProvider>
-    </I18nextProvider>,
+    <ErrorBoundary>
+      <I18nextProvider i18n={i18n}>
+        <SettingsProvider>
+          <ToastProvider errorCard={DictationErrorToast}>
+            <RootNotices />
+            <View />
+          </ToastProvider>
+        </SettingsProvider>
+      </I18nextProvider>
+    </ErrorBoundary>,
   );
 }
 

@@ -3,7 +3,8 @@ import { type WindowRole, windowRoleOf } from '../shared/windows/windowRole.ts';
 
 /** Each window loads only the view that it shows. */
 const views: Partial<Record<WindowRole, () => Promise<ComponentType>>> = {
-  pill: async () => (await import('./ui/pill/App.tsx')).App,
+  pill: async () => (await import('./ui/pill/PillPage.tsx')).PillPage,
+  'control-panel': async () => (await import('./ui/panel/AppRouter.tsx')).AppRouter,
 };
 
 const role = windowRoleOf(location.search);

@@ -59,7 +59,7 @@ export class TrayManager {
       logger.error('Error creating tray icon:', error);
     }
     // On macOS a click opens the menu
-    if (platform !== 'darwin') this.#tray?.on('click', () => this.#clicked());
+    if (platform !== 'darwin') this.#tray?.on('click', () => void this.#toggleControlPanel());
     this.updateTrayMenu();
   }
 
@@ -99,8 +99,7 @@ export class TrayManager {
       ...leadTo('meetings', 'app.commandMenu.startMeetingRecording', () => void presses.startManualMeeting()),
       { separator: true },
       entry(showsPill ? 'tray.toggleDictation.hide' : 'tray.toggleDictation.show', () => this.#togglePill()),
-      ...leadTo(
-        'controlPanel',
+      entry(
         this.#showsControlPanel ? 'tray.hideControlPanel' : 'tray.openControlPanel',
         () => void this.#toggleControlPanel(),
       ),
@@ -110,12 +109,6 @@ export class TrayManager {
         quit();
       }),
     ];
-  }
-
-  #clicked(): void {
-    const { builtViews = BUILT_VIEWS } = this.#needs;
-    if (builtViews.controlPanel) void this.#toggleControlPanel();
-    else this.#togglePill();
   }
 
   #togglePill(): void {

@@ -1,4 +1,7 @@
 import { dictationMembers } from '../../shared/bridge/dictation.ts';
+import { bridgeTable } from '../../shared/bridge/index.ts';
+import { only } from '../../shared/bridge/member.ts';
+import { noteNavigationMembers } from '../../shared/bridge/notes.ts';
 import { windowPreferenceMembers } from '../../shared/bridge/preferences.ts';
 import { screenContextMembers } from '../../shared/bridge/systemAccess.ts';
 import { controlPanelMembers, mainWindowMembers } from '../../shared/bridge/windows.ts';
@@ -61,6 +64,13 @@ export function registerWindowChannels(hub: Hub, { windows, settings }: WindowCh
     restoreFromMeetingMode: () => controlPanel.restoreControlPanelFromMeetingMode(),
     startControlPanelDrag: () => controlPanel.startControlPanelDrag(),
     stopControlPanelDrag: () => ({ success: true }),
+  });
+
+  hub.handle(only(noteNavigationMembers, 'getPendingNoteNavigation'), {
+    getPendingNoteNavigation: controlPanel.consumePendingNoteNavigation,
+  });
+  hub.handle(only(bridgeTable, 'getPendingMeetingNoteNavigation'), {
+    getPendingMeetingNoteNavigation: controlPanel.consumePendingMeetingNoteNavigation,
   });
 
   hub.handle<Pick<typeof dictationMembers, 'dictationLifecycleStateChanged'>>(dictationMembers, {

@@ -2,8 +2,8 @@
  * Which views have something to show. Menus, the tray and the start leave out every way to the others: an entry that
  * leads to an empty window looks broken.
  */
-export const BUILT_VIEWS: Readonly<Record<'controlPanel' | 'assistant' | 'meetings', boolean>> = {
-  controlPanel: false,
+export const BUILT_VIEWS: Readonly<Record<'firstRun' | 'assistant' | 'meetings', boolean>> = {
+  firstRun: false,
   assistant: false,
   meetings: false,
 };

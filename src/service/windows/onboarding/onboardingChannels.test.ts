@@ -39,13 +39,12 @@ const publish = () => hub.call('publishOnboardingDemoEvent', { kind: 'dictation'
 
 it('keeps the pill away until the first run is over, and takes nothing but yes and no', () => {
   expect(hub.call('setOnboardingActive', 'yes')).toBe(false);
-  expect(pill.visible).toBe(true);
-  hub.call('setOnboardingActive', true);
   windows.pill.showDictationPanel();
   expect([pill.visible, windows.input.now.onboardingActive]).toEqual([false, true]);
-  expect(presses.sendCancelDictation).toHaveBeenCalledOnce();
   hub.call('setOnboardingActive', false);
   expect([pill.visible, windows.input.now.onboardingActive]).toEqual([true, false]);
+  pill.emit('document-start');
+  expect([pill.visible, windows.input.now.onboardingActive]).toEqual([false, true]);
 
   windows.pill.setFloatingIconAutoHide(true);
   hub.call('setOnboardingActive', true);
@@ -57,6 +56,7 @@ it('leaves hotkeys and a running dictation alone when a page has only loaded', (
   hub.call('setOnboardingActive', true);
   hub.call('setOnboardingActive', false);
   vi.clearAllMocks();
+  panel.emit('document-start');
   for (const window of [pill, panel]) window.finishLoading();
   expect([windows.input.now.onboardingActive, pill.visible]).toEqual([false, true]);
   expect(presses.sendCancelDictation).not.toHaveBeenCalled();

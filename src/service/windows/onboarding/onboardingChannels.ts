@@ -18,7 +18,7 @@ export function registerOnboardingChannels(
   hub: Hub,
   { shell, windows, presses }: OnboardingChannelNeeds,
 ): void {
-  const { input, controlPanel } = windows;
+  const { input, pill, controlPanel } = windows;
   const onboarding = new Onboarding({ ...windows, presses });
   hub.handle(onboardingMembers, {
     setOnboardingWindowMode: (_window, mode) => controlPanel.setOnboardingWindowMode(mode),
@@ -26,13 +26,20 @@ export function registerOnboardingChannels(
       typeof active === 'boolean' && onboarding.setOnboardingActive(active),
   });
 
+  // The gate is shut until the pill's page has said that the first run is over. A new page of the control panel leaves
+  // it as it is: opening that window must not cost the dictation under way.
+  input.change({ onboardingActive: true });
   const forgetDemo = relayOnboardingDemo(hub, onboarding);
   input.on('changed', ({ onboardingDemoKind }) => {
     if (!onboardingDemoKind) forgetDemo();
   });
   // A demo ends with the page that shows it, and with the one that records it
   shell.on('opened', (window) => {
-    window.on('document-start', () => onboarding.endOnboardingDemo());
+    window.on('document-start', () => {
+      if (window !== pill.window && window !== controlPanel.window) return;
+      onboarding.endOnboardingDemo();
+      if (window === pill.window) onboarding.setOnboardingActive(true);
+    });
     for (const end of ['hide', 'page-gone', 'closed'] as const) {
       window.on(end, () => window === controlPanel.window && onboarding.endOnboardingDemo());
     }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
 import type { DragResult } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -19,6 +20,7 @@ import {
   ONBOARDING_WINDOW_SIZES,
 } from '../windowConfig.ts';
 import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
+import { PendingNavigation, type PendingNote } from './pendingNavigation.ts';
 import {
   clampedBounds,
   readSavedBounds,
@@ -45,6 +47,14 @@ const SAVE_AFTER_MS = 500;
 
 /** The one ordinary window. Closing it leaves it hidden until the application ends. */
 export class ControlPanelWindow {
+  readonly #meetingNote = new PendingNavigation<PendingMeetingNote>(() =>
+    this.#tell('onMeetingNoteNavigationPending'),
+  );
+  readonly #note = new PendingNavigation<PendingNote>(() => this.#tell('onNoteNavigationPending'));
+  readonly queueMeetingNoteNavigation = this.#meetingNote.queue;
+  readonly consumePendingMeetingNoteNavigation = this.#meetingNote.consume;
+  readonly queueNoteNavigation = this.#note.queue;
+  readonly consumePendingNoteNavigation = this.#note.consume;
   readonly #needs: ControlPanelWindowNeeds;
   readonly #open = singleFlight(() => this.#create());
   readonly #boundsFile: string;
@@ -79,10 +89,22 @@ export class ControlPanelWindow {
     if (window.crashed) await window.reload();
   }
 
-  async openSettings(): Promise<void> {
-    await this.createControlPanelWindow();
-    this.#needs.push.to(this.#window, 'onShowSettings');
+  openSettings(): Promise<void> {
+    return this.#tell('onShowSettings');
   }
+
+  async #tell(signal: 'onShowSettings' | 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending') {
+    await this.createControlPanelWindow();
+    this.sendToControlPanel(signal);
+  }
+
+  /** A page that is still loading gets it afterwards. */
+  readonly sendToControlPanel: Push['toAll'] = (name, ...payload) => {
+    const window = this.#window;
+    const send = () => this.#needs.push.to(window, name, ...payload);
+    if (window?.loading) window.once('loaded', send);
+    else send();
+  };
 
   hideControlPanelToTray(): void {
     this.#callOffLateShow();

@@ -1,4 +1,5 @@
 export { Button, type ButtonProps } from './Button.tsx';
+export { IconButton } from './IconButton.tsx';
 export { Input, Textarea } from './Input.tsx';
 export { Label } from './Label.tsx';
 export { Progress } from './Progress.tsx';

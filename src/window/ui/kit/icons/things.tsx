@@ -193,3 +193,10 @@ export const VideoIcon = createIcon(
   </>,
 );
 export const WaveformIcon = createIcon('waveform', <path d="M4 10v4M8 6v12M12 9v6M16 3.5v17M20 9.5v5" />);
+export const TagIcon = createIcon(
+  'tag',
+  <>
+    <path d="M3.5 5.5a2 2 0 0 1 2-2h6l8.4 8.4a2 2 0 0 1 0 2.8l-5.2 5.2a2 2 0 0 1-2.8 0l-8.4-8.4z" />
+    <path d="M8.2 8.2h.1" {...SECOND} />
+  </>,
+);

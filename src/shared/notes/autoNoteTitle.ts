@@ -1,0 +1,88 @@
+// Whether, and with what, the application names a recording. A title that the user typed is never touched.
+import type { NoteItem } from '../bridge/noteRecords.ts';
+import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
+import { isRegenerableNoteTitle } from '../storage/regenerableNoteTitle.ts';
+import type { Translate } from '../translate.ts';
+
+type Titled = { title: string | null; auto_title?: string | null };
+
+export interface AutoTitleSources {
+  /** In the interface language. */
+  placeholders: readonly string[];
+  /** Null also when the linked event cannot be read. */
+  calendarTitle: string | null;
+  /** Empty when no model can answer. */
+  generate(transcriptText: string): Promise<string>;
+  fallback(): string;
+}
+
+const PLACEHOLDER_KEYS = [
+  'notes.list.untitledNote',
+  'notes.list.newNote',
+  'notes.sidebar.newNote',
+  'notes.list.newMeeting',
+  'notes.list.untitled',
+];
+
+export const placeholderTitles = (t: Translate): string[] => PLACEHOLDER_KEYS.map((key) => t(key));
+
+export const isPlaceholderTitle = (title: string | null, placeholders: readonly string[]): boolean =>
+  isRegenerableNoteTitle(title, placeholders);
+
+export function isAppOwnedTitle(
+  { title, auto_title }: Titled,
+  placeholders: readonly string[],
+  calendarTitle: string | null = null,
+): boolean {
+  return isRegenerableNoteTitle(title, placeholders, calendarTitle) || auto_title?.trim() === title?.trim();
+}
+
+/** Older notes hold their transcript as plain text. */
+export function transcriptTextForTitle(transcript: string | null | undefined): string {
+  const text = transcript?.trim() ?? '';
+  if (!text.startsWith('[')) return text;
+  try {
+    const segments: Array<{ text?: unknown } | null> = JSON.parse(text);
+    const lines = segments.map((segment) => (typeof segment?.text === 'string' ? segment.text.trim() : ''));
+    return lines.filter(Boolean).join('\n');
+  } catch {
+    return text;
+  }
+}
+
+/** The title to write, or null to leave the note alone. */
+export async function resolveAutoTitle(
+  note: Titled & Pick<NoteItem, 'transcript' | 'calendar_event_id'>,
+  { placeholders, calendarTitle, generate, fallback }: AutoTitleSources,
+): Promise<string | null> {
+  const eventTitle = calendarTitle?.trim() || null;
+  const text = transcriptTextForTitle(note.transcript);
+  if (!text || !isAppOwnedTitle(note, placeholders, eventTitle)) return null;
+  let title = eventTitle ?? (note.calendar_event_id ? '' : (await generate(text).catch(() => '')).trim());
+  // A title generated earlier is better than a date
+  if (!title && isPlaceholderTitle(note.title, placeholders)) title = fallback().trim();
+  const standsAlready = title === note.title?.trim() && title === note.auto_title;
+  return title && !standsAlready ? title : null;
+}
+
+export const maySummaryRetitle = (facts: {
+  autoGenerate: boolean;
+  appOwnsTitle: boolean;
+  calendarLinked: boolean;
+}): boolean => facts.autoGenerate && facts.appOwnsTitle && !facts.calendarLinked;
+
+export function formatFallbackTitleDate(date: Date, locale?: string): string {
+  if (Number.isNaN(date.getTime())) return '';
+  const day = { weekday: 'short', day: 'numeric', month: 'short' } as const;
+  try {
+    return date.toLocaleString(locale, { ...day, hour: '2-digit', minute: '2-digit' });
+  } catch {
+    return date.toLocaleString();
+  }
+}
+
+/** An invalid date when neither says when the recording began. */
+export const recordingDate = (startedAt: number | null | undefined, createdAt: string): Date =>
+  Number.isFinite(startedAt)
+    ? new Date(Number(startedAt))
+    : (parseDbTimestamp(createdAt) ?? new Date(Number.NaN));

@@ -1,0 +1,17 @@
+import { bridge } from '../bridge/index.ts';
+import { i18n } from '../settings/index.ts';
+import { getNoteState, openNoteInTree } from './store/index.ts';
+
+/** Saves an untitled note and opens it. Without a folder the service files it under "Personal". */
+export async function createNoteIn(spaceId: number | null, folderId: number | null): Promise<void> {
+  const title = i18n.t('notes.list.untitledNote');
+  const { note } = await bridge.saveNote(title, '', 'personal', null, null, folderId, spaceId);
+  if (!note) return;
+  openNoteInTree(note);
+}
+
+/** In the container that is open. */
+export function createNote(): Promise<void> {
+  const { activeContext } = getNoteState();
+  return createNoteIn(activeContext?.spaceId ?? null, activeContext?.folderId ?? null);
+}

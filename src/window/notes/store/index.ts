@@ -1,0 +1,13 @@
+export * from './containerKeys.ts';
+export {
+  ensureContainerLoaded,
+  loadMoreContainer,
+  revealContainer,
+  setContainerExpanded,
+  toggleContainer,
+} from './containers.ts';
+export * from './counts.ts';
+export * from './noteState.ts';
+export { ensureNoteSubscriptions, subscribeNoteEvents } from './pushes.ts';
+export * from './selection.ts';
+export * from './tree.ts';

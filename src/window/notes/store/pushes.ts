@@ -1,0 +1,126 @@
+// Keeps the loaded rows current from what the service pushes. Only counts are ever read anew.
+import type { NoteItem, NoteListItem } from '../../../shared/bridge/noteRecords.ts';
+import {
+  isWholeNote,
+  type NoteListEvent,
+  placeNoteInList,
+  toNoteListItem,
+  withoutNote,
+} from '../../../shared/notes/notePaging.ts';
+import { bridge } from '../../bridge/index.ts';
+import { inBackground } from '../inBackground.ts';
+import { type ContainerKey, containerKeyOf, containerOf } from './containerKeys.ts';
+import { deletedNoteIds, dropFolderContainer } from './containers.ts';
+import { refreshFolders, refreshViewCounts } from './counts.ts';
+import {
+  type ContainerPage,
+  findLoadedNote,
+  getNoteState,
+  loadedContainers,
+  type NoteState,
+  setNoteState,
+} from './noteState.ts';
+import { setActiveContext } from './selection.ts';
+
+const BURST_MS = 250;
+
+const listeners = new Set<(event: NoteListEvent) => void>();
+let isSubscribed = false;
+let plannedRefresh: ReturnType<typeof setTimeout> | undefined;
+
+/** For lists that the store does not hold. Answers how to stop listening. */
+export function subscribeNoteEvents(listener: (event: NoteListEvent) => void): () => void {
+  ensureNoteSubscriptions();
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+export function emitNoteEvent(event: NoteListEvent): void {
+  for (const listener of [...listeners]) listener(event);
+}
+
+const homeOf = (note: NoteItem | NoteListItem) => containerKeyOf(containerOf(note));
+const refreshNow = () => inBackground(refreshFolders());
+
+function refreshSoon(): void {
+  plannedRefresh ??= setTimeout(() => {
+    plannedRefresh = undefined;
+    refreshNow();
+  }, BURST_MS);
+}
+
+/** The containers after a change of their rows; those that it leaves alone keep their identity. */
+function changeRows(
+  change: (key: ContainerKey, page: ContainerPage) => NoteListItem[],
+): NoteState['containers'] {
+  let { containers } = getNoteState();
+  for (const [key, page] of loadedContainers()) {
+    const items = change(key, page);
+    if (items !== page.items) containers = { ...containers, [key]: { ...page, items } };
+  }
+  return containers;
+}
+
+function place(type: 'added' | 'updated', note: NoteItem): void {
+  const row = toNoteListItem(note);
+  const containers = changeRows((key, { items, nextCursor }) =>
+    placeNoteInList(items, row, key === homeOf(row), nextCursor),
+  );
+  const isOpen = note.id === getNoteState().activeNoteId && isWholeNote(note);
+  setNoteState(isOpen ? { containers, activeNote: note } : { containers });
+  emitNoteEvent({ type, note });
+}
+
+/** The row that takes a removed one's place in its list, or the one before it. */
+function successorOf(id: number): number | null {
+  for (const [, { items }] of loadedContainers()) {
+    const index = items.findIndex((row) => row.id === id);
+    if (index !== -1) return (items[index + 1] ?? items[index - 1])?.id ?? null;
+  }
+  return null;
+}
+
+function added(note: NoteItem): void {
+  if (note.deleted_at) return;
+  deletedNoteIds.delete(note.id);
+  place('added', note);
+  refreshNow();
+}
+
+function updated(note: NoteItem): void {
+  if (note.deleted_at) return deleted(note);
+  const before = findLoadedNote(note.id);
+  place('updated', note);
+  if (!before) refreshSoon();
+  else if (homeOf(before) !== homeOf(note)) refreshNow();
+  else if (before.note_type !== note.note_type) void refreshViewCounts();
+}
+
+function deleted({ id }: { id: number }): void {
+  deletedNoteIds.add(id);
+  const containers = changeRows((_key, { items }) => withoutNote(items, id));
+  const isOpen = id === getNoteState().activeNoteId;
+  setNoteState(isOpen ? { containers, activeNote: null, activeNoteId: successorOf(id) } : { containers });
+  emitNoteEvent({ type: 'deleted', id });
+  refreshNow();
+}
+
+function folderDeleted({ id }: { id: number }): void {
+  dropFolderContainer(id);
+  const { activeContext } = getNoteState();
+  if (activeContext?.folderId === id) setActiveContext(activeContext.spaceId, null);
+  refreshNow();
+  emitNoteEvent({ type: 'reset' });
+}
+
+/** From the first call on, for as long as the page lives. */
+export function ensureNoteSubscriptions(): void {
+  if (isSubscribed) return;
+  isSubscribed = true;
+  bridge.onNoteAdded(added);
+  bridge.onNoteUpdated(updated);
+  bridge.onNoteDeleted(deleted);
+  bridge.onFolderDeleted(folderDeleted);
+  bridge.onFoldersChanged(refreshSoon);
+  bridge.onDeletedNotesChanged(() => void refreshViewCounts());
+}

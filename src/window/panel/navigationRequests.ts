@@ -1,0 +1,57 @@
+import { wasHandled } from '../../shared/bridge/port.ts';
+import { bridge } from '../bridge/index.ts';
+import { inBackground } from '../notes/inBackground.ts';
+import { loadFolderNotes } from '../notes/store/index.ts';
+import { getSettings } from '../settings/index.ts';
+import {
+  openNote,
+  setCommandSearchOpen,
+  setMeetingRecordingRequest,
+  showSettings,
+} from './panelNavigation.ts';
+
+async function takeMeetingNote(): Promise<void> {
+  const pending = await bridge.getPendingMeetingNoteNavigation();
+  if (!pending || !wasHandled(pending)) return;
+  const { noteId, folderId, event, trigger } = pending;
+  openNote(noteId, folderId);
+  setMeetingRecordingRequest({ noteId, folderId, event });
+  const docks = trigger === 'hotkey' && getSettings().meetingHotkeyLayoutMode === 'side-panel';
+  await Promise.all([loadFolderNotes(folderId), docks && bridge.snapToMeetingMode()]);
+}
+
+async function takeNote(): Promise<void> {
+  const pending = await bridge.getPendingNoteNavigation();
+  if (!pending || !wasHandled(pending)) return;
+  openNote(pending.noteId, pending.folderId);
+  await loadFolderNotes(pending.folderId ?? null);
+}
+
+const SHORTCUTS = new Map([
+  ['k', () => setCommandSearchOpen(true)],
+  [',', showSettings],
+]);
+
+function followKey(event: KeyboardEvent): void {
+  const shortcut = SHORTCUTS.get(event.key);
+  if (!shortcut || !(bridge.getPlatform() === 'darwin' ? event.metaKey : event.ctrlKey)) return;
+  event.preventDefault();
+  shortcut();
+}
+
+/** Goes where the service and the keyboard ask, also for what was asked before this page was there. Answers its end. */
+export function followNavigationRequests(): () => void {
+  const take = (request: () => Promise<void>) => () => inBackground(request(), 'Failed to open a note');
+  const stops = [
+    bridge.onMeetingNoteNavigationPending(take(takeMeetingNote)),
+    bridge.onNoteNavigationPending(take(takeNote)),
+    bridge.onShowSettings(showSettings),
+  ];
+  take(takeMeetingNote)();
+  take(takeNote)();
+  addEventListener('keydown', followKey);
+  return () => {
+    for (const stop of stops) stop();
+    removeEventListener('keydown', followKey);
+  };
+}

@@ -1,0 +1,76 @@
+// What the control panel shows. Any view, notice or key may send the user elsewhere through these.
+import { create } from 'zustand';
+import type { PendingMeetingNote } from '../../shared/bridge/meetingRecords.ts';
+import { createNote } from '../notes/createNote.ts';
+import * as notes from '../notes/store/index.ts';
+
+export type ControlPanelView =
+  'home' | 'insights' | 'chat' | 'personal-notes' | 'upload' | 'dictionary' | 'voices' | 'integrations';
+
+/** The service has made a note for a meeting, which the notes are to record into. */
+export type MeetingRecordingRequest = Pick<PendingMeetingNote, 'noteId' | 'folderId' | 'event'>;
+
+interface PanelState {
+  activeView: ControlPanelView;
+  settingsOpen: boolean;
+  /** Without one the settings open on their first page. */
+  settingsSection: string | undefined;
+  commandSearchOpen: boolean;
+  meetingRecordingRequest: MeetingRecordingRequest | null;
+}
+
+export const usePanelStore = create<PanelState>()(() => ({
+  activeView: 'home',
+  settingsOpen: false,
+  settingsSection: undefined,
+  commandSearchOpen: false,
+  meetingRecordingRequest: null,
+}));
+
+const { setState } = usePanelStore;
+
+export const showView = (activeView: ControlPanelView): void => setState({ activeView });
+
+export const openSettings = (settingsSection?: string): void =>
+  setState({ settingsOpen: true, settingsSection });
+
+/** Leaves settings that are open already where they are. */
+export const showSettings = (): void => setState({ settingsOpen: true });
+
+export const closeSettings = (): void => setState({ settingsOpen: false, settingsSection: undefined });
+
+export const setCommandSearchOpen = (commandSearchOpen: boolean): void => setState({ commandSearchOpen });
+
+export const setMeetingRecordingRequest = (meetingRecordingRequest: MeetingRecordingRequest | null): void =>
+  setState({ meetingRecordingRequest });
+
+export function openNote(
+  noteId: number,
+  folderId: number | null = null,
+  spaceId: number | null = null,
+): void {
+  if (folderId !== null) notes.openFolderById(folderId);
+  else if (spaceId !== null) notes.openContainer(spaceId, null);
+  notes.setActiveNoteId(noteId);
+  showView('personal-notes');
+}
+
+export function openContainer(spaceId: number, folderId: number | null): void {
+  notes.openContainer(spaceId, folderId);
+  showView('personal-notes');
+}
+
+export function openLabel(labelId: number): void {
+  notes.openLabelPane({ kind: 'label', labelId });
+  showView('personal-notes');
+}
+
+export function reviewLabels(labelId: number | null = null): void {
+  notes.openLabelPane({ kind: 'review', labelId });
+  showView('personal-notes');
+}
+
+export async function newNote(): Promise<void> {
+  await createNote();
+  showView('personal-notes');
+}

@@ -1,0 +1,38 @@
+import { bridge } from '../bridge/index.ts';
+import { inBackground } from '../notes/inBackground.ts';
+import { ensureNoteSubscriptions } from '../notes/store/index.ts';
+import { readPreference, writePreference } from '../preferences.ts';
+import { getSettings } from '../settings/index.ts';
+import { trackSettingChanges } from '../telemetry/index.ts';
+
+/** Raised when the index of the notes' meanings has to be made anew. */
+const SEMANTIC_REINDEX_VERSION = 2;
+const REINDEX_AFTER_MS = 15_000;
+
+/** After a failure the next start tries again. */
+async function upgradeSemanticIndex(): Promise<void> {
+  if (Number(readPreference('semanticReindexVersion')) >= SEMANTIC_REINDEX_VERSION) return;
+  const { success } = await bridge.semanticReindexAll();
+  if (success) writePreference('semanticReindexVersion', SEMANTIC_REINDEX_VERSION);
+}
+
+async function resumeMarkdownMirror(): Promise<void> {
+  const { noteFilesEnabled, noteFilesPath } = getSettings();
+  if (noteFilesEnabled)
+    await bridge.noteFilesSetEnabled(true, noteFilesPath || undefined, { skipRebuild: true });
+}
+
+/** What the control panel does once when it opens. Answers how to call off what is still to come. */
+export function runStartUpTasks(): () => void {
+  ensureNoteSubscriptions();
+  inBackground(resumeMarkdownMirror(), 'Failed to resume the Markdown files');
+  const stopCounting = trackSettingChanges();
+  const upgrade = setTimeout(
+    () => inBackground(upgradeSemanticIndex(), 'Failed to index the notes'),
+    REINDEX_AFTER_MS,
+  );
+  return () => {
+    stopCounting();
+    clearTimeout(upgrade);
+  };
+}

@@ -1,0 +1,33 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { windowRoleOf } from '../../shared/windows/windowRole.ts';
+import { bridge } from '../bridge/index.ts';
+import { takeTinfoilModelSwitches, tinfoilModelSwitchStore } from '../settings/index.ts';
+import { useToast } from './kit/toasts/index.ts';
+
+/** The pill may be hidden, and its toasts with it. */
+function comeIntoSight(): void {
+  if (windowRoleOf(location.search) !== 'control-panel') void bridge.showDictationPanel();
+}
+
+function useRetiredModelToast(): void {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const pending = tinfoilModelSwitchStore(({ events }) => events.length);
+  useEffect(() => {
+    if (pending === 0) return;
+    comeIntoSight();
+    for (const { from, to } of takeTinfoilModelSwitches()) {
+      toast({
+        title: t('reasoning.tinfoil.modelRetiredTitle'),
+        description: t('reasoning.tinfoil.modelRetired', { from, to }),
+      });
+    }
+  }, [pending, t, toast]);
+}
+
+/** What any window may have to tell. */
+export function RootNotices() {
+  useRetiredModelToast();
+  return null;
+}

@@ -1,0 +1,29 @@
+import { useCallback, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ToastActionButton } from './ToastActionButton.tsx';
+import { useToast } from './ToastProvider.tsx';
+
+const UNDO_MS = 8000;
+
+/** Says what was done and offers to take it back. Each such toast takes the place of its caller's last one. */
+export function useUndoToast(): (title: string, undo: () => unknown) => void {
+  const { t } = useTranslation();
+  const { toast, dismiss } = useToast();
+  const shown = useRef<string>(undefined);
+  return useCallback(
+    (title, undo) => {
+      if (shown.current) dismiss(shown.current);
+      let isUndone = false;
+      const takeBack = () => {
+        dismiss(id);
+        // The button stays for a moment while the toast leaves
+        if (!isUndone) undo();
+        isUndone = true;
+      };
+      const action = <ToastActionButton onClick={takeBack}>{t('notes.spaces.undo')}</ToastActionButton>;
+      const id = toast({ title, duration: UNDO_MS, action });
+      shown.current = id;
+    },
+    [t, toast, dismiss],
+  );
+}

@@ -1,0 +1,68 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { followNavigationRequests } from '../../panel/navigationRequests.ts';
+import { closeSettings, reviewLabels, showView, usePanelStore } from '../../panel/panelNavigation.ts';
+import { runStartUpTasks } from '../../panel/startUpTasks.ts';
+import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
+import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
+import { EmptyStateCard } from '../kit/page/index.ts';
+import { OPEN_LABEL_REVIEW } from '../settings/settingsNavigation.ts';
+import { ControlPanelHeader } from './ControlPanelHeader.tsx';
+import { GpuBanner } from './GpuBanner.tsx';
+import { Sidebar } from './Sidebar.tsx';
+import { PANEL_COMPANIONS, PANEL_VIEWS, SettingsDialog } from './views.ts';
+import './panel.css';
+
+/** Pages of the settings lead out of their dialog with these events. */
+function followWindowEvents(): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  addEventListener('orvane:open-voices', () => showView('voices'), { signal });
+  addEventListener(OPEN_LABEL_REVIEW, ({ detail }) => reviewLabels(detail?.labelId), { signal });
+  for (const type of ['orvane:open-voices', OPEN_LABEL_REVIEW])
+    addEventListener(type, closeSettings, { signal });
+  return () => listening.abort();
+}
+
+function ActiveView() {
+  const { t } = useTranslation();
+  const view = usePanelStore(({ activeView }) => activeView);
+  const { page: Page, icon, label } = PANEL_VIEWS[view];
+  return (
+    <main key={view} className="panel-content" aria-label={t(label)}>
+      {view === 'home' && <GpuBanner />}
+      {Page ? <Page /> : <EmptyStateCard icon={icon} title={t(label)} className="h-full border-0" />}
+    </main>
+  );
+}
+
+function Settings() {
+  const isOpen = usePanelStore(({ settingsOpen }) => settingsOpen);
+  const section = usePanelStore(({ settingsSection }) => settingsSection);
+  if (!isOpen || !SettingsDialog) return null;
+  return <SettingsDialog open onOpenChange={(open) => open || closeSettings()} initialSection={section} />;
+}
+
+export function ControlPanel() {
+  const sidebar = useSidebarCollapse();
+  const sidePanel = useSidePanelLayout();
+  useEffect(runStartUpTasks, []);
+  useEffect(followNavigationRequests, []);
+  useEffect(followWindowEvents, []);
+
+  const collapsedPlace = sidebar.peek ? 'peeking' : 'away';
+  const place = sidePanel.isOn ? 'away' : sidebar.collapsed ? collapsedPlace : 'docked';
+  return (
+    <div className="panel" data-sidebar={place}>
+      <Sidebar inert={place === 'away'} onPointerEnter={sidebar.showPeek} onPointerLeave={sidebar.hidePeek} />
+      <div className="panel-card">
+        <ControlPanelHeader sidebar={sidebar} sidePanel={sidePanel} />
+        <ActiveView />
+      </div>
+      <Settings />
+      {Object.entries(PANEL_COMPANIONS).map(([name, Companion]) => (
+        <Companion key={name} />
+      ))}
+    </div>
+  );
+}

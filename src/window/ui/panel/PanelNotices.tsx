@@ -1,0 +1,80 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../bridge/index.ts';
+import { openSettings } from '../../panel/panelNavigation.ts';
+import { readFlag } from '../../preferences.ts';
+import { i18n } from '../../settings/index.ts';
+import { restartToInstallUpdate, useUpdateState } from '../../updates/index.ts';
+import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
+
+function useUpdateReadyToast(): void {
+  const { t } = useTranslation();
+  const { toast, dismiss } = useToast();
+  const { status, version, restartPending } = useUpdateState();
+  const announced = useRef<string>(undefined);
+  useEffect(() => {
+    if (status !== 'ready' || !version || restartPending || announced.current === version) return;
+    announced.current = version;
+    const restart = async () => {
+      const result = await restartToInstallUpdate();
+      dismiss(id);
+      if (result !== 'deferred' && result !== 'pending') return;
+      toast({ title: t('settingsPage.general.updates.status.restartPending'), duration: 6000 });
+    };
+    const id = toast({
+      title: t('settingsPage.general.updates.status.ready', { version }),
+      duration: 0,
+      action: (
+        <ToastActionButton onClick={restart}>
+          {t('settingsPage.general.updates.restartNow')}
+        </ToastActionButton>
+      ),
+    });
+  }, [status, version, restartPending, t, toast, dismiss]);
+}
+
+/** The service keeps its notice until it has been shown. */
+function useGpuPackMigrationToast(): void {
+  const { toast } = useToast();
+  useEffect(() => {
+    let isShown = true;
+    void bridge.getGpuPackMigrationNotice().then((notice) => {
+      if (!notice?.packs || !isShown) return;
+      toast({
+        title: i18n.t('app.toasts.gpuPackMigration.title'),
+        description: i18n.t('app.toasts.gpuPackMigration.description', { packs: notice.packs.join(', ') }),
+        duration: 15_000,
+      });
+      void bridge.dismissGpuPackMigrationNotice();
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [toast]);
+}
+
+function useAccessibilityMissingToast(): void {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  useEffect(
+    () =>
+      bridge.onAccessibilityMissing(() => {
+        if (readFlag('accessibilitySkipped')) return;
+        openSettings('privacyData');
+        toast({
+          title: t('controlPanel.accessibilityMissing.title'),
+          description: t('controlPanel.accessibilityMissing.description'),
+          duration: 10_000,
+        });
+      }),
+    [t, toast],
+  );
+}
+
+/** What the control panel tells the user without being asked. */
+export function PanelNotices() {
+  useUpdateReadyToast();
+  useGpuPackMigrationToast();
+  useAccessibilityMissingToast();
+  return null;
+}

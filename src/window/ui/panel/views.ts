@@ -1,0 +1,48 @@
+// Everything that the control panel can show. Each part is loaded when it is first needed.
+import type { ComponentType } from 'react';
+import type { ControlPanelView } from '../../panel/panelNavigation.ts';
+import {
+  BarChartIcon,
+  BookIcon,
+  ChatIcon,
+  HomeIcon,
+  type Icon,
+  IntegrationsIcon,
+  NotebookIcon,
+  UploadIcon,
+  UsersIcon,
+} from '../kit/icons/index.ts';
+import { lazyPart } from '../kit/lazyPart.tsx';
+
+interface PanelView {
+  /** The key of its name. */
+  label: string;
+  icon: Icon;
+  /** It finds its way to other views through `panelNavigation`. */
+  page?: ComponentType;
+}
+
+/** In the order of the sidebar. */
+export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
+  home: { label: 'sidebar.home', icon: HomeIcon },
+  insights: { label: 'sidebar.insights', icon: BarChartIcon },
+  chat: { label: 'sidebar.chat', icon: ChatIcon },
+  'personal-notes': { label: 'sidebar.notes', icon: NotebookIcon },
+  upload: { label: 'sidebar.upload', icon: UploadIcon },
+  dictionary: { label: 'sidebar.dictionary', icon: BookIcon },
+  voices: { label: 'sidebar.voices', icon: UsersIcon },
+  integrations: { label: 'sidebar.integrations', icon: IntegrationsIcon },
+};
+
+export interface SettingsDialogProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  initialSection?: string | undefined;
+}
+
+export const SettingsDialog = null as ComponentType<SettingsDialogProps> | null;
+
+/** What lives over every view for as long as the panel does: controllers, hosts of dialogs, notices. */
+export const PANEL_COMPANIONS: Readonly<Record<string, ComponentType>> = {
+  notices: lazyPart(() => import('./PanelNotices.tsx'), 'PanelNotices'),
+};
