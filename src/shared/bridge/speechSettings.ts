@@ -17,7 +17,7 @@ export type RealtimeProvider =
 
 /** What every streamed dictation takes, when it warms up and when it starts. */
 export interface DictationRealtimeSessionOptions {
-  provider: RealtimeProvider;
+  provider: RealtimeProvider | 'assemblyai' | 'deepgram' | 'gemini' | 'corti';
   model?: string;
   mode?: 'byok';
   /** Absent: the provider finds out. */

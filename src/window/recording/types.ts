@@ -1,6 +1,8 @@
 // The records of one dictation, from the open microphone to the finished text.
 
 import type { ScreenContextImage } from '../../shared/bridge/systemAccess.ts';
+import type { AgentSelectionContext } from '../../shared/reasoning/agentSelectionContext.ts';
+import type { FailureText } from '../../shared/reasoning/replyErrors.ts';
 import type { PcmTap } from './audio/pcmTap.ts';
 import type { SegmentRecorder } from './audio/segmentRecorder.ts';
 import type { LivePreview } from './batch/livePreview.ts';
@@ -96,22 +98,14 @@ export interface SelectionEditDirective {
   sessionId: string;
 }
 
-export interface CleanupFailure {
-  message: string;
-  messageKey?: string;
-  messageParams?: Record<string, unknown>;
-}
+export type CleanupFailure = FailureText;
 
 /** The dictation was to be translated, and the source text is delivered instead. */
 export interface TranslationFallbackNotice {
   reason: 'unreachable' | 'failed';
 }
 
-/** A piece of an assistant reply that was selected before a follow-up command. */
-export interface AgentSelectionContext {
-  text: string;
-  sourceMessageId: string;
-}
+export type { AgentSelectionContext };
 
 /** A recording with what its row in the history tells of it. It travels with its dictation, so that two never mix. */
 export interface DictationRecording {

@@ -2,10 +2,10 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { normalizeAgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import type { AgentSelectionContext, ResultDirectives } from '../types.ts';
-import { normalizeAgentSelectionContext } from './agentSelectionContext.ts';
 
 /** Protects the delivery from a screenshot that never comes; one normally takes well under a second. */
 const SCREEN_CONTEXT_TIMEOUT_MS = 3000;

@@ -1,0 +1,83 @@
+// A meeting's transcript and people as the plain text that a language model reads.
+import type { CalendarAttendee } from '../bridge/calendarRecords.ts';
+import type { MentionPerson } from '../notes/mentionMarkdown.ts';
+import type { Translate } from '../translate.ts';
+import { resolveSegmentSpeakerName } from './transcript/transcriptSegments.ts';
+import { type TranscriptSegment, YOU_SPEAKER_KEY } from './transcriptSegment.ts';
+
+export interface MeetingIdentity {
+  selfName?: string | null;
+  selfEmail?: string | null;
+  participants: readonly CalendarAttendee[];
+}
+
+/** The name that the user gave each voice. */
+type SpeakerMappings = Readonly<Record<string, string>>;
+
+/** All that the microphone heard is the owner's, also a second voice in the room. */
+export function resolveLlmSpeakerLabel(
+  segment: TranscriptSegment,
+  mappings: SpeakerMappings,
+  selfLabel: string,
+  translate: Translate,
+): string {
+  if (segment.source === 'mic' || segment.speaker === YOU_SPEAKER_KEY) return selfLabel;
+  const name = resolveSegmentSpeakerName(segment, mappings);
+  if (name) return name;
+  const index = Number.parseInt(segment.speaker?.replace('speaker_', '') ?? '', 10);
+  return Number.isNaN(index)
+    ? translate('notes.speaker.them')
+    : translate('notes.speaker.label', { n: index + 1 });
+}
+
+export const buildLlmTranscript = (
+  segments: readonly TranscriptSegment[],
+  mappings: SpeakerMappings,
+  selfLabel: string,
+  translate: Translate,
+): string =>
+  segments
+    .map((segment) => `${resolveLlmSpeakerLabel(segment, mappings, selfLabel, translate)}: ${segment.text}`)
+    .join('\n');
+
+const othersOf = ({ participants, selfEmail }: MeetingIdentity) =>
+  participants.filter(({ self, email }) => !self && !(selfEmail && email === selfEmail));
+
+function formatPerson(givenName?: string | null, givenEmail?: string | null): string {
+  const name = givenName?.trim() ?? '';
+  const email = givenEmail?.trim() ?? '';
+  return name && email ? `${name} <${email}>` : name || email;
+}
+
+/** Who took the notes and who was invited; empty when neither is known. */
+export function buildMeetingContext(identity: MeetingIdentity, selfLabel: string): string {
+  const owner = formatPerson(identity.selfName, identity.selfEmail);
+  const invited = othersOf(identity)
+    .map(({ displayName, email }) => formatPerson(displayName, email))
+    .filter(Boolean)
+    .join(', ');
+  const lines = [
+    owner && `The user taking these notes ("${selfLabel}" in the transcript) is ${owner}.`,
+    invited && `Invited participants: ${invited}.`,
+  ].filter(Boolean);
+  return lines.length > 0 ? ['## Meeting Context', ...lines].join('\n') : '';
+}
+
+/** Everybody who can be named around a note, once each, in the first spelling found. */
+export function collectKnownPeople(
+  identity: MeetingIdentity,
+  mappings: SpeakerMappings,
+  segments: readonly Pick<TranscriptSegment, 'speakerName'>[],
+): MentionPerson[] {
+  const people = new Map<string, MentionPerson>();
+  function add(givenName?: string | null, email?: string | null): void {
+    const name = givenName?.trim();
+    if (!name || people.has(name.toLowerCase())) return;
+    people.set(name.toLowerCase(), { name, email: email?.trim() || null });
+  }
+  add(identity.selfName, identity.selfEmail);
+  for (const { displayName, email } of othersOf(identity)) add(displayName || email?.split('@')[0], email);
+  for (const name of Object.values(mappings)) add(name);
+  for (const { speakerName } of segments) add(speakerName);
+  return [...people.values()];
+}

@@ -1,0 +1,93 @@
+import { type Fields, fieldsOf, isRecord, listOf, recordsOf, textOf } from '../looseJson.ts';
+import { messageOf } from '../messageOf.ts';
+
+export const TRUNCATED_OUTPUT_MESSAGE_KEY = 'hooks.audioRecording.errorDescriptions.cleanupTruncated';
+export const EMPTY_OUTPUT_MESSAGE_KEY = 'hooks.audioRecording.errorDescriptions.cleanupEmptyReply';
+
+const LONGEST_QUOTED_BODY = 500;
+
+/** What the user is told of a failure. The translation of the key, where there is one, wins over the message. */
+export interface FailureText {
+  message: string;
+  messageKey?: string;
+  messageParams?: Record<string, unknown>;
+}
+
+export function failureTextOf(error: unknown): FailureText {
+  const { messageKey, messageParams } = fieldsOf(error);
+  return {
+    message: messageOf(error),
+    ...(typeof messageKey === 'string' && { messageKey }),
+    ...(isRecord(messageParams) && { messageParams }),
+  };
+}
+
+export const truncatedOutputError = (message = 'Model output was truncated'): Error =>
+  Object.assign(new Error(message), { messageKey: TRUNCATED_OUTPUT_MESSAGE_KEY });
+
+export const emptyOutputError = (message = 'Model returned an empty response'): Error =>
+  Object.assign(new Error(message), { messageKey: EMPTY_OUTPUT_MESSAGE_KEY });
+
+export const isTruncatedFinish = (reason: unknown): boolean => reason === 'length' || reason === 'max_tokens';
+
+/** Null for a plain clean-up, which then leaves the dictation as it was spoken. */
+export function emptyReplyError(
+  label: string,
+  config: { requireCompleteOutput?: boolean; systemPrompt?: string },
+  incomplete: boolean,
+): Error | null {
+  if (incomplete) return truncatedOutputError('Model ran out of output tokens before producing a response');
+  if (config.requireCompleteOutput) return emptyOutputError();
+  return config.systemPrompt ? new Error(`${label} returned empty response`) : null;
+}
+
+const trimmed = (value: unknown) => textOf(value).trim();
+
+/** Of an error inside a stream. */
+export function errorMessageOf(error: unknown, fallback: string): string {
+  const { message, error: inner } = fieldsOf(error);
+  return trimmed(error) || trimmed(message) || trimmed(fieldsOf(inner).message) || fallback;
+}
+
+/** A message's content is a text or a list of parts. */
+export const contentText = (content: unknown): string =>
+  textOf(content) ||
+  recordsOf(content)
+    .map(({ text }) => textOf(text))
+    .join('');
+
+function validationDetail({ detail }: Fields): string {
+  const entries = recordsOf(detail)
+    .filter(({ msg }) => trimmed(msg))
+    .map(({ loc, msg }) => [trimmed(listOf(loc).at(-1)), trimmed(msg)].filter(Boolean).join(': '));
+  return trimmed(detail) || entries.join('; ');
+}
+
+function quoted(values: unknown[]): string {
+  const structure = values.find((value) => typeof value === 'object' && value !== null);
+  const text = structure ? JSON.stringify(structure) : '';
+  return text.length > LONGEST_QUOTED_BODY ? `${text.slice(0, LONGEST_QUOTED_BODY)}…` : text;
+}
+
+/** Every provider words its refusals in a shape of its own. */
+export function extractApiErrorMessage(payload: unknown, fallback: string): string {
+  const { error, message, detail } = fieldsOf(payload);
+  return (
+    trimmed(fieldsOf(error).message) ||
+    trimmed(message) ||
+    [message, error, payload].map(fieldsOf).map(validationDetail).find(Boolean) ||
+    trimmed(error) ||
+    quoted([message, detail, error]) ||
+    fallback.trim() ||
+    'Unknown API error'
+  );
+}
+
+/** The header holds seconds or a date. */
+export function parseRetryAfterSeconds(header: string | null, now = Date.now()): number | undefined {
+  if (!header?.trim()) return undefined;
+  const seconds = Number.isFinite(Number(header))
+    ? Number(header)
+    : Math.round((Date.parse(header) - now) / 1000);
+  return Number.isNaN(seconds) ? undefined : Math.max(0, seconds);
+}

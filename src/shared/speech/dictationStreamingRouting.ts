@@ -1,0 +1,52 @@
+import type { DictationRealtimeSessionOptions } from '../bridge/speechSettings.ts';
+
+export type StreamingProviderName = DictationRealtimeSessionOptions['provider'];
+
+export const REALTIME_MODELS: ReadonlySet<string> = new Set(['gpt-4o-mini-transcribe', 'gpt-4o-transcribe']);
+/** Gemini's other speech model takes finished recordings only. */
+export const GEMINI_LIVE_MODEL = 'gemini-3.5-transcribe-live';
+
+interface StreamingSettings {
+  readonly cloudTranscriptionProvider: string;
+  readonly cloudTranscriptionModel: string;
+}
+
+/** Who would hear a stream; whether there is one is not decided here. */
+export function resolveStreamingProviderName({
+  settings: { cloudTranscriptionProvider: provider, cloudTranscriptionModel: model },
+  context,
+}: {
+  settings: StreamingSettings;
+  context: 'dictation' | 'notes';
+}): StreamingProviderName {
+  if (provider === 'tinfoil') return 'tinfoil-realtime';
+  if (provider === 'gemini' && model === GEMINI_LIVE_MODEL) return provider;
+  // Before the model is looked at: one of OpenAI's may be left in the settings.
+  if (provider === 'corti' || provider === 'deepgram' || provider === 'assemblyai') return provider;
+  return context === 'notes' && !REALTIME_MODELS.has(model) ? 'deepgram' : 'openai-realtime';
+}
+
+/** The same for a warm-up and for the start that follows it. */
+export const buildStreamingSessionOptions = ({
+  providerName,
+  settings,
+  language,
+  keyterms,
+  voiceAgentRequested = false,
+}: {
+  providerName: StreamingProviderName;
+  settings: StreamingSettings & { readonly cortiEnvironment: string; readonly cortiTenant: string };
+  language?: string | null;
+  keyterms?: readonly string[];
+  voiceAgentRequested?: boolean;
+}): DictationRealtimeSessionOptions => ({
+  provider: providerName,
+  sampleRate: 16_000,
+  ...(language && language !== 'auto' && { language }),
+  ...(keyterms && { keyterms: [...keyterms] }),
+  model: settings.cloudTranscriptionModel,
+  mode: 'byok',
+  environment: settings.cortiEnvironment,
+  tenant: settings.cortiTenant,
+  ...(providerName === 'tinfoil-realtime' && !voiceAgentRequested && { preview: true }),
+});

@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react';
+import { avatarPath } from '../../../shared/avatars.ts';
+import { bridge } from '../../bridge/index.ts';
+import { classNames } from './classNames.ts';
+import './personAvatar.css';
+
+interface PersonAvatarProps {
+  email: string | null;
+  displayName: string | null;
+  /** In pixels. */
+  size?: number;
+  className?: string;
+}
+
+/** The picture that a person has published for their address, and their initial until it is there or without one. */
+export function PersonAvatar({ email, displayName, size = 24, className }: PersonAvatarProps) {
+  const [picture, setPicture] = useState<{ email: string; digest: string } | null>(null);
+
+  useEffect(() => {
+    if (!email) return;
+    let isWanted = true;
+    bridge.getMD5Hash(email).then(
+      (digest) => isWanted && typeof digest === 'string' && setPicture({ email, digest }),
+      () => undefined,
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [email]);
+
+  const [initial = '?'] = displayName?.trim() || email?.trim() || '';
+  return (
+    <span
+      aria-hidden
+      className={classNames('person-avatar', className)}
+      style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.43)) }}
+    >
+      {initial.toUpperCase()}
+      {picture?.email === email && (
+        <img
+          src={avatarPath(picture.digest, size * 2)}
+          alt=""
+          loading="lazy"
+          onError={() => setPicture(null)}
+        />
+      )}
+    </span>
+  );
+}
