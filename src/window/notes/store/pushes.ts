@@ -26,7 +26,7 @@ const BURST_MS = 250;
 
 const listeners = new Set<(event: NoteListEvent) => void>();
 let isSubscribed = false;
-let plannedRefresh: ReturnType<typeof setTimeout> | undefined;
+let isRefreshPlanned = false;
 
 /** For lists that the store does not hold. Answers how to stop listening. */
 export function subscribeNoteEvents(listener: (event: NoteListEvent) => void): () => void {
@@ -43,8 +43,10 @@ const homeOf = (note: NoteItem | NoteListItem) => containerKeyOf(containerOf(not
 const refreshNow = () => inBackground(refreshFolders());
 
 function refreshSoon(): void {
-  plannedRefresh ??= setTimeout(() => {
-    plannedRefresh = undefined;
+  if (isRefreshPlanned) return;
+  isRefreshPlanned = true;
+  setTimeout(() => {
+    isRefreshPlanned = false;
     refreshNow();
   }, BURST_MS);
 }
@@ -88,7 +90,6 @@ function added(note: NoteItem): void {
 }
 
 function updated(note: NoteItem): void {
-  if (note.deleted_at) return deleted(note);
   const before = findLoadedNote(note.id);
   place('updated', note);
   if (!before) refreshSoon();
@@ -118,7 +119,7 @@ export function ensureNoteSubscriptions(): void {
   if (isSubscribed) return;
   isSubscribed = true;
   bridge.onNoteAdded(added);
-  bridge.onNoteUpdated(updated);
+  bridge.onNoteUpdated((note) => (note.deleted_at ? deleted(note) : updated(note)));
   bridge.onNoteDeleted(deleted);
   bridge.onFolderDeleted(folderDeleted);
   bridge.onFoldersChanged(refreshSoon);

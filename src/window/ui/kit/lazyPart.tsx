@@ -16,6 +16,7 @@ export function lazyPart<Name extends string, Props extends object>(
     Loaded = (await load())[name];
   };
 
+  // biome-ignore lint/correctness/noComponentHookFactories: called once a part, as its module loads
   function LazyPart(props: Props) {
     const [Shown, setShown] = useState(() => Loaded);
     useEffect(() => {

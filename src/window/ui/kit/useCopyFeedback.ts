@@ -1,18 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { bridge } from '../../bridge/index.ts';
+import { copyText } from '../../copyText.ts';
 
 const CONFIRMATION_MS = 1800;
-
-/** The service reaches the clipboard on every desktop; the page does in its place when that fails. */
-async function copyText(text: string): Promise<boolean> {
-  if (!text.trim()) return false;
-  const { success } = await bridge.writeClipboard(text).catch(() => ({ success: false }));
-  if (success) return true;
-  return navigator.clipboard.writeText(text).then(
-    () => true,
-    () => false,
-  );
-}
 
 /** Copies a text and says so for a moment, unless another text takes its place meanwhile. */
 export function useCopyFeedback(text: string, { resetMs = CONFIRMATION_MS } = {}) {
