@@ -15,9 +15,11 @@ import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { createProviders } from '../providers/createProviders.ts';
+import { createCloudSpeech } from '../speech/cloud/createCloudSpeech.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
 import { keepRecordingsSafe } from '../speech/keepRecordingsSafe.ts';
 import { SoundServerWatch } from '../speech/microphone/soundServerWatch.ts';
+import { createDictationPreview } from '../speech/preview/dictationPreview.ts';
 import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { registerVoiceDraftChannels } from '../speech/voiceDrafts.ts';
 import { createStorage } from '../storage/createStorage.ts';
@@ -130,6 +132,10 @@ export function buildApplication({
     trackTelemetry: (event, properties) => telemetry.track(event, properties),
   });
 
+  const { previews } = windows;
+  const cloudSpeech = scope.own(createCloudSpeech({ hub, providers, audioPaths, previews, logger }));
+  scope.own(createDictationPreview(hub, { ...speech, previews, logger }));
+
   const storage = scope.own(
     createStorage({
       database: background.database,
@@ -142,7 +148,7 @@ export function buildApplication({
     }),
   );
 
-  registerRetryChannel(hub, { ...storage, ...speech, logger });
+  registerRetryChannel(hub, { ...storage, ...speech, cloud: cloudSpeech, logger });
 
   keepRecordingsSafe({
     userData,

@@ -6,9 +6,9 @@ import type {
   ProviderConnectionSettings,
 } from '../../shared/bridge/cloudSpeech.ts';
 import { savedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
-import { startProvidersWithKeys, useProviderServer } from './testing/providersTestBed.ts';
+import { startProvidersWithKeys, withProviderServer } from './testing/providersTestBed.ts';
 
-const server = useProviderServer();
+const server = withProviderServer();
 beforeEach(() => {
   server().world.models = ['listed'];
 });

@@ -9,9 +9,9 @@ import type {
 } from '../../shared/bridge/providerProxy.ts';
 import { type SecretSlot, savedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
 import type { ProvidersNeeds } from './createProviders.ts';
-import { fakeWindow, startProvidersWithKeys, useProviderServer } from './testing/providersTestBed.ts';
+import { fakeWindow, startProvidersWithKeys, withProviderServer } from './testing/providersTestBed.ts';
 
-const server = useProviderServer();
+const server = withProviderServer();
 const naming = (slot: SecretSlot): Array<[string, string]> => [
   ['Authorization', `Bearer ${savedKeyPlaceholder(slot)}`],
 ];

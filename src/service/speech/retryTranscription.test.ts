@@ -20,6 +20,7 @@ const bed = storageTestBed();
 let hub: ReturnType<typeof fakeHub>;
 const transcribeLocalWhisper = vi.fn<RetryNeeds['whisper']['transcribeLocalWhisper']>();
 const transcribeLocalParakeet = vi.fn<NonNullable<RetryNeeds['parakeet']>['transcribeLocalParakeet']>();
+const transcribeStoredDictation = vi.fn<RetryNeeds['cloud']['transcribeStoredDictation']>();
 const server = { isAvailable: vi.fn(() => true) };
 
 beforeEach(() => {
@@ -35,6 +36,7 @@ beforeEach(() => {
     archive,
     whisper: { server, transcribeLocalWhisper },
     parakeet: { transcribeLocalParakeet },
+    cloud: { transcribeStoredDictation },
     voiceActivity: new VoiceActivitySettings(),
     logger: bed.logger,
   });
@@ -73,6 +75,13 @@ it.each([
   expect(transcribeLocalParakeet).toHaveBeenCalledWith(Buffer.from(SOUND), { model, language: undefined });
 });
 
+it('names the provider and the model that heard it this time', async () => {
+  transcribeStoredDictation.mockResolvedValue({ text: 'heard' });
+  expect(await retry({ useLocalWhisper: false, cloudTranscriptionProvider: 'groq' })).toMatchObject({
+    transcription: { text: 'heard', provider: 'groq', model: 'whisper-large-v3-turbo' },
+  });
+});
+
 it.each([
   ['no recording', () => retry({}, 2), { error: 'Audio file not found' }],
   [
@@ -97,9 +106,9 @@ it.each([
     { code: 'STREAMING_ONLY_PROVIDER', messageKey: expect.stringContaining('streamingOnlyProvider') },
   ],
   [
-    "the user's own server",
+    "the user's own server, without its address",
     () => retry({ transcriptionMode: 'self-hosted' }),
-    { error: expect.stringContaining('Choose a local model') },
+    { error: 'Self-hosted transcription URL is not configured' },
   ],
 ])('says why it fails and leaves the row as it was: %s', async (_why, act, answer) => {
   expect(await act()).toMatchObject({ success: false, ...answer });

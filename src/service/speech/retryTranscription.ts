@@ -5,6 +5,7 @@ import {
   type TranscriptionItem,
 } from '../../shared/bridge/history.ts';
 import { only } from '../../shared/bridge/member.ts';
+import { codedError } from '../../shared/codedError.ts';
 import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
 import type { Logger } from '../../shared/logger.ts';
 import {
@@ -12,9 +13,10 @@ import {
   DEFAULT_SHERPA_MODEL,
   isSherpaLocalProvider,
 } from '../../shared/speech/parakeetModelInfo.ts';
-import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
+import { resolveTranscriptionRoute } from '../../shared/speech/transcriptionRoute.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { toIpcFailure } from '../core/hub/ipcFailure.ts';
+import type { CloudSpeech } from './cloud/createCloudSpeech.ts';
 import type { VoiceActivitySettings } from './voiceActivitySettings.ts';
 import type { WhisperManager } from './whisper/whisperManager.ts';
 import type { LocalTranscriptionResult } from './whisper/whisperResult.ts';
@@ -36,6 +38,7 @@ export interface RetryNeeds {
       options: { model: string; language?: string | undefined },
     ): Promise<LocalTranscriptionResult>;
   };
+  cloud: Pick<CloudSpeech, 'transcribeStoredDictation'>;
   voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
   logger: Logger;
 }
@@ -61,20 +64,13 @@ async function transcribeHere(
   return { text: answer.text, provider: 'local', model: null };
 }
 
-/** Recordings cannot leave this machine yet, so every other way ends in words for the user. */
-async function transcribeElsewhere({ cloudTranscriptionProvider }: RetrySettings): Promise<Heard> {
-  if (STREAMING_ONLY_PROVIDERS.has(cloudTranscriptionProvider)) {
-    throw Object.assign(
-      new Error(
-        'This provider only supports live transcription. Choose another provider for file uploads and retries.',
-      ),
-      {
-        code: 'STREAMING_ONLY_PROVIDER',
-        messageKey: 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider',
-      },
-    );
-  }
-  throw new Error('Recordings cannot be sent to a cloud provider yet. Choose a local model in Settings.');
+async function transcribe(audio: Uint8Array, settings: RetrySettings, needs: RetryNeeds): Promise<Heard> {
+  const route = resolveTranscriptionRoute({ settings });
+  if (route.transport === 'error') throw codedError(route.message, route);
+  if (route.transport === 'local') return transcribeHere(audio, settings, needs);
+  const { text, model = route.model } = await needs.cloud.transcribeStoredDictation(audio, route);
+  if (!text.trim()) throw new Error(NO_ENGINE);
+  return { text, provider: route.provider, model };
 }
 
 /** Goes by the settings as they are now, not as they were when the dictation was spoken. */
@@ -85,8 +81,7 @@ async function retryTranscription(
 ): Promise<RetryResult> {
   const audio = await needs.audio.getAudioBuffer(id);
   if (!audio) return { success: false, error: 'Audio file not found' };
-  const staysHere = settings.useLocalWhisper && settings.transcriptionMode !== 'self-hosted';
-  const heard = await (staysHere ? transcribeHere(audio, settings, needs) : transcribeElsewhere(settings));
+  const heard = await transcribe(audio, settings, needs);
   const transcription = needs.archive.completeTranscription(id, heard);
   if (!transcription) return { success: false, error: 'The dictation was deleted in the meantime' };
   return { success: true, transcription };

@@ -9,6 +9,7 @@ import { LoadFailureDialog } from './loadFailureDialog.ts';
 import { ControlPanelWindow } from './panel/controlPanelWindow.ts';
 import type { DictationTarget } from './pill/pillPlacement.ts';
 import { PillWindow } from './pill/pillWindow.ts';
+import { TranscriptionPreviews } from './transcriptionPreviews.ts';
 import type { Desktop } from './windowConfig.ts';
 
 export interface WindowManagerNeeds {
@@ -29,6 +30,7 @@ export interface WindowManagerNeeds {
 export class WindowManager {
   readonly input = new InputState();
   readonly pill: PillWindow;
+  readonly previews: TranscriptionPreviews;
   readonly controlPanel: ControlPanelWindow;
   readonly openExternalUrl: OpenExternalUrl;
 
@@ -38,6 +40,7 @@ export class WindowManager {
     const loadFailureDialog = new LoadFailureDialog(shell.dialogs, translate);
     const common = { ...needs, loadFailureDialog, openExternalUrl: this.openExternalUrl };
     this.pill = new PillWindow({ ...common, input: this.input });
+    this.previews = new TranscriptionPreviews({ pill: this.pill, input: this.input, push: needs.push });
     this.controlPanel = new ControlPanelWindow(common);
     shell.on('opened', (window) => {
       window.on('navigate', (url) => logger.debug('Blocked navigation', { url }, 'window'));

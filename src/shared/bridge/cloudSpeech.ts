@@ -1,4 +1,4 @@
-import type { IpcFailureMetadata, IpcResult } from '../ipcResult.ts';
+import type { IpcResult } from '../ipcResult.ts';
 import { push, request, send } from './member.ts';
 import type { DictationRealtimeSessionOptions } from './speechSettings.ts';
 
@@ -75,35 +75,37 @@ export const providerTestMembers = {
   testProviderConnection: request<(settings: ProviderConnectionSettings) => ProviderConnectionResult>(),
 };
 
-export interface StreamingWarmup extends IpcFailureMetadata {
-  success: boolean;
+interface StreamingAnswer extends IpcResult {
+  /** With the code "NETWORK_ERROR": what the network said. */
+  networkCode?: string;
+}
+export interface StreamingWarmup extends StreamingAnswer {
   alreadyWarm?: boolean;
 }
-export interface StreamingStart extends IpcFailureMetadata {
-  success: boolean;
+export interface StreamingStart extends StreamingAnswer {
   usedWarmConnection?: boolean;
 }
-export interface StreamingStop extends IpcFailureMetadata {
-  success: boolean;
+export interface StreamingStop extends IpcResult {
   text?: string;
-}
-interface MeasuredStreamingStop extends StreamingStop {
+  /** Where the service chose it. */
   model?: string;
   audioBytesSent?: number;
 }
 export interface StreamingStatus {
   isConnected: boolean;
+  isConnecting: boolean;
   sessionId: string | null;
+  hasWarmConnection: boolean;
+  hasValidToken: boolean;
 }
 export interface StreamingSessionEnd {
   audioDuration?: number;
   text?: string;
 }
-export interface StreamingOptions {
-  sampleRate?: number;
-  language?: string;
+export interface StreamingOptions extends Partial<DictationRealtimeSessionOptions> {
+  /** A session that was opened ahead is not to be used. */
+  forceNew?: boolean;
 }
-type ForceNew = { forceNew?: boolean };
 
 /** Audio frames are mono 16-bit samples. */
 export const assemblyAiMembers = {
@@ -122,7 +124,7 @@ export const assemblyAiMembers = {
 
 export const deepgramMembers = {
   deepgramStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
-  deepgramStreamingStart: request<(options?: StreamingOptions & ForceNew) => StreamingStart>(),
+  deepgramStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
   deepgramStreamingSend: send<[audio: Uint8Array]>(),
   deepgramStreamingFinalize: send(),
   deepgramStreamingStop: request<() => StreamingStop>(),
@@ -134,46 +136,39 @@ export const deepgramMembers = {
 };
 
 export const geminiMembers = {
-  geminiStreamingWarmup: request<(options?: DictationRealtimeSessionOptions) => StreamingWarmup>(),
-  geminiStreamingStart: request<(options?: DictationRealtimeSessionOptions & ForceNew) => StreamingStart>(),
+  geminiStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
+  geminiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
   geminiStreamingSend: send<[audio: Uint8Array]>(),
   geminiStreamingFinalize: send(),
-  geminiStreamingStop: request<() => MeasuredStreamingStop>(),
-  geminiStreamingStatus: request<() => { isConnected: boolean; isConnecting: boolean }>(),
+  geminiStreamingStop: request<() => StreamingStop>(),
+  geminiStreamingStatus: request<() => StreamingStatus>(),
   onGeminiPartialTranscript: push<string>(),
   onGeminiFinalTranscript: push<string>(),
   onGeminiError: push<string>(),
-  onGeminiSessionEnd: push<{ text?: string }>(),
+  onGeminiSessionEnd: push<StreamingSessionEnd>(),
 };
 
-export interface CortiStreamingOptions {
-  environment?: string;
-  tenant?: string;
-  language?: string;
-  keyterms?: string[];
-}
-
 export const cortiMembers = {
-  cortiStreamingWarmup: request<(options?: CortiStreamingOptions) => StreamingWarmup>(),
-  cortiStreamingStart: request<(options?: CortiStreamingOptions) => StreamingStart>(),
+  cortiStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
+  cortiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
   cortiStreamingSend: send<[audio: Uint8Array]>(),
   cortiStreamingFinalize: send(),
-  cortiStreamingStop: request<() => MeasuredStreamingStop>(),
+  cortiStreamingStop: request<() => StreamingStop>(),
   cortiStreamingStatus: request<() => StreamingStatus>(),
   onCortiPartialTranscript: push<string>(),
   onCortiFinalTranscript: push<string>(),
   onCortiError: push<string>(),
-  onCortiSessionEnd: push<{ text?: string }>(),
+  onCortiSessionEnd: push<StreamingSessionEnd>(),
 };
 
 /** One streamed dictation over whichever provider its options name. */
 export const dictationRealtimeMembers = {
-  dictationRealtimeWarmup: request<(options: DictationRealtimeSessionOptions) => StreamingWarmup>(),
-  dictationRealtimeStart: request<(options: DictationRealtimeSessionOptions & ForceNew) => StreamingStart>(),
+  dictationRealtimeWarmup: request<(options: StreamingOptions) => StreamingWarmup>(),
+  dictationRealtimeStart: request<(options: StreamingOptions) => StreamingStart>(),
   dictationRealtimeSend: send<[audio: Uint8Array]>(),
-  dictationRealtimeStop: request<() => { success: boolean; text: string }>(),
+  dictationRealtimeStop: request<() => StreamingStop>(),
   onDictationRealtimePartial: push<string>(),
   onDictationRealtimeFinal: push<string>(),
   onDictationRealtimeError: push<string>(),
-  onDictationRealtimeSessionEnd: push<{ text: string }>(),
+  onDictationRealtimeSessionEnd: push<StreamingSessionEnd>(),
 };

@@ -32,7 +32,7 @@ const plainClient: AttestedClient = {
 };
 
 /** The providers' stand-ins for a whole test file, reached as a company's proxy would be. */
-export function useProviderServer(): () => ProviderServer {
+export function withProviderServer(): () => ProviderServer {
   let server: ProviderServer;
   beforeAll(async () => {
     server = await startProviderServer();

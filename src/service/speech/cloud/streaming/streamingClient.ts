@@ -27,8 +27,6 @@ export interface ConnectOptions {
   /** AssemblyAI's turn detection, in milliseconds. */
   minTurnSilence?: number | undefined;
   maxTurnSilence?: number | undefined;
-  /** A connection that was opened ahead is not to be used. */
-  forceNew?: boolean | undefined;
 }
 
 export interface SessionText {
@@ -73,4 +71,19 @@ export interface StreamingClient extends StreamingCallbacks {
   cleanup(): void;
   /** Holds frames from now on, to bridge the time in which the credential is fetched. */
   beginConnecting?(): void;
+}
+
+/** What a dictation asks of a client besides: it opens its session ahead, and ends its one utterance itself. */
+export interface DictationClient extends StreamingClient {
+  /** The provider's name for the session, where it gives one. */
+  readonly sessionId: string | null;
+  /** The model that really listens, where the client chooses it. */
+  readonly currentModel: string | undefined;
+  beginConnecting(): void;
+  /** The session is open ahead of a dictation, and has to last without sound. */
+  standBy(): void;
+  /** The dictation that it stood by for begins. */
+  takeOver(): void;
+  /** Asks for the last finals without ending the session. Answers whether the request went out. */
+  finalize(): boolean;
 }

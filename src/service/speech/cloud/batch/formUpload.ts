@@ -1,0 +1,70 @@
+import { codedError } from '../../../../shared/codedError.ts';
+import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
+import { keyHeaders } from '../../../../shared/config/providerOrigins.ts';
+import { type CloudRoute, XAI_STT_LANGUAGES } from '../../../../shared/speech/transcriptionRoute.ts';
+import { type Audio, type BatchNeeds, type FormFields, formOf, OWN_REQUESTS } from './providerRequests.ts';
+
+/** Where a form goes, and what opens the door there. */
+export interface FormTarget {
+  endpoint: string;
+  headers: Record<string, string>;
+}
+
+const OWN_ENDPOINTS = {
+  mistral: `${API_ENDPOINTS.MISTRAL_BASE}/audio/transcriptions`,
+  xai: `${API_ENDPOINTS.XAI_BASE}/stt`,
+};
+
+export const missingKey = (message: string): Error => codedError(message, { code: 'API_KEY_MISSING' });
+
+export const hasOwnRequest = (provider: string): provider is keyof typeof OWN_REQUESTS =>
+  Object.hasOwn(OWN_REQUESTS, provider);
+
+/** xAI takes no model, and formats its text only for a language that it knows. */
+export const xaiFields = (language: string | undefined): FormFields =>
+  XAI_STT_LANGUAGES.has(language ?? '') ? { language, format: 'true' } : {};
+
+/** Null when no key is stored. */
+export async function providerTarget(
+  provider: 'mistral' | 'xai',
+  { providers }: BatchNeeds,
+): Promise<FormTarget | null> {
+  const key = await providers.keys.read(provider);
+  const headers = provider === 'mistral' ? { 'x-api-key': key } : keyHeaders('bearer', key);
+  return key ? { endpoint: OWN_ENDPOINTS[provider], headers } : null;
+}
+
+/** Null when the route needs a key and none is stored. The user's own servers may do without. */
+export async function targetOf(route: CloudRoute, needs: BatchNeeds): Promise<FormTarget | null> {
+  if (route.transport === 'proxied')
+    return providerTarget(route.provider === 'xai' ? 'xai' : 'mistral', needs);
+  const { keys } = needs.providers;
+  const { endpoint, auth } = route;
+  if (auth.keyRef === null) return { endpoint, headers: {} };
+  const isCustom = auth.keyRef === 'custom';
+  const key = await (auth.keyRef === 'custom'
+    ? keys.customKeyFor('custom-transcription', endpoint)
+    : keys.read(auth.keyRef));
+  if (!key) return isCustom ? { endpoint, headers: {} } : null;
+  return { endpoint, headers: keyHeaders(auth.scheme === 'azure-api-key' ? 'azure' : 'bearer', key) };
+}
+
+export const postForm = (
+  { endpoint, headers }: FormTarget,
+  audio: Audio,
+  fields: FormFields,
+  { providers, signal }: BatchNeeds & { signal?: AbortSignal | undefined },
+): Promise<Response> =>
+  providers.fetch(endpoint, { method: 'POST', headers, body: formOf(audio, fields), signal });
+
+export const tooLarge = (capBytes: number): Error =>
+  new Error(
+    `File too large. Maximum size for bring-your-own-key is ${Math.floor(capBytes / 1024 / 1024)} MB.`,
+  );
+
+/** What a route says to a provider with a request of its own. */
+export const hintsOf = (route: CloudRoute) => ({
+  model: route.model,
+  language: route.language,
+  ...(route.transport === 'proxied' && { environment: route.cortiEnvironment, tenant: route.cortiTenant }),
+});

@@ -1,0 +1,180 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { attempt } from '../../../../shared/attempt.ts';
+import type {
+  ByokFileTranscriptionOptions,
+  ByokFileTranscriptionResult,
+} from '../../../../shared/bridge/cloudSpeech.ts';
+import { codedError } from '../../../../shared/codedError.ts';
+import { hostMatchesDomain } from '../../../../shared/config/endpointRules.ts';
+import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { mapVerboseSegments, timestampRequestFields } from '../../../../shared/speech/segmentTimestamps.ts';
+import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/speech/transcriptionRoute.ts';
+import type { AudioPaths } from '../../../core/hub/audioPaths.ts';
+import { toIpcFailure } from '../../../core/hub/ipcFailure.ts';
+import { withPrivateFolder } from '../../../core/processes/safeTempDir.ts';
+import { convertToMp3 } from '../../audio/convertAudio.ts';
+import { hasOwnRequest, hintsOf, missingKey, postForm, targetOf, tooLarge, xaiFields } from './formUpload.ts';
+import { type Audio, type BatchNeeds, type FormFields, OWN_REQUESTS } from './providerRequests.ts';
+
+export interface FileTranscriptionRequest extends ByokFileTranscriptionOptions {
+  /** The chosen model is not to be swapped for one that tells speakers apart. */
+  preserveModel?: boolean;
+}
+
+export interface FileNeeds extends BatchNeeds {
+  audioPaths: Pick<AudioPaths, 'resolveAllowedAudioPath'>;
+  signal?: AbortSignal | undefined;
+}
+
+type Heard = Omit<ByokFileTranscriptionResult, 'success'>;
+
+/** What every provider takes as it is. */
+const AUDIO_MIME_TYPES = new Map([
+  ['.mp3', 'audio/mpeg'],
+  ['.wav', 'audio/wav'],
+  ['.m4a', 'audio/mp4'],
+  ['.webm', 'audio/webm'],
+  ['.ogg', 'audio/ogg'],
+  ['.oga', 'audio/ogg'],
+  ['.flac', 'audio/flac'],
+  ['.aac', 'audio/aac'],
+  ['.opus', 'audio/ogg'],
+]);
+const DIARIZING_MODEL = 'gpt-4o-transcribe-diarize';
+const SPEAKER_FIELDS = new Map<string, FormFields>([
+  ['mistral', { diarize: 'true', timestamp_granularities: 'segment' }],
+  ['openai', { model: DIARIZING_MODEL, response_format: 'diarized_json', chunking_strategy: 'auto' }],
+]);
+
+/** Whose way of asking for speakers the route understands; a custom endpoint may front a known provider. */
+function speakerDialect(route: CloudRoute): string {
+  if (route.provider !== 'custom') return route.provider;
+  if (hostMatchesDomain(route.endpoint, 'mistral.ai')) return 'mistral';
+  return hostMatchesDomain(route.endpoint, 'openai.com') ? 'openai' : route.provider;
+}
+
+function routeOf(request: FileTranscriptionRequest): CloudRoute {
+  const route = resolveTranscriptionRoute({
+    settings: {
+      transcriptionMode: request.transcriptionMode,
+      remoteTranscriptionUrl: request.remoteTranscriptionUrl,
+      remoteTranscriptionModel: request.remoteTranscriptionModel,
+      cloudTranscriptionProvider: request.provider,
+      cloudTranscriptionModel: request.model,
+      cloudTranscriptionBaseUrl: request.baseUrl,
+      cortiEnvironment: request.environment,
+      cortiTenant: request.tenant,
+    },
+    request: { effectiveLanguage: request.language },
+  });
+  if (route.transport === 'error') throw codedError(route.message, route);
+  if (route.transport === 'local') throw new Error('No transcription engine available');
+  return route;
+}
+
+/** Films and rare containers become a small MP3 first, and the cap holds for what is really sent. */
+async function readUpload(path: string, capBytes: number | null, needs: FileNeeds): Promise<Audio> {
+  const contentType = AUDIO_MIME_TYPES.get(extname(path).toLowerCase());
+  if (!contentType) {
+    return withPrivateFolder('upload', async (folder) => {
+      const mp3 = join(folder, 'audio.mp3');
+      await convertToMp3(path, mp3, { signal: needs.signal, logger: needs.logger });
+      return readUpload(mp3, capBytes, needs);
+    });
+  }
+  if (capBytes !== null && (await stat(path)).size > capBytes) throw tooLarge(capBytes);
+  return { bytes: await readFile(path), fileName: basename(path), contentType };
+}
+
+/** Most get no language: a wrong hint spoils a file silently, and a file is often not in the user's own. */
+function fieldsOf(route: CloudRoute, request: FileTranscriptionRequest, { logger }: FileNeeds) {
+  const { provider, model, language } = route;
+  const dialect = speakerDialect(route);
+  const wouldSwapModel = request.preserveModel && dialect === 'openai' && model !== DIARIZING_MODEL;
+  const speakers = request.diarize && !wouldSwapModel ? SPEAKER_FIELDS.get(dialect) : undefined;
+  if (request.diarize && !SPEAKER_FIELDS.has(dialect)) {
+    logger.warn(
+      'This provider tells no speakers apart; asking for a plain transcript',
+      { provider },
+      'transcription',
+    );
+  }
+  const plain =
+    provider === 'xai'
+      ? xaiFields(language)
+      : { model, language: provider === 'self-hosted' ? language : null };
+  const times = request.timestamps ? timestampRequestFields(provider, model) : {};
+  return { fields: { ...plain, ...(speakers ?? times) }, asksForSpeakers: speakers !== undefined };
+}
+
+async function replyOf(response: Response, isSelfHosted: boolean): Promise<Record<string, unknown>> {
+  const { status } = response;
+  const body = await response.text();
+  if (!isSelfHosted && status === 401) throw new Error('Invalid API key. Check your key in Settings.');
+  if (!isSelfHosted && status === 429) throw new Error('Rate limit exceeded. Please try again later.');
+  const reply = attempt(() => Object(JSON.parse(body)), null);
+  if (!reply) throw codedError(`Server error ${status}: ${body.slice(0, 120)}`, { code: 'SERVER_ERROR' });
+  if (status === 200) return reply;
+  const said = [reply.error?.message, reply.error].find((text) => typeof text === 'string' && text !== '');
+  throw new Error(said ?? `${isSelfHosted ? 'Self-hosted API Error' : 'API error'}: ${status}`);
+}
+
+function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | null {
+  const turns = [speakers, segments].find(Array.isArray)?.map((turn) => ({
+    speaker: String(
+      Array.isArray(speakers) ? turn.id || `Speaker ${turn.speaker ?? '?'}` : turn.speaker || 'Speaker ?',
+    ),
+    text: String(turn.text ?? ''),
+    start: Number(turn.start) || 0,
+    end: Number(turn.end) || 0,
+  }));
+  if (!turns?.length) return null;
+  const blocks = turns.map(
+    ({ speaker, start, end, text }) => `[${speaker}] ${formatClock(start)} - ${formatClock(end)}\n${text}`,
+  );
+  return { diarized: true, segments: turns, text: blocks.join('\n\n') };
+}
+
+async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): Promise<Heard> {
+  if (typeof request?.filePath !== 'string') throw new Error('Invalid file path');
+  const path = needs.audioPaths.resolveAllowedAudioPath(request.filePath);
+  if (!path) throw new Error('File path not allowed');
+  const route = routeOf(request);
+  const { provider } = route;
+  const audio = await readUpload(path, route.sizeCapBytes, needs);
+  if (hasOwnRequest(provider)) {
+    // For Gemini a language is no hint but an order.
+    const hints = {
+      ...hintsOf(route),
+      signal: needs.signal,
+      ...(provider === 'gemini' && { language: undefined }),
+    };
+    return { text: (await OWN_REQUESTS[provider](audio, hints, needs)).text };
+  }
+  const target = await targetOf(route, needs);
+  if (!target) throw missingKey('No API key configured. Add your key in Settings.');
+  const { fields, asksForSpeakers } = fieldsOf(route, request, needs);
+  const reply = await replyOf(await postForm(target, audio, fields, needs), provider === 'self-hosted');
+  const segments = request.timestamps ? mapVerboseSegments(reply) : null;
+  return (
+    (asksForSpeakers && withSpeakers(reply)) || {
+      text: String(reply.text ?? ''),
+      ...(segments && { segments }),
+    }
+  );
+}
+
+/** A file that the user chose, through the provider or server that the request names. Never fails. */
+export async function transcribeFile(
+  request: FileTranscriptionRequest,
+  needs: FileNeeds,
+): Promise<ByokFileTranscriptionResult> {
+  try {
+    return { success: true, ...(await transcribe(request, needs)) };
+  } catch (error) {
+    const failure = toIpcFailure(error);
+    needs.logger.warn('A file could not be transcribed', failure, 'transcription');
+    return failure;
+  }
+}

@@ -1,0 +1,160 @@
+import type { Connection, Handshake } from './connection.ts';
+import { type SessionOptions, SocketClient } from './socketClient.ts';
+import type { SessionText } from './streamingClient.ts';
+
+interface Message {
+  type: string;
+  id?: string;
+  configuration?: { model?: string };
+  turn_order?: number;
+  transcript?: string;
+  end_of_turn?: boolean;
+  turn_is_formatted?: boolean;
+  audio_duration_seconds?: number;
+  error?: string;
+}
+
+const WEBSOCKET_TIMEOUT_MS = 30_000;
+const TERMINATION_TIMEOUT_MS = 5000;
+/** The provider ends a session at a shorter frame, and advises against longer ones. */
+const MIN_FRAME_MS = 50;
+const MAX_FRAME_MS = 250;
+const MOST_KEYTERMS = 100;
+
+function socketAddress({
+  token,
+  sampleRate,
+  model,
+  minTurnSilence,
+  maxTurnSilence,
+  keyterms,
+}: SessionOptions) {
+  const query = new URLSearchParams({
+    sample_rate: String(sampleRate),
+    encoding: 'pcm_s16le',
+    format_turns: 'true',
+    token,
+    ...(model && { speech_model: model }),
+    ...(minTurnSilence !== undefined && { min_turn_silence: String(minTurnSilence) }),
+    ...(maxTurnSilence !== undefined && { max_turn_silence: String(maxTurnSilence) }),
+    ...(keyterms?.length && { keyterms_prompt: JSON.stringify(keyterms.slice(0, MOST_KEYTERMS)) }),
+  });
+  return `wss://streaming.assemblyai.com/v3/ws?${query}`;
+}
+
+/** Each turn ends twice, first as bare words and then formatted, and becomes final once. */
+export class AssemblyAiStreaming extends SocketClient<Message> {
+  protected readonly label = 'AssemblyAI';
+  /** Too little for a frame. */
+  #rest: Uint8Array = new Uint8Array();
+  #speechStartedAt: number | null = null;
+  #lastFinalOrder = -1;
+  /** Ended, and still waiting for its formatted form. */
+  #bareTurn: { order: number; text: string; startedAt: number } | null = null;
+  #audioDuration: number | undefined;
+
+  override finalize(): boolean {
+    return this.connection?.send({ type: 'ForceEndpoint' }) ?? false;
+  }
+
+  protected prepare(options: SessionOptions): Handshake<Message> {
+    this.#rest = new Uint8Array();
+    this.#speechStartedAt = null;
+    this.#lastFinalOrder = -1;
+    this.#bareTurn = null;
+    this.#audioDuration = undefined;
+    return {
+      open: () => this.needs.openSocket(socketAddress(options)),
+      confirms: ({ type }) => type === 'Begin',
+      timeoutMs: WEBSOCKET_TIMEOUT_MS,
+      timeoutMessage: 'AssemblyAI WebSocket connection timeout',
+      closedEarly: (code) => new Error(`AssemblyAI WebSocket closed before ready (code: ${code})`),
+    };
+  }
+
+  protected began(connection: Connection<Message>): void {
+    connection.keepAlive({ expectsPong: false });
+  }
+
+  protected transmit(frame: Uint8Array, connection: Connection<Message>): void {
+    const bytesOf = (milliseconds: number) => Math.ceil((this.options.sampleRate * milliseconds) / 1000) * 2;
+    let rest = this.#rest.length === 0 ? frame : Buffer.concat([this.#rest, frame]);
+    while (rest.length >= bytesOf(MIN_FRAME_MS)) {
+      connection.send(rest.subarray(0, bytesOf(MAX_FRAME_MS)));
+      rest = rest.subarray(bytesOf(MAX_FRAME_MS));
+    }
+    this.#rest = Uint8Array.from(rest);
+  }
+
+  protected hear(message: Message): void {
+    switch (message.type) {
+      case 'Begin':
+        this.#hearBegin(message);
+        break;
+      case 'SpeechStarted':
+        this.#speechStartedAt = Date.now();
+        break;
+      case 'Turn':
+        this.#hearTurn(message);
+        break;
+      case 'Termination':
+        this.#audioDuration = message.audio_duration_seconds;
+        this.cleanup();
+        this.onSessionEnd?.(this.finish());
+        break;
+      case 'Error':
+        this.reportError(message.error || 'AssemblyAI error');
+    }
+  }
+
+  protected async endInOrder(connection: Connection<Message>): Promise<void> {
+    if (connection.send({ type: 'Terminate' })) await connection.until(() => false, TERMINATION_TIMEOUT_MS);
+  }
+
+  protected override finish(): SessionText {
+    this.#settleBareTurn();
+    return {
+      ...super.finish(),
+      ...(this.#audioDuration !== undefined && { audioDuration: this.#audioDuration }),
+    };
+  }
+
+  protected override lost(error: Error): void {
+    this.#settleBareTurn();
+    this.reportLoss(error);
+  }
+
+  /** The provider ignores what it does not know, so a wrong model would go unnoticed. */
+  #hearBegin({ id, configuration }: Message): void {
+    const [requested, applied] = [this.options.model, configuration?.model];
+    this.sessionId = id ?? null;
+    if (requested && applied && requested !== applied) {
+      this.log('warn', 'applied a different speech model than requested', { requested, applied });
+    }
+  }
+
+  #hearTurn({ turn_order: order = this.#lastFinalOrder + 1, transcript = '', ...turn }: Message): void {
+    if (order <= this.#lastFinalOrder || !/[\p{L}\p{N}]/u.test(transcript)) return;
+    if (this.#bareTurn?.order !== order) this.#settleBareTurn();
+    if (turn.end_of_turn) {
+      const startedAt = this.#bareTurn?.startedAt ?? this.#takeSpeechStart();
+      this.#bareTurn = { order, text: transcript, startedAt };
+    }
+    if (turn.end_of_turn && turn.turn_is_formatted) this.#settleBareTurn();
+    else this.onPartialTranscript?.(transcript);
+  }
+
+  #takeSpeechStart(): number {
+    const startedAt = this.#speechStartedAt ?? Date.now();
+    this.#speechStartedAt = null;
+    return startedAt;
+  }
+
+  #settleBareTurn(): void {
+    const turn = this.#bareTurn;
+    if (!turn) return;
+    this.#bareTurn = null;
+    this.#lastFinalOrder = turn.order;
+    this.addFinal(turn.text, turn.startedAt);
+  }
+}

@@ -1,0 +1,195 @@
+import { codedError } from '../../../../shared/codedError.ts';
+import type { Logger } from '../../../../shared/logger.ts';
+import type { OpenSocket } from '../../../core/network/openSocket.ts';
+import { withoutSecrets } from '../../../core/network/proxyFetch.ts';
+import { Connection, type Handshake } from './connection.ts';
+import type { ConnectOptions, DictationClient, SessionText, StreamingCallbacks } from './streamingClient.ts';
+
+export interface ClientNeeds {
+  openSocket: OpenSocket;
+  logger: Logger;
+}
+
+export type SessionOptions = ConnectOptions & { sampleRate: number };
+
+const USUAL_SAMPLE_RATE = 16_000;
+/** Of sound that is kept while there is no session yet. */
+const HELD_SECONDS = 3;
+
+export const spokenLanguage = (language?: string): string | undefined =>
+  language && language !== 'auto' ? language : undefined;
+
+export const base64Of = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
+  Buffer.from(buffer, byteOffset, byteLength).toString('base64');
+
+/** What all providers have in common: one connection at a time, its finals, and how it may end. */
+export abstract class SocketClient<Message> implements DictationClient {
+  onPartialTranscript: StreamingCallbacks['onPartialTranscript'];
+  onFinalTranscript: StreamingCallbacks['onFinalTranscript'];
+  onError: StreamingCallbacks['onError'];
+  onSessionEnd: StreamingCallbacks['onSessionEnd'];
+  onConnectionLost: StreamingCallbacks['onConnectionLost'];
+  onSessionExpired: StreamingCallbacks['onSessionExpired'];
+  completedSegments: string[] = [];
+  audioBytesSent = 0;
+  sessionStartedAt: number | null = null;
+  sessionId: string | null = null;
+  currentModel: string | undefined;
+
+  protected abstract readonly label: string;
+  protected readonly needs: ClientNeeds;
+  protected options: SessionOptions = { token: '', sampleRate: USUAL_SAMPLE_RATE };
+  protected connection: Connection<Message> | undefined;
+  protected isDisconnecting = false;
+  #held: { frames: Uint8Array[]; bytes: number } | null = null;
+  #isLossReported = false;
+
+  constructor(needs: ClientNeeds) {
+    this.needs = needs;
+  }
+
+  /** Forgets the last session, and says how the next one is opened. */
+  protected abstract prepare(options: SessionOptions): Handshake<Message>;
+  /** The session is ready, and no audio has gone out yet. */
+  protected abstract began(connection: Connection<Message>): void;
+  protected abstract hear(message: Message): void;
+  protected abstract transmit(frame: Uint8Array, connection: Connection<Message>): void;
+  /** Has the provider deliver what it still owes, within a bounded time. */
+  protected abstract endInOrder(connection: Connection<Message>): Promise<void>;
+
+  get isConnected(): boolean {
+    return this.connection?.isReady === true;
+  }
+
+  get socketState(): number | null {
+    return this.connection?.socketState ?? null;
+  }
+
+  beginConnecting(): void {
+    this.#held ??= { frames: [], bytes: 0 };
+  }
+
+  async connect(options: ConnectOptions): Promise<void> {
+    if (!options.token) throw codedError(`${this.label} API key is required`, { code: 'API_KEY_MISSING' });
+    if (this.connection && !this.connection.hasEnded) return this.connection.ready;
+    this.options = { ...options, sampleRate: options.sampleRate ?? USUAL_SAMPLE_RATE };
+    this.completedSegments = [];
+    this.audioBytesSent = 0;
+    this.#isLossReported = false;
+    return this.open();
+  }
+
+  sendAudio(frame: Uint8Array): boolean {
+    if (frame.byteLength % 2 !== 0) return false;
+    if (this.connection?.isReady) {
+      this.audioBytesSent += frame.byteLength;
+      this.transmit(frame, this.connection);
+      return true;
+    }
+    if (this.#held && this.#held.bytes < HELD_SECONDS * this.options.sampleRate * 2) {
+      this.#held.frames.push(Uint8Array.from(frame));
+      this.#held.bytes += frame.byteLength;
+    }
+    return false;
+  }
+
+  finalize(): boolean {
+    return false;
+  }
+
+  standBy(): void {}
+
+  takeOver(): void {}
+
+  async disconnect(inOrder = true): Promise<SessionText> {
+    this.isDisconnecting = true;
+    try {
+      if (inOrder && this.connection?.isReady) await this.endInOrder(this.connection);
+      return this.finish();
+    } finally {
+      this.cleanup();
+      this.isDisconnecting = false;
+    }
+  }
+
+  cleanup(): void {
+    this.connection?.close();
+    this.connection = undefined;
+    this.sessionId = null;
+    this.#held = null;
+  }
+
+  /** Opens a connection for the present options; `first` goes out ahead of whatever is sent meanwhile. */
+  protected async open(first: readonly Uint8Array[] = []): Promise<void> {
+    this.beginConnecting();
+    const connection: Connection<Message> = new Connection(this.prepare(this.options), {
+      onReady: () => {
+        const frames = [...first, ...(this.#held?.frames ?? [])];
+        this.#held = null;
+        this.began(connection);
+        for (const frame of frames) this.sendAudio(frame);
+      },
+      onMessage: (message) => this.hear(message),
+      onLost: (error, wasClosed) => this.isDisconnecting || this.lost(error, wasClosed),
+      onUnreadable: (reason) => this.log('warn', 'message parse error', { reason }),
+    });
+    this.connection = connection;
+    try {
+      await connection.ready;
+    } catch (failure) {
+      if (this.connection === connection) this.cleanup();
+      throw this.#withoutToken(failure as Error);
+    }
+  }
+
+  /** The session is over, whichever way: this is all its text. */
+  protected finish(): SessionText {
+    return { text: this.completedSegments.join(' ') };
+  }
+
+  protected lost(error: Error, _wasClosed: boolean): void {
+    this.reportLoss(error);
+  }
+
+  protected reportLoss(error: Error): void {
+    if (this.#isLossReported) return;
+    this.#isLossReported = true;
+    this.log('warn', 'connection lost', { error: error.message });
+    (this.onConnectionLost ?? this.onError)?.(error);
+  }
+
+  /** A provider that complains during the handshake will not confirm it, so nobody is kept waiting for that. */
+  protected reportError(message: string): void {
+    const error = this.#withoutToken(new Error(message));
+    this.log('warn', 'error event', { error: error.message });
+    if (this.isConnected) this.onError?.(error);
+    else this.connection?.close(error);
+  }
+
+  protected addFinal(transcript: string | undefined, startedAt: number): void {
+    const text = transcript?.trim();
+    if (!text) return;
+    this.completedSegments.push(text);
+    this.onFinalTranscript?.(this.completedSegments.join(' '), startedAt);
+  }
+
+  /** A moment that the provider gives in seconds of its session, in epoch milliseconds. */
+  protected timeOf(seconds: number | undefined): number {
+    const clock = this.sessionStartedAt;
+    return clock !== null && typeof seconds === 'number' ? clock + seconds * 1000 : Date.now();
+  }
+
+  protected log(level: 'debug' | 'warn', event: string, facts: object = {}): void {
+    const { streamLabel: stream } = this.options;
+    this.needs.logger[level](
+      `${this.label} ${event}`,
+      { ...(stream && { stream }), ...facts },
+      'transcription',
+    );
+  }
+
+  #withoutToken(error: Error): Error {
+    const message = withoutSecrets(error.message, [this.options.token]);
+    return message === error.message ? error : new Error(message);
+  }
+}

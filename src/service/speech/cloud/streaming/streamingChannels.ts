@@ -1,0 +1,147 @@
+import {
+  assemblyAiMembers,
+  cortiMembers,
+  deepgramMembers,
+  dictationRealtimeMembers,
+  geminiMembers,
+  type StreamingOptions,
+} from '../../../../shared/bridge/cloudSpeech.ts';
+import type { ShellWindow } from '../../../../shell/index.ts';
+import type { Hub, Push } from '../../../core/hub/hub.ts';
+import type { TranscriptionPreviews } from '../../../windows/transcriptionPreviews.ts';
+import type { DictationStream } from './dictationStream.ts';
+import type { StreamingCallbacks } from './streamingClient.ts';
+
+export interface StreamingChannelNeeds {
+  /** Each call makes another one. */
+  loadStream(): Promise<DictationStream>;
+  previews: Pick<TranscriptionPreviews, 'show' | 'hide'>;
+}
+
+type Provider = 'AssemblyAi' | 'Deepgram' | 'Gemini' | 'Corti';
+
+const pushesOf =
+  (provider: Provider, push: Push) =>
+  (window: ShellWindow): StreamingCallbacks => ({
+    onPartialTranscript: (text) => push.to(window, `on${provider}PartialTranscript`, text),
+    onFinalTranscript: (text) => push.to(window, `on${provider}FinalTranscript`, text),
+    onError: ({ message }) => push.to(window, `on${provider}Error`, message),
+    onSessionEnd: (end) => push.to(window, `on${provider}SessionEnd`, end),
+  });
+
+/** Every call waits for the same promise, so frames and the stop that follows them keep their order. */
+function family(
+  providerOf: (options: StreamingOptions) => string,
+  callbacksFor: (window: ShellWindow, options: StreamingOptions) => StreamingCallbacks,
+  { loadStream }: StreamingChannelNeeds,
+) {
+  let loading: Promise<DictationStream> | undefined;
+  const withStream = <Answer>(use: (stream: DictationStream) => Answer | Promise<Answer>) => {
+    loading ??= loadStream();
+    return loading.then(use);
+  };
+  const requestOf = (window: ShellWindow, given: unknown) => {
+    const options: StreamingOptions = Object(given);
+    return { window, options, provider: providerOf(options) };
+  };
+  return {
+    warmUp: (window: ShellWindow, given?: StreamingOptions) =>
+      withStream((stream) => stream.warmUp(requestOf(window, given))),
+    start: (window: ShellWindow, given?: StreamingOptions) =>
+      withStream((stream) => stream.start(requestOf(window, given), callbacksFor(window, Object(given)))),
+    send: (_window: ShellWindow, frame: Uint8Array) => loading?.then((stream) => stream.send(frame)),
+    finalize: () => loading?.then((stream) => stream.finalize()),
+    stop: async () => loading?.then((stream) => stream.stop()) ?? { success: true, text: '' },
+    status: () => withStream((stream) => stream.status()),
+    drop: () => loading?.then((stream) => stream.drop()),
+  };
+}
+
+/** OpenAI and Tinfoil share these channels, and the service itself may show their text in the pill. */
+function registerRealtimeChannels(hub: Hub, needs: StreamingChannelNeeds) {
+  const { push } = hub;
+  let previews: StreamingChannelNeeds['previews'] | undefined;
+  const realtime = family(
+    ({ provider = 'openai-realtime' }) => provider,
+    (window, { preview }) => {
+      previews = preview ? needs.previews : undefined;
+      return {
+        onPartialTranscript: (text) => {
+          push.to(window, 'onDictationRealtimePartial', text);
+          previews?.show(text);
+        },
+        onFinalTranscript: (text) => push.to(window, 'onDictationRealtimeFinal', text),
+        onError: ({ message }) => {
+          push.to(window, 'onDictationRealtimeError', message);
+          previews?.hide();
+        },
+        onSessionEnd: (end) => {
+          push.to(window, 'onDictationRealtimeSessionEnd', end);
+          previews?.hide();
+        },
+      };
+    },
+    needs,
+  );
+  const refusalOf = ({ provider = 'openai-realtime' }: StreamingOptions = {}) =>
+    provider === 'openai-realtime' || provider === 'tinfoil-realtime'
+      ? null
+      : { success: false, error: `Unsupported realtime token provider: ${provider}` };
+  hub.handle(dictationRealtimeMembers, {
+    dictationRealtimeWarmup: (window, options) => refusalOf(options) ?? realtime.warmUp(window, options),
+    dictationRealtimeStart: (window, options) => refusalOf(options) ?? realtime.start(window, options),
+    dictationRealtimeSend: realtime.send,
+    dictationRealtimeStop: async () => {
+      const answer = await realtime.stop();
+      previews?.hide();
+      previews = undefined;
+      return answer;
+    },
+  });
+  return realtime;
+}
+
+/** Streamed dictation for the windows. Answers how to end every session. */
+export function registerStreamingChannels(hub: Hub, needs: StreamingChannelNeeds): () => Promise<unknown> {
+  const familyOf = (name: Provider) =>
+    family(() => `${name.toLowerCase()}-realtime`, pushesOf(name, hub.push), needs);
+  const assemblyAi = familyOf('AssemblyAi');
+  const deepgram = familyOf('Deepgram');
+  const gemini = familyOf('Gemini');
+  const corti = familyOf('Corti');
+  const realtime = registerRealtimeChannels(hub, needs);
+
+  hub.handle(assemblyAiMembers, {
+    assemblyAiStreamingWarmup: assemblyAi.warmUp,
+    assemblyAiStreamingStart: assemblyAi.start,
+    assemblyAiStreamingSend: assemblyAi.send,
+    assemblyAiStreamingForceEndpoint: assemblyAi.finalize,
+    assemblyAiStreamingStop: assemblyAi.stop,
+    assemblyAiStreamingStatus: assemblyAi.status,
+  });
+  hub.handle(deepgramMembers, {
+    deepgramStreamingWarmup: deepgram.warmUp,
+    deepgramStreamingStart: deepgram.start,
+    deepgramStreamingSend: deepgram.send,
+    deepgramStreamingFinalize: deepgram.finalize,
+    deepgramStreamingStop: deepgram.stop,
+    deepgramStreamingStatus: deepgram.status,
+  });
+  hub.handle(geminiMembers, {
+    geminiStreamingWarmup: gemini.warmUp,
+    geminiStreamingStart: gemini.start,
+    geminiStreamingSend: gemini.send,
+    geminiStreamingFinalize: gemini.finalize,
+    geminiStreamingStop: gemini.stop,
+    geminiStreamingStatus: gemini.status,
+  });
+  hub.handle(cortiMembers, {
+    cortiStreamingWarmup: corti.warmUp,
+    cortiStreamingStart: corti.start,
+    cortiStreamingSend: corti.send,
+    cortiStreamingFinalize: corti.finalize,
+    cortiStreamingStop: corti.stop,
+    cortiStreamingStatus: corti.status,
+  });
+  return () => Promise.all([assemblyAi, deepgram, gemini, corti, realtime].map(({ drop }) => drop()));
+}
