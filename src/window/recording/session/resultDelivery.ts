@@ -2,6 +2,7 @@ import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { SelectionReplacementFailure } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { isAccessibilitySkipped } from '../../permissions/requiredPermissions.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { expandSnippets } from '../../text/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
@@ -177,6 +178,3 @@ export class ResultDelivery {
     onAssistantCommand?.({ ...command, selectedContext: selectedContext ?? null, delivery });
   }
 }
-
-/** Without that permission of macOS the text can only be put on the clipboard. */
-const isAccessibilitySkipped = (): boolean => localStorage.getItem('accessibilitySkipped') === 'true';

@@ -1,5 +1,5 @@
 import { createContext, useContext } from 'react';
-import type { InferenceScope } from '../../../shared/config/inferenceScopes.ts';
+import type { JobTag, ModelJob } from '../../settings/jobs/jobs.ts';
 
 export type SettingsPageId =
   | 'general'
@@ -19,9 +19,6 @@ export interface SettingsTarget {
   anchor?: string;
 }
 
-/** What the user picks a model for. */
-export type ModelJob = 'dictation' | 'liveMeeting' | 'postMeeting' | 'upload' | InferenceScope;
-
 export interface SettingsAlert {
   title: string;
   description?: string;
@@ -37,7 +34,7 @@ export interface SettingsConfirmation extends SettingsAlert {
 export interface SettingsNavigation {
   navigate(target: SettingsTarget): void;
   /** The eyebrow stands above the picker's title; the tag names the step that it was opened from. */
-  openPicker(job: ModelJob, eyebrow: string, tag?: string): void;
+  openPicker(job: ModelJob, eyebrow: string, tag?: JobTag): void;
   confirm(confirmation: SettingsConfirmation): void;
   alert(alert: SettingsAlert): void;
 }
@@ -56,6 +53,9 @@ export const useSettingsNavigation = (): SettingsNavigation => useContext(Settin
 
 /** A page sends this event to the window, which then shows the review of one label, or of all. */
 export const OPEN_LABEL_REVIEW = 'orvane:open-label-review';
+
+/** A page sends this event to the window, which then shows the saved voices. */
+export const OPEN_VOICES = 'orvane:open-voices';
 
 declare global {
   interface WindowEventMap {

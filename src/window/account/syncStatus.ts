@@ -1,0 +1,43 @@
+import { useSyncExternalStore } from 'react';
+import type { SyncStatus } from '../../shared/bridge/accountRecords.ts';
+import { wasHandled } from '../../shared/bridge/port.ts';
+import { bridge } from '../bridge/index.ts';
+import { ServiceMirror } from '../bridge/serviceMirror.ts';
+
+const NO_SYNC: Readonly<SyncStatus> = {
+  state: 'off',
+  reason: 'signed_out',
+  step: null,
+  lastSyncedAt: null,
+  pending: 0,
+  error: null,
+  accountHasKeys: null,
+  pairingCode: null,
+  keysOnDevice: false,
+  shared: null,
+};
+
+const orNoSync = (status: SyncStatus): SyncStatus => (wasHandled(status) ? status : NO_SYNC);
+
+const mirror = new ServiceMirror<SyncStatus>({
+  initial: NO_SYNC,
+  ask: () => bridge.syncGetStatus().then(orNoSync),
+  follow: bridge.onSyncStatusChanged,
+});
+
+export const useSyncStatus = (): SyncStatus => useSyncExternalStore(mirror.subscribe, mirror.get);
+
+export const adoptSyncStatus = (status: SyncStatus): SyncStatus => mirror.adopt(orNoSync(status));
+
+export const requestSyncNow = async (): Promise<SyncStatus> => adoptSyncStatus(await bridge.syncNow());
+
+export type SyncViewState = 'unavailable' | 'waiting' | 'recovery' | 'unlock' | 'setup' | 'active';
+
+/** Which of its faces the sync section shows. */
+export function syncViewState({ state, step, accountHasKeys }: SyncStatus): SyncViewState {
+  if (state === 'off') return 'unavailable';
+  if (state === 'locked') return 'waiting';
+  if (state !== 'needs_setup') return 'active';
+  if (step === 'confirm_recovery') return 'recovery';
+  return accountHasKeys ? 'unlock' : 'setup';
+}

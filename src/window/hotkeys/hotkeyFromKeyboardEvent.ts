@@ -1,0 +1,74 @@
+import type { Platform } from '../../shared/platform.ts';
+import { bridge } from '../bridge/index.ts';
+
+export type KeyPress = Pick<KeyboardEvent, 'code' | 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>;
+
+const numbered = (count: number, from: number, entry: (number: number) => [string, string]) =>
+  Array.from({ length: count }, (_, index) => entry(from + index));
+
+const SAME_NAME = [
+  ...['Space', 'Tab', 'Enter', 'Backspace', 'Insert', 'Delete', 'Home', 'End', 'PageUp', 'PageDown'],
+  ...['Pause', 'PrintScreen', 'MediaPlayPause', 'MediaStop'],
+];
+
+const OTHER_NAME = {
+  ArrowUp: 'Up',
+  ArrowDown: 'Down',
+  ArrowLeft: 'Left',
+  ArrowRight: 'Right',
+  Backquote: '`',
+  Minus: '-',
+  Equal: '=',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Escape: 'Esc',
+  ScrollLock: 'Scrolllock',
+  NumLock: 'Numlock',
+  NumpadAdd: 'numadd',
+  NumpadSubtract: 'numsub',
+  NumpadMultiply: 'nummult',
+  NumpadDivide: 'numdiv',
+  NumpadDecimal: 'numdec',
+  NumpadEnter: 'Enter',
+  MediaTrackNext: 'MediaNextTrack',
+  MediaTrackPrevious: 'MediaPreviousTrack',
+};
+
+/** What a hotkey calls each key that can be recorded, by its place on the keyboard. */
+const KEY_CODE_MAP: ReadonlyMap<string, string> = new Map([
+  ...[...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter): [string, string] => [`Key${letter}`, letter]),
+  ...numbered(10, 0, (digit) => [`Digit${digit}`, `${digit}`]),
+  ...numbered(10, 0, (digit) => [`Numpad${digit}`, `num${digit}`]),
+  ...numbered(24, 1, (number) => [`F${number}`, `F${number}`]),
+  ...SAME_NAME.map((name): [string, string] => [name, name]),
+  ...Object.entries(OTHER_NAME),
+]);
+
+export type Modifier = 'Control' | 'Meta' | 'Alt' | 'Shift';
+
+/** In the order in which a hotkey names them. */
+export function heldModifiers({ ctrlKey, metaKey, altKey, shiftKey }: KeyPress): Modifier[] {
+  const held = { Control: ctrlKey, Meta: metaKey, Alt: altKey, Shift: shiftKey };
+  return (['Control', 'Meta', 'Alt', 'Shift'] as const).filter((modifier) => held[modifier]);
+}
+
+export function modifierName(modifier: Modifier, platform: Platform): string {
+  if (modifier !== 'Meta') return modifier;
+  return platform === 'darwin' ? 'Command' : 'Super';
+}
+
+/** Null for a modifier, and for a key that cannot be bound. */
+export function hotkeyFromKeyboardEvent(press: KeyPress, platform = bridge.getPlatform()): string | null {
+  // Linux binds a letter wherever the layout puts it: by its place, a German Z would be stored as Y.
+  const isBoundBySymbol = platform === 'linux' && /^[a-z]$/i.test(press.key);
+  const key = isBoundBySymbol ? press.key.toUpperCase() : KEY_CODE_MAP.get(press.code);
+  return key
+    ? [...heldModifiers(press).map((modifier) => modifierName(modifier, platform)), key].join('+')
+    : null;
+}

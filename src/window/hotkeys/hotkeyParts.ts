@@ -1,0 +1,83 @@
+import { isGlobeLikeHotkey } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { defaultHotkeyOf, formatHotkeyLabelForPlatform } from '../../shared/hotkeys/hotkeyLabels.ts';
+import type { Platform } from '../../shared/platform.ts';
+import { bridge } from '../bridge/index.ts';
+
+/** What one key cap shows of a whole hotkey. */
+export interface HotkeyParts {
+  symbols: string;
+  label: string;
+  globe: boolean;
+}
+
+/** One key of a hotkey. A plain key has only its symbol. */
+export interface HotkeyKeyPart {
+  id: string;
+  label?: string;
+  symbol: string;
+  icon?: 'globe';
+}
+
+const KEYS: ReadonlyMap<string, readonly [symbol: string, label: string]> = new Map([
+  ['Ctrl', ['⌃', 'Control']],
+  ['Control', ['⌃', 'Control']],
+  ['Option', ['⌥', 'Option']],
+  ['Alt', ['⌥', 'Alt']],
+  ['Cmd', ['⌘', 'Command']],
+  ['Command', ['⌘', 'Command']],
+  ['Shift', ['⇧', 'Shift']],
+  ['Win', ['⊞', 'Windows']],
+  ['Super', ['◆', 'Super']],
+  ['Space', ['␣', 'Space']],
+  ['Enter', ['⏎', 'Enter']],
+  ['Return', ['⏎', 'Return']],
+  ['Tab', ['⇥', 'Tab']],
+  ['Backspace', ['⌫', 'Delete']],
+  ['Delete', ['⌦', 'Forward Delete']],
+  ['Escape', ['⎋', 'Esc']],
+  ['Esc', ['⎋', 'Esc']],
+  ['Up', ['↑', 'Up']],
+  ['Down', ['↓', 'Down']],
+  ['Left', ['←', 'Left']],
+  ['Right', ['→', 'Right']],
+  ['Mouse Button 4', ['⇱', 'Mouse 4']],
+  ['Mouse Button 5', ['⇲', 'Mouse 5']],
+]);
+
+const SIDED = /^(Right|Left) (.+)$/;
+
+function macModifierSymbol(part: string): string | undefined {
+  const name = part.replace(SIDED, '$2');
+  return /^(Ctrl|Control|Option|Alt|Cmd|Command|Shift)$/.test(name) ? KEYS.get(name)?.[0] : undefined;
+}
+
+const partsOf = (hotkey: string, platform: Platform): string[] =>
+  formatHotkeyLabelForPlatform(hotkey.trim() || defaultHotkeyOf(platform), platform)
+    .split('+')
+    .filter(Boolean);
+
+export function describeHotkeyPart(part: string): Omit<HotkeyKeyPart, 'id'> {
+  if (part === 'Globe/Fn' || part === 'Fn') return { label: 'Globe', symbol: '◎', icon: 'globe' };
+  const [, side, name = part] = SIDED.exec(part) ?? [];
+  const [symbol = name, label] = KEYS.get(name) ?? [];
+  if (side) return { label: `${side} ${label ?? name}`, symbol };
+  return label ? { label, symbol } : { symbol: part.length === 1 ? part.toLocaleUpperCase() : part };
+}
+
+export const hotkeyKeyParts = (hotkey: string, platform = bridge.getPlatform()): HotkeyKeyPart[] =>
+  partsOf(hotkey, platform).map((part, index) => ({ id: `${part}-${index}`, ...describeHotkeyPart(part) }));
+
+/** For screen readers. */
+export const spacedHotkeyLabel = (hotkey: string, platform = bridge.getPlatform()): string =>
+  partsOf(hotkey, platform).join(' + ');
+
+export function formatHotkeyParts(hotkey: string, platform = bridge.getPlatform()): HotkeyParts {
+  if (isGlobeLikeHotkey(hotkey)) return { symbols: '', label: 'Globe', globe: true };
+  if (platform !== 'darwin') return { symbols: '', label: spacedHotkeyLabel(hotkey, platform), globe: false };
+  const parts = partsOf(hotkey, platform);
+  const last = parts.pop() ?? '';
+  const lone = parts.length === 0 && macModifierSymbol(last);
+  if (lone) return { symbols: lone, label: describeHotkeyPart(last).label ?? last, globe: false };
+  const symbols = parts.map((part) => macModifierSymbol(part) ?? part).join(' ');
+  return { symbols, label: KEYS.get(last)?.[1] ?? last, globe: false };
+}

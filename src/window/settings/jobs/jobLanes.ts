@@ -1,0 +1,201 @@
+import type { TFunction } from 'i18next';
+import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
+import type { InferenceScope } from '../../../shared/config/inferenceScopes.ts';
+import { SECRET_SLOTS } from '../../../shared/config/secretSlots.ts';
+import { getCloudModel, getLocalModel, getProviderDisplayName } from '../../speech/modelRegistry.ts';
+import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
+import { type ResolvedLLMConfig, type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
+import { speechModelDisplayName } from '../models/modelCatalogs.ts';
+import { type JobTag, LLM_JOBS, type LlmJobTag, type SpeechModelJob } from './jobs.ts';
+import { engineLabel, resolvePostMeetingEngineChoice, speechLogoId } from './postMeetingEngines.ts';
+import { readJobSpeechRoute, type SpeechRoute, splitEngineId } from './speechRoutes.ts';
+
+export type LaneWhere =
+  | { kind: 'off' }
+  | { kind: 'local' }
+  | { kind: 'provider'; provider: string; providerName: string }
+  | { kind: 'selfHosted'; host: string | null };
+
+export type LaneWarning =
+  | { code: 'noModel' }
+  | { code: 'noEndpoint' }
+  | { code: 'noKey'; providerName: string }
+  | { code: 'fallback'; model: string; fallback: string };
+
+/** One job in a line: where it runs, on what, and why it cannot. */
+export interface JobLane {
+  where: LaneWhere;
+  model: string | null;
+  warning: LaneWarning | null;
+  logo: string | null;
+  /** Summaries have no model of their own. */
+  inheritsFrom?: 'cleanup';
+  /** The assistant's model for screenshots. */
+  vision?: JobLane;
+}
+
+export type JobLanes = Readonly<Record<JobTag, JobLane>>;
+
+export const EMPTY_JOB_LANE: JobLane = { where: { kind: 'off' }, model: null, warning: null, logo: null };
+
+/** With its port. A text that is no address stands for itself. */
+export function endpointHost(address = ''): string | null {
+  const text = address.trim();
+  return (URL.canParse(text) && new URL(text).host) || text || null;
+}
+
+/** A provider that takes no key counts as having one. */
+export function providerHasKey(state: SettingsFields, provider: string): boolean {
+  const holds = (value: string) => value.trim() !== '';
+  if (provider === 'corti' && holds(state.cortiClientId) && holds(state.cortiClientSecret)) return true;
+  const slot = SECRET_SLOTS.find(({ base }) => base === provider);
+  return !slot || holds(state[slot.storeKey]);
+}
+
+const localLane = (model: string | null, logo: string | null): JobLane => ({
+  where: { kind: 'local' },
+  model,
+  warning: model ? null : { code: 'noModel' },
+  logo,
+});
+
+function serverLane(address: string | undefined, model: string | null): JobLane {
+  const host = endpointHost(address);
+  return {
+    where: { kind: 'selfHosted', host },
+    model,
+    warning: host ? null : { code: 'noEndpoint' },
+    logo: null,
+  };
+}
+
+interface CloudChoice {
+  provider: string;
+  name: string;
+  baseUrl: string | undefined;
+  model: string | null;
+}
+
+function cloudWarning(
+  state: SettingsFields,
+  { provider, name, baseUrl, model }: CloudChoice,
+): LaneWarning | null {
+  if (!provider || !model) return { code: 'noModel' };
+  if (provider === 'custom') return endpointHost(baseUrl) ? null : { code: 'noEndpoint' };
+  return providerHasKey(state, provider) ? null : { code: 'noKey', providerName: name };
+}
+
+function cloudLane(state: SettingsFields, choice: CloudChoice): JobLane {
+  const { provider, name, baseUrl, model } = choice;
+  const providerName = (provider === 'custom' && endpointHost(baseUrl)) || name;
+  return {
+    where: { kind: 'provider', provider, providerName },
+    model,
+    warning: cloudWarning(state, choice),
+    logo: provider || null,
+  };
+}
+
+export function speechLane(state: SettingsFields, route: SpeechRoute): JobLane {
+  const { mode, localProvider, localModel } = route;
+  if (mode === 'local') {
+    if (!localModel) return localLane(null, null);
+    return localLane(engineLabel(`${localProvider}:${localModel}`), speechLogoId(localProvider, localModel));
+  }
+  if (mode === 'self-hosted') return serverLane(route.serverUrl, route.serverModel.trim() || null);
+  const provider = route.cloudProvider.trim();
+  const listed = getTranscriptionProvider(provider);
+  const modelId = route.cloudModel.trim() || listed?.models[0]?.id;
+  return cloudLane(state, {
+    provider,
+    name: listed?.name ?? getProviderDisplayName(provider),
+    baseUrl: route.cloudBaseUrl,
+    model: listed?.models.find(({ id }) => id === modelId)?.name ?? modelId ?? null,
+  });
+}
+
+export function scopeModelLabel({
+  mode,
+  provider,
+  model,
+}: Pick<ResolvedLLMConfig, 'mode' | 'provider' | 'model'>): string | null {
+  if (!model.trim()) return null;
+  if (mode === 'local') return getLocalModel(model)?.name ?? model;
+  if (mode === 'self-hosted') return model;
+  return provider === 'orvane'
+    ? getProviderDisplayName(provider)
+    : (getCloudModel(model, provider)?.name ?? model);
+}
+
+export function scopeLane(state: SettingsFields, scope: InferenceScope): JobLane {
+  const config = selectResolvedLLMConfig(state, scope);
+  const model = scopeModelLabel(config);
+  const provider = config.provider.trim();
+  if (config.mode === 'local') return localLane(model, getLocalModel(config.model) ? provider : null);
+  if (config.mode === 'self-hosted') return serverLane(config.remoteUrl, model);
+  return cloudLane(state, {
+    provider,
+    name: getProviderDisplayName(provider),
+    baseUrl: config.cloudBaseUrl,
+    model,
+  });
+}
+
+function postMeetingLane(state: SettingsFields, engines: readonly ReprocessEngine[] | null): JobLane {
+  const { label, effectiveId, effectiveLabel, fallbackKey } = resolvePostMeetingEngineChoice(
+    engines,
+    state.postMeetingEngineId,
+  );
+  const { provider, model } = splitEngineId(effectiveId);
+  const lane = localLane(label, speechLogoId(provider, model));
+  return fallbackKey
+    ? { ...lane, warning: { code: 'fallback', model: label, fallback: effectiveLabel } }
+    : lane;
+}
+
+const hasVisionModel = (state: SettingsFields): boolean =>
+  state.useDictationAgent &&
+  state.voiceAgentScreenContext &&
+  state.useDictationAgentVisionModel &&
+  state.dictationAgentVisionModel.trim() !== '';
+
+export function buildJobLanes(
+  state: SettingsFields,
+  postMeetingEngines: readonly ReprocessEngine[] | null = null,
+): JobLanes {
+  const speech = (job: SpeechModelJob) => speechLane(state, readJobSpeechRoute(state, job));
+  const language = (tag: LlmJobTag) =>
+    LLM_JOBS[tag].isOn(state) ? scopeLane(state, LLM_JOBS[tag].scope) : EMPTY_JOB_LANE;
+  const summary = language('summary');
+  const isInherited = summary.model !== null && !state.noteFormattingModel.trim();
+  return {
+    summary: { ...summary, ...(isInherited && { inheritsFrom: 'cleanup' }) },
+    chat: language('chat'),
+    cleanup: language('cleanup'),
+    agent: {
+      ...language('agent'),
+      ...(hasVisionModel(state) && { vision: scopeLane(state, 'dictationAgentVision') }),
+    },
+    translation: language('translation'),
+    dictation: speech('dictation'),
+    liveMeeting: speech('liveMeeting'),
+    postMeeting: postMeetingLane(state, postMeetingEngines),
+    upload: speech('upload'),
+  };
+}
+
+export function laneWarningText(warning: LaneWarning, t: TFunction): string {
+  switch (warning.code) {
+    case 'noKey':
+      return t('settingsPage.models.warning.noKey', { provider: warning.providerName });
+    case 'noEndpoint':
+      return t('settingsPage.models.warning.noEndpoint');
+    case 'fallback':
+      return t('settingsPage.models.warning.fallback', { model: warning.model, fallback: warning.fallback });
+    case 'noModel':
+      return t('settingsPage.models.warning.noModel');
+  }
+}
+
+export const shortModelLabel = ({ model, logo }: JobLane): string =>
+  speechModelDisplayName(model ?? '', logo);

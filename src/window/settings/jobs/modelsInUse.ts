@@ -1,0 +1,33 @@
+import { type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
+import { type JobTag, LLM_JOBS, type LlmJobTag, SPEECH_JOB_TAGS } from './jobs.ts';
+import { readJobSpeechRoute, splitEngineId } from './speechRoutes.ts';
+
+/** Names a model on the disk across jobs. The NVIDIA and the Cohere family share one folder. */
+export const downloadedModelKey = (family: string, model: string): string =>
+  `${family === 'nvidia' || family === 'cohere' ? 'parakeet' : family}:${model}`;
+
+/** Null for an engine that brings its own model. */
+export function engineModelKey(engineId: string): string | null {
+  const { provider, model } = splitEngineId(engineId);
+  return ['whisper', 'nvidia', 'cohere'].includes(provider) ? downloadedModelKey(provider, model) : null;
+}
+
+/** The jobs that run on each local model, also those that only take it over from another job. */
+export function modelsInUseByJob(
+  state: SettingsFields,
+  postMeetingEngineId = state.postMeetingEngineId,
+): Map<string, JobTag[]> {
+  const used = new Map<string, JobTag[]>();
+  const add = (key: string | null, tag: JobTag) => key && used.set(key, [...(used.get(key) ?? []), tag]);
+
+  for (const job of SPEECH_JOB_TAGS) {
+    const { mode, localProvider, localModel } = readJobSpeechRoute(state, job);
+    if (mode === 'local' && localModel) add(downloadedModelKey(localProvider, localModel), job);
+    if (job === 'dictation') add(engineModelKey(postMeetingEngineId), 'postMeeting');
+  }
+  for (const [tag, { scope, isOn }] of Object.entries(LLM_JOBS)) {
+    const { mode, model } = selectResolvedLLMConfig(state, scope);
+    if (isOn(state) && mode === 'local' && model) add(downloadedModelKey('llm', model), tag as LlmJobTag);
+  }
+  return used;
+}

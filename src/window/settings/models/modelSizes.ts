@@ -1,0 +1,32 @@
+/** A size of the registry, such as "0.73GB", as it is shown. Any other text stays as it is. */
+export function formatModelSize(size: string): string {
+  const [, number, unit] = /^\s*([\d.]+)\s*(MB|GB)\s*$/i.exec(size) ?? [];
+  const megabytes = Number(number) * (unit?.toUpperCase() === 'GB' ? 1000 : 1);
+  if (Number.isNaN(megabytes)) return size;
+  if (megabytes < 1000) return `${Math.round(megabytes)} MB`;
+  const gigabytes = megabytes / 1000;
+  return `${Number(gigabytes.toFixed(gigabytes < 10 ? 2 : 1))} GB`;
+}
+
+/** In units of a thousand, as downloads are counted. */
+export function formatDecimalSize(bytes: number): string {
+  const megabytes = bytes / 1e6;
+  if (megabytes < 1000) return `${Math.round(megabytes)} MB`;
+  const gigabytes = megabytes / 1000;
+  return `${gigabytes.toFixed(gigabytes < 10 ? 1 : 0)} GB`;
+}
+
+export const sizeOrFallback = (bytes: number | null | undefined, fallback = ''): string =>
+  bytes ? formatDecimalSize(bytes) : fallback;
+
+/** What has arrived of a download whose size nobody knows. */
+export function formatDownloadedBytes(bytes: number): string {
+  if (bytes < 1e6) return `${Math.round(bytes / 1000)}KB`;
+  return bytes < 1e9 ? `${(bytes / 1e6).toFixed(1)}MB` : `${(bytes / 1e9).toFixed(2)}GB`;
+}
+
+/** A remaining time, coarse enough to stand still while it is read. */
+export function roundEtaUnit(seconds: number): { unit: 's' | 'min'; value: number } {
+  const rounded = Math.max(5, Math.round(seconds / 5) * 5);
+  return rounded < 60 ? { unit: 's', value: rounded } : { unit: 'min', value: Math.round(rounded / 60) };
+}
