@@ -8,7 +8,6 @@ import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const GREETING = 'Good morning everybody.';
-const KILLS = Number(process.env.KILLS ?? 1);
 let desktop: VirtualDesktop;
 let orvane: Orvane;
 
@@ -17,6 +16,7 @@ const launch = async (options: LaunchOptions = {}) => {
   orvane = await launchOrvane(desktop, { script: true, ...options });
 };
 const unfinished = () => readdirSync(join(orvane.userData, 'unfinished-recordings'));
+const recordingsInHistory = () => orvane.rows('SELECT id FROM transcriptions WHERE has_audio').length;
 const killChildren = (commandLine: string) =>
   desktop.run('pkill', ['-KILL', '-f', '--', `${commandLine}.*${orvane.userData}/browser`]);
 
@@ -27,13 +27,14 @@ async function startRecording(press = () => desktop.key('F8')): Promise<number> 
   return from;
 }
 
-async function secondsOfLatestRecording(): Promise<number> {
+function latestRecording(): string | undefined {
   const [row] = orvane.rows<{ id: number }>('SELECT id FROM transcriptions ORDER BY id DESC LIMIT 1');
-  const file = readdirSync(join(orvane.userData, 'audio')).find((name) => name.endsWith(`-${row?.id}.webm`));
+  return readdirSync(join(orvane.userData, 'audio')).find((name) => name.endsWith(`-${row?.id}.webm`));
+}
+
+async function secondsIn(folder: string, file = ''): Promise<number> {
   const decode = 'ffmpeg -v quiet -i "$1" -ac 1 -ar 8000 -f u8 - | wc -c';
-  return (
-    Number(await desktop.run('sh', ['-c', decode, 'sh', join(orvane.userData, 'audio', `${file}`)])) / 8000
-  );
+  return Number(await desktop.run('sh', ['-c', decode, 'sh', join(orvane.userData, folder, file)])) / 8000;
 }
 
 beforeAll(async () => {
@@ -52,25 +53,18 @@ const endings: Record<string, () => Promise<unknown>> = {
   'the user quits': () => orvane.quit(),
 };
 
-it.each(Object.keys(endings).flatMap((ending) => Array.from({ length: KILLS }, () => ending)))(
-  'has a running recording in the history after %s',
-  async (ending) => {
-    await launch();
-    await orvane.window('pill');
-    let from = await startRecording();
-    const began = performance.now();
-    await delay(1000 + Math.random() * 1000);
-    const spokenSeconds = (performance.now() - began) / 1000;
-    await endings[ending]?.();
-    if (!ending.includes('page')) {
-      await launch();
-      from = 0;
-    }
-    await orvane.waitFor('Brought back a recording', from);
-    expect(await secondsOfLatestRecording()).toBeGreaterThan(spokenSeconds - 0.5);
-    await expect.poll(unfinished).toEqual([]);
-  },
-);
+it.each(Object.keys(endings))('has a running recording in the history after %s', async (ending) => {
+  await launch();
+  await orvane.window('pill');
+  const rowsBefore = recordingsInHistory();
+  await startRecording();
+  await expect.poll(() => secondsIn('unfinished-recordings', unfinished()[0])).toBeGreaterThan(1);
+  await endings[ending]?.();
+  if (!ending.includes('page')) await launch();
+  await expect.poll(recordingsInHistory).toBe(rowsBefore + 1);
+  expect(await secondsIn('audio', latestRecording())).toBeGreaterThan(1);
+  await expect.poll(unfinished).toEqual([]);
+});
 
 it('keeps nothing of a recording that Escape cancels while a chord is held', async () => {
   await launch({

@@ -69,11 +69,12 @@ it('takes no program for a terminal whose name merely holds that of one', async 
 });
 
 it.each(['image/jpeg', 'image/bmp'])('gives back a copied picture of the type %s', async (imageType) => {
-  await openAnyProgram();
+  await open('Zenity', 'zenity --entry', join(desktop.home, 'any.txt'));
   const picture = { image: Buffer.from([1, 2, 3]), imageType };
   await user.write(picture);
   await (await text.clipboard.pasteText('words')).restoreComplete;
   expect(await user.read()).toEqual(picture);
+  await press('Escape');
 });
 
 it('puts the text in place of what is selected', async () => {
