@@ -1,6 +1,6 @@
 import type { TranscriptionProviderEntry } from '../../shared/config/modelRegistry/modelEntries.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
-import { MEETING_STREAMING_PROVIDER_IDS } from '../../shared/speech/meetingStreamingProviders.ts';
+import { filterMeetingStreamingProviders } from '../../shared/meetings/meetingTranscriptionRouting.ts';
 
 export const getTranscriptionProvider = (provider: string): TranscriptionProviderEntry | undefined =>
   transcriptionProviders.find(({ id }) => id === provider);
@@ -12,4 +12,4 @@ export const getStreamingTranscriptionProviders = (): TranscriptionProviderEntry
     .filter(({ models }) => models.length > 0);
 
 export const getMeetingStreamingTranscriptionProviders = (): TranscriptionProviderEntry[] =>
-  getStreamingTranscriptionProviders().filter(({ id }) => MEETING_STREAMING_PROVIDER_IDS.has(id));
+  filterMeetingStreamingProviders(getStreamingTranscriptionProviders());

@@ -1,0 +1,86 @@
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import {
+  resolveDiarizationTarget,
+  selectBaseSegments,
+} from '../../../shared/meetings/transcript/diarizationCompletion.ts';
+import {
+  mergeTranscriptSegments,
+  parseTranscriptSegments,
+  serializeTranscriptSegments,
+} from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import {
+  getMeetingRecordingState,
+  setMeetingRecordingState,
+  withTranscript,
+} from './meetingRecordingState.ts';
+import { AS_RECORDING, transcriptTurns, writeTranscript } from './noteTranscript.ts';
+
+interface DiarizationResult {
+  sessionId?: string;
+  noteId?: number | null;
+  segments: TranscriptSegment[];
+  speakerEmbeddings?: Record<string, number[]> | null;
+}
+
+let resultsSoFar = 0;
+
+function noteBeingRecorded(): number | null {
+  const { isRecording, recordingNoteId } = getMeetingRecordingState();
+  return isRecording ? recordingNoteId : null;
+}
+
+/** Null where there is no note to take it. */
+async function mergeIntoNote(
+  noteId: number,
+  { segments }: DiarizationResult,
+): Promise<TranscriptSegment[] | null> {
+  const note = segments.length > 0 ? await bridge.getNote(noteId) : null;
+  if (!note || note.deleted_at) return null;
+  // The service numbers the lines of every recording from 0; by such ids two parts of a note would be mixed up.
+  const batch = ++resultsSoFar;
+  const incoming = segments.map((segment, position) => ({ ...segment, id: `diarized-${batch}-${position}` }));
+  const { segments: liveSegments, recordingNoteId } = getMeetingRecordingState();
+  // A note that records again is saved from its live lines, so the result must become part of those.
+  const isResumed = noteBeingRecorded() === noteId;
+  const persistedSegments =
+    note.transcript && !isResumed ? parseTranscriptSegments(note.transcript, logger) : null;
+  const base = selectBaseSegments({ persistedSegments, liveSegments, recordingNoteId, targetNoteId: noteId });
+  const merged = mergeTranscriptSegments(base, incoming);
+  if (isResumed) setMeetingRecordingState(withTranscript(merged));
+  await writeTranscript(noteId, serializeTranscriptSegments(merged));
+  return merged;
+}
+
+async function handleDiarizationComplete(result: DiarizationResult): Promise<void> {
+  const { targetNoteId: noteId, isCurrentSession } = resolveDiarizationTarget({
+    payloadNoteId: result.noteId,
+    payloadSessionId: result.sessionId,
+    currentSessionId: getMeetingRecordingState().diarizationSessionId,
+    activeRecordingNoteId: noteBeingRecorded(),
+  });
+  if (noteId === null) return;
+  let merged: TranscriptSegment[] | null = null;
+  try {
+    merged = await mergeIntoNote(noteId, result);
+  } finally {
+    // Also after a failure: the view waits for it.
+    if (isCurrentSession)
+      setMeetingRecordingState({ completedDiarization: { noteId, segments: merged ?? [] } });
+  }
+  if (merged && result.speakerEmbeddings) {
+    await bridge.saveNoteSpeakerEmbeddings(noteId, result.speakerEmbeddings, AS_RECORDING);
+  }
+}
+
+/** A result may come long after its recording, and is saved whichever note is open by then. */
+export const followDiarizationResults = (): (() => void) =>
+  bridge.onMeetingDiarizationComplete((result) => {
+    transcriptTurns
+      .run(() => handleDiarizationComplete(result))
+      .catch((error) =>
+        logger.error('Diarization completion handling failed', { error: messageOf(error) }, 'meeting'),
+      );
+  });

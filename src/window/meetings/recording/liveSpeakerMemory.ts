@@ -1,0 +1,179 @@
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import {
+  applyTranscriptSpeakerPatch,
+  lockTranscriptSpeaker,
+} from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcriptSegment.ts';
+
+/** Who spoke from when to when, in epoch milliseconds. */
+export interface SpeakerIdentification {
+  speakerId: string;
+  displayName?: string | null;
+  startTime: number;
+  endTime: number;
+}
+
+export interface SpeakerMerge {
+  keep: string;
+  remove: string;
+  displayName?: string | null;
+}
+
+interface KnownSpeaker {
+  speaker: string;
+  speakerName?: string;
+}
+
+const IDENTIFICATION_KEPT_MS = 30_000;
+const RECENT_SPEAKER_MS = 8000;
+
+function applyIdentification(segment: TranscriptSegment, found: SpeakerIdentification): TranscriptSegment {
+  const { source, timestamp, speaker, speakerIsPlaceholder, speakerStatus, speakerLocked } = segment;
+  const isInside = timestamp !== undefined && timestamp >= found.startTime && timestamp <= found.endTime;
+  const isOpen = !speakerLocked && (!speaker || speakerIsPlaceholder || speakerStatus === 'provisional');
+  if (source !== 'system' || !isInside || !isOpen) return segment;
+  return applyTranscriptSpeakerPatch(segment, {
+    speaker: found.speakerId,
+    speakerName: found.displayName ?? segment.speakerName,
+    speakerIsPlaceholder: false,
+    speakerStatus: 'confirmed',
+  });
+}
+
+const lockWithName = (segment: TranscriptSegment, speakerName: string): TranscriptSegment =>
+  lockTranscriptSpeaker(segment, {
+    speakerName,
+    speakerIsPlaceholder: false,
+    suggestedName: undefined,
+    suggestedProfileId: undefined,
+  });
+
+/** Guesses who of the others speaks during one recording, until the voices are told apart after it. */
+export class LiveSpeakerMemory {
+  readonly #expectedCount: () => number;
+  readonly #namesGiven = new Map<string, string>();
+  #identifications: SpeakerIdentification[] = [];
+  #last: (KnownSpeaker & { speakerIsPlaceholder: boolean; updatedAt: number }) | null = null;
+  #partial: KnownSpeaker | null = null;
+  #nextIndex = 0;
+
+  constructor(seed: readonly TranscriptSegment[], expectedCount: () => number) {
+    this.#expectedCount = expectedCount;
+    for (const segment of seed) {
+      const { speaker, speakerName } = segment;
+      this.#reserve(speaker);
+      if (speaker && speakerName && isTranscriptSpeakerLocked(segment))
+        this.#namesGiven.set(speaker, speakerName);
+    }
+  }
+
+  /** Who is shown beside the unfinished line. */
+  get partialSpeaker() {
+    return {
+      systemPartialSpeakerId: this.#partial?.speaker ?? null,
+      systemPartialSpeakerName: this.#partial?.speakerName ?? null,
+    };
+  }
+
+  /** In a meeting of two, whatever no identification claims is said by the other one. */
+  expectOnly(displayName: string): void {
+    const always = { speakerId: 'speaker_0', displayName, startTime: 0, endTime: Number.MAX_SAFE_INTEGER };
+    this.#remember(always, Date.now());
+  }
+
+  hearPartial(): void {
+    this.#partial ??= this.#recentSpeaker(Date.now()) ?? { speaker: this.#newPlaceholder() };
+  }
+
+  /** Gives a new line of the system's side its speaker. */
+  attribute(line: TranscriptSegment, earlier: readonly TranscriptSegment[]): TranscriptSegment {
+    const at = line.timestamp ?? Date.now();
+    const identified = this.#identifications.reduceRight(applyIdentification, line);
+    const guessed = identified.speaker
+      ? identified
+      : applyTranscriptSpeakerPatch(line, { ...this.#guess(at, earlier), speakerStatus: 'provisional' });
+    const name = this.#namesGiven.get(guessed.speaker ?? '');
+    const segment = name ? lockWithName(guessed, name) : guessed;
+    const { speaker = '', speakerName, speakerIsPlaceholder = false } = segment;
+    this.#reserve(speaker);
+    this.#last = { speaker, speakerName, speakerIsPlaceholder, updatedAt: at };
+    this.#partial = null;
+    return segment;
+  }
+
+  identify(found: SpeakerIdentification, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
+    const oldestEnd = found.endTime - IDENTIFICATION_KEPT_MS;
+    this.#identifications = this.#identifications.filter(({ endTime }) => endTime >= oldestEnd);
+    this.#remember(found, found.endTime);
+    return segments.map((segment) => applyIdentification(segment, found));
+  }
+
+  merge(
+    { keep, remove, displayName }: SpeakerMerge,
+    segments: readonly TranscriptSegment[],
+  ): TranscriptSegment[] {
+    const renamed = displayName ? { speakerName: displayName } : {};
+    if (this.#last?.speaker === remove) this.#last = { ...this.#last, speaker: keep, ...renamed };
+    if (this.#partial?.speaker === remove) this.#partial = { ...this.#partial, speaker: keep, ...renamed };
+    this.#identifications = this.#identifications.map((found) =>
+      found.speakerId === remove ? { ...found, speakerId: keep } : found,
+    );
+    const name = this.#namesGiven.get(remove);
+    this.#namesGiven.delete(remove);
+    if (name) this.#namesGiven.set(keep, name);
+    return segments.map((segment) =>
+      segment.speaker === remove
+        ? applyTranscriptSpeakerPatch(segment, { speaker: keep, ...(!segment.speakerLocked && renamed) })
+        : segment,
+    );
+  }
+
+  /** The user has named a speaker: for the lines so far and for those to come. */
+  lock(speaker: string, speakerName: string, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
+    this.#namesGiven.set(speaker, speakerName);
+    if (this.#last?.speaker === speaker)
+      this.#last = { ...this.#last, speakerName, speakerIsPlaceholder: false };
+    if (this.#partial?.speaker === speaker) this.#partial = { speaker, speakerName };
+    return segments.map((segment) =>
+      segment.speaker === speaker ? lockWithName(segment, speakerName) : segment,
+    );
+  }
+
+  #remember(found: SpeakerIdentification, updatedAt: number): void {
+    this.#reserve(found.speakerId);
+    this.#partial = { speaker: found.speakerId, speakerName: found.displayName ?? undefined };
+    this.#last = { ...this.#partial, speakerIsPlaceholder: false, updatedAt };
+    this.#identifications.push(found);
+  }
+
+  #guess(at: number, earlier: readonly TranscriptSegment[]) {
+    if (this.#partial) return { speaker: this.#partial.speaker, speakerIsPlaceholder: true };
+    const recent = this.#recentSpeaker(at);
+    if (recent) return recent;
+    const before = earlier.findLast(
+      ({ source, speaker, timestamp }) =>
+        source === 'system' && speaker && timestamp !== undefined && at - timestamp <= RECENT_SPEAKER_MS,
+    );
+    const speaker = before?.speaker ?? this.#newPlaceholder();
+    return { speaker, speakerName: before?.speakerName, speakerIsPlaceholder: true };
+  }
+
+  #recentSpeaker(at: number) {
+    if (!this.#last) return null;
+    const { updatedAt, ...speaker } = this.#last;
+    return at - updatedAt <= RECENT_SPEAKER_MS ? speaker : null;
+  }
+
+  /** Never more of them than others are expected. */
+  #newPlaceholder(): string {
+    const highest = Math.max(1, this.#expectedCount() - 1) - 1;
+    const speaker = `speaker_${Math.min(this.#nextIndex, highest)}`;
+    this.#reserve(speaker);
+    return speaker;
+  }
+
+  #reserve(speaker: string | undefined): void {
+    const number = /speaker_(\d+)/.exec(speaker ?? '')?.[1];
+    if (number) this.#nextIndex = Math.max(this.#nextIndex, Number(number) + 1);
+  }
+}

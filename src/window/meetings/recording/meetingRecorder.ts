@@ -1,0 +1,126 @@
+import { applyTranscriptSpeakerPatch } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { logger } from '../../logger.ts';
+import type { MeetingDevices } from '../capture/meetingDevices.ts';
+import type { ConsentCardRequest, ConsentGateRequest, ConsentGateResult } from './meetingConsentGate.ts';
+import {
+  getMeetingRecordingState,
+  type StartRecordingArgs,
+  setMeetingRecordingState,
+} from './meetingRecordingState.ts';
+import { NoteRecording } from './noteRecording.ts';
+
+export interface MeetingRecordingStopResult {
+  diarizationSessionId: string | null;
+  /** Only for the call that stopped a running recording. */
+  stopped: boolean;
+}
+
+export interface RecordingFinalizedEvent {
+  noteId: number;
+  startedAt: number | null;
+}
+
+interface RecorderNeeds {
+  devices(): MeetingDevices;
+  ensureConsent(request: ConsentGateRequest): Promise<ConsentGateResult>;
+  showConsentCard(card: ConsentCardRequest): unknown;
+}
+
+const NOTHING_STOPPED: MeetingRecordingStopResult = { diarizationSessionId: null, stopped: false };
+
+/** Runs a window's recordings one after the other, from however many places they are started and stopped. */
+export function createMeetingRecorder(needs: RecorderNeeds) {
+  const finalizedListeners = new Set<(event: RecordingFinalizedEvent) => void>();
+  /** Being set up or running. */
+  let current: NoteRecording | null = null;
+  /** Its speakers can still be named after its stop. */
+  let latest: NoteRecording | null = null;
+  /** Settles when the last start or stop has done all its work. */
+  let lastStep: Promise<unknown> = Promise.resolve();
+
+  async function startRecording(args: StartRecordingArgs): Promise<boolean> {
+    if (current) return true;
+    const consent = await needs.ensureConsent({
+      noteId: args.noteId,
+      meetingContext: args.meetingContext === true,
+    });
+    if (consent.busy || current) return true;
+    if (!consent.proceed) {
+      void logger.info('Meeting recording waits for consent', undefined, 'meeting');
+      return false;
+    }
+    const onFatalError = () => void stopMeetingRecording(recording.sessionId);
+    const recording: NoteRecording = new NoteRecording(args, { devices: needs.devices(), onFatalError });
+    current = recording;
+    latest = recording;
+    lastStep = lastStep.then(() => recording.start());
+    await lastStep;
+    if (current !== recording) return true;
+    if (!recording.isCommitted) current = null;
+    else if (consent.card) needs.showConsentCard(consent.card);
+    return true;
+  }
+
+  async function finalize(recording: NoteRecording): Promise<MeetingRecordingStopResult> {
+    const { recordingNoteId: noteId, recordingStartedAt: startedAt } = getMeetingRecordingState();
+    const diarizationSessionId = await recording.stop();
+    void logger.info('Meeting transcription stopped', undefined, 'meeting');
+    for (const listener of finalizedListeners) {
+      try {
+        if (noteId !== null) listener({ noteId, startedAt });
+      } catch (error) {
+        void logger.warn('Recording finalized listener failed', { error: messageOf(error) }, 'meeting');
+      }
+    }
+    return { diarizationSessionId, stopped: true };
+  }
+
+  /** A stop that names a session never stops another one. One that comes during a start cancels it. */
+  async function stopMeetingRecording(
+    expectedSessionId?: string | null,
+  ): Promise<MeetingRecordingStopResult> {
+    const recording = current;
+    if (recording && expectedSessionId != null && expectedSessionId !== recording.sessionId)
+      return NOTHING_STOPPED;
+    current = null;
+    if (recording?.isCommitted) {
+      const stopping = finalize(recording);
+      lastStep = stopping;
+      return stopping;
+    }
+    recording?.cancel();
+    await lastStep;
+    return NOTHING_STOPPED;
+  }
+
+  return {
+    /** False only where consent was not given. A start that fails says so in the state's `error`. */
+    startRecording,
+    stopMeetingRecording,
+    getActiveMeetingSessionId: (): string | null => current?.sessionId ?? null,
+    getMeetingMicAnalyser: (): AnalyserNode | null => current?.capture.microphone.analyser ?? null,
+
+    /** After every completed stop of a recording that had a note. */
+    onRecordingFinalized(listener: (event: RecordingFinalizedEvent) => void): () => void {
+      finalizedListeners.add(listener);
+      return () => void finalizedListeners.delete(listener);
+    },
+
+    lockLiveSpeaker(speakerId: string, name: string): void {
+      const speakers = latest?.speakers;
+      if (!speakers || !speakerId || !name) return;
+      const segments = speakers.lock(speakerId, name, getMeetingRecordingState().segments);
+      setMeetingRecordingState({ segments, ...(current && speakers.partialSpeaker) });
+    },
+
+    clearLiveSpeakerSuggestions(speakerIds: readonly string[]): void {
+      if (speakerIds.length === 0) return;
+      const cleared = { suggestedName: undefined, suggestedProfileId: undefined };
+      const segments = getMeetingRecordingState().segments.map((segment) =>
+        speakerIds.includes(segment.speaker ?? '') ? applyTranscriptSpeakerPatch(segment, cleared) : segment,
+      );
+      setMeetingRecordingState({ segments });
+    },
+  };
+}

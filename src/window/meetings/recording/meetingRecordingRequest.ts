@@ -1,0 +1,32 @@
+import type { MeetingAutoEndRequest } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { StartRecordingArgs } from './meetingRecordingState.ts';
+
+export const isMeetingAutoEndEligible = (note?: Pick<NoteItem, 'note_type'> | null): boolean =>
+  note?.note_type === 'meeting';
+
+/** Answers whether the request named a session. Without one it would stop whatever records. */
+export function requestMeetingRecordingAutoEnd(
+  request: Partial<MeetingAutoEndRequest> | null | undefined,
+  stop: (sessionId: string) => Promise<unknown>,
+  onError: (error: unknown, sessionId: string) => void,
+): boolean {
+  const sessionId = request?.sessionId;
+  if (typeof sessionId !== 'string' || !sessionId.trim()) return false;
+  stop(sessionId).catch((error) => onError(error, sessionId));
+  return true;
+}
+
+/** Starts the recording that a meeting's prompt asks for. Refused, the window leaves its meeting layout again. */
+export async function handleMeetingRecordingRequest(request: {
+  args: StartRecordingArgs;
+  startRecording(args: StartRecordingArgs): Promise<boolean>;
+  restoreFromMeetingMode(): Promise<unknown>;
+  onHandled(): void;
+}): Promise<void> {
+  try {
+    if (!(await request.startRecording(request.args))) await request.restoreFromMeetingMode();
+  } finally {
+    request.onHandled();
+  }
+}

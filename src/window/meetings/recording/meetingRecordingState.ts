@@ -1,0 +1,106 @@
+import { create } from 'zustand';
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
+import type { MicrophoneState } from '../capture/meetingMicrophone.ts';
+
+export interface StartRecordingArgs {
+  noteId: number | null;
+  noteTitle?: string | null;
+  folderId?: number | null;
+  /** The lines to go on from, where the note itself holds none. */
+  seedSegments?: TranscriptSegment[];
+  /** Without one, the user's setting. */
+  diarizationEnabled?: boolean | null;
+  /** The user counts too. */
+  expectedCount?: number | null;
+  expectedCountIsExplicit?: boolean;
+  /** The recording may end by itself with its meeting. */
+  autoEndEligible?: boolean;
+  /** It is started for a meeting, so the others are to be told. */
+  meetingContext?: boolean;
+}
+
+/** The note, its lines and the speakers' result stay after a stop, until the next start. */
+export interface MeetingRecordingState extends MicrophoneState {
+  /** From the first moment of a start. */
+  isRecording: boolean;
+  isTranscribing: boolean;
+  recordingNoteId: number | null;
+  recordingNoteTitle: string | null;
+  recordingFolderId: number | null;
+  recordingStartedAt: number | null;
+  /** In time order. */
+  segments: TranscriptSegment[];
+  transcript: string;
+  micPartial: string;
+  systemPartial: string;
+  systemPartialSpeakerId: string | null;
+  systemPartialSpeakerName: string | null;
+  /** The speakers of the last recording are still being told apart under this id. */
+  diarizationSessionId: string | null;
+  completedDiarization: { noteId: number; segments: TranscriptSegment[] } | null;
+  sessionDiarizationEnabled: boolean;
+  sessionExpectedCount: number;
+  userTouchedStepper: boolean;
+  error: string | null;
+  /** Rises with every error, so that the same text shows again. */
+  errorNonce: number;
+  systemAudioSilentWarning: boolean;
+  systemAudioInterrupted: { recovering: boolean; reason: string } | null;
+  systemAudioInterruptedNonce: number;
+  /** Written by the view that has shown the interruption. */
+  systemAudioInterruptedDeliveredNonce: number;
+}
+
+export const NOT_RECORDING = { isRecording: false, isTranscribing: false } as const;
+
+/** What means something only while a recording runs. */
+export const NOTHING_LIVE = {
+  micPartial: '',
+  systemPartial: '',
+  systemPartialSpeakerId: null,
+  systemPartialSpeakerName: null,
+  systemAudioInterrupted: null,
+  systemAudioSilentWarning: false,
+  micStopped: false,
+  micCaptureStatus: 'inactive',
+  currentMicLevel: 0,
+  recordingStartedAt: null,
+} as const satisfies Partial<MeetingRecordingState>;
+
+export const useMeetingRecordingStore = create<MeetingRecordingState>(() => ({
+  ...NOT_RECORDING,
+  ...NOTHING_LIVE,
+  recordingNoteId: null,
+  recordingNoteTitle: null,
+  recordingFolderId: null,
+  segments: [],
+  transcript: '',
+  diarizationSessionId: null,
+  completedDiarization: null,
+  sessionDiarizationEnabled: true,
+  sessionExpectedCount: DEFAULT_EXPECTED_SPEAKER_COUNT,
+  userTouchedStepper: false,
+  error: null,
+  errorNonce: 0,
+  systemAudioInterruptedNonce: 0,
+  systemAudioInterruptedDeliveredNonce: 0,
+}));
+
+export const { getState: getMeetingRecordingState, setState: setMeetingRecordingState } =
+  useMeetingRecordingStore;
+
+export const setMeetingRecordingError = (error: string, others: Partial<MeetingRecordingState> = {}): void =>
+  setMeetingRecordingState(({ errorNonce }) => ({ ...others, error, errorNonce: errorNonce + 1 }));
+
+/** The lines, and their words as one text. */
+export const withTranscript = (segments: TranscriptSegment[]) => ({
+  segments,
+  transcript: segments
+    .map(({ text }) => text)
+    .join(' ')
+    .trim(),
+});
+
+export const clampSpeakerCount = (count: number): number => clamp(count, 1, MAX_SPEAKER_COUNT);

@@ -1,0 +1,32 @@
+// The one recording into a note that a window can run. Views that only read it import `meetingRecordingState`.
+import { showConsentCard } from '../../notes/consentHelperStore.ts';
+import { pageDevices } from '../capture/meetingDevices.ts';
+import { followDiarizationResults } from './diarizationResults.ts';
+import { ensureMeetingConsent } from './meetingConsentGate.ts';
+import { createMeetingRecorder } from './meetingRecorder.ts';
+
+export { prewarmMeetingPcmWorklet } from '../capture/pcmPipeline.ts';
+export type { MeetingRecordingStopResult, RecordingFinalizedEvent } from './meetingRecorder.ts';
+export {
+  type MeetingRecordingState,
+  type StartRecordingArgs,
+  useMeetingRecordingStore,
+} from './meetingRecordingState.ts';
+export {
+  setSessionDiarizationEnabled,
+  setSessionExpectedCount,
+  syncExpectedCountFromParticipants,
+} from './sessionSpeakerConfig.ts';
+export { useIsNarrowWindow, useIsRecordingInNarrowWindow } from './useNarrowWindow.ts';
+
+export const {
+  startRecording,
+  stopMeetingRecording,
+  getActiveMeetingSessionId,
+  getMeetingMicAnalyser,
+  onRecordingFinalized,
+  lockLiveSpeaker,
+  clearLiveSpeakerSuggestions,
+} = createMeetingRecorder({ devices: pageDevices, ensureConsent: ensureMeetingConsent, showConsentCard });
+
+followDiarizationResults();

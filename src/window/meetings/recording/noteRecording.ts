@@ -1,0 +1,257 @@
+import type { MeetingTranscriptionStartResult } from '../../../shared/bridge/meetingRecords.ts';
+import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
+import { resolveInitialSpeakerCountOverride } from '../../../shared/meetings/transcript/participants.ts';
+import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { DEFAULT_EXPECTED_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { getFallbackSystemAudioAccess } from '../../permissions/systemAudioAccess.ts';
+import { getSettings } from '../../settings/index.ts';
+import { MeetingCapture } from '../capture/meetingCapture.ts';
+import type { MeetingDevices } from '../capture/meetingDevices.ts';
+import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
+import {
+  clampSpeakerCount,
+  getMeetingRecordingState,
+  NOT_RECORDING,
+  NOTHING_LIVE,
+  type StartRecordingArgs,
+  setMeetingRecordingError,
+  setMeetingRecordingState,
+  withTranscript,
+} from './meetingRecordingState.ts';
+import { resolveNoteRecordingOptions } from './noteRecordingOptions.ts';
+import { seedSegmentsOf, transcriptTurns, writeTranscript } from './noteTranscript.ts';
+import { followErrors, followLiveText, SystemAudioWarnings } from './servicePushes.ts';
+import { cancelSpeakerConfigPush } from './sessionSpeakerConfig.ts';
+
+const SAVE_INTERVAL_MS = 30_000;
+
+/** One recording into a note, from its start to the moment its lines are saved. */
+export class NoteRecording {
+  readonly sessionId: string = crypto.randomUUID();
+  readonly capture: MeetingCapture;
+  speakers = new LiveSpeakerMemory([], () => DEFAULT_EXPECTED_SPEAKER_COUNT);
+  readonly #args: StartRecordingArgs;
+  readonly #onFatalError: () => void;
+  readonly #cancel = new AbortController();
+  readonly #warnings = new SystemAudioWarnings();
+  #subscriptions: Array<() => void> = [];
+  #saveTimer: ReturnType<typeof setInterval> | undefined;
+  #serviceMayRecord = false;
+  #isCommitted = false;
+
+  constructor(args: StartRecordingArgs, needs: { devices: MeetingDevices; onFatalError(): void }) {
+    this.#args = args;
+    this.#onFatalError = needs.onFatalError;
+    this.capture = new MeetingCapture(this.sessionId, needs.devices, (changes) =>
+      setMeetingRecordingState(changes),
+    );
+  }
+
+  /** From here on it can only be stopped, no longer cancelled. */
+  get isCommitted(): boolean {
+    return this.#isCommitted;
+  }
+
+  /** Never fails. A start that does not commit leaves nothing running, here or in the service. */
+  async start(): Promise<void> {
+    try {
+      await this.#step(transcriptTurns.run(() => this.#takeOverState()));
+      await this.#setUp();
+    } catch (failure) {
+      if (this.#cancel.signal.aborted) {
+        void logger.info('Meeting transcription aborted during setup (stop called)', undefined, 'meeting');
+      } else {
+        void logger.error('Meeting transcription setup failed', { error: messageOf(failure) }, 'meeting');
+        setMeetingRecordingError(messageOf(failure), NOT_RECORDING);
+      }
+      await this.#undoStart();
+    }
+  }
+
+  /** The start notices at its next step. */
+  cancel(): void {
+    this.#cancel.abort();
+    setMeetingRecordingState(NOT_RECORDING);
+  }
+
+  /** Answers the id under which the speakers will come. Never fails. */
+  stop(): Promise<string | null> {
+    clearInterval(this.#saveTimer);
+    const soundEnded = this.capture.close();
+    return transcriptTurns.run(async () => {
+      setMeetingRecordingState(NOT_RECORDING);
+      // The view reads the note from now on, and the service may take seconds over the last words.
+      const saved = getMeetingRecordingState().segments;
+      const saving = this.#save();
+      await soundEnded;
+      await Promise.all([this.#stopService(), saving]);
+      this.#release();
+      const { segments, transcript, diarizationSessionId } = getMeetingRecordingState();
+      if (segments.length === 0 || segments !== saved) await this.#save(transcript);
+      return diarizationSessionId;
+    });
+  }
+
+  /** Waits for one step of the start, and ends the start if it was cancelled meanwhile. */
+  async #step<Result>(work: Promise<Result>): Promise<Result> {
+    const result = await work;
+    this.#cancel.signal.throwIfAborted();
+    return result;
+  }
+
+  /** The note is read anew: its speakers may have arrived since the caller looked at it. */
+  async #takeOverState(): Promise<void> {
+    const { noteId, noteTitle = null, folderId = null, seedSegments = [], ...speakers } = this.#args;
+    const note = await this.#step(
+      noteId === null ? Promise.resolve(null) : bridge.getNote(noteId).catch(() => null),
+    );
+    const seed = note?.transcript ? seedSegmentsOf(note.transcript) : seedSegments;
+    this.speakers = new LiveSpeakerMemory(seed, () => getMeetingRecordingState().sessionExpectedCount);
+    void logger.info('Meeting transcription starting...', undefined, 'meeting');
+    setMeetingRecordingState({
+      ...NOTHING_LIVE,
+      ...withTranscript(seed),
+      isRecording: true,
+      isTranscribing: true,
+      recordingNoteId: noteId,
+      recordingNoteTitle: noteTitle,
+      recordingFolderId: folderId,
+      recordingStartedAt: Date.now(),
+      sessionDiarizationEnabled: speakers.diarizationEnabled ?? getSettings().speakerDiarizationEnabled,
+      sessionExpectedCount: clampSpeakerCount(speakers.expectedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT),
+      userTouchedStepper: resolveInitialSpeakerCountOverride(
+        speakers.expectedCount,
+        speakers.expectedCountIsExplicit,
+      ),
+      diarizationSessionId: null,
+      completedDiarization: null,
+      error: null,
+    });
+  }
+
+  async #setUp(): Promise<void> {
+    const { capture } = this;
+    const startedAt = performance.now();
+    this.#subscriptions = [
+      ...followLiveText(this.speakers),
+      ...followErrors(this.#onFatalError),
+      ...this.#warnings.follow(),
+      bridge.onMeetingSystemAudioDegraded(() => void capture.takeOverSystemAudio()),
+    ];
+    const access = (await this.#step(bridge.checkSystemAudioAccess())) ?? getFallbackSystemAudioAccess();
+    const [answer] = await this.#step(
+      Promise.all([
+        this.#startService(),
+        capture.microphone.acquire(),
+        access.strategy === 'loopback' && capture.acquireLoopback(),
+      ]),
+    );
+    const hasSystemAudio = await this.#step(this.#settleSources(answer, access));
+    if (answer.oneOnOneAttendee) {
+      this.speakers.expectOnly(answer.oneOnOneAttendee.displayName);
+      setMeetingRecordingState(this.speakers.partialSpeaker);
+    }
+    await this.#step(capture.listen());
+    this.#warnings.settle(hasSystemAudio);
+    await this.#step(this.#confirmSystemAudio(hasSystemAudio));
+    this.#isCommitted = true;
+    capture.commit();
+    this.#saveTimer = setInterval(() => void this.#save(), SAVE_INTERVAL_MS);
+    const { systemAudioMode, systemAudioStrategy } = answer;
+    const facts = {
+      systemAudioMode,
+      systemAudioStrategy,
+      totalMs: Math.round(performance.now() - startedAt),
+    };
+    void logger.info('Meeting transcription started successfully', facts, 'meeting');
+  }
+
+  async #startService(): Promise<MeetingTranscriptionStartResult> {
+    const { noteId, autoEndEligible = false } = this.#args;
+    const options = { ...resolveNoteRecordingOptions(), noteId, sessionId: this.sessionId, autoEndEligible };
+    this.#serviceMayRecord = true;
+    const answer = await bridge.meetingTranscriptionStart(options);
+    this.#serviceMayRecord = answer.success;
+    if (!answer.success) throw new Error(answer.error || 'Failed to start meeting transcription');
+    return answer;
+  }
+
+  /** The service may have fallen back from its plan. Answers whether the others' sound is captured at all. */
+  async #settleSources(
+    answer: MeetingTranscriptionStartResult,
+    access: SystemAudioAccessResult,
+  ): Promise<boolean> {
+    const { capture } = this;
+    const isUnsupported = (answer.systemAudioMode ?? access.mode) === 'unsupported';
+    const isWindowsTask = (answer.systemAudioStrategy ?? access.strategy) === 'loopback';
+    await (isWindowsTask ? capture.acquireLoopback() : capture.dropLoopback());
+    const hasSystemAudio = isWindowsTask ? capture.hasLoopback : !isUnsupported;
+    if (capture.microphone.isPresent) {
+      if (capture.loopbackError)
+        setMeetingRecordingError('System audio capture failed. Continuing with microphone only.');
+    } else if (hasSystemAudio) {
+      setMeetingRecordingError('Microphone capture failed. Continuing with system audio only.');
+    } else if (isUnsupported) {
+      throw new Error('No microphone is available and system audio capture is unsupported on this device.');
+    } else {
+      throw new Error(
+        capture.loopbackError || 'No microphone is available and system audio capture could not be started.',
+      );
+    }
+    return hasSystemAudio;
+  }
+
+  /** Only with the others' sound may the service end the recording by itself. */
+  async #confirmSystemAudio(available: boolean): Promise<void> {
+    const { sessionId } = this;
+    const { success, reason } = await bridge
+      .meetingTranscriptionSetSystemAudioAvailable(sessionId, available)
+      .catch((error) => ({ success: false, reason: messageOf(error) }));
+    if (success) return;
+    void logger.warn(
+      'Meeting auto-end system-audio confirmation was rejected',
+      { sessionId, reason },
+      'meeting',
+    );
+  }
+
+  async #undoStart(): Promise<void> {
+    await this.capture.close();
+    this.#release();
+    if (this.#serviceMayRecord) await bridge.meetingTranscriptionStop(this.sessionId).catch(() => undefined);
+  }
+
+  async #stopService(): Promise<void> {
+    try {
+      const { success, transcript, error, diarizationSessionId } = await bridge.meetingTranscriptionStop(
+        this.sessionId,
+      );
+      if (diarizationSessionId) setMeetingRecordingState({ diarizationSessionId });
+      if (success && transcript) setMeetingRecordingState({ transcript });
+      else if (error) setMeetingRecordingError(error);
+    } catch (failure) {
+      void logger.error('Meeting transcription stop failed', { error: messageOf(failure) }, 'meeting');
+      setMeetingRecordingError(messageOf(failure));
+    }
+  }
+
+  #release(): void {
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+    cancelSpeakerConfigPush();
+    setMeetingRecordingState(NOTHING_LIVE);
+  }
+
+  /** A recording without lines leaves its plain text, if it has any. */
+  async #save(plainText = ''): Promise<void> {
+    const { noteId } = this.#args;
+    const { segments } = getMeetingRecordingState();
+    const transcript = segments.length > 0 ? serializeTranscriptSegments(segments) : plainText;
+    if (noteId === null || !transcript) return;
+    await writeTranscript(noteId, transcript).catch((error) =>
+      logger.error('Failed to persist meeting transcript', { error: messageOf(error), noteId }, 'meeting'),
+    );
+  }
+}

@@ -1,0 +1,86 @@
+import type { MeetingSystemAudioInterruption } from '../../../shared/bridge/meetingRecords.ts';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { applyMeetingTranscriptEvent } from './liveLines.ts';
+import type { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
+import {
+  clampSpeakerCount,
+  getMeetingRecordingState,
+  setMeetingRecordingError,
+  setMeetingRecordingState,
+} from './meetingRecordingState.ts';
+
+type Unsubscribe = () => void;
+
+export const followLiveText = (speakers: LiveSpeakerMemory): Unsubscribe[] => [
+  bridge.onMeetingTranscriptionSegment((event) =>
+    setMeetingRecordingState(({ segments }) => applyMeetingTranscriptEvent(event, segments, speakers)),
+  ),
+  bridge.onMeetingSpeakerIdentified((found) =>
+    setMeetingRecordingState(({ segments }) => ({
+      segments: speakers.identify(found, segments),
+      ...speakers.partialSpeaker,
+    })),
+  ),
+  bridge.onMeetingSpeakersMerged((merges) =>
+    setMeetingRecordingState(({ segments }) => ({
+      segments: merges.reduce((lines, merge) => speakers.merge(merge, lines), segments),
+      ...speakers.partialSpeaker,
+    })),
+  ),
+  bridge.onMeetingSessionSpeakerConfigUpdated(({ expectedCount }) =>
+    setMeetingRecordingState({ sessionExpectedCount: clampSpeakerCount(expectedCount) }),
+  ),
+];
+
+export const followErrors = (onFatal: () => void): Unsubscribe[] => [
+  bridge.onMeetingTranscriptionError((error) => {
+    void logger.error('Meeting transcription stream error', { error }, 'meeting');
+    setMeetingRecordingError(error);
+  }),
+  bridge.onMeetingTranscriptionFatalError((error) => {
+    void logger.error('Meeting transcription stopped after connection loss', { error }, 'meeting');
+    setMeetingRecordingError(error);
+    onFatal();
+  }),
+];
+
+/** Warns of trouble with the others' sound, but only where there is such a sound: that is known late in a start. */
+export class SystemAudioWarnings {
+  #isCaptured: boolean | undefined;
+  #held: MeetingSystemAudioInterruption | null = null;
+
+  follow(): Unsubscribe[] {
+    return [
+      bridge.onMeetingSystemAudioSilent((report) => {
+        if (!this.#isCaptured || getMeetingRecordingState().systemAudioSilentWarning) return;
+        void logger.warn('Meeting system audio has produced only silence', report, 'meeting');
+        setMeetingRecordingState({ systemAudioSilentWarning: true });
+      }),
+      bridge.onMeetingSystemAudioInterrupted((interruption) => this.#interrupted(interruption)),
+      bridge.onMeetingSystemAudioResumed((report) => {
+        const isOver = (warning: { reason: string } | null) =>
+          report?.recovered || warning?.reason === 'gone_quiet';
+        if (isOver(this.#held)) this.#held = null;
+        if (isOver(getMeetingRecordingState().systemAudioInterrupted)) {
+          setMeetingRecordingState({ systemAudioInterrupted: null });
+        }
+      }),
+    ];
+  }
+
+  settle(isCaptured: boolean): void {
+    this.#isCaptured = isCaptured;
+    if (this.#held) this.#interrupted(this.#held);
+  }
+
+  #interrupted(interruption: MeetingSystemAudioInterruption): void {
+    this.#held = this.#isCaptured === undefined ? interruption : null;
+    if (!this.#isCaptured) return;
+    void logger.warn('Meeting system audio was interrupted', interruption, 'meeting');
+    setMeetingRecordingState(({ systemAudioInterruptedNonce }) => ({
+      systemAudioInterrupted: { recovering: interruption.recovering === true, reason: interruption.reason },
+      systemAudioInterruptedNonce: systemAudioInterruptedNonce + 1,
+    }));
+  }
+}
