@@ -8,7 +8,8 @@ runtime_packages=(
   procps bzip2 unzip fonts-dejavu-core fonts-noto-color-emoji
 )
 [ "${XDG_SESSION_TYPE:-}" != wayland ] || runtime_packages+=(wl-clipboard wtype)
-build_packages=(make gcc g++ ccache cmake python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev)
+build_packages=(make gcc g++ ccache cmake python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev
+  libwebrtc-audio-processing-dev)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-apps imagemagick mousepad xterm

@@ -16,7 +16,8 @@ export interface CaptureRecord {
   tracks: ArchiveTracks;
 }
 
-export type RecoverRecording = (noteId: number, tracks: ArchiveTracks) => Promise<unknown>;
+/** Answers whether the raw files are gone. */
+export type RecoverRecording = (noteId: number | null, tracks: ArchiveTracks) => Promise<boolean>;
 
 const pathsOf = (tracks: ArchiveTracks): string[] =>
   TRACK_KINDS.flatMap((kind) => tracks[kind]?.pcmPath ?? []);
@@ -53,11 +54,8 @@ export class CaptureFolder {
       system: this.#ifStillHere(record.tracks.system),
       mic: this.#ifStillHere(record.tracks.mic),
     };
-    if (record.noteId !== null && pathsOf(tracks).length > 0) {
-      await recoverRecording(record.noteId, tracks);
-      if (pathsOf(tracks).some((path) => existsSync(path))) return;
-    }
-    await this.remove(name, tracks);
+    const isDone = pathsOf(tracks).length === 0 || (await recoverRecording(record.noteId, tracks));
+    if (isDone) await this.remove(name, tracks);
   }
 
   /** The user's data may have been moved since the record was written. */

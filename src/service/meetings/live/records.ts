@@ -1,4 +1,11 @@
 import type { MeetingTrackKind, TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { meetingTranscriptionMembers } from '../../../shared/bridge/meetings.ts';
+import type { PushPayloads } from '../../../shared/bridge/member.ts';
+
+type Pushes = PushPayloads<typeof meetingTranscriptionMembers>;
+
+/** Speaks to the window that records. Does nothing once that is gone. */
+export type PushToOwner = <Name extends keyof Pushes>(name: Name, ...payload: Pushes[Name]) => void;
 
 export type SuppressionReason =
   'missing_start' | 'insufficient_signal' | 'double_talk' | 'mixed_signal' | 'weak_match' | 'render_bleed';

@@ -1,0 +1,33 @@
+import type { MeetingTrackKind } from '../../shared/bridge/meetingRecords.ts';
+import type { ShellWindow } from '../../shell/index.ts';
+
+/** What a running meeting tells meeting detection, which holds its prompts meanwhile and notices the call's end. */
+export interface RecordingWatcher {
+  /** From the first moment of a start to the first of its stop. */
+  setUserRecording(isRecording: boolean): void;
+  /** What led to a recording into this note, answered once. Null: the user pressed record. */
+  consumeRecordingTrigger(noteId: number | null): string | null;
+  beginRecordingSession(session: {
+    sessionId: string;
+    autoEndEligible: boolean;
+    owner: ShellWindow;
+    noteId: number | null;
+  }): unknown;
+  /** The window has found out whether the others' sound really arrives. */
+  setRecordingSystemAudioAvailable(sessionId: string, available: boolean): unknown;
+  /** Every real chunk, as it was captured. */
+  recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void;
+  /** Also after a start that failed before it began a session. */
+  endRecordingSession(sessionId: string): unknown;
+}
+
+const nothing = () => undefined;
+
+export const NO_RECORDING_WATCHER: RecordingWatcher = {
+  setUserRecording: nothing,
+  consumeRecordingTrigger: () => null,
+  beginRecordingSession: nothing,
+  setRecordingSystemAudioAvailable: nothing,
+  recordMeetingAudioChunk: nothing,
+  endRecordingSession: nothing,
+};

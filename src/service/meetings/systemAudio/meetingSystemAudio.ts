@@ -1,0 +1,140 @@
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { MeetingChunk, PushToOwner } from '../live/records.ts';
+import { createMeetingAudioTimeline } from '../sound/meetingAudioTimeline.ts';
+import { MeetingSystemAudioWatchdog, type WatchdogNeeds } from '../sound/meetingSystemAudioWatchdog.ts';
+import type { SystemAudioSource } from './captureHelper.ts';
+import type { StatusLine } from './helperRun.ts';
+import { type MeetingSystemAudioPlan, MICROPHONE_ONLY, WINDOW_LOOPBACK } from './systemAudioSources.ts';
+
+interface SystemAudioNeeds {
+  plan: MeetingSystemAudioPlan;
+  onChunk(chunk: MeetingChunk): void;
+  /** A source without a clock of its own begins anew. */
+  onRestart(): void;
+  push: PushToOwner;
+  log(event: string, fields?: object): void;
+  logger: Logger;
+}
+
+const SILENCE_WARNING_MS = 45_000;
+const TICK_MS = 2000;
+
+/** The others' side of one meeting: its capture, the fallbacks, and the warnings when it is silent or lost. */
+export class MeetingSystemAudio {
+  readonly #needs: SystemAudioNeeds;
+  readonly #timers: NodeJS.Timeout[] = [];
+  #plan: MeetingSystemAudioPlan;
+  #watchdog: MeetingSystemAudioWatchdog | null = null;
+  #startSource: (() => Promise<void>) | null = null;
+  #wasHeard = false;
+  #isHandedOver = false;
+
+  constructor(needs: SystemAudioNeeds) {
+    this.#needs = needs;
+    this.#plan = needs.plan;
+  }
+
+  /** Whether anything audible has come. */
+  get wasHeard(): boolean {
+    return this.#wasHeard;
+  }
+
+  /** Answers the plan that is in force. A capture that fails never fails the meeting. */
+  async start(): Promise<MeetingSystemAudioPlan> {
+    const { source, strategy } = this.#plan;
+    try {
+      this.#startSource = source && this.#starterOf(source);
+      await this.#startSource?.();
+    } catch (error) {
+      this.#plan = strategy === 'wasapi-loopback' ? WINDOW_LOOPBACK : MICROPHONE_ONLY;
+      const fields = { strategy, fallback: this.#plan.strategy, error: messageOf(error) };
+      this.#needs.logger.warn('System audio helper failed, falling back', fields, 'meeting');
+    }
+    if (this.#plan.strategy !== 'unsupported') this.#watch();
+    return this.#plan;
+  }
+
+  /** For every real chunk, whoever captured it. */
+  recordChunk(audible: boolean): void {
+    this.#wasHeard ||= audible;
+    this.#watchdog?.recordChunk(audible);
+  }
+
+  async stop(): Promise<void> {
+    for (const timer of this.#timers) clearTimeout(timer);
+    this.#watchdog?.stop();
+    await this.#needs.plan.source?.stop();
+  }
+
+  #starterOf(source: SystemAudioSource): () => Promise<void> {
+    const { onChunk, onRestart, push } = this.#needs;
+    const timeline = this.#plan.strategy === 'native' ? createMeetingAudioTimeline() : null;
+    let hasRun = false;
+    return () => {
+      if (hasRun) (timeline?.markRestart ?? onRestart)();
+      hasRun = true;
+      return source.start({
+        onChunk: (bytes) => (timeline ? timeline.write(bytes, onChunk) : onChunk({ bytes })),
+        onWarning: (warning) => this.#warned(warning),
+        onError: ({ message }) => {
+          push('onMeetingTranscriptionError', message);
+          // Where pauses are normal nothing else would notice that the helper is gone.
+          if (!timeline && !source.process) this.#watchdog?.reportDeviceInvalidated();
+        },
+      });
+    };
+  }
+
+  #warned({ code, message }: StatusLine): void {
+    const { strategy } = this.#plan;
+    this.#needs.logger.warn('System audio warning', { strategy, code, message }, 'meeting');
+    if (strategy === 'native' && code === 'device_invalidated') this.#watchdog?.reportDeviceInvalidated();
+    if (strategy === 'wasapi-loopback' && code === 'capture_silent') void this.#handOverToWindow();
+  }
+
+  async #handOverToWindow(): Promise<void> {
+    if (this.#isHandedOver || this.#wasHeard) return;
+    this.#isHandedOver = true;
+    this.#needs.logger.warn(
+      'Windows system audio helper captured only silence, switching to renderer loopback',
+    );
+    await this.#plan.source?.stop();
+    this.#needs.push('onMeetingSystemAudioDegraded');
+  }
+
+  #watch(): void {
+    const { source, strategy: systemAudioStrategy } = this.#plan;
+    const start = this.#startSource;
+    const watchdog = new MeetingSystemAudioWatchdog({
+      capture: source && start && { start, stop: () => source.stop() },
+      watchesDelivery: systemAudioStrategy === 'native',
+      ...this.#reporters(),
+    });
+    const warnOfSilence = () => {
+      if (!this.#wasHeard) this.#needs.push('onMeetingSystemAudioSilent', { systemAudioStrategy });
+    };
+    this.#watchdog = watchdog;
+    this.#timers.push(
+      setTimeout(warnOfSilence, SILENCE_WARNING_MS),
+      setInterval(() => watchdog.tick(), TICK_MS),
+    );
+  }
+
+  #reporters(): Pick<WatchdogNeeds, 'onInterrupted' | 'onResumed'> {
+    const { log, logger, push } = this.#needs;
+    return {
+      onInterrupted: (report) => {
+        const interruption = { systemAudioStrategy: this.#plan.strategy, ...report };
+        const outcome = report.recovering ? 'interrupted, restarting' : 'capture gave up';
+        log('system-audio-interrupted', interruption);
+        logger.warn(`Meeting system audio ${outcome}`, interruption, 'meeting');
+        push('onMeetingSystemAudioInterrupted', interruption);
+      },
+      onResumed: (report) => {
+        if (report?.recovered) log('system-audio-recovered');
+        push('onMeetingSystemAudioResumed', report);
+      },
+    };
+  }
+}
