@@ -21,7 +21,12 @@ afterEach(() => page.close());
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const dialogs = () => page.getByRole('dialog').getByRole('heading').allTextContents();
 const focused = () => page.evaluate(() => document.activeElement?.textContent);
-const pressOutside = () => page.mouse.click(5, 5);
+
+/** A new layer listens for presses from a timer on, and the browser takes input before timers. No hand is that fast. */
+async function pressOutside(): Promise<void> {
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  await page.mouse.click(5, 5);
+}
 
 it('closes only the uppermost of several layers at a press outside all of them', async () => {
   await button('Edit…').click();
