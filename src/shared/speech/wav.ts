@@ -22,7 +22,7 @@ export const isWavFormat = (bytes: Uint8Array): boolean =>
 /** A body never reaches past the end of the data, whatever its header says. */
 function* chunksOf(bytes: Uint8Array): Generator<Chunk> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  for (let start = 12; start + 8 < bytes.length; ) {
+  for (let start = 12; start + 8 <= bytes.length; ) {
     const size = view.getUint32(start + 4, true);
     const bodyStart = start + 8;
     const length = Math.min(size, bytes.length - bodyStart);
@@ -70,12 +70,22 @@ export function pcm16ToFloat32(bytes: Uint8Array): Float32Array<ArrayBuffer> {
   return samples;
 }
 
-/** The samples of 16-bit mono audio. */
-export function wavToFloat32Samples(bytes: Uint8Array): Float32Array<ArrayBuffer> {
+function dataOf(bytes: Uint8Array): Uint8Array {
   if (!isWavFormat(bytes)) throw new Error('Buffer is not a valid WAV file');
   const data = [...chunksOf(bytes)].find(({ id }) => id === 'data')?.body;
   if (!data) throw new Error('WAV data chunk not found');
-  return pcm16ToFloat32(new Uint8Array(data.buffer, data.byteOffset, data.byteLength));
+  return new Uint8Array(data.buffer, data.byteOffset, data.byteLength);
+}
+
+/** The samples of 16-bit mono audio. */
+export const wavToFloat32Samples = (bytes: Uint8Array): Float32Array<ArrayBuffer> =>
+  pcm16ToFloat32(dataOf(bytes));
+
+/** The same as they are stored, without a copy: hours of audio are hundreds of megabytes. */
+export function wavToInt16Samples(bytes: Uint8Array): Int16Array {
+  const data = dataOf(bytes);
+  const { buffer, byteOffset } = data.byteOffset % 2 === 0 ? data : data.slice();
+  return new Int16Array(buffer, byteOffset, Math.floor(data.length / 2));
 }
 
 /** The loudness of samples: their root mean square, 0 when there are none. */

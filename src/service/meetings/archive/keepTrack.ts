@@ -4,11 +4,9 @@ import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts'
 import type { Logger } from '../../../shared/logger.ts';
 import type { ArchivedTrack, TrackGap } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import type { LogMeetingEvent } from '../capture/records.ts';
 import { encodePcmToM4a } from './ffmpeg.ts';
 import { type ClaimedSession, duplicateFile, publishFile, removeQuietly } from './sessionFiles.ts';
-
-/** Writes one line of the meetings' own log, which never holds what was said. */
-export type MeetingLog = (event: string, fields?: Record<string, unknown>) => void;
 
 /** A track as it was captured: bare 16-bit samples of one channel. */
 export interface RawTrack {
@@ -27,7 +25,7 @@ export interface Keeping {
   session: ClaimedSession;
   sampleRate: number;
   getFFmpegPath(): string | null;
-  log: MeetingLog;
+  log: LogMeetingEvent;
   logger: Logger;
 }
 

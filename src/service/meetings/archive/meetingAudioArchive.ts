@@ -17,8 +17,9 @@ import {
 import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
 import type { MeetingAudio } from '../../storage/trash/meetingAudio.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
+import type { LogMeetingEvent } from '../capture/records.ts';
 import { trimAudio } from './ffmpeg.ts';
-import { type KeptTrack, keepTrack, type MeetingLog, type RawTracks } from './keepTrack.ts';
+import { type KeptTrack, keepTrack, type RawTracks } from './keepTrack.ts';
 import { DEFAULT_SAMPLE_RATE, META_FILE, readMetaFile, sessionFolder, writeMetaFile } from './metaFile.ts';
 import {
   type ClaimedSession,
@@ -33,7 +34,7 @@ import { trackTail } from './trackTail.ts';
 export interface MeetingAudioArchiveNeeds {
   root: string;
   getFFmpegPath?(): string | null;
-  log?: MeetingLog;
+  log?: LogMeetingEvent;
   logger?: Logger;
 }
 

@@ -8,8 +8,8 @@ import { type ArchivedSession, timelineOrigin, tracksOf } from '../../../shared/
 import { mediaUrl } from '../../../shared/meetings/mediaAddress.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
+import type { LogMeetingEvent } from '../capture/records.ts';
 import { runFfmpeg } from './ffmpeg.ts';
-import type { MeetingLog } from './keepTrack.ts';
 import type { MeetingAudioArchive } from './meetingAudioArchive.ts';
 import { buildPlaybackArgs, sessionPlacement } from './playbackMix.ts';
 import { publishFile, removeQuietly } from './sessionFiles.ts';
@@ -19,7 +19,7 @@ const DEFAULT_WAIT_MS = 60_000;
 export interface MeetingPlaybackNeeds {
   archive: Pick<MeetingAudioArchive, 'read'>;
   getFFmpegPath(): string | null;
-  log: MeetingLog;
+  log: LogMeetingEvent;
   logger: Logger;
 }
 

@@ -1,3 +1,4 @@
+import type { DiarizationSegment } from '../../bridge/speakerRecords.ts';
 import { parseEngineId } from '../engineIds.ts';
 
 /** Every engine reads one channel of 16-bit samples at this rate. */
@@ -16,6 +17,11 @@ export interface TimedWord {
 export const isTimedWord = (value: unknown): value is TimedWord => {
   const { start, end, word } = Object(value);
   return Number.isFinite(start) && Number.isFinite(end) && typeof word === 'string';
+};
+
+export const isSpeakerTurn = (value: unknown): value is DiarizationSegment => {
+  const { start, end, speaker } = Object(value);
+  return Number.isFinite(start) && Number.isFinite(end) && typeof speaker === 'string';
 };
 
 const toMillisecond = (seconds: number) => Math.round(seconds * 1000) / 1000;

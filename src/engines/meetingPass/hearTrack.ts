@@ -1,0 +1,60 @@
+import { isAudible, levelsBetween, loudnessFrames } from '../../shared/meetings/words/loudness.ts';
+import { planChunks } from '../../shared/meetings/words/planChunks.ts';
+import {
+  finishWords,
+  SAMPLE_RATE,
+  shiftWords,
+  type TimedWord,
+} from '../../shared/meetings/words/timedWords.ts';
+
+/** Below this nobody speaks, however far from the microphone. */
+const SILENT_DBFS = -60;
+/** How far beside its sound a recogniser may place a word. */
+const SOUND_REACH_SECONDS = 0.6;
+
+/** A loaded speech model. */
+export interface Ear {
+  /** What its times lack of the lag that the aligner expects. */
+  missingLagSeconds: number;
+  /** At most 30 seconds. */
+  hear(samples: Int16Array): Promise<TimedWord[]>;
+  close(): void;
+}
+
+/** Each track of a meeting is silent while the other speaks. That silence costs no time, and gets no invented words. */
+export async function hearTrack(
+  samples: Int16Array,
+  openEar: () => Ear | Promise<Ear>,
+): Promise<TimedWord[]> {
+  const levels = loudnessFrames(samples, SAMPLE_RATE);
+  const hasSound = (from: number, to: number) =>
+    levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
+  const chunks = planChunks(samples).filter(([start, end]) =>
+    hasSound(start / SAMPLE_RATE, end / SAMPLE_RATE),
+  );
+  if (chunks.length === 0) return [];
+  const ear = await openEar();
+  const words: TimedWord[] = [];
+  try {
+    for (const [start, end] of chunks) {
+      words.push(...shiftWords(await ear.hear(samples.subarray(start, end)), start / SAMPLE_RATE));
+    }
+  } finally {
+    ear.close();
+  }
+  const spoken = words.filter(({ start, end }) =>
+    hasSound(start - SOUND_REACH_SECONDS, end + SOUND_REACH_SECONDS),
+  );
+  return finishWords(withLag(spoken, ear.missingLagSeconds, levels));
+}
+
+/** No word is moved off the end of its sound: the aligner would drop it as an invention. */
+function withLag(words: readonly TimedWord[], lag: number, levels: readonly number[]): TimedWord[] {
+  const isOnSound = (time: number) => levelsBetween(levels, time, time).some(isAudible);
+  let next = Number.POSITIVE_INFINITY;
+  const backwards = words.toReversed().map(({ start, end, word }) => {
+    next = Math.min(next, isOnSound(start + lag) ? start + lag : start);
+    return { start: next, end: end + lag, word };
+  });
+  return backwards.reverse();
+}

@@ -1,0 +1,81 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { delay } from '../../shared/async/delay.ts';
+import { FLUID_EMISSION_LAG_SECONDS, SAMPLE_RATE } from '../../shared/meetings/words/timedWords.ts';
+import { type WhisperResponse, whisperTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
+import {
+  WHISPER_WORD_FIELDS,
+  type WhisperRun,
+  whisperWordArgs,
+} from '../../shared/meetings/words/whisperRun.ts';
+import { pcm16ToWav } from '../../shared/speech/audioUtils.ts';
+import type { Ear } from './hearTrack.ts';
+
+const START_TIMEOUT_MS = 180_000;
+/** Has the kernel end the server when this program is killed. */
+const SETPRIV = '/usr/bin/setpriv';
+
+/** Runs a whisper server for as long as it is open. */
+export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>): Promise<Ear> {
+  const port = await freePort();
+  const command = [program, ...whisperWordArgs({ ...run, port })];
+  const [first = program, ...args] = existsSync(SETPRIV)
+    ? [SETPRIV, '--pdeathsig', 'TERM', ...command]
+    : command;
+  const server = spawn(first, args, { stdio: ['ignore', 'ignore', 'inherit'], windowsHide: true });
+  const address = `http://127.0.0.1:${port}`;
+  const close = () => void server.kill();
+  await untilListening(server, address).catch((failure) => {
+    close();
+    throw failure;
+  });
+  // The prompt is English, and would draw another language towards it.
+  const fields = { ...WHISPER_WORD_FIELDS, ...(run.language !== 'en' && { prompt: '' }) };
+  return {
+    missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
+    hear: async (samples) => whisperTokensToWords(await post(address, fields, samples)),
+    close,
+  };
+}
+
+async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as AddressInfo;
+  await once(probe.close(), 'close');
+  return port;
+}
+
+async function untilListening(server: ChildProcess, address: string): Promise<void> {
+  await once(server, 'spawn');
+  const deadline = Date.now() + START_TIMEOUT_MS;
+  while (
+    !(await fetch(`${address}/health`).then(
+      (answer) => answer.text().then(() => true),
+      () => false,
+    ))
+  ) {
+    if (server.exitCode !== null || server.signalCode !== null)
+      throw new Error(`whisper-server exited ${server.exitCode}`);
+    if (Date.now() > deadline) throw new Error("whisper-server didn't start in time");
+    await delay(50);
+  }
+}
+
+async function post(
+  address: string,
+  fields: Record<string, string>,
+  samples: Int16Array,
+): Promise<WhisperResponse> {
+  const body = new FormData();
+  // Their figures would cost one more run of the encoder for every chunk.
+  for (const [name, value] of Object.entries({ ...fields, no_language_probabilities: 'true' }))
+    body.set(name, value);
+  const wav = pcm16ToWav(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), SAMPLE_RATE);
+  body.set('file', new Blob([wav], { type: 'audio/wav' }), 'audio.wav');
+  const answer = await fetch(`${address}/inference`, { method: 'POST', body });
+  if (!answer.ok) throw new Error(`whisper-server returned ${answer.status}: ${await answer.text()}`);
+  return (await answer.json()) as WhisperResponse;
+}

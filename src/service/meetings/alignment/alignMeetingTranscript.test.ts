@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest';
+import { alignMeetingTranscript } from './alignMeetingTranscript.ts';
+import type { AlignerTrackInput } from './records.ts';
+
+type Stretch<Value> = [from: number, to: number, value: Value];
+
+interface Made {
+  levels?: Stretch<number>[];
+  words?: Array<[start: number, word: string]>;
+  turns?: Stretch<string>[];
+  startedAt?: number;
+}
+
+/** Two minutes, silent but for the given stretches; the later stretch wins. */
+const track = ({ levels = [], words = [], turns = [], startedAt = 0 }: Made): AlignerTrackInput => ({
+  startedAt,
+  loudness: Array.from(
+    { length: 1200 },
+    (_, frame) => levels.findLast(([from, to]) => frame >= from * 10 && frame < to * 10)?.[2] ?? -90,
+  ),
+  words: words.map(([start, word]) => ({ start, end: start + 0.3, word })),
+  segments: turns.map(([start, end, speaker]) => ({ start, end, speaker })),
+});
+
+const said = (system: Made | null, mic: Made) =>
+  alignMeetingTranscript({ system: system && track(system), mic: track(mic) }).segments.map(
+    ({ speaker, text, afterCall }) => `${speaker}${afterCall ? ' (after)' : ''}: ${text}`,
+  );
+
+/** The call speaks from second 10 to 40, and reaches the microphone 20 dB down. */
+const CALL: Made = { levels: [[10, 40, -20]], turns: [[10, 40, 'speaker_0']], words: [[20, 'Hello,']] };
+const ECHO: Stretch<number> = [10, 40, -40];
+const HELLO = 'remote_speaker_0: Hello,';
+
+test.each<[string, Made, string[]]>([
+  ['the echo of a word is dropped', { levels: [ECHO], words: [[20.25, 'hello']] }, [HELLO]],
+  ['so is its tail', { levels: [ECHO], words: [[20.7, 'hello']], turns: [[0, 40, 'u']] }, [HELLO]],
+  ['and the same sound heard as another word', { levels: [ECHO], words: [[20.3, 'yellow']] }, [HELLO]],
+  [
+    'an echo that the call’s track missed goes to the call',
+    { levels: [ECHO], words: [[22, 'there']] },
+    [`${HELLO} there`],
+  ],
+  [
+    'the user talks while the call is quiet',
+    { levels: [ECHO, [2, 3, -25]], words: [[2, 'Hi']] },
+    ['you: Hi', HELLO],
+  ],
+  [
+    'the user talks over the call',
+    { levels: [ECHO, [21, 22, -25]], words: [[21, 'Wait']] },
+    [HELLO, 'you: Wait'],
+  ],
+  [
+    'the far end plays the user back',
+    { levels: [ECHO, [20, 21, -10]], words: [[20.1, 'hello']] },
+    ['you: hello'],
+  ],
+  [
+    'a twin that is not loud enough for that',
+    { levels: [ECHO, [20, 21, -10.1]], words: [[20.1, 'hello']] },
+    [HELLO],
+  ],
+  [
+    'a microphone that started later',
+    { startedAt: 5000, levels: [[5, 35, -40]], words: [[15, 'hello']] },
+    [HELLO],
+  ],
+  [
+    'talk two seconds after the call’s last sound',
+    {
+      levels: [ECHO, [41, 43, -25]],
+      words: [
+        [41.5, 'Bye'],
+        [42, 'So'],
+      ],
+    },
+    [HELLO, 'you: Bye', 'you (after): So'],
+  ],
+])('%s', (_name, mic, lines) => {
+  expect(said(CALL, mic)).toEqual(lines);
+});
+
+test('a second voice at the microphone is a person in the room only when it talks long', () => {
+  const room = (until: number): Made => ({
+    turns: [
+      [0, 50, 'speaker_0'],
+      [50, until, 'speaker_1'],
+    ],
+    words: [
+      [1, 'Mine'],
+      [5.3, 'too'],
+      [10, 'again'],
+      [55, 'Hers'],
+    ],
+  });
+  expect(said(null, room(70))).toEqual(['you: Mine too', 'you: again', 'room_speaker_1: Hers']);
+  expect(said(null, room(69)).at(-1)).toBe('you: Hers');
+});
+
+test('a cough is no speaker, a word over silence no word, and one far from every voice nobody’s', () => {
+  const system: Made = {
+    levels: [[0, 60, -20]],
+    turns: [
+      [0, 15, 'speaker_0'],
+      [16, 18, 'speaker_2'],
+      [25, 45, 'speaker_1'],
+    ],
+    words: [
+      [1, 'One'],
+      [17, 'ahem'],
+      [26, 'Two'],
+      [47.1, 'Three'],
+      [90, 'Thanks!'],
+    ],
+  };
+  const aligned = alignMeetingTranscript({ system: track(system) });
+  expect(aligned.segments.map(({ speaker }) => speaker)).toEqual([
+    ...['remote_speaker_0', 'remote_speaker_0', 'remote_speaker_1', 'remote_unknown'],
+  ]);
+  expect(aligned).toMatchObject({
+    callEndedAt: 62,
+    stats: { bleedDropped: 0, bleedCredited: 0, silentDropped: 1, afterCall: 0, coupling: -20 },
+  });
+});

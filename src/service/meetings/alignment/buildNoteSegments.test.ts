@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { buildNoteSegments } from './buildNoteSegments.ts';
+import { resolveRecordedNoteType } from './recordedNoteType.ts';
+
+const ORIGIN = 1_800_000_000_000;
+const [A, B, ROOM] = ['remote_speaker_0', 'remote_speaker_1', 'room_speaker_1'];
+
+const said = (speaker: string, timestamp: number, afterCall = false) => ({
+  speaker,
+  timestamp,
+  end: timestamp + 5,
+  afterCall,
+  text: 'Words',
+});
+const old = (
+  speaker: string,
+  timestamp: number,
+  more: Partial<StoredTranscriptSegment> = {},
+): StoredTranscriptSegment => ({
+  speaker,
+  timestamp,
+  source: 'system',
+  text: 'Words',
+  ...more,
+});
+const aligned = { segments: [said(ROOM, 0), said(A, 10), said(B, 600)], callEndedAt: null };
+
+test.each<[string, StoredTranscriptSegment[], object, number[]]>([
+  ['a first transcript numbers the call before the room', [], {}, [0, 1, 2]],
+  ['new voices get numbers that nobody had', [old('speaker_4', 300), old('speaker_0', 600)], {}, [5, 0, 6]],
+  ['a line votes up to a second early', [old('speaker_1', 9.2), old('speaker_0', 598.8)], {}, [1, 2, 3]],
+  [
+    'of two rivals the one with more text wins',
+    [old('speaker_0', 10), old('speaker_0', 600, { text: 'Many more words' })],
+    {},
+    [1, 0, 2],
+  ],
+  [
+    'the room inherits only from the room',
+    [old('speaker_0', 1), old('speaker_1', 1, { source: 'mic', speakerLocation: 'room' })],
+    {},
+    [2, 3, 1],
+  ],
+  [
+    'live lines count from the start of the audio',
+    [old('speaker_1', ORIGIN + 11_000), old('speaker_0', ORIGIN + 601_000)],
+    { origin: ORIGIN },
+    [1, 0, 2],
+  ],
+  [
+    'a resumed note holds both clocks',
+    [old('speaker_1', 11), old('speaker_3', ORIGIN + 601_000)],
+    { origin: ORIGIN },
+    [1, 3, 4],
+  ],
+  [
+    'the last run’s ids hold while they are in use',
+    [old('speaker_0', 10), old('speaker_1', 600)],
+    { fixedIds: { [A]: 'speaker_1', [B]: 'speaker_7' } },
+    [1, 2, 3],
+  ],
+])('%s', (_name, previous, inheritance, [a, b, room]) => {
+  expect(buildNoteSegments(aligned, previous, inheritance).speakerIds).toEqual({
+    [A]: `speaker_${a}`,
+    [B]: `speaker_${b}`,
+    [ROOM]: `speaker_${room}`,
+  });
+});
+
+test('names and locks survive, guesses do not, and talk after the call counts from its end', () => {
+  const previous = [
+    old('speaker_0', 10, { speakerName: 'Sam' }),
+    old('speaker_0', 12, { speakerName: 'Dana', speakerLocked: true }),
+    old('speaker_1', 20, { speakerName: 'Guess', speakerIsPlaceholder: true }),
+  ];
+  const segments = [said(A, 10), said(B, 20), said('remote_unknown', 30), said('you', 1250, true)];
+  const { call, afterCall } = buildNoteSegments({ segments, callEndedAt: 1200 }, previous);
+  const line = (index: number, timestamp: number) => ({
+    id: `reprocessed-${index}`,
+    text: 'Words',
+    timestamp,
+    endTimestamp: timestamp + 5,
+    source: 'system',
+  });
+  const locked = { speakerLocked: true, speakerStatus: 'locked', speakerLockSource: 'user' };
+
+  expect(call).toEqual([
+    { ...line(0, 10), speaker: 'speaker_0', speakerName: 'Dana', speakerIsPlaceholder: false, ...locked },
+    { ...line(1, 20), speaker: 'speaker_1', speakerIsPlaceholder: true },
+    line(2, 30),
+  ]);
+  expect(afterCall).toEqual([{ ...line(3, 50), source: 'mic', speaker: 'you' }]);
+});
+
+test.each([
+  ['upload', true, null, 'upload'],
+  ['personal', true, null, 'meeting'],
+  ['meeting', false, ' [{"source":"system","text":"Hi"}]', 'meeting'],
+  ['meeting', false, '[{"source":"system","text":" "},null]', 'personal'],
+  ['meeting', false, 'plain words', 'personal'],
+] as const)(
+  'a note of type %s with system audio %s and the transcript %s becomes %s',
+  (currentType, systemAudioHeard, transcript, type) => {
+    expect(resolveRecordedNoteType({ currentType, systemAudioHeard, transcript })).toBe(type);
+  },
+);

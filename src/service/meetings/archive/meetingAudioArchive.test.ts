@@ -1,0 +1,258 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
+import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
+import { MeetingAudioArchive } from './meetingAudioArchive.ts';
+
+const START = 1_800_000_000_000;
+/** Another file system than the temporary folder's. */
+const MEMORY = '/dev/shm';
+const REQUEST = { id: 'r1', redo: { words: true, speakers: false }, requestedAt: null };
+
+const newArchive = (more = {}) => new MeetingAudioArchive({ root: scratchFolder(), ...more });
+const recording = (startedAt = START, seconds = 1) => ({
+  system: rawTrack(tones(seconds), startedAt),
+  mic: rawTrack(tones(seconds), startedAt + 250),
+});
+
+function withMetaFile(content: unknown) {
+  const archive = newArchive();
+  mkdirSync(archive.noteDir(1));
+  writeFileSync(
+    join(archive.noteDir(1), 'meta.json'),
+    typeof content === 'string' ? content : JSON.stringify(content),
+  );
+  return archive;
+}
+
+test('a recording becomes two encoded tracks and a record without paths', async () => {
+  const archive = newArchive();
+  const raw = recording();
+  raw.mic.gaps = [{ at: 0.5, seconds: 0.25 }];
+  const meta = await archive.archive(7, raw);
+
+  expect(JSON.parse(readFileSync(join(archive.noteDir(7), 'meta.json'), 'utf8'))).toEqual({
+    version: 2,
+    noteId: 7,
+    sampleRate: 24_000,
+    createdAt: expect.any(String),
+    sessions: [
+      {
+        id: String(START),
+        startedAt: START,
+        archivedAt: expect.any(String),
+        tracks: {
+          system: { file: 'system.m4a', format: 'm4a', startedAt: START, durationSeconds: 1 },
+          mic: {
+            file: 'mic.m4a',
+            format: 'm4a',
+            startedAt: START + 250,
+            durationSeconds: 1,
+            gaps: raw.mic.gaps,
+          },
+        },
+      },
+    ],
+  });
+  expect(meta).toEqual(archive.read(7));
+  expect(decoded(meta?.sessions[0]?.tracks.mic?.path ?? '').length / 24_000).toBeCloseTo(1, 0);
+  expect([raw.system.pcmPath, raw.mic.pcmPath].filter(existsSync)).toEqual([]);
+});
+
+test('recordings of one note that end together each get a session', async () => {
+  const archive = newArchive();
+  await Promise.all([archive.archive(1, recording()), archive.archive(1, recording())]);
+  expect(
+    archive
+      .read(1)
+      ?.sessions.map(({ id }) => id)
+      .sort(),
+  ).toEqual([`${START}`, `${START}-1`]);
+});
+
+test.each([
+  ['the same', undefined],
+  ['another', MEMORY],
+])('without ffmpeg the raw samples are kept, from %s file system', async (_name, parent) => {
+  const archive = newArchive({ getFFmpegPath: () => null });
+  const mic = { ...rawTrack(tones(1), START, scratchFolder(parent)), systemAudio: 'none' as const };
+  const session = (await archive.archive(1, { mic }))?.sessions[0];
+
+  expect(session).toMatchObject({
+    systemAudio: 'none',
+    tracks: { mic: { file: 'mic.pcm', format: 's16le' } },
+  });
+  expect(readdirSync(session?.dir ?? '')).toEqual(['mic.pcm']);
+  expect(readFileSync(session?.tracks.mic?.path ?? '').equals(Buffer.from(tones(1).buffer))).toBe(true);
+  expect(existsSync(mic.pcmPath)).toBe(false);
+});
+
+test('an empty recording leaves nothing, and spares the one that is still being encoded', async () => {
+  const archive = newArchive();
+  const empty = () => ({ mic: rawTrack(new Int16Array(), START + 9000) });
+  expect(await archive.archive(2, empty())).toBeNull();
+  expect(existsSync(archive.noteDir(2))).toBe(false);
+
+  const [first] = await Promise.all([archive.archive(1, recording()), archive.archive(1, empty())]);
+  expect(readdirSync(first?.sessions[0]?.dir ?? '').sort()).toEqual(['mic.m4a', 'system.m4a']);
+});
+
+test('when the record cannot be written both raw files stay, and the next start archives them once', async () => {
+  const archive = newArchive();
+  const raw = recording();
+  const obstacle = join(archive.noteDir(1), 'meta.json.tmp');
+  mkdirSync(obstacle, { recursive: true });
+  await expect(archive.archive(1, raw)).rejects.toThrow('EISDIR');
+  expect([raw.system.pcmPath, raw.mic.pcmPath].every(existsSync)).toBe(true);
+
+  await archive.delete(1);
+  // What a kill in the middle of the encoding leaves.
+  mkdirSync(archive.sessionDir(1, `${START}`), { recursive: true });
+  await archive.recover(1, raw);
+  // And one between the record and the deletion of the last raw file.
+  writeFileSync(raw.mic.pcmPath, tones(1));
+  await archive.recover(1, raw);
+
+  expect(archive.read(1)?.sessions.map(({ id, tracks }) => [id, Object.keys(tracks)])).toEqual([
+    [`${START}`, ['system', 'mic']],
+  ]);
+  expect(existsSync(raw.mic.pcmPath)).toBe(false);
+});
+
+test('staged tracks are adopted from another file system, and a damaged record costs no earlier audio', async () => {
+  const archive = newArchive();
+  const earlier = (await archive.archive(1, recording()))?.sessions[0]?.tracks.system?.path ?? '';
+  writeFileSync(join(archive.noteDir(1), 'meta.json'), '{');
+  const staged = scratchFolder(MEMORY);
+  writeFileSync(join(staged, 'system.m4a'), 'sound');
+  const tracks = { system: { file: '../system.m4a', startedAt: 5, durationSeconds: 3 } };
+  const [session] = archive.adoptStagedSession(1, staged, {
+    startedAt: 5,
+    source: 'upload',
+    tracks,
+  }).sessions;
+
+  expect(session).toMatchObject({
+    id: '5',
+    source: 'upload',
+    tracks: { system: { file: 'system.m4a', format: 'm4a' } },
+  });
+  expect(readFileSync(session?.tracks.system?.path ?? '', 'utf8')).toBe('sound');
+  expect([readdirSync(staged), existsSync(earlier)]).toEqual([[], true]);
+  expect(() => archive.adoptStagedSession(1, staged, { startedAt: 5, tracks: {} })).toThrow(
+    'No tracks to adopt',
+  );
+});
+
+test('verdicts and requests decide which notes still need a pass', async () => {
+  const archive = newArchive();
+  for (const id of [1, 2, 3]) await archive.archive(id, recording());
+  archive.markReprocessed(1);
+  archive.markReprocessSkipped(2, 'no-words');
+  expect(archive.unprocessedNoteIds()).toEqual([3]);
+
+  archive.setPendingRequest(1, REQUEST);
+  archive.markReprocessed(1, { requestId: 'an older one' });
+  await archive.archive(2, recording(START + 60_000));
+  expect(archive.unprocessedNoteIds()).toEqual([1, 2, 3]);
+
+  archive.markReprocessed(1, { requestId: REQUEST.id });
+  expect(archive.unprocessedNoteIds()).toEqual([2, 3]);
+  expect(archive.setPendingRequest(9, REQUEST)).toBe(false);
+});
+
+test('the tail of a note goes to another with its times and gaps moved', async () => {
+  const archive = newArchive();
+  const mic = {
+    ...rawTrack(tones(6), START + 1000),
+    gaps: [
+      { at: 0, seconds: 1 },
+      { at: 2, seconds: 2 },
+    ],
+  };
+  await archive.archive(1, { system: rawTrack(tones(3), START), mic });
+  const tail = await archive.copyTail(1, 2, 4);
+
+  expect(tail).toMatchObject({
+    splitFrom: { noteId: 1, startSeconds: 4 },
+    sessions: [{ startedAt: START + 4000 }],
+  });
+  expect(tail?.sessions[0]?.tracks).toEqual({
+    mic: expect.objectContaining({ durationSeconds: 3, gaps: [{ at: 0, seconds: 1 }] }),
+  });
+  expect(decoded(tail?.sessions[0]?.tracks.mic?.path ?? '').length / 24_000).toBeCloseTo(3, 0);
+  expect([archive.splitNoteIds(1), archive.unprocessedNoteIds()]).toEqual([[2], [1]]);
+  expect(await archive.copyTail(1, 3, 60)).toBeNull();
+});
+
+test('the sweep takes only the folders of notes that are gone, and nothing when it cannot tell', async () => {
+  const archive = newArchive();
+  for (const name of ['1', '2', '.staging']) mkdirSync(join(archive.root, name));
+  await expect(archive.sweepOrphans(() => JSON.parse('{'))).rejects.toThrow();
+  expect(await archive.sweepOrphans(() => [2])).toEqual([1]);
+  expect(readdirSync(archive.root).sort()).toEqual(['.staging', '2']);
+});
+
+test.each(['{', 'null', '3'])('a record of %s reads as no audio', (content) => {
+  expect(withMetaFile(content).read(1)).toBeNull();
+});
+
+test('a record of version 1 reads as one session in the folder of the note', () => {
+  const tracks = {
+    system: { file: 'system.m4a', startedAt: 1000, path: '/etc/passwd' },
+    mic: { file: 'mic.m4a', startedAt: 900 },
+  };
+  const archive = withMetaFile({ tracks, reprocessSkipped: 'mic-hole' });
+  archive.clearReprocessState(1);
+  const meta = archive.read(1);
+
+  expect(meta?.sessions).toMatchObject([
+    { id: 'legacy', startedAt: 900, tracks: { system: { path: join(archive.noteDir(1), 'system.m4a') } } },
+  ]);
+  expect([timelineOrigin(meta), meta?.reprocessSkipped]).toEqual([1000, undefined]);
+});
+
+test('what a record may not hold is dropped', () => {
+  const tracks = {
+    mic: {
+      file: '../../x.wav',
+      format: 'wav',
+      gaps: [
+        { at: -2, seconds: 3 },
+        { at: 1, seconds: 0 },
+      ],
+    },
+  };
+  const archive = withMetaFile({
+    splitNoteId: 2.5,
+    pipeline: { engineId: 'Fluid', numSpeakers: 13, speakerIds: { a: 'speaker_1', b: 'speaker_12345' } },
+    pendingRequest: { id: 'x'.repeat(100), redo: { words: 1 }, numSpeakers: 13, language: 'english' },
+    sessions: [...['42-12', '42-1000', '../5'].map((id) => ({ id, tracks })), { id: '7', tracks: {} }, null],
+  });
+  const dir = archive.sessionDir(1, '42-12');
+  const mic = {
+    file: 'x.wav',
+    format: 'm4a',
+    startedAt: null,
+    durationSeconds: 0,
+    gaps: [{ at: 0, seconds: 3 }],
+  };
+
+  expect(archive.read(1)).toEqual({
+    version: 2,
+    noteId: 1,
+    sampleRate: 24_000,
+    createdAt: null,
+    pipeline: {
+      engineId: null,
+      diarizerId: null,
+      numSpeakers: null,
+      ranAt: null,
+      speakerIds: { a: 'speaker_1' },
+    },
+    pendingRequest: { id: 'x'.repeat(64), redo: { words: false, speakers: false }, requestedAt: null },
+    sessions: [{ id: '42-12', startedAt: null, dir, tracks: { mic: { ...mic, path: join(dir, 'x.wav') } } }],
+  });
+  expect(() => archive.read(1.5)).toThrow('Invalid note id for meeting audio: 1.5');
+});
