@@ -2,7 +2,10 @@ const MACHINE = `${process.platform}-${process.arch}`;
 
 /** Each program's name in `resources/bin`, and the file in this folder that it starts with. */
 export const ENGINE_PROGRAMS: Readonly<Record<string, string>> = {
+  'meeting-pass-helper': 'meetingPass/meetingPassHelper.ts',
+  [`qdrant-${MACHINE}`]: 'vectors/vectorServer.ts',
   onnxWorker: 'onnx/onnxWorker.ts',
   [`sherpa-onnx-ws-${MACHINE}`]: 'sherpa/offlineServer.ts',
   [`sherpa-onnx-online-ws-${MACHINE}`]: 'sherpa/onlineServer.ts',
+  [`sherpa-onnx-diarize-${MACHINE}`]: 'diarize/diarizeProgram.ts',
 };

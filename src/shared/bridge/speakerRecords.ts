@@ -1,3 +1,9 @@
+import type { TranscriptBusyRefusal } from './meetingRecords.ts';
+
+/** Why nothing was written about a note's speakers. */
+export type SpeakerRefusal =
+  TranscriptBusyRefusal | { success: false; error: 'Note not found'; busy?: never };
+
 /** Who picked the name of a speaker: the user in the note or on the Voices screen, a saved voice, or the calendar. */
 export type SpeakerMappingSource = 'user' | 'voices' | 'auto-profile' | 'auto-calendar';
 
@@ -35,7 +41,7 @@ export interface SpeakerCorrection {
 
 export type SpeakerCorrectionUndoResult =
   | { success: true; restored: number; skipped: number; noteIds: number[] }
-  | { success: false; error: 'invalid-id' | 'not-found' | 'TRANSCRIPT_BUSY' | 'failed' };
+  | { success: false; error: 'invalid-id' | 'not-found' | 'TRANSCRIPT_BUSY' | 'failed'; noteIds?: number[] };
 
 export interface DiarizationSegment {
   start: number;
@@ -144,6 +150,7 @@ export interface VoiceDirectoryProgress {
 
 export type VoiceDirectoryFailure =
   | 'invalid'
+  | 'name-required'
   | 'stale'
   | 'cancelled'
   | 'not-found'

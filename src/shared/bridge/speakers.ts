@@ -8,6 +8,7 @@ import type {
   SpeakerCorrectionUndoResult,
   SpeakerMapping,
   SpeakerProfile,
+  SpeakerRefusal,
   VoiceCluster,
   VoiceDirectory,
   VoiceDirectoryProgress,
@@ -47,9 +48,7 @@ export const speakerMembers = {
         displayName: string,
         email?: string | null,
         profileId?: number | null,
-      ) =>
-        | { success: true; profileId: number | null; correction?: SpeakerCorrection | null }
-        | TranscriptBusyRefusal
+      ) => { success: true; profileId: number | null; correction?: SpeakerCorrection | null } | SpeakerRefusal
     >(),
   removeSpeakerMapping:
     request<(noteId: number, speakerId: string) => { success: true } | TranscriptBusyRefusal>(),
@@ -68,7 +67,7 @@ export const speakerMembers = {
         noteId: number,
         embeddings: Record<string, number[]>,
         options?: RecordingWriteOptions,
-      ) => { success: true } | TranscriptBusyRefusal
+      ) => { success: true } | SpeakerRefusal
     >(),
 };
 

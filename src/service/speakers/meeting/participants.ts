@@ -1,0 +1,39 @@
+import type { CalendarAttendee } from '../../../shared/bridge/calendarRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { attendeeKind, normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
+import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import { MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
+import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
+import type { Calendars } from '../../storage/calendars/calendars.ts';
+
+export interface OneOnOneAttendee {
+  displayName: string;
+  email: string | null;
+}
+
+type OwnAddresses = Pick<Calendars, 'getSelfEmails'>;
+type Invited = Pick<NoteItem, 'participants' | 'expected_speaker_count'> | null;
+
+/** A note keeps the list of its day, so addresses that were learned since count as the user's too. */
+export function nonSelfParticipants(note: Invited, calendars: OwnAddresses): CalendarAttendee[] {
+  const others = parseAttendeeList(note?.participants).filter(({ self }) => self !== true);
+  if (others.length === 0) return [];
+  const own = calendars.getSelfEmails();
+  return others.filter(({ email }) => !own.has(normalizeEmail(email) ?? ''));
+}
+
+/** The one other person of a call. A mailing list or a room is none. */
+export function oneOnOneOtherParticipant(note: Invited, calendars: OwnAddresses): OneOnOneAttendee | null {
+  const [other, ...more] = nonSelfParticipants(note, calendars);
+  if (!other || more.length > 0 || attendeeKind(other) !== 'person') return null;
+  const displayName = other.displayName || other.email;
+  return displayName ? { displayName, email: normalizeEmail(other.email) } : null;
+}
+
+/** The user included: the count that the user set, else the invitation's. */
+export function noteExpectedSpeakerCount(note: Invited, calendars: OwnAddresses): number | null {
+  const stored = normalizeStoredSpeakerCount(note?.expected_speaker_count);
+  if (stored !== null) return stored;
+  const others = nonSelfParticipants(note, calendars).length;
+  return others > 0 ? Math.min(others + 1, MAX_SPEAKER_COUNT) : null;
+}

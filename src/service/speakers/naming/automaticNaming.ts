@@ -1,0 +1,164 @@
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
+import {
+  applyConfirmedSpeaker,
+  confirmedName,
+  isSpeakerLocked,
+  patchSpeaker,
+} from '../../../shared/speakers/speakerAssignmentPolicy.ts';
+import { voiceOf } from '../../../shared/speakers/voiceVector.ts';
+import type { NoteSpeakerEmbeddingRow } from '../../storage/speakers/speakers.ts';
+import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
+import {
+  applyNoteSpeakerMatchPlan,
+  type NoteSpeakerMatchPlan,
+  planNoteSpeakerMatch,
+} from '../matching/noteSpeakerMatch.ts';
+import { isRejectedVoice } from '../matching/speakerProfileMatch.ts';
+import { type OneOnOneAttendee, oneOnOneOtherParticipant } from '../meeting/participants.ts';
+import {
+  callVoicesOf,
+  isNamed,
+  readTranscript,
+  saveTranscript,
+  segmentsOf,
+  type Transcript,
+} from '../storedTranscript.ts';
+import type { NamingNeeds } from './namingNeeds.ts';
+
+/** Names voices without the user: from saved profiles, and in a meeting of two from the calendar. */
+export class AutomaticNaming {
+  readonly #needs: NamingNeeds;
+
+  constructor(needs: NamingNeeds) {
+    this.#needs = needs;
+  }
+
+  /** On a later turn. Asked for first, its name stands before a voice match is looked for. */
+  tryAutoLabelOneOnOne(noteId: number): void {
+    setImmediate(() => {
+      try {
+        this.#labelOneOnOne(noteId);
+      } catch (error) {
+        this.#needs.logger.warn('Auto-label 1-on-1 failed', { noteId, error: messageOf(error) }, 'speaker');
+      }
+    });
+  }
+
+  /** On a later turn. */
+  matchNoteSpeakerProfiles(noteId: number, options?: { rematch?: boolean }): void {
+    setImmediate(() => this.matchNoteSpeakerProfilesNow(noteId, options));
+  }
+
+  /** Applies a close match and suggests a weaker one. Never fails. */
+  matchNoteSpeakerProfilesNow(noteId: number, { rematch = false } = {}): NoteSpeakerMatchPlan | null {
+    const { database, settings, readAudioMeta, logger } = this.#needs;
+    try {
+      const confirmAt = settings.confirmThreshold;
+      const plan = planNoteSpeakerMatch(database, noteId, { confirmAt, rematch, readAudioMeta });
+      const note = applyNoteSpeakerMatchPlan(database, plan);
+      if (plan && note) this.#tellMatched(note, plan, rematch);
+      return plan;
+    } catch (error) {
+      logger.warn('Speaker profile matching failed', { noteId, error: messageOf(error) }, 'speaker');
+      return null;
+    }
+  }
+
+  /** A profile has changed: it may now name voices in older meetings. A busy note is matched when its pass saves it. */
+  matchUnnamedVoices(): void {
+    const { database, transcriptBusyState, logger } = this.#needs;
+    // One note a turn: a year of meetings would hold up everything else for seconds.
+    const matchNext = (noteIds: number[]) => {
+      const noteId = noteIds.shift();
+      if (noteId === undefined || !database.db) return;
+      if (!transcriptBusyState(noteId)) this.matchNoteSpeakerProfilesNow(noteId);
+      setImmediate(matchNext, noteIds);
+    };
+    setImmediate(() => {
+      try {
+        setImmediate(matchNext, database.speakers.getNotesWithUnmappedSpeakers());
+      } catch (error) {
+        logger.warn('Retroactive speaker mapping failed', { error: messageOf(error) });
+      }
+    });
+  }
+
+  #tellMatched(
+    note: NoteItem,
+    { set, remove, matches, context }: NoteSpeakerMatchPlan,
+    rematch: boolean,
+  ): void {
+    const { push, namesChanged, logger } = this.#needs;
+    push.toAll('onNoteUpdated', note);
+    if (set.length + remove.length > 0) namesChanged(note.id);
+    const confirmed = matches.filter((match) => match.confirmed).length;
+    const facts = {
+      noteId: note.id,
+      rematch,
+      coverage: context.coverage,
+      groups: context.invitation?.groups.size ?? 0,
+    };
+    const counts = { confirmed, suggested: matches.length - confirmed, unnamed: remove.length };
+    logger.info('Matched speakers to voice profiles', { ...facts, ...counts }, 'speaker');
+  }
+
+  #labelOneOnOne(noteId: number): void {
+    const { database, readAudioMeta, push, logger } = this.#needs;
+    const note = database.notes.getNote(noteId);
+    const other = oneOnOneOtherParticipant(note, database.calendars);
+    // A recording that ran on past its event has other people in it.
+    if (!note || !other || noteCalendarContext(database, note, { readAudioMeta }).coverage !== 'complete')
+      return;
+    const transcript = readTranscript(note.transcript) ?? [];
+    const voices = this.#voicesOf(other, noteId, transcript);
+    if (voices.length === 0) return;
+    const saved = database.operation('Error naming the other person of a meeting', () => {
+      this.#saveAs(other, voices);
+      const lines = voices.flatMap(({ speaker_id }) => segmentsOf(transcript, speaker_id));
+      return nameUnnamed(lines, other.displayName)
+        ? saveTranscript(database.notes, noteId, transcript)
+        : null;
+    });
+    if (saved) push.toAll('onNoteUpdated', saved);
+    this.matchUnnamedVoices();
+    const facts = { noteId, displayName: other.displayName, speakerCount: voices.length };
+    logger.info('Auto-labeled 1-on-1 meeting speakers', facts, 'speaker');
+  }
+
+  /** The calendar says who was invited, not who spoke: a voice that the user ruled out for them stays unnamed. */
+  #voicesOf({ displayName, email }: OneOnOneAttendee, noteId: number, transcript: Transcript) {
+    const { speakers, speakerCorrections } = this.#needs.database;
+    const known = speakers.findProfileByEmail(email) ?? speakers.findProfileByName(displayName, email);
+    const rejections = speakerCorrections.getSpeakerProfileRejections();
+    const callVoices = callVoicesOf(transcript);
+    return speakers.getNoteSpeakerEmbeddings(noteId).filter(({ speaker_id, embedding }) => {
+      const voice = voiceOf(embedding);
+      if (!voice || !callVoices.has(speaker_id) || speakers.getSpeakerMapping(noteId, speaker_id))
+        return false;
+      return !known || !isRejectedVoice(voice, known.id, rejections);
+    });
+  }
+
+  #saveAs({ displayName, email }: OneOnOneAttendee, voices: readonly NoteSpeakerEmbeddingRow[]): void {
+    const { database, liveVoicesOf } = this.#needs;
+    const source = MAPPING_SOURCES.AUTO_CALENDAR;
+    let profileId: number | null = null;
+    for (const { note_id, speaker_id, embedding } of voices) {
+      profileId = database.speakers.upsertSpeakerProfile(displayName, email, embedding, profileId).id;
+      database.speakers.setSpeakerMapping(note_id, speaker_id, profileId, displayName, { source });
+      liveVoicesOf(note_id)?.mapSpeaker(speaker_id, profileId, displayName, note_id);
+    }
+  }
+}
+
+/** A lock without a name says only whose line it is, so that line takes the name too. Answers whether any did. */
+function nameUnnamed(lines: Transcript, speakerName: string): boolean {
+  const unnamed = lines.filter((line) => !isNamed(line));
+  for (const line of unnamed) {
+    if (isSpeakerLocked(line)) patchSpeaker(line, { speakerName, speakerIsPlaceholder: false });
+    else applyConfirmedSpeaker(line, confirmedName(speakerName));
+  }
+  return unnamed.length > 0;
+}

@@ -1,0 +1,45 @@
+import { meetingSpeakerMembers, speakerMembers } from '../../../shared/bridge/speakers.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import type { Speakers } from '../../storage/speakers/speakers.ts';
+import type { MeetingSpeakers } from '../meeting/meetingSpeakers.ts';
+import { isConfirmThreshold, type SpeakerSettings } from '../speakerSettings.ts';
+import type { SpeakerNaming } from './speakerNaming.ts';
+
+export interface SpeakerChannelNeeds {
+  speakers: Speakers;
+  naming: SpeakerNaming;
+  meeting: MeetingSpeakers;
+  settings: SpeakerSettings;
+}
+
+export function registerSpeakerChannels(
+  hub: Hub,
+  { speakers, naming, meeting, settings }: SpeakerChannelNeeds,
+): void {
+  hub.handle(speakerMembers, {
+    getSpeakerMappings: (_window, noteId) => speakers.getSpeakerMappings(noteId),
+    setSpeakerMapping: (_window, noteId, speakerId, displayName, email, profileId) =>
+      naming.setSpeakerMapping({ noteId, speakerId, displayName, email, profileId }),
+    removeSpeakerMapping: (_window, noteId, speakerId) => naming.removeSpeakerMapping(noteId, speakerId),
+    speakerCorrectionUndo: (_window, correction) => naming.undoSpeakerCorrection(correction?.id),
+    getSpeakerProfiles: () => speakers.getSpeakerProfiles(),
+    attachSpeakerEmail: (_window, profileId, email) => naming.attachSpeakerEmail(profileId, email),
+    saveNoteSpeakerEmbeddings: (_window, noteId, embeddings, options) =>
+      naming.saveNoteSpeakerEmbeddings(noteId, embeddings, options),
+  });
+  hub.handle(meetingSpeakerMembers, {
+    setSpeakerMatchThreshold(_window, value) {
+      if (!isConfirmThreshold(Number(value))) return { success: false, error: 'Threshold out of range' };
+      settings.confirmThreshold = Number(value);
+      return { success: true };
+    },
+    setSpeakerDiarizationEnabled(_window, enabled) {
+      settings.diarizationEnabled = enabled !== false;
+      return { success: true };
+    },
+    setMeetingSessionSpeakerConfig(_window, config) {
+      meeting.configure(config ?? {});
+      return { success: true };
+    },
+  });
+}

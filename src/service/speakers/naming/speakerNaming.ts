@@ -1,0 +1,233 @@
+import type { RecordingWriteOptions, TranscriptBusyRefusal } from '../../../shared/bridge/meetingRecords.ts';
+import type {
+  SpeakerCorrection,
+  SpeakerCorrectionUndoResult,
+  SpeakerMapping,
+  SpeakerRefusal,
+} from '../../../shared/bridge/speakerRecords.ts';
+import {
+  isRecordingWrite,
+  transcriptBusyRefusal,
+} from '../../../shared/meetings/transcript/transcriptBusy.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { MAPPING_SOURCES } from '../../../shared/speakers/constants.ts';
+import { cosineSimilarity, toBlob, voiceOf } from '../../../shared/speakers/voiceVector.ts';
+import { NOTE_NOT_FOUND, type SpeakerProfileRow } from '../../storage/speakers/speakers.ts';
+import { positiveIdOrNull } from '../../storage/values.ts';
+import { announceNotes } from '../announceNotes.ts';
+import { isAutomaticSource, mappingSource } from '../matching/mappingSource.ts';
+import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
+import { propagateSpeakerCorrection } from '../matching/speakerCorrection.ts';
+import { undoSpeakerCorrection } from '../matching/undoSpeakerCorrection.ts';
+import { readTranscript, saveTranscript, segmentsOf } from '../storedTranscript.ts';
+import type { AutomaticNaming } from './automaticNaming.ts';
+import type { NamingNeeds } from './namingNeeds.ts';
+
+/** A profile this close to a voice was made from it, not merely matched to it: a new name renames the person. */
+const SAME_VOICE_RENAME = 0.97;
+
+export interface SpeakerName {
+  noteId: number;
+  speakerId: string;
+  displayName: string;
+  email?: string | null;
+  profileId?: number | null;
+}
+
+type Named = { success: true; profileId: number | null; correction: SpeakerCorrection | null };
+
+/** An invitee who is known only by an address keeps the name that the person has already. */
+export const keepPersonName = (requested: string, current: string | undefined): string =>
+  current && requested.includes('@') ? current : requested;
+
+/** What the user does to the speakers of a note, with all that follows from it in other meetings. */
+export class SpeakerNaming {
+  readonly #needs: NamingNeeds;
+  readonly #automatic: AutomaticNaming;
+
+  constructor(needs: NamingNeeds, automatic: AutomaticNaming) {
+    this.#needs = needs;
+    this.#automatic = automatic;
+  }
+
+  /** The window writes the name into the note's own lines once it has the answer. */
+  setSpeakerMapping(naming: SpeakerName): Named | SpeakerRefusal {
+    const { database, liveVoicesOf, namesChanged } = this.#needs;
+    const { noteId, speakerId } = naming;
+    const refusal = this.#busyRefusal(noteId);
+    if (refusal) return refusal;
+    const note = database.notes.getNote(noteId);
+    if (!note) return NOTE_NOT_FOUND;
+    // Whether this is a correction depends on who picked the name that stands now.
+    const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
+    const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
+    const { profileId, name, known } = database.operation('Error naming a speaker', () =>
+      this.#save(naming, prior),
+    );
+    this.#learnGroupMembers(noteId);
+    if (known && known.display_name !== name) this.#renameEverywhere(known, name, noteId);
+    liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
+    namesChanged(noteId);
+    const correction = wasAutomatic ? this.#followCorrection(prior, profileId) : null;
+    return { success: true, profileId, correction };
+  }
+
+  /** The profile and the transcript stay as they are. */
+  removeSpeakerMapping(noteId: number, speakerId: string): { success: true } | TranscriptBusyRefusal {
+    const refusal = this.#busyRefusal(noteId);
+    if (refusal) return refusal;
+    this.#needs.database.speakers.removeSpeakerMapping(noteId, speakerId);
+    this.#learnGroupMembers(noteId);
+    this.#needs.namesChanged(noteId);
+    return { success: true };
+  }
+
+  saveNoteSpeakerEmbeddings(
+    noteId: number,
+    embeddings: Readonly<Record<string, number[]>>,
+    options?: RecordingWriteOptions,
+  ): { success: true } | SpeakerRefusal {
+    const refusal = isRecordingWrite(options) ? null : this.#busyRefusal(noteId);
+    if (refusal) return refusal;
+    const blobs = Object.entries(embeddings).map(([speakerId, values]) => [
+      speakerId,
+      toBlob(Float32Array.from(values)),
+    ]);
+    const saved = this.#needs.database.speakers.saveNoteSpeakerEmbeddings(noteId, Object.fromEntries(blobs));
+    if (saved.success) this.#automatic.tryAutoLabelOneOnOne(noteId);
+    return saved;
+  }
+
+  attachSpeakerEmail(profileId: number, address: string | null) {
+    const { database, logger } = this.#needs;
+    try {
+      const { id, display_name, email, sample_count } = database.speakers.attachEmailToProfile(
+        profileId,
+        address,
+      );
+      this.#automatic.matchUnnamedVoices();
+      return { success: true, profile: { id, display_name, email, sample_count } };
+    } catch (error) {
+      logger.error('Failed to attach email to speaker profile', error);
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  undoSpeakerCorrection(given: unknown): SpeakerCorrectionUndoResult {
+    const { database, logger } = this.#needs;
+    const id = positiveIdOrNull(given);
+    if (id === null) return { success: false, error: 'invalid-id' };
+    try {
+      const undone = undoSpeakerCorrection(database, id, { isNoteBusy: (noteId) => this.#isBusy(noteId) });
+      if (undone.success) this.#announce(undone.noteIds);
+      return undone;
+    } catch (error) {
+      logger.warn('Speaker correction undo failed', { id, error: messageOf(error) }, 'speaker');
+      return { success: false, error: 'failed' };
+    }
+  }
+
+  #save(
+    { noteId, speakerId, displayName, email = null, profileId }: SpeakerName,
+    prior: SpeakerMapping | null,
+  ) {
+    const { database, liveVoicesOf } = this.#needs;
+    const { speakers } = database;
+    const voice =
+      voiceOf(speakers.getNoteSpeakerEmbedding(noteId, speakerId)) ??
+      liveVoicesOf(noteId)?.getSpeakerEmbedding(speakerId);
+    let target = profileId ? speakers.getProfile(profileId) : this.#renamableProfile(prior, voice);
+    const known = target ?? speakers.findProfileByEmail(email);
+    const name = keepPersonName(displayName, known?.display_name);
+    if (voice) {
+      target = speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
+      this.#automatic.matchUnnamedVoices();
+    } else if (known && known.display_name !== name) speakers.renameSpeakerProfile(known.id, name);
+    speakers.setSpeakerMapping(noteId, speakerId, target?.id ?? null, name, { source: MAPPING_SOURCES.USER });
+    return { profileId: target?.id ?? null, name, known };
+  }
+
+  #renamableProfile(
+    prior: SpeakerMapping | null,
+    voice: Float32Array | null | undefined,
+  ): SpeakerProfileRow | null {
+    const profile = this.#needs.database.speakers.getProfile(prior?.profile_id);
+    const saved = voiceOf(profile?.embedding);
+    return voice && saved && cosineSimilarity(voice, saved) >= SAME_VOICE_RENAME ? profile : null;
+  }
+
+  /** A line that shows another name was given to someone else by the user, and stays. */
+  #renameEverywhere(person: SpeakerProfileRow, name: string, exceptNoteId: number): void {
+    const { database, push, namesChanged } = this.#needs;
+    const mapped = database.speakers.renameProfileMappings(person.id, name);
+    for (const noteId of new Set(mapped.map(({ note_id }) => note_id))) {
+      const note = noteId === exceptNoteId ? null : database.notes.getNote(noteId);
+      const transcript = (note && !note.deleted_at && readTranscript(note.transcript)) || [];
+      const lines = mapped
+        .flatMap(({ note_id, speaker_id }) => (note_id === noteId ? segmentsOf(transcript, speaker_id) : []))
+        .filter(({ speakerName }) => speakerName === person.display_name);
+      for (const line of lines) line.speakerName = name;
+      const saved = lines.length > 0 && saveTranscript(database.notes, noteId, transcript);
+      if (!saved) continue;
+      push.toAll('onNoteUpdated', saved);
+      namesChanged(noteId);
+    }
+  }
+
+  /** The user's own rename is saved already, and stands whatever happens here. */
+  #followCorrection(prior: SpeakerMapping, toProfileId: number | null): SpeakerCorrection | null {
+    const { database, settings, readAudioMeta, logger } = this.#needs;
+    const { note_id: noteId, speaker_id: speakerId, profile_id: fromProfileId } = prior;
+    if (fromProfileId === null || toProfileId === null) return null;
+    try {
+      const correction = propagateSpeakerCorrection(database, {
+        noteId,
+        speakerId,
+        fromProfileId,
+        toProfileId,
+        correctedEmbedding: database.speakers.getNoteSpeakerEmbedding(noteId, speakerId),
+        confirmAt: settings.confirmThreshold,
+        calendarOf: (note) => noteCalendarContext(database, note, { readAudioMeta }),
+        skipNote: (other) => this.#isBusy(other),
+      });
+      if (!correction) return null;
+      const { id: correctionId, switched, review, notes } = correction;
+      this.#announce(notes.map((note) => note.noteId));
+      logger.info(
+        'Speaker correction followed the voice',
+        { noteId, correctionId, switched, review },
+        'speaker',
+      );
+      return correction;
+    } catch (error) {
+      logger.warn('Speaker correction propagation failed', { noteId, error: messageOf(error) }, 'speaker');
+      return null;
+    }
+  }
+
+  #announce(noteIds: readonly number[]): void {
+    const { database, push, namesChanged, logger } = this.#needs;
+    announceNotes(database.notes, push, noteIds, (error) =>
+      logger.warn('Speaker correction note announce failed', { error: messageOf(error) }, 'speaker'),
+    );
+    for (const noteId of noteIds) namesChanged(noteId);
+  }
+
+  #learnGroupMembers(noteId: number): void {
+    const { database, logger } = this.#needs;
+    try {
+      database.calendarGroups.refreshCalendarGroupMembersForNote(noteId);
+    } catch (error) {
+      logger.warn('Learning calendar group members failed', { noteId, error: messageOf(error) }, 'speaker');
+    }
+  }
+
+  #isBusy(noteId: number): boolean {
+    return this.#needs.transcriptBusyState(noteId) !== null;
+  }
+
+  #busyRefusal(noteId: number): TranscriptBusyRefusal | null {
+    const busy = this.#needs.transcriptBusyState(noteId);
+    return busy && transcriptBusyRefusal(busy);
+  }
+}

@@ -1,0 +1,74 @@
+import { attempt } from '../../shared/attempt.ts';
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import type { StoredTranscriptSegment } from '../../shared/meetings/transcriptSegment.ts';
+import {
+  applyConfirmedSpeaker,
+  confirmedName,
+  patchSpeaker,
+} from '../../shared/speakers/speakerAssignmentPolicy.ts';
+import type { Notes } from '../storage/notes/notes.ts';
+import { isPlainObject } from '../storage/values.ts';
+
+export type Transcript = StoredTranscriptSegment[];
+
+/** What naming a line writes, and an undo puts back. */
+const SPEAKER_FIELDS = [
+  'speakerName',
+  'speakerIsPlaceholder',
+  'speakerStatus',
+  'suggestedName',
+  'suggestedProfileId',
+] as const;
+
+export type SpeakerFields = Pick<StoredTranscriptSegment, (typeof SPEAKER_FIELDS)[number]>;
+
+/** How an undo record points at a line. */
+export interface SegmentPlace {
+  index: number;
+  id: string | null;
+}
+
+/** The lines exactly as stored, so that writing them back changes nothing else. Null for any other text. */
+export function readTranscript(text: string | null | undefined): Transcript | null {
+  const lines = attempt<unknown>(() => JSON.parse(text ?? ''), null);
+  return Array.isArray(lines) && lines.every((line) => isPlainObject(line)) ? (lines as never) : null;
+}
+
+/** Naming speakers is no edit: the note keeps its place in every list. */
+export const saveTranscript = (notes: Notes, noteId: number, transcript: Transcript): NoteItem | null =>
+  notes.updateNote(noteId, { transcript: JSON.stringify(transcript) }, { touch: false }).note ?? null;
+
+export const segmentsOf = <Segment extends StoredTranscriptSegment>(
+  transcript: readonly Segment[] | null,
+  speakerId: string,
+): Segment[] => (transcript ?? []).filter(({ speaker }) => speaker === speakerId);
+
+/** Voices on the microphone are the user or people in the room, whom a call's fingerprints do not describe. */
+export const callVoicesOf = (transcript: Transcript): Set<string> =>
+  new Set(transcript.flatMap(({ source, speaker }) => (speaker && source !== 'mic' ? [speaker] : [])));
+
+export const isNamed = ({ speakerName, speakerIsPlaceholder }: StoredTranscriptSegment): boolean =>
+  Boolean(speakerName) && speakerIsPlaceholder !== true;
+
+export function applySpeakerName(transcript: Transcript, speakerId: string, name: string | null): void {
+  if (!name) return;
+  for (const segment of segmentsOf(transcript, speakerId))
+    applyConfirmedSpeaker(segment, confirmedName(name));
+}
+
+export const pickFields = (segment: SpeakerFields): SpeakerFields =>
+  Object.fromEntries(
+    SPEAKER_FIELDS.flatMap((field) => (segment[field] === undefined ? [] : [[field, segment[field]]])),
+  );
+
+export const sameFields = (a: SpeakerFields, b: SpeakerFields): boolean =>
+  SPEAKER_FIELDS.every((field) => a[field] === b[field]);
+
+/** Removes the fields that were not recorded. */
+export function restoreFields(segment: StoredTranscriptSegment, recorded: SpeakerFields): void {
+  patchSpeaker(segment, Object.fromEntries(SPEAKER_FIELDS.map((field) => [field, recorded[field]])));
+}
+
+/** Windows drop the ids whenever they save a transcript; the position is then all there is. */
+export const locateSegment = (transcript: Transcript, { index, id }: SegmentPlace) =>
+  (id === null ? undefined : transcript.find((segment) => segment.id === id)) ?? transcript[index];
