@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { atRest } from './bench/atRest.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
+import { keyProxy } from './bench/keyProxy.ts';
 import { Microphone } from './bench/microphone.ts';
 import { pressToSound } from './bench/pressToSound.ts';
 import { releaseToText } from './bench/releaseToText.ts';
@@ -29,6 +30,7 @@ try {
   print(await releaseToText(stage));
   print(...(await atRest(application)));
   await application.quit();
+  print(await keyProxy(stage.desktop));
 } finally {
   await stage.stop();
 }

@@ -17,6 +17,9 @@ export interface CortiCredentials {
   clientSecret: string;
 }
 
+/** What a template of the settings file holds in a key's place. */
+const TEMPLATE_SAMPLE = /^your_(openai|groq|xai|mistral)_api_key_here$/;
+
 const rowOf = (slot: unknown) => SECRET_SLOTS.find(({ base }) => base === slot);
 
 /** The stored keys, and who may have which. All of it waits until they are open, as one opened later would win. */
@@ -33,7 +36,8 @@ export class ProviderKeys {
   async read(slot: SecretSlot): Promise<string> {
     await this.#environment.init();
     const row = rowOf(slot);
-    return row ? this.#environment.getKey(row.env).trim() : '';
+    const key = row ? this.#environment.getKey(row.env).trim() : '';
+    return TEMPLATE_SAMPLE.test(key) ? '' : key;
   }
 
   /** Entering a custom key again, even the same one, is how the user moves it to another server. */

@@ -7,12 +7,14 @@ const COMMON_FIELDS = ['file', 'model', 'language', 'prompt', 'response_format']
 const FIELDS: Readonly<Record<string, readonly string[]>> = {
   'api.openai.com': [...COMMON_FIELDS, 'keywords[]', 'stream', 'chunking_strategy'],
   'api.mistral.ai': ['file', 'model', 'language', 'context_bias', 'diarize', 'timestamp_granularities'],
+  'api.groq.com': COMMON_FIELDS,
+  'inference.tinfoil.sh': COMMON_FIELDS,
   'api.x.ai': ['file', 'language', 'format', 'keyterm'],
 };
 const GROQ_PROMPT_LIMIT = 896;
 
 function faultOf(form: FormData, host: string): string | undefined {
-  const known = FIELDS[host] ?? COMMON_FIELDS;
+  const known = FIELDS[host] ?? [...form.keys()];
   const file = form.get('file');
   if (!(file instanceof File) || file.size === 0) return 'A file is required';
   if (!/\.(webm|wav|mp3|mp4|m4a|ogg|flac)$/.test(file.name)) return `Unsupported file: ${file.name}`;

@@ -1,5 +1,6 @@
 import { batchTranscriptionMembers } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { withNetworkCause } from '../../../shared/networkErrors.ts';
 import type { CloudRoute, ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
 import type { AudioPaths } from '../../core/hub/audioPaths.ts';
 import type { Hub } from '../../core/hub/hub.ts';
@@ -22,6 +23,7 @@ export type CloudSpeech = ReturnType<typeof createCloudSpeech>;
 
 const recordings = () => import('./batch/transcribeRecording.ts');
 const realtime = () => import('./streaming/realtimeProviders.ts');
+const explain = (failure: unknown) => Promise.reject(withNetworkCause(failure));
 
 /** Speech recognition by providers and by the user's own servers. None of it is loaded before it is used. */
 export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds) {
@@ -31,7 +33,7 @@ export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds)
     (await import('./batch/transcribeFile.ts')).transcribeFile(request, { ...needs, signal });
   const dictationBy = (provider: ProxiedProvider) =>
     serializeIpcError(async (_window: unknown, recording: { audioBuffer: Uint8Array }) =>
-      (await recordings()).transcribeDictation(provider, recording, needs),
+      (await recordings()).transcribeDictation(provider, recording, needs).catch(explain),
     );
   hub.handle(batchTranscriptionMembers, {
     proxyXaiTranscription: dictationBy('xai'),
@@ -50,7 +52,7 @@ export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds)
     stop,
     transcribeFile,
     transcribeStoredDictation: async (audio: Uint8Array, route: CloudRoute) =>
-      (await recordings()).transcribeStoredDictation(audio, route, needs),
+      (await recordings()).transcribeStoredDictation(audio, route, needs).catch(explain),
     /** A new one for one source of a meeting, never shared with dictation. */
     async createStreamingClient(provider: string): Promise<StreamingClient> {
       const { client, meetingClient = client } = (await realtime()).realtimeProvider(provider);

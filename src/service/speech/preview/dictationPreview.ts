@@ -74,7 +74,7 @@ export class DictationPreview {
 /** Only a start and a stop ever wait, so a late partial cannot overtake a result or a dismissal. */
 export function createDictationPreview(hub: Hub, needs: PreviewNeeds): DictationPreview {
   const preview = new DictationPreview(needs);
-  const done = (_nothing: void) => DONE;
+  const done = (_outcome: unknown) => DONE;
   hub.handle(dictationPreviewMembers, {
     startDictationPreview: (_window, options) => preview.start(Object(options)).then(done),
     sendDictationPreviewAudio: (_window, chunk) => preview.hear(chunk),

@@ -8,6 +8,7 @@ import type {
 import { codedError } from '../../../../shared/codedError.ts';
 import { hostMatchesDomain } from '../../../../shared/config/endpointRules.ts';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import { withNetworkCause } from '../../../../shared/networkErrors.ts';
 import { mapVerboseSegments, timestampRequestFields } from '../../../../shared/speech/segmentTimestamps.ts';
 import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/speech/transcriptionRoute.ts';
 import type { AudioPaths } from '../../../core/hub/audioPaths.ts';
@@ -173,7 +174,7 @@ export async function transcribeFile(
   try {
     return { success: true, ...(await transcribe(request, needs)) };
   } catch (error) {
-    const failure = toIpcFailure(error);
+    const failure = toIpcFailure(withNetworkCause(error));
     needs.logger.warn('A file could not be transcribed', failure, 'transcription');
     return failure;
   }

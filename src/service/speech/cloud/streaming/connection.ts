@@ -119,7 +119,10 @@ export class Connection<Message> {
     const { greeting, confirms, closedEarly } = this.#handshake;
     this.#socket = socket;
     socket.on('error', (error) => this.#end(error, false));
-    if (this.hasEnded) return socket.close();
+    if (this.hasEnded) {
+      socket.close();
+      return;
+    }
     const opened = () => {
       if (greeting) this.send(greeting);
       if (!confirms) this.#becomeReady();

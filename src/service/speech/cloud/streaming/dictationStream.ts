@@ -6,10 +6,10 @@ import type {
   StreamingWarmup,
 } from '../../../../shared/bridge/cloudSpeech.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
+import { classifyAndLog } from '../../../../shared/networkErrors.ts';
 import type { ShellWindow } from '../../../../shell/index.ts';
 import { toIpcFailure } from '../../../core/hub/ipcFailure.ts';
 import { whenPageEnds } from '../../../core/hub/whenPageEnds.ts';
-import { classifyAndLog } from '../../../core/network/networkErrors.ts';
 import { type RealtimeNeeds, realtimeProvider } from './realtimeProviders.ts';
 import type { DictationClient, StreamingCallbacks } from './streamingClient.ts';
 

@@ -174,7 +174,10 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
     // A service that does not announce its turns answers a commit with the turn itself.
     if (this.#openTurns === 0) this.#isCommitAnswered = true;
     else this.#openTurns -= 1;
-    if (type === TURN_FAILED) return this.log('debug', 'turn failed', error);
+    if (type === TURN_FAILED) {
+      this.log('debug', 'turn failed', error);
+      return;
+    }
     const startedAt = this.speechStartedAt ?? Date.now();
     this.currentPartial = '';
     this.speechStartedAt = null;

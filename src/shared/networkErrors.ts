@@ -1,5 +1,8 @@
-import { parseUrl } from '../../../shared/config/endpointRules.ts';
-import type { Logger } from '../../../shared/logger.ts';
+import { isAbortError } from './async/abortError.ts';
+import { codedError } from './codedError.ts';
+import { parseUrl } from './config/endpointRules.ts';
+import type { Logger } from './logger.ts';
+import { messageOf } from './messageOf.ts';
 
 export interface NetworkError {
   code: string;
@@ -39,4 +42,12 @@ export function classifyAndLog(error: unknown, logger: Logger, address = ''): Ne
   if (found)
     logger.warn('Network error', { code: found.code, host: url?.host, path: url?.pathname }, 'network');
   return found;
+}
+
+/** The runtime's "fetch failed" tells a user nothing, so such a failure is given its likely cause. */
+export function withNetworkCause(error: unknown): unknown {
+  const found = isAbortError(error) ? null : classifyNetworkError(error);
+  if (!found) return error;
+  const message = `The provider could not be reached: ${messageOf(error)} (${found.code})`;
+  return codedError(message, { code: 'NETWORK_ERROR', messageKey: found.messageKey });
 }

@@ -1,0 +1,174 @@
+import { truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { AZURE_HOST, CUSTOM_HOST } from '../../../../../tests/servers/providers/accounts.ts';
+import { formOf, jsonOf, refusal, type SeenRequest } from '../../../../../tests/servers/providers/routes.ts';
+import { pcm16ToWav } from '../../../../shared/speech/audioUtils.ts';
+import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/speech/transcriptionRoute.ts';
+import { withProviderServer } from '../../../providers/testing/providersTestBed.ts';
+import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
+import type { FileTranscriptionRequest } from './transcribeFile.ts';
+
+const server = withProviderServer();
+const HEARD = 'Hello from the cloud.';
+const audioBuffer = speechOf(400);
+const lastRequest = () => server().requests.at(-1) as SeenRequest;
+
+async function sentFields(): Promise<string> {
+  const form = await formOf(lastRequest());
+  return [...form]
+    .map(([name, value]) => `${name}=${typeof value === 'string' ? value : value.name}`)
+    .join(' ');
+}
+
+it.each([
+  [
+    'Xai',
+    { language: 'de', keyterms: ['a', 'b'] },
+    'file=audio.webm language=de format=true keyterm=a keyterm=b',
+  ],
+  ['Xai', { language: 'zh' }, 'file=audio.webm'],
+  [
+    'Mistral',
+    { language: 'auto', contextBias: ['a'] },
+    'file=audio.webm model=voxtral-mini-latest context_bias=a',
+  ],
+  ['Tinfoil', { prompt: ' a, b ' }, 'file=audio.webm model=voxtral-small-24b prompt=a, b'],
+])("posts a window's dictation to %s with %j", async (provider, hints, fields) => {
+  const { call } = await startCloudSpeech();
+  expect(await call(`proxy${provider}Transcription`, { audioBuffer, ...hints })).toMatchObject({
+    text: HEARD,
+  });
+  expect(await sentFields()).toBe(fields);
+});
+
+it.each(['Xai', 'Mistral', 'Tinfoil', 'Gemini', 'Corti'])(
+  'tells the failures of %s apart',
+  async (provider) => {
+    const { call } = await startCloudSpeech();
+    const codes = [];
+    for (const answer of [refusal(401, 'no'), refusal(429, 'later'), refusal(503, 'down'), 'cut' as const]) {
+      server().answerNext(/stt|transcriptions|interactions/, () => answer);
+      codes.push((await call(`proxy${provider}Transcription`, { audioBuffer })).code);
+    }
+    expect(codes).toEqual(['INVALID_KEY', 'PROVIDER_RATE_LIMITED', 'SERVER_ERROR', 'NETWORK_ERROR']);
+  },
+);
+
+it('takes no unfinished interaction of Gemini for a transcript, and knows its way of refusing a key', async () => {
+  const { call } = await startCloudSpeech();
+  const ask = () => call('proxyGeminiTranscription', { audioBuffer, language: 'de', keyterms: ['a'] });
+  server().answerNext(/interactions/, () => Response.json({ status: 'in_progress', output_text: 'Hel' }));
+  expect(await ask()).toEqual({ error: 'Gemini transcription did not complete (status: in_progress)' });
+  expect(jsonOf(lastRequest()).generation_config).toEqual({
+    transcription_config: { language_codes: ['de'], custom_vocabulary: ['a'] },
+  });
+  await call('saveGeminiKey', 'wrong');
+  expect(await ask()).toMatchObject({ code: 'INVALID_KEY' });
+});
+
+it('leaves no recording with Corti, also after a failure, and asks for one token', async () => {
+  const { call } = await startCloudSpeech();
+  const ask = () =>
+    call('proxyCortiTranscription', { audioBuffer, language: 'en', environment: 'eu', tenant: 'base' });
+  expect(await ask()).toEqual({ text: HEARD });
+  server().answerNext(/transcripts/, () => refusal(500, 'down'));
+  expect(await ask()).toMatchObject({ code: 'SERVER_ERROR' });
+  const count = (test: (request: SeenRequest) => boolean) => server().requests.filter(test).length;
+  await expect.poll(() => count(({ method }) => method === 'DELETE')).toBe(2);
+  expect(count(({ url }) => url.hostname === 'auth.eu.corti.app')).toBe(1);
+});
+
+it.each([
+  ['openai', '', ''],
+  ['groq', '', ''],
+  ['xai', '', ''],
+  ['mistral', '', ''],
+  ['tinfoil', 'voxtral-mini-4b-realtime', ''],
+  ['gemini', 'gemini-3.5-transcribe-live', ''],
+  ['corti', '', ''],
+  ['custom', 'own', `https://${CUSTOM_HOST}/v1`],
+  ['custom', 'deployment', `https://${AZURE_HOST}`],
+])(
+  'has %s (%s %s) hear a stored dictation',
+  async (cloudTranscriptionProvider, cloudTranscriptionModel, cloudTranscriptionBaseUrl) => {
+    const { cloud } = await startCloudSpeech();
+    const settings = {
+      cloudTranscriptionProvider,
+      cloudTranscriptionModel,
+      cloudTranscriptionBaseUrl,
+      preferredLanguage: 'de',
+    };
+    const route = resolveTranscriptionRoute({ settings }) as CloudRoute;
+    expect(await cloud.transcribeStoredDictation(audioBuffer, route)).toMatchObject({ text: HEARD });
+  },
+);
+
+async function transcribe(name: string, request: Partial<FileTranscriptionRequest>, bytes?: number) {
+  const { cloud, userData } = await startCloudSpeech();
+  const filePath = join(userData, name);
+  writeFileSync(filePath, pcm16ToWav(speechOf(3200)));
+  if (bytes) truncateSync(filePath, bytes);
+  return cloud.transcribeFile({ filePath, baseUrl: '', model: '', language: 'de', ...request });
+}
+
+const SEGMENT = { text: HEARD, start: 0.5, end: 62 };
+const WITH_SPEAKERS = {
+  diarized: true,
+  text: `[A] 00:00 - 01:02\n${HEARD}`,
+  segments: [{ ...SEGMENT, speaker: 'A' }],
+};
+
+it.each<[Partial<FileTranscriptionRequest>, string, object]>([
+  [
+    { provider: 'groq', diarize: true, timestamps: true },
+    'model=whisper-large-v3-turbo response_format=verbose_json',
+    { segments: [SEGMENT] },
+  ],
+  [
+    { provider: 'openai', diarize: true },
+    'model=gpt-4o-transcribe-diarize response_format=diarized_json chunking_strategy=auto',
+    WITH_SPEAKERS,
+  ],
+  [
+    { provider: 'openai', model: 'gpt-4o-transcribe', diarize: true, timestamps: true, preserveModel: true },
+    'model=gpt-4o-transcribe',
+    {},
+  ],
+  [
+    { provider: 'mistral', diarize: true },
+    'model=voxtral-mini-latest diarize=true timestamp_granularities=segment',
+    WITH_SPEAKERS,
+  ],
+  [{ provider: 'xai' }, 'language=de format=true', {}],
+])('asks for a file with %j', async (request, fields, answer) => {
+  expect(await transcribe('talk.wav', request)).toEqual({ success: true, text: HEARD, ...answer });
+  expect(await sentFields()).toBe(`file=talk.wav ${fields}`);
+});
+
+it('sends a film as MP3', async () => {
+  expect(await transcribe('talk.MOV', { provider: 'groq' })).toMatchObject({ text: HEARD });
+  expect((await formOf(lastRequest())).get('file')).toMatchObject({ name: 'audio.mp3', type: 'audio/mpeg' });
+});
+
+it("holds a provider's cap, which the user's own server has not", async () => {
+  const bytes = 15 * 1024 * 1024;
+  expect(await transcribe('talk.m4a', { provider: 'gemini' }, bytes)).toEqual({
+    success: false,
+    error: 'File too large. Maximum size for bring-your-own-key is 14 MB.',
+  });
+  const own = { transcriptionMode: 'self-hosted', remoteTranscriptionUrl: `${server().localUrl}/v1` };
+  expect(await transcribe('talk.m4a', { provider: 'gemini', ...own }, bytes)).toMatchObject({ text: HEARD });
+});
+
+it("reads no file that the user has not chosen, and tells a gateway's page from an answer", async () => {
+  expect(await transcribe('talk.wav', { filePath: '/etc/passwd' })).toEqual({
+    success: false,
+    error: 'File path not allowed',
+  });
+  server().answerNext(/openai/, () => new Response('<html>Too large', { status: 413 }));
+  expect(await transcribe('talk.wav', {})).toMatchObject({
+    error: 'Server error 413: <html>Too large',
+    code: 'SERVER_ERROR',
+  });
+});

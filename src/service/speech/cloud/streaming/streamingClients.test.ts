@@ -1,0 +1,199 @@
+import { once } from 'node:events';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { Session } from '../../../../../tests/servers/providers/routes.ts';
+import { withProviderServer } from '../../../providers/testing/providersTestBed.ts';
+import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
+import { resample } from './openAIRealtimeStreaming.ts';
+import type { ConnectOptions, RealtimeProviderId } from './streamingClient.ts';
+
+const server = withProviderServer();
+afterEach(() => vi.useRealTimers());
+
+const TURN = 'conversation.item.input_audio_transcription';
+const COMMITTED = { type: 'input_audio_buffer.committed' };
+const completed = (transcript: string) => ({ type: `${TURN}.completed`, transcript });
+/** From here on the test speaks for the provider. */
+const confirmOnly = (confirmation: object) => server().serveNext(({ send }) => send(confirmation));
+
+/** As a meeting does it. */
+async function connect(provider: RealtimeProviderId, options: Partial<ConnectOptions> = {}) {
+  const { cloud } = await startCloudSpeech();
+  const client = await cloud.createStreamingClient(provider);
+  onTestFinished(() => client.cleanup());
+  const events: unknown[][] = [];
+  client.onPartialTranscript = (text) => events.push(['partial', text]);
+  client.onFinalTranscript = (text) => events.push(['final', text]);
+  client.onError = ({ message }) => events.push(['error', message]);
+  client.onConnectionLost = ({ message }) => events.push(['lost', message]);
+  const [token = ''] = await cloud.fetchRealtimeTokens(provider, 1);
+  await client.connect({ token, sampleRate: 24_000, ...options });
+  return { client, events, session: server().sessions.at(-1) as Session };
+}
+
+it.each([
+  'openai-realtime',
+  'tinfoil-realtime',
+  'assemblyai-realtime',
+  'deepgram-realtime',
+  'gemini-realtime',
+  'corti-realtime',
+] as const)('%s tells of a lost connection once, and then takes no more sound', async (provider) => {
+  const { client, events, session } = await connect(provider);
+  session.socket.terminate();
+  await expect.poll(() => events).toEqual([['lost', 'Connection lost (code: 1006)']]);
+  expect([client.isConnected, client.sendAudio(speechOf(2400)), await client.disconnect()]).toEqual([
+    false,
+    false,
+    { text: '' },
+  ]);
+});
+
+it('sends what was held during the handshake first, up to three seconds of it', async () => {
+  const { cloud } = await startCloudSpeech();
+  const client = await cloud.createStreamingClient('corti-realtime');
+  client.beginConnecting?.();
+  const taken = [1, 2, 3, 4].map((value) => client.sendAudio(new Uint8Array(40_000).fill(value)));
+  const [token = ''] = await cloud.fetchRealtimeTokens('corti-realtime', 1);
+  await client.connect({ token });
+  client.sendAudio(new Uint8Array([5, 5]));
+  await client.disconnect();
+  expect([taken.includes(true), server().sessions[0]?.audio.map(([first]) => first)]).toEqual([
+    false,
+    [1, 2, 3, 5],
+  ]);
+});
+
+it('mints a token for each AssemblyAI stream, and shares any other', async () => {
+  const { cloud } = await startCloudSpeech();
+  const distinct = async (provider: string) => new Set(await cloud.fetchRealtimeTokens(provider, 2)).size;
+  expect([await distinct('assemblyai-realtime'), await distinct('corti-realtime')]).toEqual([2, 1]);
+  await expect(distinct('openai')).rejects.toThrow('Unsupported realtime token provider: openai');
+});
+
+it('raises 16 kHz to the 24 that OpenAI wants', () => {
+  const raised = resample(new Uint8Array(Int16Array.of(0, 300, -300, 9).buffer), 1.5);
+  expect([...new Int16Array(raised.buffer)]).toEqual([0, 200, 100, -300, -94, 9]);
+});
+
+it.each([
+  [
+    'finds nothing left to commit',
+    [{ type: 'error', error: { code: 'input_audio_buffer_commit_empty' } }, completed('One.')],
+    'One.',
+  ],
+  ['cuts another turn', [completed('One.'), COMMITTED, completed('Two.')], 'One. Two.'],
+  ['fails at the last turn', [COMMITTED, completed('One.'), { type: `${TURN}.failed` }], 'One.'],
+])('waits for a turn that OpenAI had just cut, when the end %s', async (_how, answers, text) => {
+  confirmOnly({ type: 'session.updated' });
+  const { client, session, events } = await connect('openai-realtime');
+  client.sendAudio(speechOf(4800));
+  session.send(COMMITTED);
+  session.send({ type: `${TURN}.delta`, delta: 'On' });
+  await expect.poll(() => events).toHaveLength(1);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const ending = client.disconnect();
+  for (const answer of answers) {
+    session.send(answer);
+    session.socket.ping();
+    await Promise.race([once(session.socket, 'pong'), ending]);
+  }
+  expect([await ending, events.filter(([kind]) => kind === 'error')]).toEqual([{ text }, []]);
+});
+
+it('does not wait out the handshake when OpenAI refuses the session', async () => {
+  confirmOnly({ type: 'error', error: { message: 'No such model' } });
+  await expect(connect('openai-realtime')).rejects.toThrow('No such model');
+});
+
+it('asks for a new OpenAI session when the old one has expired, and calls that no loss', async () => {
+  const { client, session, events } = await connect('openai-realtime');
+  client.onSessionExpired = ({ proactive }) => events.push(['expired', proactive]);
+  session.send({ type: 'error', error: { code: 'session_expired' } });
+  session.socket.close();
+  await once(session.socket, 'close');
+  expect(events).toEqual([['expired', false]]);
+});
+
+it('gives up a socket whose ping stays unanswered', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'clearTimeout'] });
+  const { session, events } = await connect('gemini-realtime');
+  session.socket.pause();
+  vi.advanceTimersByTime(30_000);
+  await vi.waitFor(() => expect(events).toEqual([['lost', 'Connection lost (code: 1006)']]));
+});
+
+it("ends a meeting's Tinfoil turns at pauses, and dates each by its own speech", async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'clearTimeout', 'Date'], now: 1000 });
+  confirmOnly({ type: 'session.updated' });
+  const { client, session, events } = await connect('tinfoil-realtime');
+  const starts: number[] = [];
+  client.onFinalTranscript = (_text, startedAt) => starts.push(startedAt);
+  client.sendAudio(speechOf(4800));
+  vi.advanceTimersByTime(750);
+  client.sendAudio(speechOf(4800));
+  session.send(completed('One.'));
+  session.send(completed('Two.'));
+  await vi.waitFor(() => expect(starts).toEqual([1000, 1750]));
+  vi.advanceTimersByTime(22_000);
+  expect(events).toEqual([['lost', 'Tinfoil did not finish the current transcript segment.']]);
+});
+
+it('makes each AssemblyAI turn final once, whatever its words', async () => {
+  const { client, session, events } = await connect('assemblyai-realtime');
+  const turns = [
+    [0, 'yes', false],
+    [0, 'Yes.', true],
+    [1, 'Yes.', true],
+    [2, 'twenty five', false],
+    [2, '25', true],
+    [2, '25', true],
+    [3, 'never formatted', false],
+    [4, 'cut off', false],
+  ] as const;
+  for (const [turn_order, transcript, turn_is_formatted] of turns) {
+    session.send({ type: 'Turn', turn_order, transcript, turn_is_formatted, end_of_turn: true });
+  }
+  session.socket.close();
+  await expect.poll(() => events.at(-1)?.[0]).toBe('lost');
+  expect(client.completedSegments).toEqual(['Yes.', 'Yes.', '25', 'never formatted', 'cut off']);
+  expect(events.filter(([kind]) => kind === 'final')).toHaveLength(5);
+});
+
+it('sends AssemblyAI only frames of 50 to 250 ms', async () => {
+  const { client, session } = await connect('assemblyai-realtime', { sampleRate: 16_000 });
+  for (const bytes of [640, 640, 640, 17_000, 600, 100]) client.sendAudio(speechOf(bytes));
+  await client.disconnect();
+  expect(session.audio.map(({ length }) => length)).toEqual([1920, 8000, 8000, 1600]);
+});
+
+it.each([
+  ['de-DE', 'model=nova-3&punctuate=true&interim_results=true&language=de-DE&keyterm=a&keyterm=b+c'],
+  ['zh', 'model=nova-2&punctuate=true&interim_results=true&language=zh&keywords=a&keywords=b+c'],
+  ['auto', 'model=nova-3&punctuate=true&interim_results=true&keyterm=a&keyterm=b+c'],
+])("chooses Deepgram's model by the language %s", async (language, query) => {
+  const { session } = await connect('deepgram-realtime', { language, keyterms: ['a', '', 'b c'] });
+  expect(session.url.search).toBe(`?encoding=linear16&sample_rate=24000&channels=1&${query}`);
+});
+
+it.each(['deepgram-realtime', 'corti-realtime'] as const)(
+  '%s dates a final by the clock that its owner sets',
+  async (provider) => {
+    const { client } = await connect(provider);
+    const starts: number[] = [];
+    client.onFinalTranscript = (_text, startedAt) => starts.push(startedAt);
+    client.sessionStartedAt = 5000;
+    client.sendAudio(speechOf(4800));
+    await client.disconnect();
+    expect(starts).toEqual([5250]);
+  },
+);
+
+it('does not wait for Gemini when it has ended the turn and only the room was heard since', async () => {
+  const { client, session, events } = await connect('gemini-realtime', { model: 'whisper-1' });
+  session.send({ serverContent: { inputTranscription: { text: 'Done.' }, generationComplete: true } });
+  await expect.poll(() => events).toHaveLength(1);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  client.sendAudio(new Uint8Array(1600));
+  expect(await client.disconnect()).toEqual({ text: 'Done.' });
+  expect(session.messages[0]).toMatchObject({ setup: { model: 'models/gemini-3.5-transcribe-live' } });
+});
