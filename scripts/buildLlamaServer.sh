@@ -1,6 +1,5 @@
 #!/usr/bin/env bash
 # Builds the server for local language models into resources/bin. Does nothing when it stands there already.
-# `--quick` builds in half the time a server that is only fast enough for the models of the tests.
 source "$(dirname "$0")/common.sh"
 source scripts/serverBuild.sh
 
@@ -18,6 +17,4 @@ unpack() {
   rm "$2/gitRelease.bundle"
 }
 
-kind=full
-[ "${1:-}" != --quick ] || kind=quick
-build_server "$kind" 'Building the server for local language models (a few minutes) …'
+build_server 'Building the server for local language models (a few minutes) …'

@@ -65,6 +65,9 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     XDG_DATA_HOME: join(home, '.local/share'),
     XDG_CACHE_HOME: join(home, '.cache'),
     XDG_SESSION_TYPE: 'x11',
+    // On a machine with a network too, no start fetches a model or builds a server for minutes.
+    ORVANE_DOWNLOAD_URL: 'http://127.0.0.1:9',
+    SERVER_BUILD: 'quick',
     DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(runtime, 'bus')}`,
     PULSE_SERVER: `unix:${join(runtime, 'pulse/native')}`,
   };

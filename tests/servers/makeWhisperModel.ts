@@ -147,14 +147,8 @@ function writeAttention(model: ModelFile, block: string, name: string): void {
 
 type Weights = (set: (index: number, value: number) => void) => void;
 
-const ZEROS = new Uint8Array(1 << 20);
-
 class ModelFile {
   readonly pieces: Uint8Array[] = [];
-
-  get size(): number {
-    return this.pieces.reduce((size, piece) => size + piece.length, 0);
-  }
 
   integers(...values: number[]): void {
     this.bytes(Int32Array.from(values));
@@ -162,11 +156,6 @@ class ModelFile {
 
   bytes(data: Uint8Array | Int32Array | Uint16Array | Float32Array): void {
     this.pieces.push(new Uint8Array(data.buffer, data.byteOffset, data.byteLength));
-  }
-
-  /** One piece over and over, so that a large file takes no memory. */
-  zeros(count: number): void {
-    for (let rest = count; rest > 0; rest -= ZEROS.length) this.bytes(ZEROS.subarray(0, rest));
   }
 
   /** Single precision, one value throughout. */

@@ -2,11 +2,13 @@ import { tmpdir } from 'node:os';
 import { version, windowsTrayIdentity } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
 import { singleFlight } from '../../shared/async/singleFlight.ts';
+import { MEDIA_PATH } from '../../shared/meetings/mediaAddress.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import { AudioPaths } from '../core/hub/audioPaths.ts';
 import { IPCHandlers } from '../core/hub/ipcHandlers.ts';
+import { createUploadCancelRegistry } from '../core/hub/uploadCancelRegistry.ts';
 import { translate } from '../core/i18nMain.ts';
 import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
@@ -14,7 +16,12 @@ import { registerLogChannels } from '../core/log/logChannels.ts';
 import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { createLlm } from '../llm/createLlm.ts';
+import { openMeetingAudio } from '../meetings/archive/openMeetingAudio.ts';
+import { createMeetingLog, createMeetings, type Meetings } from '../meetings/createMeetings.ts';
 import { createProviders } from '../providers/createProviders.ts';
+import { createReasoning } from '../reasoning/createReasoning.ts';
+import { createSpeakers, type Speakers } from '../speakers/createSpeakers.ts';
 import { createCloudSpeech } from '../speech/cloud/createCloudSpeech.ts';
 import { createSpeech } from '../speech/createSpeech.ts';
 import { keepRecordingsSafe } from '../speech/keepRecordingsSafe.ts';
@@ -35,16 +42,19 @@ import { registerOnboardingChannels } from '../windows/onboarding/onboardingChan
 import { registerWindowChannels } from '../windows/windowChannels.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { registerAccessChannels } from './access/accessChannels.ts';
+import { openSystemSettings } from './access/systemSettings.ts';
 import type { Background } from './background.ts';
 import { registerApplicationChannels } from './channels/applicationChannels.ts';
 import { registerPreferenceChannels } from './channels/preferenceChannels.ts';
 import { eraseLocalData } from './erase/eraseLocalData.ts';
+import type { PageRoutes } from './pageRoutes.ts';
 
 export interface ApplicationNeeds {
   userData: string;
   environment: EnvironmentManager;
   background: Background;
   shell: Shell;
+  routes: PageRoutes;
   scope: Scope;
   quit(): void;
 }
@@ -57,6 +67,7 @@ export function buildApplication({
   environment,
   background,
   shell,
+  routes,
   scope,
   quit,
 }: ApplicationNeeds) {
@@ -117,36 +128,94 @@ export function buildApplication({
     }),
   );
 
-  const providers = scope.own(createProviders({ userData, hub, environment, logger }));
-  const speech = createSpeech({
+  const localModels = {
     ...background,
     logger,
     userData,
-    version,
     environment,
     hub,
     controlPanel: () => windows.controlPanel.window,
+    watchHelperProcess: telemetry.watchHelperProcess,
+    trackTelemetry: (event: 'model_downloaded', facts: { model_id: string }) => telemetry.track(event, facts),
+  };
+  const speech = createSpeech({
+    ...localModels,
+    version,
     openPath: (path) => shell.openPath(path),
     graphics: () => shell.graphics(),
-    watchHelperProcess: telemetry.watchHelperProcess,
-    trackTelemetry: (event, properties) => telemetry.track(event, properties),
+    restartLanguageModelServer: (): Promise<void> => llm.inference.restartServer(),
   });
+  const llm = createLlm({ ...localModels, downloads: speech.downloads, vulkanPack: speech.llamaVulkanPack });
+  const providers = scope.own(createProviders({ userData, hub, environment, fetch: llm.fetch, logger }));
 
   const { previews } = windows;
   const cloudSpeech = scope.own(createCloudSpeech({ hub, providers, audioPaths, previews, logger }));
   scope.own(createDictationPreview(hub, { ...speech, previews, logger }));
 
+  const meetingLog = createMeetingLog(userData);
+  const meetingAudio = openMeetingAudio({ userData, log: meetingLog, logger });
+  const transcriptBusyState = (noteId: number) => meetings.postMeeting.queue.transcriptBusyState(noteId);
   const storage = scope.own(
     createStorage({
       database: background.database,
       userData,
       hub,
+      vectors: llm.vectors,
+      meetingAudio,
+      meetings: { transcriptBusyState, participantsChanged: (note) => speakers.participantsChanged(note) },
       pill: () => windows.pill.window,
       shell,
       translate,
       logger,
     }),
   );
+
+  createReasoning({
+    desktop,
+    hub,
+    shell,
+    providers,
+    target,
+    database: background.database,
+    windows,
+    logger,
+    openScreenRecordingSettings: () =>
+      openSystemSettings('screenRecording', {
+        platform,
+        logger,
+        translate,
+        openExternal: (url) => shell.openExternal(url),
+      }),
+  });
+  const uploadCancels = createUploadCancelRegistry();
+  const namesChanged = (_noteId: number): void => undefined;
+  const speakers: Speakers = scope.own(
+    createSpeakers({
+      ...localModels,
+      audioPaths,
+      uploadCancels,
+      readAudioMeta: (noteId) => meetingAudio.read(noteId),
+      transcriptBusyState,
+      namesChanged,
+    }),
+  );
+  const meetings: Meetings = scope.own(
+    createMeetings({
+      ...localModels,
+      platform,
+      shell,
+      speech,
+      cloud: cloudSpeech,
+      speakers,
+      archive: meetingAudio,
+      notes: storage.notes,
+      namesChanged,
+      trackTelemetry: (event, facts) => telemetry.track(event, facts),
+      translate,
+      log: meetingLog,
+    }),
+  );
+  routes.add(MEDIA_PATH, meetings.postMeeting.serveMedia);
 
   registerRetryChannel(hub, { ...storage, ...speech, cloud: cloudSpeech, logger });
 
@@ -189,6 +258,9 @@ export function buildApplication({
     eraseLocalData: singleFlight(() =>
       eraseLocalData({
         ...speech,
+        llm,
+        meetings,
+        onnx: background.onnx,
         userData,
         database: background.database,
         environment,
@@ -201,7 +273,7 @@ export function buildApplication({
   registerPreferenceChannels(hub, {
     environment,
     logger,
-    servers: { whisper: speech.whisper, parakeet: speech.parakeet },
+    servers: { whisper: speech.whisper, parakeet: speech.parakeet, llama: llm.inference },
     refreshLocalizedUi: () => {
       windows.refreshLocalizedUi();
       tray.updateTrayMenu();
@@ -216,5 +288,20 @@ export function buildApplication({
   });
   // The first to hear of the end: every helper and every page is closed on purpose from then on.
   scope.onStop(() => telemetry.beginTelemetryShutdown());
-  return { hub, windows, hotkeys, text, speech, storage, soundServer, tray, autoStart, updates, telemetry };
+  return {
+    hub,
+    windows,
+    hotkeys,
+    text,
+    speech,
+    llm,
+    storage,
+    speakers,
+    meetings,
+    soundServer,
+    tray,
+    autoStart,
+    updates,
+    telemetry,
+  };
 }

@@ -1,4 +1,5 @@
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
+import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
 import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
 import { watchWake } from './wakeWatch.ts';
 
@@ -7,8 +8,20 @@ const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
-  const { windows, hotkeys, text, speech, soundServer, tray, autoStart, updates, telemetry } =
-    buildApplication(needs);
+  const {
+    windows,
+    hotkeys,
+    text,
+    speech,
+    llm,
+    speakers,
+    meetings,
+    soundServer,
+    tray,
+    autoStart,
+    updates,
+    telemetry,
+  } = buildApplication(needs);
   const { pill, controlPanel } = windows;
   const openControlPanel = () => controlPanel.createControlPanelWindow();
 
@@ -30,7 +43,9 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   await pill.createMainWindow();
   logger.info('Pill ready', sinceStart());
 
+  // Speech first: its start puts the packs for graphics cards in order.
   void speech.start();
+  void llm.start();
   soundServer.start();
   void autoStart.syncAutoStartEntry();
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
@@ -43,6 +58,8 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
   await tray.createTray();
   updates.start();
+  void meetings.start().then(() => sweepStaleTempArtifacts());
+  void speakers.start();
   void telemetry.startTelemetry();
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.

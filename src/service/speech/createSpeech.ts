@@ -5,7 +5,7 @@ import type { Hub } from '../core/hub/hub.ts';
 import type { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
 import type { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { createGpuSupport } from './gpu/createGpuSupport.ts';
-import { registerGpuChannels } from './gpu/gpuChannels.ts';
+import { type GpuChannelNeeds, registerGpuChannels } from './gpu/gpuChannels.ts';
 import type { GpuDetectionNeeds } from './gpu/gpuDetection.ts';
 import { registerParakeetChannels } from './sherpa/parakeetChannels.ts';
 import { ParakeetManager } from './sherpa/parakeetManager.ts';
@@ -18,6 +18,7 @@ import type { WhisperServerNeeds } from './whisper/whisperServerManager.ts';
 
 export interface SpeechNeeds
   extends Pick<SpeechChannelNeeds, 'controlPanel' | 'openPath'>,
+    Pick<GpuChannelNeeds, 'restartLanguageModelServer'>,
     Pick<GpuDetectionNeeds, 'graphics'> {
   logger: Logger;
   userData: string;
@@ -49,13 +50,14 @@ export function createSpeech(needs: SpeechNeeds) {
   sidecars.register('parakeet', () => parakeet.serverManager.server.shutDown());
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, trackTelemetry });
   registerParakeetChannels(hub, { ...needs, parakeet, downloads, trackTelemetry });
-  registerGpuChannels(hub, { ...gpu, whisper, gpuFailures, environment, logger });
+  registerGpuChannels(hub, { ...needs, ...gpu, whisper, gpuFailures });
   return {
     whisper,
     parakeet,
     voiceActivity,
     /** Of every kind of local model. */
     downloads,
+    llamaVulkanPack: gpu.llamaPack,
     /** Loads the model that the user dictates with, so that the first dictation need not wait for it. */
     async start(): Promise<void> {
       await leftoversGone;

@@ -4,7 +4,7 @@ import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { registerActionChannels } from './actions/actionChannels.ts';
 import { registerConversationChannels } from './chats/conversationChannels.ts';
-import { noConversationIndex } from './chats/conversationIndex.ts';
+import type { ConversationIndex } from './chats/conversationIndex.ts';
 import { ConversationSearch } from './chats/conversationSearch.ts';
 import type { DatabaseManager } from './databaseManager.ts';
 import { registerDictionaryChannels } from './dictionary/dictionaryChannels.ts';
@@ -15,17 +15,20 @@ import { registerHistoryChannels } from './history/historyChannels.ts';
 import { MarkdownMirror } from './mirror/markdownMirror.ts';
 import { registerMirrorChannels } from './mirror/mirrorChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
-import { noNeighbours } from './notes/noteNeighbours.ts';
-import { noNoteVectors } from './search/noteVectors.ts';
+import { type NoteNeighbours, noNeighbours } from './notes/noteNeighbours.ts';
+import type { NoteVectors } from './search/noteVectors.ts';
 import { registerSearchChannels } from './search/searchChannels.ts';
 import { createTrash } from './trash/createTrash.ts';
-import { noMeetingAudio } from './trash/meetingAudio.ts';
+import type { MeetingAudio } from './trash/meetingAudio.ts';
 import { noTeamAccount } from './trash/teamRetention.ts';
 
 export interface StorageNeeds {
   database: DatabaseManager;
   userData: string;
   hub: Hub;
+  vectors: NoteVectors & ConversationIndex;
+  meetingAudio: MeetingAudio;
+  meetings: NoteNeighbours['meetings'];
   pill(): ShellWindow | null;
   shell: Pick<Shell, 'dialogs' | 'openPath' | 'revealPath'>;
   translate: Translate;
@@ -33,7 +36,18 @@ export interface StorageNeeds {
 }
 
 /** Lets windows work with what the database holds, and keeps it as long as the user wants. */
-export function createStorage({ database, userData, hub, pill, shell, translate, logger }: StorageNeeds) {
+export function createStorage({
+  database,
+  userData,
+  hub,
+  vectors,
+  meetingAudio,
+  meetings,
+  pill,
+  shell,
+  translate,
+  logger,
+}: StorageNeeds) {
   const audio = new AudioStorageManager({ userData, logger });
   const needs = { history: database.history, audio, push: hub.push, logger };
   const archive = new DictationArchive(needs);
@@ -43,11 +57,16 @@ export function createStorage({ database, userData, hub, pill, shell, translate,
   registerDictionaryChannels(hub, database);
   const mirror = new MarkdownMirror({ database, userData, translate, logger });
   registerMirrorChannels(hub, { mirror, shell, logger });
-  const notes = createNotes({ database, neighbours: { ...noNeighbours, files: mirror }, hub, logger });
+  const notes = createNotes({
+    database,
+    neighbours: { ...noNeighbours, files: mirror, vectors, meetings },
+    hub,
+    logger,
+  });
   const trash = createTrash({
     database,
     effects: notes.effects,
-    meetingAudio: noMeetingAudio,
+    meetingAudio,
     dictationAudio: audio,
     account: noTeamAccount,
     hub,
@@ -55,9 +74,9 @@ export function createStorage({ database, userData, hub, pill, shell, translate,
   });
   registerActionChannels(hub, database.actions);
   const { conversations } = database;
-  const search = new ConversationSearch({ conversations, index: noConversationIndex, logger });
+  const search = new ConversationSearch({ conversations, index: vectors, logger });
   registerConversationChannels(hub, conversations, search);
-  registerSearchChannels(hub, { database, vectors: noNoteVectors, logger });
+  registerSearchChannels(hub, { database, vectors, logger });
   return {
     audio,
     archive,

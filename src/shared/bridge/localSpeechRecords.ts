@@ -90,6 +90,8 @@ export interface WhisperModelResult extends IpcFailureMetadata {
   path?: string;
   size_bytes?: number;
   size_mb?: number;
+  /** The small English recogniser answers in this model's place, and must not be called by its name. */
+  standIn?: boolean;
   isDownloading?: boolean;
   /** The downloaded archive is being unpacked. */
   isInstalling?: boolean;

@@ -49,6 +49,8 @@ export type GpuBackend = 'vulkan' | 'cpu' | 'metal' | null;
 
 export interface LlamaServerStatus {
   available: boolean;
+  /** Its program is still being built, which takes a few minutes after the first start. */
+  preparing?: boolean;
   running: boolean;
   port?: number | null;
   modelPath?: string | null;

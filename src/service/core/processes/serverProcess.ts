@@ -21,6 +21,8 @@ export interface ServerNames {
 export interface ServerProcessNeeds {
   logger: Logger;
   pidFiles: SidecarPidFiles;
+  /** Settles when no server of an earlier run is left, whose note a new one would overwrite. */
+  leftoversGone?: Promise<unknown>;
   /** Reports a helper that dies on its own. */
   watchHelperProcess?(child: ChildProcess, name: string): unknown;
 }
@@ -44,6 +46,7 @@ export class ServerProcess {
   protected readonly logger: Logger;
   readonly #name: string;
   #starting = true;
+  #healthTimer: NodeJS.Timeout | undefined;
 
   constructor(
     { server: name, pidFile, helper }: ServerNames,
@@ -70,6 +73,7 @@ export class ServerProcess {
     });
     this.process.on('close', (code) => {
       logger.debug(`${name} process exited`, { code }, 'whisper');
+      clearInterval(this.#healthTimer);
       this.exitCode = code;
       this.closed = true;
       this.ready = false;
@@ -103,8 +107,24 @@ export class ServerProcess {
     }
   }
 
+  /** Probes it until it ends or is stopped. `onFailure` hears how many probes in a row have failed. */
+  watchHealth(
+    intervalMs: number,
+    isHealthy: () => Promise<boolean>,
+    onFailure: (failures: number) => void,
+  ): void {
+    let failures = 0;
+    clearInterval(this.#healthTimer);
+    if (this.closed) return;
+    this.#healthTimer = setInterval(async () => {
+      if (await isHealthy()) failures = 0;
+      else if (!this.closed) onFailure(++failures);
+    }, intervalMs);
+  }
+
   /** Ends when the process has closed, or once it has been killed by force. */
   async stop(): Promise<void> {
+    clearInterval(this.#healthTimer);
     this.ready = false;
     this.logger.debug(`Stopping ${this.#name}`, { pid: this.process.pid }, 'whisper');
     await gracefulStopProcess(this.process);

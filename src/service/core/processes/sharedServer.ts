@@ -21,11 +21,14 @@ export class SharedServer<Server extends ServerProcess> {
   /** How often a stop was asked for. */
   stops = 0;
   readonly #name: string;
+  readonly #notBefore: Promise<unknown>;
   readonly #turns = new SharedTurns();
   #isOver = false;
 
-  constructor(name: string) {
+  /** No server starts before `notBefore` has settled. */
+  constructor(name: string, notBefore: Promise<unknown> = Promise.resolve()) {
     this.#name = name;
+    this.#notBefore = notBefore;
   }
 
   /**
@@ -52,9 +55,12 @@ export class SharedServer<Server extends ServerProcess> {
 
   /** Whoever comes while a start is under way wants the same server: other wishes wait for their turn. */
   ensure(start: (assertWanted: AssertWanted) => Promise<void>): Promise<void> {
-    this.starting ??= start(this.#interruption()).finally(() => {
-      this.starting = null;
-    });
+    const assertWanted = this.#interruption();
+    this.starting ??= this.#notBefore
+      .then(() => start(assertWanted))
+      .finally(() => {
+        this.starting = null;
+      });
     return this.starting;
   }
 

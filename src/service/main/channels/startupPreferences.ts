@@ -1,4 +1,5 @@
 import type { StartupPreferences } from '../../../shared/bridge/preferences.ts';
+import { resolveLocalServerNeeds } from '../../../shared/llm/localServerPolicy.ts';
 import type { EnvironmentManager } from '../../core/environment/environmentManager.ts';
 
 type SettingChanges = Parameters<EnvironmentManager['syncStartupEnv']>[0];
@@ -11,9 +12,6 @@ interface StartupPlan {
   /** Servers that no setting asks for any more. */
   unneeded: LocalServer[];
 }
-
-const localModel = (on: boolean, mode: string, model = ''): string | null =>
-  (on && mode === 'local' && model.trim()) || null;
 
 function planSpeech({
   useLocalWhisper,
@@ -39,22 +37,17 @@ function planSpeech({
 /** Which local servers the next start makes ready, told from the windows' settings. */
 export function planStartup(preferences: StartupPreferences): StartupPlan {
   const speech = planSpeech(preferences);
-  const cleanup = localModel(preferences.useCleanupModel, preferences.cleanupMode, preferences.cleanupModel);
-  const agent = localModel(
-    preferences.useDictationAgent,
-    preferences.dictationAgentMode,
-    preferences.dictationAgentModel,
-  );
+  const { cleanup, dictationAgent, stopServer } = resolveLocalServerNeeds(preferences);
   return {
     settings: {
       ...speech.settings,
-      CLEANUP_PROVIDER: cleanup && 'local',
-      LOCAL_CLEANUP_MODEL: cleanup,
-      DICTATION_AGENT_PROVIDER: agent && 'local',
-      LOCAL_DICTATION_AGENT_MODEL: agent,
+      CLEANUP_PROVIDER: cleanup ? 'local' : null,
+      LOCAL_CLEANUP_MODEL: cleanup || null,
+      DICTATION_AGENT_PROVIDER: dictationAgent ? 'local' : null,
+      LOCAL_DICTATION_AGENT_MODEL: dictationAgent || null,
       REASONING_PROVIDER: null,
       LOCAL_REASONING_MODEL: null,
     },
-    unneeded: cleanup || agent ? speech.unneeded : [...speech.unneeded, 'llama'],
+    unneeded: stopServer ? [...speech.unneeded, 'llama'] : speech.unneeded,
   };
 }

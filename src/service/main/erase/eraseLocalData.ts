@@ -5,6 +5,8 @@ import { PRODUCT_SLUG } from '../../../shared/brand.ts';
 import type { CleanupResult } from '../../../shared/bridge/applicationRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { ARCHIVE_FOLDER_NAME } from '../../meetings/archive/openMeetingAudio.ts';
+import { CAPTURE_FOLDER_NAME } from '../../meetings/capture/captureFolder.ts';
 import { getModelsDirForService } from '../../speech/models/modelDirectories.ts';
 import type { Store } from '../../storage/store.ts';
 
@@ -16,6 +18,9 @@ export interface EraseNeeds {
   userData: string;
   parakeet: Server;
   whisper: Server;
+  llm: { shutDown(): Promise<void>; models: { deleteAllModels(): Promise<void> } };
+  onnx: { stop(): Promise<void> };
+  meetings: { stop(): Promise<unknown> };
   database: Pick<Store, 'close' | 'deleteFiles'>;
   environment: { clearAllPersistedData(): Promise<unknown> };
   autoStart: { setAutoStartEnabled(enabled: boolean): Promise<void> };
@@ -49,14 +54,18 @@ const removeEach = (kind: string, folder: string, names: readonly string[]): Ste
 /** Whatever holds a file open lets go of it before the file is deleted. */
 function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Step[] {
   return [
+    ['Meetings stop', () => needs.meetings.stop()],
     ['Parakeet stop', () => needs.parakeet.stopServer()],
     ['Whisper stop', () => needs.whisper.stopServer()],
+    ['Vector index stop', () => needs.llm.shutDown()],
+    ['Embedding worker stop', () => needs.onnx.stop()],
     ['DB close', () => database.close()],
     ['Audio delete', () => remove(userData, RECORDINGS)],
     // New notes get the numbers of the old ones, whose recordings would then be found with them.
-    ['Meeting audio', () => remove(userData, ['meeting-audio'])],
+    ['Meeting audio', () => remove(userData, [ARCHIVE_FOLDER_NAME, CAPTURE_FOLDER_NAME])],
     ['Whisper models', () => remove(getModelsDirForService('whisper'), [''])],
     ['Parakeet models', () => remove(getModelsDirForService('parakeet'), [''])],
+    ['LLM models', () => needs.llm.models.deleteAllModels()],
     ...removeEach('cache', join(homedir(), '.cache', PRODUCT_SLUG), CACHES),
     ['DB file', () => database.deleteFiles()],
     ['Environment settings', () => environment.clearAllPersistedData()],

@@ -1,6 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { GpuDetection, type GpuDetectionNeeds } from './gpuDetection.ts';
 import { GpuPackMigrationNotice } from './gpuPackMigrationNotice.ts';
+import { createLlamaVulkanPack } from './llamaVulkanPack.ts';
 import { detectOrphanedGpuPacks, migrateLegacyBinDir } from './migrateLegacyBinDir.ts';
 import { createWhisperPacks } from './whisperPacks.ts';
 
@@ -13,19 +14,22 @@ interface GpuSupportNeeds extends Pick<GpuDetectionNeeds, 'graphics'> {
 export function createGpuSupport({ userData, logger, graphics }: GpuSupportNeeds) {
   const { platform, env: environment } = process;
   const packs = createWhisperPacks({ userData, logger });
+  const llamaPack = createLlamaVulkanPack({ userData, logger });
   const notice = new GpuPackMigrationNotice(userData);
   return {
     detection: new GpuDetection({ platform, environment, logger, graphics }),
     packs,
+    llamaPack,
     notice,
     /** Puts packs of earlier versions in order. Before any server starts. */
     healPacks(): void {
       if (!packs) return;
-      notice.record(migrateLegacyBinDir(Object.values(packs), logger));
+      notice.record(migrateLegacyBinDir([...Object.values(packs), llamaPack], logger));
       notice.recordOnce(
         detectOrphanedGpuPacks([
           { manager: packs.cuda, enabledEnvVar: 'WHISPER_CUDA_ENABLED' },
           { manager: packs.vulkan, enabledEnvVar: 'WHISPER_VULKAN_ENABLED' },
+          { manager: llamaPack, enabledEnvVar: 'LLAMA_VULKAN_ENABLED' },
         ]),
       );
     },

@@ -99,7 +99,7 @@ describe('a pack', () => {
 
   test('can come from a release that tells its digests', async () => {
     const name = `${LINUX_CUDA}.zip`;
-    const { url, sha256 } = resolveBinaryAsset('whisper-cpp', name);
+    const { url, sha256 } = resolveBinaryAsset('whisper-cpp', name, releases);
     const asset = { name, browser_download_url: url, digest: `sha256:${sha256}` };
     const answers = [
       { tag_name: 'v2', assets: [asset] },

@@ -59,5 +59,9 @@ export function getCacheRoot(): string {
   return root === home || migrateLegacyModelDirs(home, root) ? root : home;
 }
 
+/** The folder of the small English recogniser, while it takes the whisper server's place on a machine without models. */
+export const smallRecogniserFolder = (): string | undefined => readBrandEnv('SMALL_RECOGNISER', process.env);
+
 /** Not created here. */
-export const getModelsDirForService = (service: string): string => join(getCacheRoot(), `${service}-models`);
+export const getModelsDirForService = (service: string): string =>
+  join((service === 'whisper' && smallRecogniserFolder()) || getCacheRoot(), `${service}-models`);

@@ -44,6 +44,8 @@ export interface ModelLayout<Entry> {
   isModel(name: string, isFolder: boolean): boolean;
   isComplete(path: string, id: string): boolean;
   sizeOf(path: string): number;
+  /** True while something else than this engine answers for its models. */
+  isStoodInFor?(): boolean;
   install(installation: Installation<Entry>): Promise<void>;
 }
 
@@ -77,6 +79,7 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
     const download = this.#downloads.get(id);
     return {
       ...this.#onDisk(id),
+      ...(this.#layout.isStoodInFor?.() && this.isModelDownloaded(id) && { standIn: true }),
       isDownloading: download !== undefined,
       isInstalling: download?.phase === 'installing',
       downloadProgress: Math.round(download?.progress ?? 0),

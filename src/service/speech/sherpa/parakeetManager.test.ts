@@ -21,7 +21,7 @@ let channels: ReturnType<typeof fakeHub>;
 let tracked: string[];
 let saved: object[];
 
-function useManager(made: ParakeetManager): void {
+function workWith(made: ParakeetManager): void {
   manager = made;
   channels = fakeHub();
   tracked = [];
@@ -35,7 +35,7 @@ function useManager(made: ParakeetManager): void {
     trackTelemetry: (_event, { model_id }) => tracked.push(model_id),
   });
 }
-beforeEach(() => useManager(new ParakeetManager(bed.needs)));
+beforeEach(() => workWith(new ParakeetManager(bed.needs)));
 afterEach(() => manager.stopServer());
 
 /** A hum, loud enough to be taken for speech. */
@@ -144,7 +144,7 @@ describe('a server asked for by a window', () => {
 
 test('a Mac that is too old says so to every wish', async () => {
   const system = { platform: 'darwin', version: '15.4' } as const;
-  useManager(new ParakeetManager({ ...bed.needs, system }));
+  workWith(new ParakeetManager({ ...bed.needs, system }));
   installTestModel(OFFLINE);
   const [code, message] = ['PARAKEET_UNSUPPORTED_OS', expect.stringContaining('requires macOS 15.5')];
   expect(await transcribe(hum(1))).toEqual({ success: false, error: code, message });
@@ -167,7 +167,7 @@ describe('a model', () => {
     onTestFinished(() => void host.server.close());
     vi.stubEnv('ORVANE_DOWNLOAD_URL', host.address);
     const parakeetRows = host.parakeetRows();
-    useManager(new ParakeetManager({ ...bed.needs, parakeetRows, ...more }));
+    workWith(new ParakeetManager({ ...bed.needs, parakeetRows, ...more }));
     return host;
   }
 
@@ -193,7 +193,7 @@ describe('a model', () => {
       if (url === releaseUrl) return Response.json({ assets: [{ name, digest }] });
       return url === downloadUrl ? new Response(Buffer.from(content)) : Response.error();
     };
-    useManager(new ParakeetManager({ ...bed.needs, fetch: publisher }));
+    workWith(new ParakeetManager({ ...bed.needs, fetch: publisher }));
     expect(Object(await channels.call('downloadParakeetModel', ONLINE)).error).toEqual(error);
     expect(manager.models.isModelDownloaded(ONLINE)).toBe(!error);
   });

@@ -59,11 +59,12 @@ class ParakeetWsChild extends ServerProcess {
 /** Runs at most one sherpa server, for one model at a time, and speaks its two protocols. */
 export class ParakeetWsServer {
   readonly #needs: ParakeetWsServerNeeds;
-  readonly #shared = new SharedServer<ParakeetWsChild>(NAMES.server);
+  readonly #shared: SharedServer<ParakeetWsChild>;
   #startingModel: string | null = null;
 
   constructor(needs: ParakeetWsServerNeeds) {
     this.#needs = needs;
+    this.#shared = new SharedServer(NAMES.server, needs.leftoversGone);
   }
 
   /** Makes sure that a server with this model is ready and has decoded once. */

@@ -2,7 +2,7 @@ import { request } from 'node:http';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
-import { CLOSED_BY_CLIENT, SERVER_HOST } from './whisperServerChild.ts';
+import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 
 export interface InferenceOptions {
   language?: string | undefined;

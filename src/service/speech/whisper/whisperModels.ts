@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { WhisperModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadFolder.ts';
+import { smallRecogniserFolder } from '../models/modelDirectories.ts';
 import type { ModelLayout } from '../models/speechModelStore.ts';
 
 /** Free space that a download asks for, as a multiple of its size. */
@@ -17,6 +18,7 @@ export const whisperLayout = (rows = whisperModels): ModelLayout<WhisperModelEnt
   isModel: (name, isFolder) => !isFolder && name.endsWith('.bin'),
   isComplete: existsSync,
   sizeOf: (path) => statSync(path).size,
+  isStoodInFor: () => smallRecogniserFolder() !== undefined,
   async install({ entry, modelsFolder, fetchTo }) {
     const path = join(modelsFolder, entry.fileName);
     await requireDiskSpace(modelsFolder, entry.expectedSizeBytes * SPACE_RESERVE, ' to download model');

@@ -1,19 +1,14 @@
-import { get } from 'node:http';
 import { dirname } from 'node:path';
+import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
 import { mayListen } from '../../core/processes/localPorts.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+import { killProcessGroup } from '../../core/processes/stopProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 
 const NAMES = { server: 'whisper-server', pidFile: 'whisper', helper: 'whisper-server' };
 const HEALTH_CHECK_INTERVAL_MS = 5000;
-const HEALTH_CHECK_TIMEOUT_MS = 2000;
-
-export const SERVER_HOST = '127.0.0.1';
-/**
- * Lets this side close each connection. Closed by the server, it would keep the server's port taken for a minute, and
- * a few restarts would use up the whole range.
- */
-export const CLOSED_BY_CLIENT = { agent: false, headers: { Connection: 'keep-alive' } } as const;
+/** A server that decodes may answer late once. Replaced for that, it would lose its work. */
+const FAILURES_WHILE_BUSY = 3;
 
 export interface ServerLaunch {
   program: string;
@@ -27,13 +22,13 @@ export interface ServerLaunch {
 /** One process of the whisper server. */
 export class WhisperServerChild extends ServerProcess {
   readonly launch: ServerLaunch;
+  /** It was killed because it stopped answering while a request waited. */
+  frozen = false;
   #requests = 0;
-  #healthTimer: NodeJS.Timeout | undefined;
 
   constructor(launch: ServerLaunch, needs: ServerProcessNeeds) {
     super(NAMES, { ...launch, cwd: dirname(launch.program) }, needs);
     this.launch = launch;
-    this.process.on('close', () => this.stopHealthCheck());
   }
 
   /** Waits until it answers. Fails when it ends first, when time is up or when `assertWanted` throws. */
@@ -44,22 +39,22 @@ export class WhisperServerChild extends ServerProcess {
     return this.becomeReady(isReady, timeoutMs, assertWanted);
   }
 
-  startHealthCheck(): void {
-    this.stopHealthCheck();
-    // A busy server may answer late. Replaced for that, it would lose what it is decoding.
-    const check = () => this.#requests === 0 && this.checkHealth();
-    this.#healthTimer = setInterval(check, HEALTH_CHECK_INTERVAL_MS);
+  startHealthCheck(intervalMs = HEALTH_CHECK_INTERVAL_MS): void {
+    this.watchHealth(
+      intervalMs,
+      () => isAnswering(this.launch.port),
+      (failures) => {
+        if (this.#requests > 0 && failures < FAILURES_WHILE_BUSY) return;
+        this.#takeOutOfUse();
+        if (this.#requests === 0) return;
+        this.frozen = true;
+        killProcessGroup(this.process, 'SIGKILL');
+      },
+    );
   }
 
-  /** A server that fails a probe stays out of use: the next start replaces it. */
   async checkHealth(): Promise<void> {
-    if (!this.ready || (await isAnswering(this.launch.port))) return;
-    this.logger.warn('whisper-server health check failed', undefined, 'whisper');
-    this.ready = false;
-  }
-
-  stopHealthCheck(): void {
-    clearInterval(this.#healthTimer);
+    if (this.ready && !(await isAnswering(this.launch.port))) this.#takeOutOfUse();
   }
 
   /** Counts a request as long as it runs. */
@@ -70,18 +65,12 @@ export class WhisperServerChild extends ServerProcess {
     });
   }
 
-  override async stop(): Promise<void> {
-    this.stopHealthCheck();
-    await super.stop();
+  /** The next start replaces it. */
+  #takeOutOfUse(): void {
+    if (this.ready) this.logger.warn('whisper-server health check failed', undefined, 'whisper');
+    this.ready = false;
   }
 }
 
 /** Any HTTP answer counts, whatever its status. */
-function isAnswering(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const request = get({ ...CLOSED_BY_CLIENT, host: SERVER_HOST, port, timeout: HEALTH_CHECK_TIMEOUT_MS });
-    request.on('response', (response) => response.resume().socket.on('close', () => resolve(true)));
-    request.on('timeout', () => request.destroy(new Error('timeout')));
-    request.on('error', () => resolve(false));
-  });
-}
+const isAnswering = async (port: number) => (await probeLocalServer(port, '/')) !== null;

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { abortError } from '../../../shared/async/abortError.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import type { WhisperServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
+import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { type AssertWanted, SharedServer, StartInterruptedError } from '../../core/processes/sharedServer.ts';
 import { toEngineWav } from '../audio/convertAudio.ts';
@@ -31,7 +32,7 @@ import {
   getVadSignature,
   type WhisperStartOptions,
 } from './whisperServerArgs.ts';
-import { SERVER_HOST, WhisperServerChild } from './whisperServerChild.ts';
+import { WhisperServerChild } from './whisperServerChild.ts';
 import { findBundledServer, findPackServer } from './whisperServerPrograms.ts';
 import { DEFAULT_WHISPER_THREADS, resolveWhisperThreads } from './whisperThreads.ts';
 
@@ -55,6 +56,7 @@ export interface WhisperServerNeeds extends ServerProcessNeeds {
   /** Folders of a CUDA toolkit that the system's loader does not know. */
   findCudaLibraryFolders?(): Promise<string[]>;
   portRange?: readonly [first: number, last: number];
+  healthIntervalMs?: number;
 }
 
 /** Runs at most one whisper-server, on the processor or a graphics card, and turns audio into text through it. */
@@ -65,7 +67,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   backend: GpuBackend | null = null;
 
   readonly #needs: WhisperServerNeeds;
-  readonly #shared = new SharedServer<WhisperServerChild>('whisper-server');
+  readonly #shared: SharedServer<WhisperServerChild>;
   #bundledServer: string | null = null;
   /** A processor server took the place of a failed graphics server, and keeps it until the next stop. */
   #gpuFallbackActive = false;
@@ -74,6 +76,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   constructor(needs: WhisperServerNeeds) {
     super();
     this.#needs = needs;
+    this.#shared = new SharedServer('whisper-server', needs.leftoversGone);
   }
 
   /**
@@ -261,7 +264,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   }
 
   #putToUse(server: WhisperServerChild, { threads }: StartAttempt): void {
-    server.startHealthCheck();
+    server.startHealthCheck(this.#needs.healthIntervalMs);
     const { port, modelPath, backend } = server.launch;
     this.#needs.logger.info(
       'whisper-server started successfully',
@@ -280,12 +283,14 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     const stops = this.#shared.stops;
     let server = this.#shared.current;
     let cancellation = signal;
-    for (;;) {
+    for (let isRepeated = false; ; isRepeated = true) {
       if (!server) throw new Error('whisper-server is not running');
       try {
         return await server.during(postInference(server.launch.port, form, cancellation));
       } catch (failure) {
         if (!(failure instanceof WhisperConnectionError)) throw failure;
+        // A clip that froze two servers would freeze a third.
+        if (server.frozen && isRepeated) throw failure;
         server = await this.#replacementOf(server, () => this.#shared.stops !== stops);
         if (!server) throw failure;
         cancellation = undefined;
@@ -298,6 +303,8 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     dead: WhisperServerChild,
     stopRequested: () => boolean,
   ): Promise<WhisperServerChild | null> {
+    if (dead.frozen)
+      return stopRequested() ? null : this.#restart(dead.launch.modelPath, this.lastStartOptions);
     const gpuServer = dead.launch.backend !== null;
     // Its end is reported a moment later, and the next request must not go to it.
     await dead.checkHealth();
@@ -327,6 +334,11 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     return mayFallBack ? this.#fallBackToCpu(dead) : null;
   }
 
+  async #restart(modelPath: string, options: WhisperStartOptions): Promise<WhisperServerChild | null> {
+    await this.#shared.ensure((assertWanted) => this.#start(modelPath, options, assertWanted));
+    return this.#shared.current;
+  }
+
   async #fallBackToCpu({
     launch: { backend, modelPath, port },
   }: WhisperServerChild): Promise<WhisperServerChild | null> {
@@ -335,11 +347,10 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
       { port, model: basename(modelPath) },
       'whisper',
     );
-    const options = onProcessor(this.lastStartOptions);
-    await this.#shared.ensure((assertWanted) => this.#start(modelPath, options, assertWanted));
+    const server = await this.#restart(modelPath, onProcessor(this.lastStartOptions));
     // Told only now, because it says that the processor is in use.
     if (backend) this.#fellBack(backend);
-    return this.#shared.current;
+    return server;
   }
 }
 

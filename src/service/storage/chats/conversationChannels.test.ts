@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
 import { registerConversationChannels } from './conversationChannels.ts';
-import { type ConversationIndex, noConversationIndex } from './conversationIndex.ts';
+import type { ConversationIndex } from './conversationIndex.ts';
 import { ConversationSearch } from './conversationSearch.ts';
 
 const bed = storageTestBed();
@@ -16,10 +16,9 @@ beforeEach(() => {
   told = [];
   index = {
     isReady: () => true,
-    ensureConversationChunksCollection: async () => void told.push(['collection']),
     upsertConversationChunks: async (id, title, messages) => void told.push([id, title, messages.length]),
     deleteConversationChunks: async (id) => void told.push(['deleted', id]),
-    searchConversations: noConversationIndex.searchConversations,
+    searchConversations: async () => [],
   };
   const { hub, ...fake } = fakeHub();
   call = fake.call;
@@ -41,10 +40,14 @@ test('the index learns of every third message, and forgets a deleted chat', asyn
   }
   call('deleteAgentConversation', id);
   await nextTurn();
-  expect(told).toEqual([['collection'], [id, 'a', 3], [id, 'a', 6], ['deleted', id]]);
+  expect(told).toEqual([
+    [id, 'a', 3],
+    [id, 'a', 6],
+    ['deleted', id],
+  ]);
   index.isReady = () => false;
   expect(call('deleteAgentConversation', chat('b'))).toEqual({ success: true });
-  expect(told).toHaveLength(4);
+  expect(told).toHaveLength(3);
 });
 
 test('a search by meaning answers the best first, and by words where it finds nothing', async () => {

@@ -2,9 +2,8 @@ import type { ConversationMessage } from '../../../shared/bridge/conversations.t
 
 /** Finds chats by meaning. What fails is logged there; nothing is thrown. */
 export interface ConversationIndex {
-  /** False until its server runs. Nobody uses the index before. */
+  /** False while its server or its model is missing. Nobody uses the index then. */
   isReady(): boolean;
-  ensureConversationChunksCollection(): Promise<void>;
   /** Takes the place of what the index knew of this chat. */
   upsertConversationChunks(
     conversationId: number,
@@ -18,12 +17,3 @@ export interface ConversationIndex {
     limit?: number,
   ): Promise<Array<{ conversationId: number; score: number }>>;
 }
-
-const nothing = async () => undefined;
-export const noConversationIndex: ConversationIndex = {
-  isReady: () => false,
-  ensureConversationChunksCollection: nothing,
-  upsertConversationChunks: nothing,
-  deleteConversationChunks: nothing,
-  searchConversations: async () => [],
-};

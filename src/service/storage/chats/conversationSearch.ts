@@ -18,7 +18,6 @@ export class ConversationSearch {
   readonly #needs: ConversationSearchNeeds;
   /** Keeps a deleted chat from coming back into the index. */
   readonly #indexing = new SerialQueue();
-  #collection: Promise<void> | null = null;
 
   constructor(needs: ConversationSearchNeeds) {
     this.#needs = needs;
@@ -30,8 +29,6 @@ export class ConversationSearch {
       const conversation = conversations.getAgentConversation(conversation_id);
       const count = conversation?.messages.filter((message) => message.id <= id).length ?? 0;
       if (!conversation || count % MESSAGES_PER_UPDATE !== 0) return;
-      this.#collection ??= index.ensureConversationChunksCollection();
-      await this.#collection;
       await index.upsertConversationChunks(conversation_id, conversation.title, conversation.messages);
     });
   }

@@ -8,7 +8,7 @@ export interface VectorHit {
 
 /** Finds notes by meaning. What fails is logged there; nothing is thrown. */
 export interface NoteVectors {
-  /** False until its server runs. Nobody uses the index before. */
+  /** False while its server or its model is missing. Nobody uses the index then. */
   isReady(): boolean;
   upsertNote(noteId: number, text: string, place: Pick<NoteItem, 'space_id' | 'folder_id'>): Promise<void>;
   deleteNote(noteId: number): Promise<void>;

@@ -1,0 +1,197 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
+import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
+import { llmTestBed } from '../testing/llmTestBed.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+const ANSWER = 'Dear team, we meet at noon.';
+const eventually = (check: () => unknown) => vi.waitFor(check, 30_000);
+
+function bedWithModel(...more: Parameters<typeof llmTestBed>) {
+  const bed = llmTestBed(...more);
+  bed.installModel('one', ANSWER);
+  const ask = (config = {}, text = 'um hello', model = 'one') =>
+    bed.call('processLocalReasoning', text, model, null, config);
+  return { ...bed, ask };
+}
+
+describe('the real server', () => {
+  test('answers whole and streamed, one request at a time, and is started once', async () => {
+    const { ask, call, pushed, starts, home } = bedWithModel();
+    expect(await Promise.all([ask(), ask()])).toEqual([
+      { success: true, text: ANSWER },
+      { success: false, error: 'Already processing a request' },
+    ]);
+    expect(await call('processLocalReasoningStream', 'r1', 'hi', 'one', null, {})).toEqual({
+      success: true,
+      text: ANSWER,
+    });
+    expect(pushed.map(([, piece]) => Object(piece).text).join('|')).toBe('Dear| team,| we| meet| at| noon.');
+    expect(await call('llamaServerStatus')).toMatchObject({
+      running: true,
+      modelName: 'one',
+      backend: 'cpu',
+    });
+    expect(starts()).toEqual(['cpu 16384']);
+    await call('llamaServerStop');
+    expect(existsSync(join(home, 'sidecar-pids/llama.pid'))).toBe(false);
+  });
+
+  test('answers each request with its own model, whatever else is being loaded', async () => {
+    const { ask, llm, installModel } = bedWithModel();
+    installModel('two', 'Another model.');
+    const [, answer] = await Promise.all([
+      llm.inference.prewarmServer('two'),
+      ask(),
+      llm.inference.prewarmServer('two'),
+    ]);
+    expect([answer.text, (await ask({}, 'hi', 'two')).text]).toEqual([ANSWER, 'Another model.']);
+  });
+
+  test('cuts an answer off only for a caller who takes a part', async () => {
+    const { ask } = bedWithModel();
+    expect(await ask({ maxTokens: 2 })).toEqual({ success: true, text: 'Dear team,' });
+    expect(await ask({ maxTokens: 2, requireCompleteOutput: true })).toEqual({
+      success: false,
+      error: 'Model output was truncated',
+      code: 'OUTPUT_TRUNCATED',
+      details: { modelId: 'one' },
+    });
+  });
+
+  test('is stopped by its request id', async () => {
+    const { call, pushed } = bedWithModel();
+    const answer = call('processLocalReasoningStream', 'r1', 'hi', 'one', null, {});
+    await call('abortLocalReasoningStream', 'r1');
+    expect([await answer, pushed]).toEqual([
+      { success: false, error: 'The operation was aborted.', aborted: true },
+      [],
+    ]);
+  });
+
+  test('is replaced when it died or hangs', async () => {
+    const { ask, call, pids } = bedWithModel({ times: { healthIntervalMs: 50 } });
+    for (const signal of ['SIGKILL', 'SIGSTOP']) {
+      expect(await ask()).toMatchObject({ success: true });
+      process.kill(Number(pids.at(-1)), signal);
+      await eventually(async () => expect(await call('llamaServerStatus')).toMatchObject({ running: false }));
+    }
+    process.kill(Number(pids.at(-1)), 'SIGCONT');
+    expect([(await ask()).text, pids.map(isProcessAlive)]).toEqual([ANSWER, [false, false, true]]);
+  });
+
+  test('is spared by a window that opens while it starts or chats, and stops when idle', async () => {
+    const { llm, call, pids } = bedWithModel({ times: { idleMs: 300 } });
+    const starting = call('llamaServerStart', 'one');
+    await llm.inference.stopServerWhenIdle();
+    const { port } = await starting;
+    const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
+    const chat = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    await llm.inference.stopServerWhenIdle();
+    expect(pids.map(isProcessAlive)).toEqual([true]);
+    expect(await chat.text()).toContain('[DONE]');
+    await eventually(() => expect(pids.map(isProcessAlive)).toEqual([false]));
+  });
+
+  test('waits for the leftovers of an earlier run, and gives up its start for a stop', async () => {
+    const leftovers = deferred<void>();
+    const { call, pids } = bedWithModel({ leftoversGone: leftovers.promise });
+    const starting = call('llamaServerStart', 'one');
+    await call('llamaCppCheck');
+    const stopping = call('llamaServerStop');
+    leftovers.resolve();
+    await stopping;
+    expect([await starting, pids]).toEqual([
+      { success: false, error: 'llama-server startup interrupted by stop' },
+      [],
+    ]);
+  });
+});
+
+describe('the ladder', () => {
+  const refusing = (pattern: string) => `case "$*" in ${pattern}) echo no room >&2; exit 1;; esac`;
+
+  test.each([
+    ['*draft.gguf*', ['vulkan 32768 draft', 'vulkan 32768']],
+    ['*32768*', ['vulkan 32768 draft', 'vulkan 32768', 'vulkan 16384']],
+    ['*', ['vulkan 32768 draft', 'vulkan 32768', 'vulkan 16384', 'cpu 32768 draft', 'cpu 32768']],
+  ])('steps down from a card that refuses %s', async (pattern, tried) => {
+    const { ask, installModel, installServer, starts } = bedWithModel();
+    for (const id of ['drafted', 'draft']) installModel(id, ANSWER);
+    installServer('vulkan', refusing(pattern));
+    installServer('cpu', refusing('*draft.gguf*'));
+    expect([(await ask({ contextSize: 20_000 }, 'hi', 'drafted')).text, starts()]).toEqual([ANSWER, tried]);
+  });
+
+  test('ends with words for the user, and the output stays out of them', async () => {
+    const { ask, call, installServer } = bedWithModel();
+    installServer('cpu', 'echo out of memory >&2; kill -KILL $$');
+    expect(await ask()).toEqual({
+      success: false,
+      error: 'ONE could not be started on this computer.',
+      code: 'LOCAL_SERVER_UNAVAILABLE',
+      details: { modelId: 'one', modelName: 'ONE' },
+    });
+    expect((await call('llamaServerStart', 'one')).error).toMatch(
+      /signal: SIGKILL.*smaller.*Process output: out of memory/s,
+    );
+  });
+
+  test('brings the earlier window back when a larger one fails, and refuses what does not fit', async () => {
+    const { ask, installServer, starts } = bedWithModel();
+    installServer('cpu', refusing('*32768*'));
+    await ask();
+    expect(await ask({ maxTokens: 100 }, 'x'.repeat(30_000))).toMatchObject({
+      code: 'CONTEXT_TOO_LARGE',
+      details: { modelName: 'ONE', maxContextTokens: 16_384, neededTokens: 30_616 },
+    });
+    expect(starts()).toEqual(['cpu 16384', 'cpu 32768', 'cpu 16384']);
+  });
+});
+
+test('a prompt that only the server finds too long is refused with its numbers', async () => {
+  expect(await bedWithModel().ask({ maxTokens: 100 }, 'x'.repeat(20_000))).toMatchObject({
+    code: 'CONTEXT_TOO_LARGE',
+    details: { modelId: 'one', modelName: 'ONE', maxContextTokens: 16_384, neededTokens: 20_004 },
+  });
+});
+
+test('an answer gets the room that the prompt leaves, unless it must be whole', async () => {
+  const { ask, starts } = bedWithModel({ totalMemoryBytes: 2 ** 30 });
+  expect(await ask({ maxTokens: 16_300 })).toEqual({ success: true, text: ANSWER });
+  expect(await ask({ maxTokens: 16_300, requireCompleteOutput: true })).toMatchObject({
+    code: 'CONTEXT_TOO_LARGE',
+  });
+  expect(starts()).toEqual(['cpu 16384']);
+});
+
+test.each([
+  ['other', 'MODEL_NOT_FOUND'],
+  ['two', 'MODEL_NOT_DOWNLOADED'],
+])('the model %s is refused with %s, and is not pre-warmed', async (modelId, code) => {
+  const { ask, llm, pids } = bedWithModel();
+  expect(await ask({}, 'hi', modelId)).toMatchObject({ success: false, code, details: { modelId } });
+  expect([await llm.inference.prewarmServer(modelId), pids]).toEqual([false, []]);
+});
+
+test('thoughts are taken out of an answer unless the caller wants them', async () => {
+  const { ask, installModel } = bedWithModel();
+  installModel('one', 'Well <THINK>hm</THINK> yes.');
+  expect([(await ask()).text, (await ask({ disableThinking: false })).text]).toEqual([
+    'Well  yes.',
+    'Well <THINK>hm</THINK> yes.',
+  ]);
+});
+
+test('another card loads the served model again', async () => {
+  const { ask, call, installServer, starts } = bedWithModel();
+  await ask();
+  installServer('vulkan');
+  await call('llamaGpuReset');
+  await eventually(async () =>
+    expect(await call('llamaServerStatus')).toMatchObject({ running: true, gpuAccelerated: true }),
+  );
+  expect(starts()).toEqual(['cpu 16384', 'vulkan 16384']);
+});

@@ -1,0 +1,200 @@
+import { totalmem } from 'node:os';
+import { isAbortError } from '../../../shared/async/abortError.ts';
+import { SharedTurns } from '../../../shared/async/sharedTurns.ts';
+import type { LocalModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
+import { ModelError, ModelNotFoundError } from '../modelError.ts';
+import {
+  BASELINE_CONTEXT_SIZE,
+  type ContextCeiling,
+  kvBytesPerToken,
+  resolveContextCeiling,
+} from '../models/contextPolicy.ts';
+import { readGgufMetadataFromFile } from '../models/ggufMetadata.ts';
+import { fileSizeOf, type LocalModels } from '../models/localModels.ts';
+import type { Chat } from '../server/llamaRequests.ts';
+import type { LlamaServerManager } from '../server/llamaServerManager.ts';
+import type { ServerWish } from '../server/startLadder.ts';
+import { WindowFitting } from './windowFitting.ts';
+
+export interface LocalInferenceNeeds {
+  models: LocalModels;
+  server: LlamaServerManager;
+  logger: Logger;
+  totalMemoryBytes?: number;
+}
+
+export interface InferenceOptions extends Omit<Chat, 'messages'> {
+  systemPrompt: string;
+  /** The least window, in tokens. */
+  contextSize?: number | undefined;
+}
+
+function asInferenceError(failure: unknown, { id: modelId, name: modelName }: LocalModelEntry): unknown {
+  if (isAbortError(failure)) return failure;
+  if (!(failure instanceof ModelError)) {
+    const error = messageOf(failure);
+    return new ModelError(`Inference failed: ${error}`, 'INFERENCE_FAILED', { error });
+  }
+  const { message, code, details } = failure;
+  return new ModelError(message, code, {
+    modelId,
+    ...(code === 'CONTEXT_TOO_LARGE' && { modelName }),
+    ...details,
+  });
+}
+
+/** Runs requests on the one local server, each with its own model: work for another model waits for its turn. */
+export class LocalInference {
+  readonly #needs: LocalInferenceNeeds;
+  readonly #turns = new SharedTurns();
+  #lastCeiling: { modelPath: string; ceiling: ContextCeiling } | null = null;
+
+  constructor(needs: LocalInferenceNeeds) {
+    this.#needs = needs;
+  }
+
+  ensureLlamaCpp(): void {
+    const { available, preparing } = this.#needs.server.getStatus();
+    if (available) return;
+    const message = preparing
+      ? 'Local language models are being prepared. Please try again in a few minutes.'
+      : 'llama-server binary not found. Please ensure the app is installed correctly.';
+    throw new ModelError(message, 'LLAMASERVER_NOT_FOUND', preparing ? { preparing } : {});
+  }
+
+  async runInference(
+    modelId: string,
+    prompt: string,
+    { systemPrompt, contextSize, ...options }: InferenceOptions,
+  ): Promise<string> {
+    const { models, server, logger } = this.#needs;
+    logger.debug('INFERENCE_START', { modelId, promptLength: prompt.length }, 'reasoning');
+    this.ensureLlamaCpp();
+    const model = models.findModelById(modelId)?.model;
+    if (!model) throw new ModelNotFoundError(modelId);
+    if (!models.isModelDownloaded(modelId)) {
+      throw new ModelError(`Model ${modelId} is not downloaded or is corrupted`, 'MODEL_NOT_DOWNLOADED', {
+        modelId,
+      });
+    }
+    const chat: Chat = {
+      ...options,
+      messages: [
+        { role: 'system', content: systemPrompt },
+        { role: 'user', content: prompt },
+      ],
+    };
+    const wish = this.#wishFor(model);
+    const findCeiling = () => this.#contextCeiling(model, wish);
+    const fitting = new WindowFitting({ model, wish, chat, contextSize, findCeiling, server, logger });
+    const run = async () => this.#send(model, { ...chat, maxTokens: await fitting.fit() });
+    return this.#inTurnOf(wish.modelPath, run, options.signal);
+  }
+
+  /** Answers the port of a server with this model. */
+  async startServer(modelId: string): Promise<number> {
+    const { models, server } = this.#needs;
+    const model = models.findModelById(modelId)?.model;
+    if (!model) throw new Error(`Model "${modelId}" not found`);
+    if (server.getStatus().preparing) this.ensureLlamaCpp();
+    const wish = this.#wishFor(model);
+    return this.#inTurnOf(wish.modelPath, async () => {
+      await server.start(wish);
+      if (!server.running) throw new Error('llama-server is not running');
+      return server.running.port;
+    });
+  }
+
+  /** Answers whether the model is loaded afterwards. Never fails. */
+  async prewarmServer(modelId: string): Promise<boolean> {
+    const { models, server, logger } = this.#needs;
+    if (!models.isModelDownloaded(modelId) || !server.isAvailable()) return false;
+    try {
+      await this.startServer(modelId);
+      logger.info('llama-server pre-warmed', { modelId });
+      return true;
+    } catch (failure) {
+      logger.warn('Failed to pre-warm llama-server', { error: messageOf(failure) });
+      return false;
+    }
+  }
+
+  /** Null unless the server has this address. Else runs work during which it is neither idle nor given another model. */
+  turnAt(host: string): ((work: () => Promise<void>) => Promise<void>) | null {
+    const { running } = this.#needs.server;
+    if (!running || host !== `${SERVER_HOST}:${running.port}`) return null;
+    return (work) => this.#inTurnOf(running.rung.modelPath, work);
+  }
+
+  /** For a server that dictation does not need any more. One that is busy is ended by its idle stop. */
+  async stopServerWhenIdle(): Promise<void> {
+    const { server } = this.#needs;
+    if (!server.isBusy) await server.stop();
+  }
+
+  /** Answers once the server has stopped. The model that it served is loaded again in the background. */
+  async restartServer(): Promise<void> {
+    const { models, server } = this.#needs;
+    const { modelPath } = server.getStatus();
+    const served = modelPath ? models.getAllModels().find(({ path }) => path === modelPath) : undefined;
+    await server.stop();
+    if (served) void this.prewarmServer(served.id);
+  }
+
+  #inTurnOf<Result>(modelPath: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    return this.#needs.server.whileInUse(() => this.#turns.run(modelPath, work, signal));
+  }
+
+  #wishFor(model: LocalModelEntry): ServerWish {
+    const { models } = this.#needs;
+    return {
+      modelPath: models.pathOf(model),
+      draftModelPath: models.resolveDraftPath(model),
+      // A smaller window would be replaced by the first request, which never asks for less.
+      contextSize: BASELINE_CONTEXT_SIZE,
+    };
+  }
+
+  async #send(model: LocalModelEntry, chat: Chat): Promise<string> {
+    const { server, logger } = this.#needs;
+    const startedAt = Date.now();
+    const log = (stage: string, facts: object) =>
+      logger.debug(stage, { totalTimeMs: Date.now() - startedAt, ...facts }, 'reasoning');
+    log('INFERENCE_SENDING_REQUEST', { messageCount: chat.messages.length, maxTokens: chat.maxTokens });
+    try {
+      const text = await server.inference(chat);
+      log('INFERENCE_SUCCESS', { resultLength: text.length });
+      return text;
+    } catch (failure) {
+      log('INFERENCE_FAILED', { error: messageOf(failure) });
+      throw asInferenceError(failure, model);
+    }
+  }
+
+  #contextCeiling(model: LocalModelEntry, { modelPath, draftModelPath }: ServerWish): ContextCeiling {
+    if (this.#lastCeiling?.modelPath === modelPath) return this.#lastCeiling.ceiling;
+    const { logger, totalMemoryBytes = totalmem() } = this.#needs;
+    const metadata = readGgufMetadataFromFile(modelPath);
+    const kvCost = kvBytesPerToken(metadata);
+    const ceiling = resolveContextCeiling({
+      totalMemoryBytes,
+      weightsBytes: fileSizeOf(modelPath),
+      draftWeightsBytes: draftModelPath ? fileSizeOf(draftModelPath) : 0,
+      kvBytesPerToken: kvCost,
+      hasRecurrentState: metadata?.hasRecurrentState ?? false,
+      trainedContextTokens: metadata?.contextLength || model.contextLength,
+      discreteGpuUnverified: process.platform !== 'darwin' || process.arch !== 'arm64',
+    });
+    const facts = {
+      modelId: model.id,
+      architecture: metadata?.architecture ?? null,
+      kvBytesPerToken: kvCost,
+    };
+    logger.info('Resolved llama-server context ceiling', { ...facts, ...ceiling });
+    this.#lastCeiling = { modelPath, ceiling };
+    return ceiling;
+  }
+}

@@ -1,0 +1,60 @@
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { stripThinkingTags } from '../../../shared/reasoning/thinkingTags.ts';
+import type { InferenceOptions, LocalInference } from './localInference.ts';
+
+export type Streaming = Pick<InferenceOptions, 'onDelta' | 'signal'>;
+
+const calculateMaxTokens = (textLength: number): number => clamp(textLength * 2, 512, 2048);
+
+/** Takes the windows' requests to a local model, one at a time. */
+export class LocalReasoningService {
+  readonly #inference: Pick<LocalInference, 'runInference'>;
+  readonly #logger: Logger;
+  #isProcessing = false;
+
+  constructor(inference: Pick<LocalInference, 'runInference'>, logger: Logger) {
+    this.#inference = inference;
+    this.#logger = logger;
+  }
+
+  async processText(
+    text: string,
+    modelId: string,
+    config: ReasoningConfig,
+    streaming: Streaming = {},
+  ): Promise<string> {
+    const startedAt = Date.now();
+    const log = (stage: string, facts: object) =>
+      this.#logger.debug(stage, { modelId, processingTimeMs: Date.now() - startedAt, ...facts }, 'reasoning');
+    log('LOCAL_BRIDGE_START', { textLength: text.length });
+    if (this.#isProcessing) throw new Error('Already processing a request');
+    this.#isProcessing = true;
+    try {
+      const options = {
+        maxTokens: config.maxTokens ?? calculateMaxTokens(text.length),
+        temperature: config.temperature ?? 0.7,
+        disableThinking: config.disableThinking !== false,
+        requireCompleteOutput: config.requireCompleteOutput,
+        contextSize: config.contextSize,
+      };
+      log('LOCAL_BRIDGE_INFERENCE', { config: options });
+      const systemPrompt = config.systemPrompt ?? '';
+      const reply = await this.#inference.runInference(modelId, text, {
+        ...options,
+        systemPrompt,
+        ...streaming,
+      });
+      const cleaned = options.disableThinking ? stripThinkingTags(reply) : reply.trim();
+      log('LOCAL_BRIDGE_SUCCESS', { resultLength: cleaned.length });
+      return cleaned;
+    } catch (failure) {
+      log('LOCAL_BRIDGE_ERROR', { error: messageOf(failure) });
+      throw failure;
+    } finally {
+      this.#isProcessing = false;
+    }
+  }
+}

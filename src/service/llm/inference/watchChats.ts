@@ -1,0 +1,19 @@
+import type { ProviderFetch } from '../../core/network/proxyFetch.ts';
+import type { LocalInference } from './localInference.ts';
+
+/** The windows' chats with the local server pass as requests to a provider. It is busy until each has been read. */
+export function watchChats(inference: Pick<LocalInference, 'turnAt'>, fetch: ProviderFetch): ProviderFetch {
+  return (url, request) => {
+    const inTurn = inference.turnAt(new URL(url).host);
+    if (!inTurn) return fetch(url, request);
+    return new Promise((resolve, reject) => {
+      inTurn(async () => {
+        const response = await fetch(url, request);
+        if (!response.body) return resolve(response);
+        const { readable, writable } = new TransformStream();
+        resolve(new Response(readable, response));
+        await response.body.pipeTo(writable);
+      }).catch(reject);
+    });
+  };
+}

@@ -1,0 +1,27 @@
+import type { ModelFailure } from '../../shared/bridge/reasoningRecords.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+
+/** Windows pick their own words by the code, and fill them from the details. */
+export class ModelError extends Error {
+  override readonly name = 'ModelError';
+  readonly code: string;
+  readonly details: Record<string, unknown>;
+
+  constructor(message: string, code: string, details: Record<string, unknown> = {}) {
+    super(message);
+    this.code = code;
+    this.details = details;
+  }
+}
+
+export class ModelNotFoundError extends ModelError {
+  constructor(modelId: string) {
+    super(`Model ${modelId} not found`, 'MODEL_NOT_FOUND', { modelId });
+  }
+}
+
+export const toModelFailure = (failure: unknown): ModelFailure & { success: false; error: string } => ({
+  success: false,
+  error: messageOf(failure),
+  ...(failure instanceof ModelError && { code: failure.code, details: failure.details }),
+});

@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { textEmbeddingFiles } from '../../../shared/config/modelRegistry/publishedFiles.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { type DownloadHost, DownloadManager } from '../../core/network/downloads/downloadManager.ts';
+import type { OnnxWorkerClient } from '../../core/onnx/onnxWorkerClient.ts';
+import { binFolders } from '../../core/processes/helperPrograms.ts';
+import { inHomeCache } from './homeCache.ts';
+
+const MODEL = 'all-MiniLM-L6-v2';
+
+export interface LocalEmbeddingsNeeds extends DownloadHost {
+  onnx: Pick<OnnxWorkerClient, 'request'>;
+  /** In place of the registry's. */
+  embeddingFiles?: typeof textEmbeddingFiles;
+}
+
+const holdsModel = (folder: string) =>
+  Object.keys(textEmbeddingFiles).every((name) => existsSync(join(folder, name)));
+
+/** Turns a text into numbers that lie near those of texts with the same meaning. */
+export class LocalEmbeddings {
+  readonly modelDir =
+    binFolders()
+      .map((folder) => join(folder, MODEL))
+      .find(holdsModel) ?? inHomeCache('embedding-models', MODEL);
+  readonly #needs: LocalEmbeddingsNeeds;
+  readonly #downloads: DownloadManager;
+  #loading: Promise<unknown> | null = null;
+
+  constructor(needs: LocalEmbeddingsNeeds) {
+    const { logger } = needs;
+    // Nobody asked for this download, and a machine without a network is no error.
+    const quietly = (message: unknown, facts?: unknown) => logger.debug(String(message), facts);
+    const quiet = {
+      trace: quietly,
+      debug: quietly,
+      info: quietly,
+      warn: quietly,
+      error: quietly,
+      fatal: quietly,
+    };
+    this.#needs = needs;
+    this.#downloads = new DownloadManager({ ...needs, logger: quiet });
+  }
+
+  isAvailable(): boolean {
+    return holdsModel(this.modelDir);
+  }
+
+  async embedText(text: string): Promise<Float32Array> {
+    await this.#load();
+    return new Float32Array((await this.#needs.onnx.request('text.embed', { text })).embeddingBuffer);
+  }
+
+  /** Fetches the files that are missing. Never fails: search goes on by words. */
+  async downloadInBackground(): Promise<void> {
+    const { logger, embeddingFiles = textEmbeddingFiles } = this.#needs;
+    const missing = Object.entries(embeddingFiles).filter(([name]) => !existsSync(join(this.modelDir, name)));
+    if (missing.length === 0) return;
+    try {
+      await this.#downloads.run(MODEL, async (download) => {
+        await mkdir(this.modelDir, { recursive: true });
+        for (const [name, file] of missing) await download.fetch(file, join(this.modelDir, name));
+      });
+      logger.info('local-embeddings model downloaded', { modelDir: this.modelDir });
+    } catch (failure) {
+      logger.debug('Embedding model download error (non-fatal)', { error: messageOf(failure) });
+    }
+  }
+
+  cancelDownload(): void {
+    this.#downloads.cancel();
+  }
+
+  #load(): Promise<unknown> {
+    if (!this.#loading && !this.isAvailable()) {
+      throw new Error(
+        'Embedding model not found. It is downloaded when the application starts with a network.',
+      );
+    }
+    this.#loading ??= this.#needs.onnx.request('text.load', { modelDir: this.modelDir }).catch((failure) => {
+      this.#loading = null;
+      throw failure;
+    });
+    return this.#loading;
+  }
+}

@@ -1,0 +1,125 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { installEngines } from '../../../../tests/servers/installEngines.ts';
+import { startModelHost } from '../../../../tests/servers/modelHost.ts';
+import { writeTextModel } from '../../../../tests/servers/models/textModel.ts';
+import type { ConversationMessage } from '../../../shared/bridge/conversations.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import {
+  type PublishedFile,
+  textEmbeddingFiles,
+} from '../../../shared/config/modelRegistry/publishedFiles.ts';
+import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
+import { llmTestBed } from '../testing/llmTestBed.ts';
+import { chunkConversation } from './conversationChunker.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+const MEANINGS = [['dog', 'puppy'], ['tax', 'invoice'], ['rain']];
+const FOLDER = '.cache/orvane/embedding-models/all-MiniLM-L6-v2';
+const eventually = (check: () => unknown) => vi.waitFor(check, 30_000);
+
+const note = (id: number, content: string, space_id = 1) =>
+  ({ id, title: '', content, space_id, folder_id: null }) as NoteItem;
+const chat = (...texts: string[]) =>
+  texts.map((content) => ({ role: 'user', content }) as ConversationMessage);
+
+async function bedWithIndex(...more: Parameters<typeof llmTestBed>) {
+  const bed = llmTestBed(...more);
+  await installEngines(bed.home, 'qdrant', 'onnxWorker');
+  writeTextModel(join(bed.home, FOLDER), MEANINGS);
+  const { vectors } = bed.llm;
+  const found = async (...query: Parameters<typeof vectors.search>) =>
+    (await vectors.search(...query)).filter(({ score }) => score > 0.3).map(({ noteId }) => noteId);
+  return { ...bed, vectors, found };
+}
+
+test('notes are found by meaning, in their space, as they were last written', async () => {
+  const { vectors, found, pids } = await bedWithIndex();
+  expect([vectors.isReady(), pids]).toEqual([true, []]);
+  const notes = [note(1, 'dog in the rain'), note(2, 'tax'), note(3, 'my dog', 2), note(4, 'nothing known')];
+  expect(await vectors.reindexAll(notes)).toEqual({ failed: 0 });
+  expect(await vectors.search('puppy', 2)).toEqual([
+    { noteId: 3, score: expect.closeTo(1) },
+    { noteId: 1, score: expect.closeTo(Math.SQRT1_2) },
+  ]);
+  expect([await found('puppy', 1, { space_id: 1 }), await found('unheard of')]).toEqual([[1], []]);
+
+  await vectors.upsertNote(1, 'invoice', note(1, ''));
+  await vectors.deleteNote(2);
+  expect([await found('tax'), await vectors.deleteBySpace(2), await found('dog')]).toEqual([[1], true, []]);
+  const many = Array.from({ length: 300 }, (_, at) => 300 - at);
+  expect([...((await vectors.getVectors(many)) ?? [])].map(([id, vector]) => [id, vector.length])).toEqual([
+    [1, 384],
+  ]);
+  expect(await vectors.getVectors([])).toBeNull();
+});
+
+test('a chat is found once, by its best chunk, until it is rewritten or deleted', async () => {
+  const { vectors } = await bedWithIndex();
+  await vectors.upsertConversationChunks(4, 'Walks', chat('dog', 'rain', 'a', 'b', 'c', 'd', 'dog', 'f'));
+  await vectors.upsertConversationChunks(9, 'Money', chat('tax'));
+  expect(await vectors.searchConversations('puppy')).toEqual([
+    { conversationId: 4, score: expect.closeTo(1) },
+  ]);
+  await vectors.upsertConversationChunks(4, 'Walks', chat('rain'));
+  await vectors.deleteConversationChunks(9);
+  expect(await vectors.searchConversations('puppy invoice')).toEqual([]);
+});
+
+test.each([
+  [0, []],
+  [5, ['12345']],
+  [7, ['12345', '4567']],
+  [8, ['12345', '45678', '78']],
+])('%i messages are cut into %j', (count, runs) => {
+  const messages = [{ role: 'system', content: '0' }, ...chat(...'12345678'.slice(0, count))];
+  expect(chunkConversation('Title', messages).map((text) => text.replace(/\D/g, ''))).toEqual(runs);
+});
+
+test('a server that dies or hangs is replaced with its data, three times at most', async () => {
+  const { vectors, found, pids } = await bedWithIndex({ healthIntervalMs: 50 });
+  await vectors.upsertNote(1, 'dog', note(1, ''));
+  for (const signal of ['SIGKILL', 'SIGSTOP', 'SIGKILL', 'SIGKILL']) {
+    await eventually(async () => expect(await found('puppy')).toEqual([1]));
+    process.kill(Number(pids.at(-1)), signal);
+    await eventually(() => expect(pids.filter(isProcessAlive)).toEqual([]));
+  }
+  await eventually(() => expect(vectors.isReady()).toBe(false));
+  expect([await found('puppy'), await vectors.reindexAll([note(2, 'tax')]), pids.length]).toEqual([
+    [],
+    { failed: 1 },
+    4,
+  ]);
+});
+
+test('a stop wins over a start, and the server answers no web page', async () => {
+  const first = await bedWithIndex();
+  await first.found('dog');
+  const port = /http_port: (\d+)/.exec(
+    readFileSync(join(first.home, '.cache/orvane/qdrant-data/config.yaml'), 'utf8'),
+  )?.[1];
+  const asPage = await fetch(`http://127.0.0.1:${port}/collections/notes`, {
+    headers: { Origin: 'https://example.com' },
+  });
+  expect(asPage.status).toBe(403);
+
+  const second = await bedWithIndex();
+  await Promise.all([second.found('dog'), second.llm.shutDown()]);
+  expect(second.pids).toEqual([]);
+});
+
+test('the model is fetched at the start and used at once', async () => {
+  const host = await startModelHost();
+  onTestFinished(() => void host.server.close());
+  const embeddingFiles: Record<string, PublishedFile> = {};
+  const { llm, home } = llmTestBed({ embeddingFiles });
+  await installEngines(home, 'qdrant');
+  writeTextModel(home, MEANINGS);
+  for (const [name, row] of Object.entries(textEmbeddingFiles))
+    embeddingFiles[name] = host.publish(row, readFileSync(join(home, name)));
+  vi.stubEnv('ORVANE_DOWNLOAD_URL', host.address);
+  expect(llm.vectors.isReady()).toBe(false);
+  await llm.start();
+  await eventually(() => expect(llm.vectors.isReady()).toBe(true));
+});

@@ -1,0 +1,202 @@
+import type { QdrantClient } from '@qdrant/js-client-rest';
+import type { ConversationMessage } from '../../../shared/bridge/conversations.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { TEXT_EMBEDDING_SIZE } from '../../../shared/engines/onnxProtocol.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
+import type { ConversationIndex } from '../../storage/chats/conversationIndex.ts';
+import { type NoteVectors, noteEmbedText, type VectorHit } from '../../storage/search/noteVectors.ts';
+import { chunkConversation } from './conversationChunker.ts';
+import type { LocalEmbeddings } from './localEmbeddings.ts';
+import type { QdrantManager } from './qdrantManager.ts';
+
+const NOTES = 'notes';
+const CHUNKS = 'conversation_chunks';
+const RETRIEVE_BATCH = 256;
+/** A chunk's id is its chat's times this, plus its place. Of a longer chat, the newest chunks count. */
+const CHUNKS_PER_CONVERSATION = 1000;
+const MIN_CONVERSATION_SCORE = 0.3;
+/** So many chunks are fetched for each chat that is wanted, as several may be of one. */
+const CHUNKS_PER_HIT = 3;
+/** A search waits for the server, and falls back to words only after this. */
+const REQUEST_TIMEOUT_MS = 5000;
+
+type Place = Pick<NoteItem, 'space_id' | 'folder_id'>;
+
+interface Entry {
+  id: number;
+  text: string;
+  payload: Record<string, unknown>;
+}
+
+export interface VectorIndexNeeds {
+  server: Pick<QdrantManager, 'isAvailable' | 'connect'>;
+  embeddings: Pick<LocalEmbeddings, 'isAvailable' | 'embedText'>;
+  logger: Logger;
+}
+
+const where = (key: string, value: unknown) => ({ must: [{ key, match: { value } }] });
+const payloadOf = ({ space_id, folder_id }: Place) => ({ space_id, folder_id: folder_id ?? null });
+
+async function openClient(port: number): Promise<QdrantClient> {
+  const { QdrantClient } = await import('@qdrant/js-client-rest');
+  const client = new QdrantClient({
+    host: SERVER_HOST,
+    port,
+    timeout: REQUEST_TIMEOUT_MS,
+    checkCompatibility: false,
+  });
+  for (const name of [NOTES, CHUNKS]) {
+    const create = () =>
+      client.createCollection(name, { vectors: { size: TEXT_EMBEDDING_SIZE, distance: 'Cosine' } });
+    await client.getCollection(name).catch(create);
+  }
+  return client;
+}
+
+/** Finds notes and chats by meaning. Its server and its model start with the first use. Nothing here ever throws. */
+export class VectorIndex implements NoteVectors, ConversationIndex {
+  readonly #needs: VectorIndexNeeds;
+  #connection: { port: number; client: Promise<QdrantClient> } | null = null;
+
+  constructor(needs: VectorIndexNeeds) {
+    this.#needs = needs;
+  }
+
+  isReady(): boolean {
+    return this.#needs.server.isAvailable() && this.#needs.embeddings.isAvailable();
+  }
+
+  async upsertNote(id: number, text: string, place: Place): Promise<void> {
+    await this.#softly('Vector index upsert failed', () =>
+      this.#upsert(NOTES, [{ id, text, payload: payloadOf(place) }]),
+    );
+  }
+
+  async deleteNote(id: number): Promise<void> {
+    await this.#softly('Vector index delete failed', async () =>
+      (await this.#client()).delete(NOTES, { points: [id] }),
+    );
+  }
+
+  async deleteBySpace(spaceId: NoteItem['space_id']): Promise<boolean> {
+    const remove = async () => (await this.#client()).delete(NOTES, { filter: where('space_id', spaceId) });
+    return (await this.#softly('Vector index space delete failed', remove)) !== null;
+  }
+
+  /** By note; notes that the index does not hold are absent. Null when it cannot answer for all. */
+  async getVectors(noteIds: readonly number[]): Promise<Map<number, number[]> | null> {
+    if (noteIds.length === 0) return null;
+    return this.#softly('Vector index retrieve failed', async () => {
+      const client = await this.#client();
+      const vectors = new Map<number, number[]>();
+      for (let start = 0; start < noteIds.length; start += RETRIEVE_BATCH) {
+        const ids = noteIds.slice(start, start + RETRIEVE_BATCH);
+        for (const { id, vector } of await client.retrieve(NOTES, {
+          ids,
+          with_payload: false,
+          with_vector: true,
+        })) {
+          if (Array.isArray(vector)) vectors.set(Number(id), vector.flat());
+        }
+      }
+      return vectors;
+    });
+  }
+
+  async search(query: string, limit = 5, place?: Pick<NoteItem, 'space_id'>): Promise<VectorHit[]> {
+    const filter = place && where('space_id', place.space_id);
+    const hits = await this.#softly('Vector search failed', () => this.#nearest(NOTES, query, limit, filter));
+    return (hits ?? []).map(({ id, score }) => ({ noteId: Number(id), score }));
+  }
+
+  /** Writes the notes in one request, so callers hand in a batch at a time. */
+  async reindexAll(notes: readonly NoteItem[]): Promise<{ failed: number }> {
+    const entries = notes.map((note) => ({
+      id: note.id,
+      text: noteEmbedText(note),
+      payload: payloadOf(note),
+    }));
+    const outcome = await this.#softly('Vector reindex batch failed', () => this.#upsert(NOTES, entries));
+    return { failed: outcome === null ? notes.length : 0 };
+  }
+
+  async upsertConversationChunks(
+    conversationId: number,
+    title: string,
+    messages: readonly ConversationMessage[],
+  ): Promise<void> {
+    await this.deleteConversationChunks(conversationId);
+    const entries = chunkConversation(title, messages)
+      .slice(-CHUNKS_PER_CONVERSATION)
+      .map((text, index) => ({
+        id: conversationId * CHUNKS_PER_CONVERSATION + index,
+        text,
+        payload: { conversation_id: conversationId, chunk_index: index },
+      }));
+    await this.#softly('Conversation chunks upsert failed', () => this.#upsert(CHUNKS, entries));
+  }
+
+  async deleteConversationChunks(conversationId: number): Promise<void> {
+    const filter = where('conversation_id', conversationId);
+    await this.#softly('Conversation chunks delete failed', async () =>
+      (await this.#client()).delete(CHUNKS, { filter }),
+    );
+  }
+
+  async searchConversations(
+    query: string,
+    limit = 10,
+  ): Promise<Array<{ conversationId: number; score: number }>> {
+    const hits = await this.#softly('Conversation search failed', () =>
+      this.#nearest(CHUNKS, query, limit * CHUNKS_PER_HIT),
+    );
+    const best = new Map<number, number>();
+    for (const { score, payload } of hits ?? []) {
+      const conversationId = Number(payload?.conversation_id);
+      if (score >= MIN_CONVERSATION_SCORE && !best.has(conversationId)) best.set(conversationId, score);
+    }
+    return [...best].slice(0, limit).map(([conversationId, score]) => ({ conversationId, score }));
+  }
+
+  /** A restarted server may have another port. */
+  async #client(): Promise<QdrantClient> {
+    const port = await this.#needs.server.connect();
+    if (this.#connection?.port !== port) {
+      const client = openClient(port);
+      this.#connection = { port, client };
+      client.catch(() => {
+        if (this.#connection?.client === client) this.#connection = null;
+      });
+    }
+    return this.#connection.client;
+  }
+
+  async #embed(text: string): Promise<number[]> {
+    return Array.from(await this.#needs.embeddings.embedText(text));
+  }
+
+  async #upsert(collection: string, entries: readonly Entry[]): Promise<void> {
+    if (entries.length === 0) return;
+    const points = [];
+    for (const { id, text, payload } of entries)
+      points.push({ id, payload, vector: await this.#embed(text) });
+    await (await this.#client()).upsert(collection, { points });
+  }
+
+  /** Best first. */
+  async #nearest(collection: string, query: string, limit: number, filter?: ReturnType<typeof where>) {
+    const [client, vector] = await Promise.all([this.#client(), this.#embed(query)]);
+    return client.search(collection, { vector, limit, ...(filter && { filter }) });
+  }
+
+  async #softly<Result>(complaint: string, work: () => Promise<Result>): Promise<Result | null> {
+    try {
+      return this.isReady() ? await work() : null;
+    } catch (failure) {
+      this.#needs.logger.debug(complaint, { error: messageOf(failure) });
+      return null;
+    }
+  }
+}

@@ -1,0 +1,77 @@
+import { abortError } from '../../../shared/async/abortError.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { askLocalServer, SilentServerError } from '../../core/processes/askLocalServer.ts';
+import {
+  buildResponseError,
+  type ChatReply,
+  createStreamCollector,
+  parseReply,
+  settleReply,
+} from './chatReply.ts';
+
+const PREFLIGHT_TIMEOUT_MS = 10_000;
+const CHAT_TIMEOUT_MS = 300_000;
+
+export interface Chat {
+  messages: ReadonlyArray<{ role: 'system' | 'user'; content: string }>;
+  temperature: number;
+  maxTokens: number;
+  /** Only `false` lets the model think. */
+  disableThinking?: boolean | undefined;
+  requireCompleteOutput?: boolean | undefined;
+  /** Makes the reply stream. */
+  onDelta?: ((text: string) => void) | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+/** Left to itself, a model that can think may spend its whole allowance on that. */
+const thinkingOf = ({ disableThinking }: Chat) =>
+  disableThinking === false ? {} : { chat_template_kwargs: { enable_thinking: false } };
+
+/** A measure only makes a decision more exact, so one that fails is an empty record and never the user's failure. */
+async function measure(port: number, path: string, body?: object): Promise<Record<string, unknown>> {
+  try {
+    const { status, text } = await askLocalServer(port, path, { body, silenceMs: PREFLIGHT_TIMEOUT_MS });
+    return status === 200 ? Object(JSON.parse(text)) : {};
+  } catch {
+    return {};
+  }
+}
+
+export async function askContextSize(port: number): Promise<number | null> {
+  const { n_ctx } = Object((await measure(port, '/props')).default_generation_settings);
+  return Number.isFinite(n_ctx) && n_ctx > 0 ? n_ctx : null;
+}
+
+/** Of the prompt as it will be sent, with the model's template around it. */
+export async function askPromptTokens(port: number, chat: Chat): Promise<number | null> {
+  const { prompt } = await measure(port, '/apply-template', { messages: chat.messages, ...thinkingOf(chat) });
+  if (typeof prompt !== 'string') return null;
+  const { tokens } = await measure(port, '/tokenize', { content: prompt });
+  return Array.isArray(tokens) ? tokens.length : null;
+}
+
+function parseWholeReply(text: string): ChatReply {
+  try {
+    return parseReply(text);
+  } catch (failure) {
+    throw new Error(`Failed to parse llama-server response: ${messageOf(failure)}`);
+  }
+}
+
+export async function askCompletion(port: number, chat: Chat): Promise<string> {
+  const { messages, temperature, maxTokens, onDelta, signal } = chat;
+  const stream = onDelta && createStreamCollector(onDelta);
+  const { status, text } = await askLocalServer(port, '/v1/chat/completions', {
+    body: { messages, temperature, max_tokens: maxTokens, stream: !!stream, ...thinkingOf(chat) },
+    silenceMs: CHAT_TIMEOUT_MS,
+    signal,
+    onText: stream?.add,
+  }).catch((failure) => {
+    if (signal?.aborted) throw abortError('The operation was aborted.');
+    if (failure instanceof SilentServerError) throw new Error('llama-server request timed out');
+    throw new Error(`llama-server request failed: ${messageOf(failure)}`);
+  });
+  if (status !== 200) throw buildResponseError(status, text);
+  return settleReply(stream ? stream.finish() : parseWholeReply(text), chat);
+}

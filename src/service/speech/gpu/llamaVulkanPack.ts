@@ -1,0 +1,31 @@
+import { RELEASE_RECORDS } from '../../../shared/config/modelRegistry/publishedFiles.ts';
+import { GpuBinaryManager, type GpuPackNeeds } from './gpuBinaryManager.ts';
+
+const LLAMA_CPP_TAG = 'b9763';
+
+/** The build of the language-model server for graphics cards, from its authors' release. */
+export function createLlamaVulkanPack(needs: GpuPackNeeds): GpuBinaryManager {
+  const tag = encodeURIComponent(process.env.LLAMA_CPP_VERSION || LLAMA_CPP_TAG);
+  return new GpuBinaryManager(
+    {
+      name: 'Vulkan llama',
+      dirName: 'llama-vulkan',
+      release: { url: `${RELEASE_RECORDS}/ggml-org/llama.cpp/releases/tags/${tag}` },
+      assets: {
+        'win32-x64': {
+          archive: /^llama-.*-bin-win-vulkan-x64\.zip$/,
+          programInArchive: 'llama-server.exe',
+          program: 'llama-server-vulkan.exe',
+          libraries: /\.dll$/i,
+        },
+        'linux-x64': {
+          archive: /^llama-.*-bin-ubuntu-vulkan-x64\.tar\.gz$/,
+          programInArchive: 'llama-server',
+          program: 'llama-server-vulkan',
+          libraries: /\.so(\.\d+)*$/,
+        },
+      },
+    },
+    needs,
+  );
+}
