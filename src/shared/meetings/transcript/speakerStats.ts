@@ -1,3 +1,4 @@
+import { groupBy } from '../../groupBy.ts';
 import type { TranscriptTurn } from './transcriptTurns.ts';
 
 export interface SpeakerStat {
@@ -28,7 +29,7 @@ const talkTime = (turns: readonly Turn[]): number => turns.reduce((sum, turn) =>
 /** Most talk time first. */
 export function speakerStats(turns: readonly Turn[]): SpeakerStat[] {
   const total = talkTime(turns);
-  return [...Map.groupBy(turns, (turn) => turn.speakerKey)]
+  return [...groupBy(turns, (turn) => turn.speakerKey)]
     .map(([speakerKey, own]) => ({
       speakerKey,
       seconds: talkTime(own),

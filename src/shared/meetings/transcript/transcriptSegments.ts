@@ -1,3 +1,4 @@
+import { groupBy } from '../../groupBy.ts';
 import { type Logger, silentLogger } from '../../logger.ts';
 import { messageOf } from '../../messageOf.ts';
 import {
@@ -135,8 +136,8 @@ const textKey = ({ source, text }: StoredTranscriptSegment): string => `${source
 /** Finds, for one incoming line after the other, the existing line that it stands for. Each is found once. */
 function claimsOn(existing: readonly TranscriptSegment[]) {
   const byId = new Map(existing.map((segment) => [segment.id, segment]));
-  const byMatchKey = Map.groupBy(existing, matchKey);
-  const byText = Map.groupBy(existing, textKey);
+  const byMatchKey = groupBy(existing, matchKey);
+  const byText = groupBy(existing, textKey);
   const claimed = new Set<TranscriptSegment>();
   const isFree = (segment: TranscriptSegment | undefined) => segment !== undefined && !claimed.has(segment);
   return (incoming: StoredTranscriptSegment): TranscriptSegment | undefined => {

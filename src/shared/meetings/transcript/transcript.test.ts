@@ -1,0 +1,276 @@
+import { describe, expect, it, vi } from 'vitest';
+import type { TranscriptSegment } from '../transcriptSegment.ts';
+import { cleanTranscriptText } from './cleanTranscriptText.ts';
+import { resolveDiarizationTarget } from './diarizationCompletion.ts';
+import { findMatches } from './findMatches.ts';
+import { resolveExpectedSpeakerCount, resolveParticipantSpeakerCountSync } from './participants.ts';
+import { assignSpeakerColors, speakerColorVar } from './speakerPalette.ts';
+import { speakerStats, timelineSpans } from './speakerStats.ts';
+import { formatClock, toTimeline } from './timeline.ts';
+import {
+  lockTranscriptSpeaker,
+  mergeTranscriptSegments,
+  parseTranscriptSegments,
+  resolveSegmentSpeakerName,
+  serializeTranscriptSegments,
+} from './transcriptSegments.ts';
+import { buildMergedCandidates, transcriptsLooselyOverlap, transcriptsOverlap } from './transcriptText.ts';
+import { buildTurns } from './transcriptTurns.ts';
+
+const EPOCH = 1_800_000_000_000;
+
+const line = (id: string, text: string, rest: Partial<TranscriptSegment> = {}): TranscriptSegment => ({
+  id,
+  text,
+  source: 'system',
+  ...rest,
+});
+const spoken = (speaker: string, text: string, timestamp: number, endTimestamp: number) =>
+  line(`${speaker}@${timestamp}`, text, { speaker, timestamp, endTimestamp });
+
+describe('two texts', () => {
+  it.each([
+    ['Thanks, everyone!', 'thanks everyone', true, true],
+    ['the', 'there we go', true, true],
+    ['we can ship it', 'ship it we can', true, false],
+    ['okay yes', 'yes okay fine', false, false],
+    ['go go go now', 'go left then right', false, false],
+    [
+      'so the launch moves to March with new prices',
+      'well if launch moves it is March and prices',
+      false,
+      true,
+    ],
+    ['', '', false, false],
+  ])('"%s" and "%s" overlap: %s, loosely: %s', (one, other, strictly, loosely) => {
+    expect([transcriptsOverlap(one, other), transcriptsLooselyOverlap(one, other)]).toEqual([
+      strictly,
+      loosely,
+    ]);
+  });
+
+  it('are compared with the neighbours in time, alone and joined', () => {
+    const segments = [0, 5000, 13_000].map((timestamp, at) => ({ text: 'abc'[at], timestamp }));
+    const near = { segments, timestamp: 6000, windowMs: 6000, mergeLimit: 2, extraSegment: { text: 'x' } };
+    expect(buildMergedCandidates(near)).toEqual(['a', 'a b', 'b', 'b x', 'x']);
+  });
+});
+
+describe('stored lines', () => {
+  it.each([
+    [
+      { speakerStatus: 'user_locked' },
+      { speakerStatus: 'locked', speakerLocked: true, speakerLockSource: 'user' },
+    ],
+    [{ speakerStatus: 'uncertain_overlap' }, { speakerStatus: 'provisional' }],
+    [{ speakerIsPlaceholder: true }, { speakerStatus: 'provisional' }],
+    [{ speaker: 'speaker_2', suggestedName: 'Dana' }, { speakerStatus: 'suggested' }],
+    [{ speaker: 'speaker_2', speakerLockSource: 'diarization' }, { speakerStatus: 'confirmed' }],
+    [{ speaker: 'you' }, {}],
+  ])('read %o as %o', (stored, read) => {
+    const element = { text: 'a', source: 'system', ...stored };
+    expect(parseTranscriptSegments(JSON.stringify([{ ...element, id: 'x', other: 1 }]))).toStrictEqual([
+      { id: 'stored-0', ...element, speakerLocked: false, ...read },
+    ]);
+  });
+
+  it('are none in plain text, and with a warning in broken JSON', () => {
+    const log = { warn: vi.fn() };
+    expect(['Plain.', ' []', '[{', '[null]'].flatMap((text) => parseTranscriptSegments(text, log))).toEqual(
+      [],
+    );
+    expect(log.warn).toHaveBeenCalledTimes(2);
+  });
+
+  it('are written in a fixed order and without their ids', () => {
+    expect(serializeTranscriptSegments([{ speaker: 'you', timestamp: 1, ...line('x', 'a') }])).toBe(
+      '[{"text":"a","source":"system","timestamp":1,"speaker":"you"}]',
+    );
+  });
+
+  it('show a name that the user fixed before that of their speaker', () => {
+    const sam = line('a', 'Hi', { speaker: 'speaker_1', speakerName: 'Sam' });
+    const names = [sam, lockTranscriptSpeaker(sam)].map((each) =>
+      resolveSegmentSpeakerName(each, { speaker_1: 'Dana' }),
+    );
+    expect(names).toEqual(['Dana', 'Sam']);
+  });
+});
+
+describe('merging speakers into lines', () => {
+  it("moves a locked line to another voice and keeps the user's name", () => {
+    const locked = lockTranscriptSpeaker(line('a', 'Hi  there', { timestamp: EPOCH }), {
+      speakerName: 'Sam',
+    });
+    const found = line('b', 'Hi there', { timestamp: EPOCH, speaker: 'speaker_3', speakerName: 'Dana' });
+    expect(mergeTranscriptSegments([locked], [found])).toEqual([{ ...locked, ...found, speakerName: 'Sam' }]);
+  });
+
+  it('claims each line once, by time before text', () => {
+    const existing = [line('a', 'Yes.', { timestamp: 1 }), line('b', 'Yes.', { timestamp: 2 })];
+    const incoming = [2, 7, 9].map((timestamp) => line(`new-${timestamp}`, 'Yes.', { timestamp }));
+    expect(mergeTranscriptSegments(existing, incoming).map(({ id }) => id)).toEqual([
+      'new-7',
+      'new-2',
+      'new-9',
+    ]);
+  });
+
+  it('does not take a line of an earlier recording for a new one with the same words', () => {
+    const merged = mergeTranscriptSegments(
+      [line('old', 'Okay.', { timestamp: EPOCH, speaker: 'speaker_0' })],
+      [line('new', 'Okay.', { timestamp: EPOCH + 600_000, speaker: 'speaker_1' })],
+    );
+    expect(merged.map(({ speaker }) => speaker)).toEqual(['speaker_0', 'speaker_1']);
+  });
+});
+
+it.each([
+  ['um um um', ''],
+  ['—', ''],
+  ['Uh, hello there', 'Hello there'],
+  ['(um) okay', 'Okay'],
+  ['mm-hmm yes', 'Mm-hmm yes'],
+  ['I think, um.', 'I think.'],
+  ['So, um. we went there.', 'So. we went there.'],
+  ['Yeah. Um, and then', 'Yeah. And then'],
+  ['We, we, we did it', 'We did it'],
+  ['that that is fine', 'That that is fine'],
+  ['1 1 2', '1 1 2'],
+  ['I think. I think so.', 'I think. I think so.'],
+  ['I mean, I mean we could go.', 'I mean, we could go.'],
+  ['It is, it is.', 'It is.'],
+  ['had had had had', 'Had had'],
+  ['The meeting, uh... the meeting starts now.', 'The meeting... the meeting starts now.'],
+])('reads "%s" clean as "%s"', (text, clean) => {
+  expect(cleanTranscriptText(text)).toBe(clean);
+});
+
+describe('turns', () => {
+  it('stand on one clock, whichever way their lines are stamped', () => {
+    const lines = [
+      line('live', 'one two three', { timestamp: EPOCH + 10_000 }),
+      line('unstamped', 'word'),
+      line('rebuilt', 'one two three', { timestamp: 9.5, endTimestamp: 2 }),
+    ];
+    expect(toTimeline(lines, EPOCH).map(({ id, start, end }) => [id, start, end])).toEqual([
+      ['rebuilt', 9.5, 10],
+      ['live', 10, 11.05],
+      ['unstamped', 10, 10.6],
+    ]);
+  });
+
+  it('end at a long pause and at a minute and a half', () => {
+    const steady = Array.from({ length: 12 }, (_line, at) => spoken('you', 'On.', at * 10, at * 10 + 10));
+    const turns = buildTurns([...steady, spoken('you', 'Late.', 128, 129)], { mode: 'verbatim' });
+    expect(turns.map(({ start, end }) => [start, end])).toEqual([
+      [0, 90],
+      [90, 120],
+      [128, 129],
+    ]);
+  });
+
+  it('drop fillers and quiet short replies when they are read clean', () => {
+    const lines = [
+      spoken('you', 'Um.', 0, 1),
+      spoken('you', 'The the plan stands.', 1, 4),
+      spoken('speaker_0', 'okay so', 4, 5),
+      spoken('you', 'We ship it on Friday.', 5, 8),
+      spoken('speaker_1', 'Yeah, that’s right.', 8, 12),
+    ];
+    expect(
+      buildTurns(lines, { mode: 'clean' }).map((turn) => [
+        turn.text,
+        turn.segmentIds.length,
+        turn.backchannel,
+      ]),
+    ).toEqual([
+      ['The plan stands.', 2, false],
+      ['Okay so', 1, true],
+      ['We ship it on Friday.', 1, false],
+      ['Yeah, that’s right.', 1, true],
+    ]);
+  });
+
+  it('add up to talk times and to a bar without blips, two ids of one name as one', () => {
+    const lines = [
+      spoken('speaker_0', 'a', 0, 10),
+      spoken('you', 'b', 10, 10.25),
+      spoken('speaker_1', 'c', 10.25, 25),
+    ];
+    const turns = buildTurns(lines, {
+      mode: 'verbatim',
+      speakerMappings: { speaker_0: 'Dana', speaker_1: 'dana' },
+    });
+    expect(speakerStats(turns)[0]).toEqual({
+      speakerKey: 'name:dana',
+      seconds: 24.75,
+      share: 0.99,
+      turnCount: 2,
+      firstTurnId: 'speaker_0@0',
+      longestTurnId: 'speaker_1@10.25',
+    });
+    expect(timelineSpans(turns)).toEqual({
+      spans: [{ speakerKey: 'name:dana', start: 0, end: 25, turnId: 'speaker_0@0' }],
+      total: 25,
+    });
+  });
+
+  it('are searched without regard to accents and capitals', () => {
+    const text = '😀 Café, CAFE, cafe\u0301!';
+    const found = findMatches([{ id: 't', text }], ' café ').map(({ index, length }) =>
+      text.slice(index, index + length),
+    );
+    expect(found).toEqual(['Café', 'CAFE', 'cafe\u0301']);
+  });
+});
+
+it('writes a clock with hours only where there are some', () => {
+  expect([-5, Number.NaN, 3599.9, 36_005].map(formatClock)).toEqual(['00:00', '00:00', '59:59', '10:00:05']);
+});
+
+it('colours the others in the order of their first words', () => {
+  expect([...assignSpeakerColors(['a', 'you', 'b', 'a']).values()]).toEqual(
+    [8, 'you' as const, -7].map(speakerColorVar),
+  );
+});
+
+it('expects the stored count, else the invited and the owner, and only ever more during a recording', () => {
+  const participants = [{ self: true }, {}, {}];
+  const countOf = (stored: number, list = JSON.stringify(participants)) =>
+    resolveExpectedSpeakerCount({ expected_speaker_count: stored, participants: list });
+  expect([countOf(5), countOf(2.5), countOf(0, '{}'), countOf(0, '[')]).toEqual([5, 3, undefined, undefined]);
+  const edit = {
+    recordingNoteId: 7,
+    noteId: 7,
+    userTouchedStepper: false,
+    currentExpectedCount: 2,
+    participants,
+  };
+  const others = [{}, { currentExpectedCount: 3 }, { userTouchedStepper: true }, { noteId: 8 }];
+  expect(others.map((other) => resolveParticipantSpeakerCountSync({ ...edit, ...other }))).toEqual([
+    3,
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});
+
+it.each([
+  ['diar-1', null, true],
+  ['diar-2', null, false],
+  [null, null, true],
+  [null, 5, false],
+])(
+  'shows speakers while %s is awaited and note %s records: %s',
+  (currentSessionId, activeRecordingNoteId, shown) => {
+    expect(
+      resolveDiarizationTarget({
+        payloadNoteId: 5,
+        payloadSessionId: 'diar-1',
+        currentSessionId,
+        activeRecordingNoteId,
+      }),
+    ).toEqual({ targetNoteId: 5, isCurrentSession: shown });
+  },
+);
