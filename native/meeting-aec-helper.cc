@@ -12,6 +12,7 @@
 #include <cstring>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -22,106 +23,139 @@ constexpr uint8_t SYSTEM_STREAM = 1;
 constexpr uint8_t MIC_STREAM = 2;
 constexpr uint32_t LONGEST_FRAME = 16 << 20;
 
-// An echo can only be found in sound that the canceller was given before it, so the microphone waits this long.
-constexpr int MIC_WAIT_MS = 100;
-// Then it goes on without the loudspeakers' sound, which some sources pause while nothing plays.
-constexpr int LONGEST_MIC_WAIT_MS = 400;
-constexpr int TOLERATED_SLIP_MS = 60;
-constexpr int LONGEST_BACKLOG_MS = 5000;
-
-class Canceller {
+// The last seconds of one stream. Positions count from its very first sample; what is not there reads as silence.
+class Stream {
  public:
-  explicit Canceller(int rate) : format_(rate, 1), block_(rate / 100) {
-    webrtc::Config config;
-    config.Set<webrtc::ExtendedFilter>(new webrtc::ExtendedFilter(true));
-    config.Set<webrtc::DelayAgnostic>(new webrtc::DelayAgnostic(true));
-    processing_.reset(webrtc::AudioProcessing::Create(config));
-    processing_->echo_cancellation()->Enable(true);
-    processing_->high_pass_filter()->Enable(true);
+  explicit Stream(long kept) : kept_(kept) {}
+
+  long end() const { return start_ + samples_.size(); }
+  float at(long position) const { return position >= start_ && position < end() ? samples_[position - start_] / 32768.f : 0; }
+
+  void append(const Samples& samples) {
+    const long old = std::max(0L, static_cast<long>(samples_.size()) - kept_);
+    samples_.erase(samples_.begin(), samples_.begin() + old);
+    start_ += old;
+    samples_.insert(samples_.end(), samples.begin(), samples.end());
   }
 
-  // Takes 10 ms from the front of both. What is missing counts as silence.
-  void clean(std::deque<int16_t>& played, std::deque<int16_t>& heard, Samples& cleaned) {
-    float* channel = block_.data();
-    take(played);
-    processing_->ProcessReverseStream(&channel, format_, format_, &channel);
-    const size_t count = take(heard);
-    processing_->set_stream_delay_ms(0);
-    processing_->ProcessStream(&channel, format_, format_, &channel);
-    for (size_t i = 0; i < count; i++) cleaned.push_back(std::clamp(std::lround(block_[i] * 32768), -32768L, 32767L));
+  // One value for each `step` samples: how much their sum has changed. That is cheap to compare, and deaf to hum.
+  std::vector<float> sketch(long from, long length, long step) const {
+    std::vector<float> changes(length / step);
+    for (size_t i = 0; i < changes.size(); i++) {
+      for (long position = from + i * step, k = 0; k < step; k++) changes[i] += at(position + k) - at(position + k - step);
+    }
+    return changes;
   }
 
  private:
-  size_t take(std::deque<int16_t>& from) {
-    const size_t count = std::min(from.size(), block_.size());
-    for (size_t i = 0; i < block_.size(); i++) block_[i] = i < count ? from[i] / 32768.f : 0;
-    from.erase(from.begin(), from.begin() + count);
-    return count;
-  }
-
-  const webrtc::StreamConfig format_;
-  std::vector<float> block_;
-  std::unique_ptr<webrtc::AudioProcessing> processing_;
+  const long kept_;
+  std::deque<int16_t> samples_;
+  long start_ = 0;
 };
 
-// Pairs the two streams sample by sample, however unevenly they arrive. The canceller has to learn the room anew
-// whenever the pairing shifts, so it shifts only when a stream has really gained or lost time.
-class Aligner {
+float dot(const float* one, const float* other, size_t count) {
+  float sum = 0;
+  for (size_t i = 0; i < count; i++) sum += one[i] * other[i];
+  return sum;
+}
+
+// Where in `played` the sound of `heard` is found again, if anywhere.
+std::optional<long> findEcho(const std::vector<float>& heard, const std::vector<float>& played) {
+  constexpr double LEAST_LIKENESS = 0.35, SILENCE = 1e-6;
+  const size_t count = heard.size();
+  const double heardEnergy = dot(heard.data(), heard.data(), count);
+  double playedEnergy = dot(played.data(), played.data(), count), best = LEAST_LIKENESS;
+  std::optional<long> place;
+  for (size_t start = 0; heardEnergy > SILENCE && start + count < played.size(); start++) {
+    if (playedEnergy > SILENCE) {
+      const double likeness = std::abs(dot(heard.data(), &played[start], count)) / std::sqrt(heardEnergy * playedEnergy);
+      if (likeness > best) best = likeness, place = start;
+    }
+    playedEnergy += played[start + count] * played[start + count] - played[start] * played[start];
+  }
+  return place;
+}
+
+// The filter only reaches about 100 ms back, and the two streams arrive unevenly, pause and drift. So the echo's
+// place is looked for again and again, and the filter is given the sound from just before it.
+class Canceller {
  public:
-  explicit Aligner(int rate) : rate_(rate), canceller_(rate) {}
-
-  void play(const Samples& samples) {
-    played_.insert(played_.end(), samples.begin(), samples.end());
-    if (length(played_) > count(LONGEST_BACKLOG_MS)) skip(length(played_) - count(LONGEST_BACKLOG_MS));
-    skip(0);
+  explicit Canceller(int rate) : rate_(rate), format_(rate, 1), played_(count(KEPT_MS)), heard_(count(KEPT_MS)) {
+    webrtc::Config config;
+    config.Set<webrtc::ExtendedFilter>(new webrtc::ExtendedFilter(true));
+    filter_.reset(webrtc::AudioProcessing::Create(config));
+    filter_->echo_cancellation()->Enable(true);
+    filter_->high_pass_filter()->Enable(true);
   }
 
-  void hear(const Samples& samples) {
-    heard_.insert(heard_.end(), samples.begin(), samples.end());
-    slips_.push_back(length(played_) - owed_ - length(heard_) + count(MIC_WAIT_MS));
-    sinceCheck_ += samples.size();
-    if (!started_ || sinceCheck_ >= rate_) mendSlip();
-    started_ = true;
-  }
+  void play(const Samples& samples) { played_.append(samples); }
 
-  Samples drain(bool all) {
+  // Answers as much cleaned sound as can be had by now.
+  Samples hear(const Samples& samples) {
+    const bool isFirst = heard_.end() == 0;
+    heard_.append(samples);
+    if (isFirst) offset_ = played_.end() - heard_.end();
+    if (heard_.end() >= nextSearch_) followEcho();
     Samples cleaned;
-    const auto isDue = [&] {
-      const bool paired = length(heard_) >= count(10) && length(played_) >= count(10);
-      return paired || length(heard_) > (all ? 0 : count(LONGEST_MIC_WAIT_MS));
-    };
-    while (isDue()) canceller_.clean(played_, heard_, cleaned);
+    while (isBlockDue()) cleanBlock(cleaned);
+    return cleaned;
+  }
+
+  Samples finish() {
+    Samples cleaned;
+    while (done_ < heard_.end()) cleanBlock(cleaned);
     return cleaned;
   }
 
  private:
-  // The middle one of a second's slips is free of the jitter of delivery.
-  void mendSlip() {
-    const auto middle = slips_.begin() + slips_.size() / 2;
-    std::nth_element(slips_.begin(), middle, slips_.end());
-    if (*middle > count(TOLERATED_SLIP_MS)) skip(*middle);
-    if (*middle < -count(TOLERATED_SLIP_MS)) played_.insert(played_.begin(), -*middle, 0);
-    slips_.clear();
-    sinceCheck_ = 0;
-  }
-
-  // Also what has not been played yet.
-  void skip(long samples) {
-    owed_ += samples;
-    const long now = std::min(owed_, length(played_));
-    played_.erase(played_.begin(), played_.begin() + now);
-    owed_ -= now;
-  }
+  static constexpr int KEPT_MS = 3000, BLOCK_MS = 10;
+  // The microphone waits so long for the loudspeakers' sound, which some sources pause while nothing plays.
+  static constexpr int LONGEST_WAIT_MS = 300;
+  static constexpr int SEARCH_EVERY_MS = 250, SOUGHT_MS = 750, LATEST_ECHO_MS = 900, SKETCH_RATE = 4000;
+  // How far ahead of its echo the filter gets a sound. It learns the room anew after each change, so it may vary.
+  static constexpr int LEAD_MS = 40, LEAD_TOLERANCE_MS = 20;
 
   long count(int milliseconds) const { return static_cast<long>(rate_) * milliseconds / 1000; }
-  static long length(const std::deque<int16_t>& samples) { return samples.size(); }
+
+  bool isBlockDue() const {
+    const long end = done_ + count(BLOCK_MS);
+    return end <= heard_.end() && (end + offset_ <= played_.end() || heard_.end() - end > count(LONGEST_WAIT_MS));
+  }
+
+  void followEcho() {
+    nextSearch_ = heard_.end() + count(SEARCH_EVERY_MS);
+    const long step = rate_ / SKETCH_RATE, searched = count(SOUGHT_MS + LONGEST_WAIT_MS + LATEST_ECHO_MS);
+    const long heardFrom = heard_.end() - count(LONGEST_WAIT_MS + SOUGHT_MS), playedFrom = played_.end() - searched;
+    const auto place = findEcho(heard_.sketch(heardFrom, count(SOUGHT_MS), step), played_.sketch(playedFrom, searched, step));
+    if (!place) return;
+    const long found = playedFrom + *place * step - heardFrom + count(LEAD_MS);
+    // Two voices can be alike by chance, but hardly twice in the same place.
+    const bool isSure = lastFound_ && std::abs(found - *lastFound_) <= count(2);
+    if (isSure && std::abs(found - offset_) > count(LEAD_TOLERANCE_MS)) offset_ = found;
+    lastFound_ = found;
+  }
+
+  void cleanBlock(Samples& cleaned) {
+    std::vector<float> block(count(BLOCK_MS));
+    float* channel = block.data();
+    for (size_t i = 0; i < block.size(); i++) block[i] = played_.at(done_ + offset_ + i);
+    filter_->ProcessReverseStream(&channel, format_, format_, &channel);
+    for (size_t i = 0; i < block.size(); i++) block[i] = heard_.at(done_ + i);
+    filter_->set_stream_delay_ms(0);
+    filter_->ProcessStream(&channel, format_, format_, &channel);
+    for (size_t i = 0; i < block.size() && done_ < heard_.end(); i++, done_++) {
+      cleaned.push_back(std::clamp(std::lround(block[i] * 32768), -32768L, 32767L));
+    }
+  }
 
   const int rate_;
-  Canceller canceller_;
-  std::deque<int16_t> played_, heard_;
-  std::vector<long> slips_;
-  long owed_ = 0, sinceCheck_ = 0;
-  bool started_ = false;
+  const webrtc::StreamConfig format_;
+  std::unique_ptr<webrtc::AudioProcessing> filter_;
+  Stream played_, heard_;
+  // Added to a position of the microphone, it gives that of the loudspeakers which goes with it.
+  long offset_ = 0;
+  long done_ = 0, nextSearch_ = 0;
+  std::optional<long> lastFound_;
 };
 
 [[noreturn]] void fail(const char* message) {
@@ -152,15 +186,13 @@ void writeFrame(const Samples& samples) {
 int main(int count, char** arguments) {
   const int rate = count == 3 && strcmp(arguments[1], "--sample-rate") == 0 ? atoi(arguments[2]) : 0;
   if (rate < 8000 || rate > 48000 || rate % 100 != 0) fail("Usage: --sample-rate <8000 to 48000>");
-  Aligner aligner(rate);
+  Canceller canceller(rate);
   fputs("{\"type\":\"start\"}\n", stderr);
   uint8_t kind;
   Samples samples;
   while (readFrame(kind, samples)) {
-    if (kind == SYSTEM_STREAM) aligner.play(samples);
-    if (kind != MIC_STREAM) continue;
-    aligner.hear(samples);
-    writeFrame(aligner.drain(false));
+    if (kind == SYSTEM_STREAM) canceller.play(samples);
+    if (kind == MIC_STREAM) writeFrame(canceller.hear(samples));
   }
-  writeFrame(aligner.drain(true));
+  writeFrame(canceller.finish());
 }

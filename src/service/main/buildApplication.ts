@@ -122,7 +122,7 @@ export function buildApplication({
       userData,
       version,
       hub,
-      isBusy: () => windows.input.now.lifecycle !== 'idle',
+      isBusy: (): boolean => windows.input.now.lifecycle !== 'idle' || meetings.isBusy(),
       relaunch: () => relaunch(quit),
       logger,
     }),
@@ -246,6 +246,7 @@ export function buildApplication({
     isOnboardingDemoActive: () => windows.input.now.onboardingDemoKind !== null,
   });
   registerAccessChannels(hub, {
+    ...meetings.systemAudio,
     platform,
     logger,
     translate,
@@ -274,6 +275,7 @@ export function buildApplication({
     environment,
     logger,
     servers: { whisper: speech.whisper, parakeet: speech.parakeet, llama: llm.inference },
+    isMeetingRunning: meetings.isRunning,
     refreshLocalizedUi: () => {
       windows.refreshLocalizedUi();
       tray.updateTrayMenu();

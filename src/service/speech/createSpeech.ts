@@ -7,6 +7,7 @@ import type { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { createGpuSupport } from './gpu/createGpuSupport.ts';
 import { type GpuChannelNeeds, registerGpuChannels } from './gpu/gpuChannels.ts';
 import type { GpuDetectionNeeds } from './gpu/gpuDetection.ts';
+import { registerRecordingLockChannels } from './recordingLock.ts';
 import { registerParakeetChannels } from './sherpa/parakeetChannels.ts';
 import { ParakeetManager } from './sherpa/parakeetManager.ts';
 import { registerSpeechChannels, type SpeechChannelNeeds } from './speechChannels.ts';
@@ -50,6 +51,7 @@ export function createSpeech(needs: SpeechNeeds) {
   sidecars.register('parakeet', () => parakeet.serverManager.server.shutDown());
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, trackTelemetry });
   registerParakeetChannels(hub, { ...needs, parakeet, downloads, trackTelemetry });
+  registerRecordingLockChannels(hub);
   registerGpuChannels(hub, { ...needs, ...gpu, whisper, gpuFailures });
   return {
     whisper,

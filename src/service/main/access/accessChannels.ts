@@ -6,10 +6,14 @@ import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { createSystemDefaultMicrophoneResolver } from '../../speech/microphone/systemDefaultMicrophone.ts';
-import { checkSystemAudioAccess, requestSystemAudioAccess } from './systemAudioAccess.ts';
+import {
+  checkSystemAudioAccess,
+  requestSystemAudioAccess,
+  type SystemAudioRecorders,
+} from './systemAudioAccess.ts';
 import { openSystemSettings, type SettingsPane } from './systemSettings.ts';
 
-interface AccessChannelNeeds {
+interface AccessChannelNeeds extends SystemAudioRecorders {
   platform: Platform;
   logger: Logger;
   translate: Translate;

@@ -11,6 +11,8 @@ interface PreferenceChannelNeeds {
   logger: Logger;
   /** Every window says what it needs when it opens, also while a meeting or an upload uses a server. */
   servers: Partial<Record<LocalServer, { stopServerWhenIdle(): Promise<void> }>>;
+  /** Between two of its batches a speech server looks idle. */
+  isMeetingRunning(): boolean;
   /** Titles and menus that are on the screen take up the new language. */
   refreshLocalizedUi(): void;
 }
@@ -23,6 +25,7 @@ export function registerPreferenceChannels(hub: Hub, needs: PreferenceChannelNee
       const { settings, unneeded } = planStartup(preferences);
       environment.syncStartupEnv(settings);
       for (const name of unneeded) {
+        if (name !== 'llama' && needs.isMeetingRunning()) continue;
         servers[name]?.stopServerWhenIdle().catch((error) => {
           logger.error('Failed to stop a server that no setting asks for', { server: name }, error);
         });

@@ -7,7 +7,7 @@ interface Capability {
   available: boolean;
   supportsNativeCapture: boolean;
   supportsSystemAudio: boolean;
-  error: string | null;
+  error?: string;
 }
 
 type Needs = HelperNeeds & { now?: () => number };
@@ -42,7 +42,7 @@ function toCapability(answer: Record<string, unknown>): Capability {
     available: Boolean(answer.ok) && supportsNativeCapture && supportsSystemAudio,
     supportsNativeCapture,
     supportsSystemAudio,
-    error: typeof answer.error === 'string' ? answer.error : null,
+    error: typeof answer.error === 'string' ? answer.error : undefined,
   };
 }
 

@@ -67,7 +67,7 @@ export async function ensureMeetingConsent({
     return { proceed: true, card: decision.showCard ? { noteId, message, autoCopy, policy } : null };
   }
   if (isConsentConfirmationPending()) return BUSY;
-  const proceed = await requestConsentConfirmation({ message, orgName });
+  const proceed = await requestConsentConfirmation({ noteId, message, orgName });
   if (proceed) await markConsentAcknowledged(noteId, 'required');
   return { proceed, card: null };
 }

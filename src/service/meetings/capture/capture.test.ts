@@ -1,0 +1,125 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { scratchFolder } from '../testing/madeAudio.ts';
+import { CaptureFolder } from './captureFolder.ts';
+import { type CaptureOptions, MeetingCaptureSession } from './meetingCaptureSession.ts';
+import { MeetingDiagnosticsLog } from './meetingDiagnosticsLog.ts';
+import type { ArchiveTracks } from './records.ts';
+
+/** 100 ms. */
+const chunk = (value: number) => new Uint8Array(4800).fill(value);
+
+function startCapture(options: Partial<CaptureOptions> = {}) {
+  const clock = { now: 1000 };
+  const folder = new CaptureFolder(scratchFolder());
+  const capture = new MeetingCaptureSession({ folder, noteId: 7, now: () => clock.now, ...options });
+  return { clock, folder, capture };
+}
+
+describe('a capture', () => {
+  it('keeps each track in a private file, and refuses what comes after its end', async () => {
+    const { capture } = startCapture({ systemAudio: 'none' });
+    capture.write('mic', chunk(1));
+    const finishing = capture.finish();
+    expect(capture.write('mic', chunk(2)).written).toBe(false);
+    const { archiveTracks, stats } = await finishing;
+    const pcmPath = archiveTracks.mic?.pcmPath ?? '';
+    expect(archiveTracks).toEqual({
+      system: null,
+      mic: { pcmPath, startedAt: 1000, gaps: [], systemAudio: 'none' },
+    });
+    expect(new Uint8Array(readFileSync(pcmPath))).toEqual(chunk(1));
+    expect(statSync(pcmPath).mode & 0o777).toBe(0o600);
+    expect(stats.mic).toMatchObject({ chunks: 1, seconds: 0.1, droppedAfterStop: 1 });
+    expect((await capture.finish()).archiveTracks).toEqual({ system: null, mic: null });
+  });
+
+  it('fills only the time of a marked restart with silence', async () => {
+    const { capture, clock } = startCapture();
+    const writeAt = (now: number, isRestart: boolean) => {
+      clock.now = now;
+      if (isRestart) capture.markRestart('mic');
+      return capture.write('mic', chunk(1)).paddedSeconds;
+    };
+    expect([writeAt(1000, true), writeAt(1115, true), writeAt(1900, false)]).toEqual([0, 0, 0]);
+    capture.write('mic', chunk(0), { synthetic: true });
+    expect(writeAt(3900, true)).toBe(2.5);
+    const { mic } = (await capture.finish()).archiveTracks;
+    expect(mic?.gaps).toEqual([{ at: 0.3, seconds: 2.6 }]);
+    expect(readFileSync(mic?.pcmPath ?? '').indexOf(1, 3 * 4800)).toBe(2.9 * 48_000);
+  });
+
+  it('goes on in the right place when the disk takes writes again', async () => {
+    const onWriteFailure = vi.fn();
+    const { capture, folder } = startCapture({ onWriteFailure });
+    writeFileSync(folder.path, 'in the way');
+    capture.write('system', chunk(1));
+    await expect.poll(() => onWriteFailure.mock.calls.length).toBe(1);
+    rmSync(folder.path);
+    capture.write('system', chunk(2));
+    const { system } = (await capture.finish()).archiveTracks;
+    expect(readFileSync(system?.pcmPath ?? '')).toEqual(Buffer.concat([chunk(0), chunk(2)]));
+  });
+
+  it('leaves nothing when it is discarded', async () => {
+    const { capture, folder } = startCapture();
+    capture.write('mic', chunk(1));
+    capture.write('system', chunk(1));
+    await capture.discard();
+    expect(readdirSync(folder.path)).toEqual([]);
+  });
+
+  it('that never ended is offered at every start until the archive has taken it', async () => {
+    const { capture, folder } = startCapture();
+    capture.write('mic', chunk(1));
+    await expect
+      .poll(() => existsSync(folder.path) && readdirSync(folder.path).some((file) => file.endsWith('.pcm')))
+      .toBe(true);
+    const offered: unknown[] = [];
+    for (const isTaken of [false, true, true]) {
+      const archive = async (noteId: number | null, tracks: ArchiveTracks) => {
+        offered.push([noteId, tracks.mic?.startedAt, tracks.system]);
+        return isTaken;
+      };
+      for (const name of await folder.recordNames()) await folder.recover(name, archive);
+    }
+    expect(offered).toEqual([
+      [7, 1000, null],
+      [7, 1000, null],
+    ]);
+    await capture.finish();
+  });
+});
+
+describe('the diagnostics log', () => {
+  it('never holds what was said or who said it', () => {
+    const log = new MeetingDiagnosticsLog({ directory: join(scratchFolder(), 'logs'), now: () => 0 });
+    const deep = { email: 'a@b.c', kept: { count: 1, dropped: {} } };
+    log.log('stop', { text: 'secret', bytes: chunk(1), ratio: Number.NaN, error: 'e'.repeat(200), deep });
+    expect(JSON.parse(readFileSync(log.filePath ?? '', 'utf8'))).toEqual({
+      t: '1970-01-01T00:00:00.000Z',
+      event: 'stop',
+      ratio: null,
+      error: `${'e'.repeat(160)}…`,
+      deep: { kept: { count: 1 } },
+    });
+  });
+
+  it('keeps the newest three files, and never fails', () => {
+    const directory = scratchFolder();
+    const { log } = new MeetingDiagnosticsLog({ directory, maxBytes: 60 });
+    for (const event of ['a', 'b', 'c', 'd']) log(event);
+    const events = readdirSync(directory).map((file) => [
+      file,
+      JSON.parse(readFileSync(join(directory, file), 'utf8')).event,
+    ]);
+    expect(Object.fromEntries(events)).toEqual({
+      'meetings.log': 'd',
+      'meetings.1.log': 'c',
+      'meetings.2.log': 'b',
+    });
+    mkdirSync(join(directory, 'blocked.log'));
+    expect(() => new MeetingDiagnosticsLog({ directory, fileName: 'blocked.log' }).log('e')).not.toThrow();
+  });
+});

@@ -1,0 +1,74 @@
+import { join } from 'node:path';
+import { messageOf } from '../../shared/messageOf.ts';
+import { CaptureFolder } from './capture/captureFolder.ts';
+import { MeetingDiagnosticsLog } from './capture/meetingDiagnosticsLog.ts';
+import { registerLiveMeetingChannels } from './live/liveMeetingChannels.ts';
+import type { LiveMeetingNeeds } from './live/liveMeetingNeeds.ts';
+import { LiveMeetings } from './live/liveMeetings.ts';
+import { MicHolds } from './micHolds.ts';
+import { createPostMeeting } from './postmeeting/createPostMeeting.ts';
+import type { PostMeetingNeeds } from './postmeeting/postMeetingNeeds.ts';
+import { NO_RECORDING_WATCHER } from './recordingWatcher.ts';
+import { MeetingAecManager } from './systemAudio/meetingAecManager.ts';
+import { createSystemAudioSources, type SystemAudioSourceNeeds } from './systemAudio/systemAudioSources.ts';
+
+export type MeetingsNeeds = SystemAudioSourceNeeds &
+  Omit<PostMeetingNeeds, 'isNoteRecording' | 'isAnyRecording'> &
+  Pick<LiveMeetingNeeds, 'speech' | 'cloud' | 'speakers' | 'controlPanel' | 'log'>;
+
+export type Meetings = ReturnType<typeof createMeetings>;
+
+/** Made before the area itself: the archive, which storage and speakers need first, writes there too. */
+export const createMeetingLog = (userData: string) =>
+  new MeetingDiagnosticsLog({ directory: join(userData, 'logs') }).log;
+
+/** Records meetings, writes them down while they run, and hands them on when they stop. */
+export function createMeetings(needs: MeetingsNeeds) {
+  const { hub, logger } = needs;
+  const systemAudio = createSystemAudioSources(needs);
+  const captureFolder = new CaptureFolder(needs.userData);
+  // Listed before this run can add its own.
+  const leftovers = captureFolder.recordNames();
+  const watcher = NO_RECORDING_WATCHER;
+
+  const isAnyRecording = (): boolean => live.current?.capture.isOpen() ?? false;
+  const isNoteRecording = (noteId: number): boolean => isAnyRecording() && live.current?.noteId === noteId;
+  const postMeeting = createPostMeeting({ ...needs, isAnyRecording, isNoteRecording });
+  const { atStop, wrapUps } = postMeeting;
+  const live: LiveMeetings = new LiveMeetings({
+    ...needs,
+    planSystemAudio: systemAudio.plan,
+    canceller: new MeetingAecManager(needs),
+    captureFolder,
+    watcher,
+    atStop,
+    wrapUps,
+    push: hub.push,
+  });
+  registerLiveMeetingChannels(hub, live, { ...needs, watcher });
+
+  return {
+    systemAudio,
+    postMeeting,
+    micHolds: new MicHolds(hub),
+    isAnyRecording,
+    isNoteRecording,
+    /** From a meeting's start until its last words are transcribed. */
+    isRunning: (): boolean => live.isBusy,
+    /** Until its sound is in the archive too. */
+    isBusy: (): boolean => live.isBusy || wrapUps.isRunning,
+
+    /** Archives the recordings that a crash or a quit cut short. */
+    async start(): Promise<void> {
+      void systemAudio.windows.getCapability();
+      for (const name of await leftovers) {
+        await captureFolder
+          .recover(name, (noteId, tracks) => atStop.recoverRecording(noteId, tracks))
+          .catch((error) =>
+            logger.warn('A recording could not be recovered', { name, error: messageOf(error) }),
+          );
+      }
+    },
+    stop: () => Promise.all([live.shutDown(), postMeeting.stop()]),
+  };
+}

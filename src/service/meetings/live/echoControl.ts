@@ -1,0 +1,110 @@
+import type { Logger } from '../../../shared/logger.ts';
+import { MeetingEchoLeakDetector } from '../sound/meetingEchoLeakDetector.ts';
+import type { MeetingAecManager } from '../systemAudio/meetingAecManager.ts';
+import type { MicSegmentSuppression } from './records.ts';
+
+export type EchoCanceller = Pick<
+  MeetingAecManager,
+  'start' | 'stop' | 'processSystemBuffer' | 'processMicBuffer'
+>;
+
+interface EchoControlNeeds {
+  canceller: EchoCanceller;
+  /** The system's sound comes in periods, so the microphone is judged only once that of its moment is here. */
+  waitsForReference: boolean;
+  /** The microphone's sound for the transcriber. */
+  onMicChunk(bytes: Uint8Array): void;
+  /** A chunk that was nothing but echo. */
+  onMuted(byteLength: number): void;
+  logger: Logger;
+}
+
+/** What the transcribers ask about the echo. */
+export type EchoEvidence = Pick<EchoControl, 'isSystemSpeakingSince' | 'isMicMostlyEcho' | 'judgeMicLine'>;
+
+const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
+
+/** Keeps the loudspeakers out of one meeting's microphone: by the canceller, or without it by muting. */
+export class EchoControl {
+  readonly #needs: EchoControlNeeds;
+  readonly #detector = new MeetingEchoLeakDetector();
+  readonly #waiting: Array<{ bytes: Uint8Array; queuedAt: number; analysisOnly: boolean }> = [];
+  #isCancelling = false;
+
+  constructor(needs: EchoControlNeeds) {
+    this.#needs = needs;
+  }
+
+  async startCanceller(): Promise<void> {
+    const { canceller, logger, onMicChunk } = this.#needs;
+    try {
+      this.#isCancelling = await canceller.start({
+        onMicChunk,
+        onWarning: (warning) => logger.debug('Meeting AEC helper warning', warning, 'meeting'),
+        onError: (error) => this.#doWithoutCanceller(error.message),
+      });
+      if (this.#isCancelling) logger.info('Meeting AEC helper started', {}, 'meeting');
+    } catch (error) {
+      logger.warn('Meeting AEC helper start failed', { error }, 'meeting');
+    }
+  }
+
+  /** Only real chunks: silence that fills a gap says nothing about what the microphone hears now. */
+  takeSystem(bytes: Uint8Array): void {
+    this.#detector.recordSystemChunk(bytes);
+    if (this.#isCancelling && !this.#needs.canceller.processSystemBuffer(bytes)) this.#doWithoutCanceller();
+    this.#flush();
+  }
+
+  takeMic(bytes: Uint8Array): void {
+    if (this.#isCancelling && !this.#needs.canceller.processMicBuffer(bytes)) this.#doWithoutCanceller();
+    if (this.#isCancelling || this.#needs.waitsForReference) {
+      this.#waiting.push({ bytes, queuedAt: Date.now(), analysisOnly: this.#isCancelling });
+      this.#flush();
+    } else {
+      this.#passOn(bytes);
+    }
+  }
+
+  /** Everything that still waits is passed on first. */
+  async stop(): Promise<void> {
+    this.#flush(Number.POSITIVE_INFINITY);
+    await this.#needs.canceller.stop();
+  }
+
+  isSystemSpeakingSince(start: number): boolean {
+    return this.#detector.isSystemSpeaking(start);
+  }
+
+  isMicMostlyEcho(): boolean {
+    return this.#detector.isMicProbablyRenderBleed();
+  }
+
+  /**
+   * The verdict is on the sound before the canceller. What is still heard after it may be the user's answer to the
+   * others, so then only a matching text drops the line.
+   */
+  judgeMicLine(start: number | undefined): MicSegmentSuppression {
+    const verdict = this.#detector.shouldSuppressMicSegment(start);
+    return this.#isCancelling ? { ...verdict, suppress: false } : verdict;
+  }
+
+  #doWithoutCanceller(error = 'It takes no more sound'): void {
+    this.#needs.logger.warn('Meeting AEC helper disabled', { error }, 'meeting');
+    this.#isCancelling = false;
+    void this.#needs.canceller.stop();
+  }
+
+  #flush(until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS): void {
+    for (let next = this.#waiting[0]; next && next.queuedAt <= until; next = this.#waiting[0]) {
+      this.#waiting.shift();
+      if (next.analysisOnly) this.#detector.analyzeMicChunk(next.bytes);
+      else this.#passOn(next.bytes);
+    }
+  }
+
+  #passOn(bytes: Uint8Array): void {
+    if (this.#detector.analyzeMicChunk(bytes)?.shouldMute) this.#needs.onMuted(bytes.byteLength);
+    else this.#needs.onMicChunk(bytes);
+  }
+}

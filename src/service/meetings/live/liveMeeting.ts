@@ -1,0 +1,209 @@
+import type {
+  MeetingTrackKind,
+  MeetingTranscriptionStartOptions,
+  MeetingTranscriptionStartResult,
+  MeetingTranscriptionStopResult,
+} from '../../../shared/bridge/meetingRecords.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
+import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
+import { MeetingSystemAudio } from '../systemAudio/meetingSystemAudio.ts';
+import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
+import { EchoControl } from './echoControl.ts';
+import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
+import { LiveSpeakers } from './liveSpeakers.ts';
+import { LiveTranscript } from './liveTranscript.ts';
+import { LocalTranscriber } from './localTranscriber.ts';
+import { resolveDiarizationInput } from './meetingDiarizationInput.ts';
+import { MeetingRecorder } from './meetingRecorder.ts';
+import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
+import type { MeetingStreams } from './streams/meetingStreams.ts';
+import { StreamingTranscriber } from './streams/streamingTranscriber.ts';
+
+export interface MeetingSetup {
+  options: MeetingTranscriptionStartOptions;
+  owner: ShellWindow;
+  push: PushToOwner;
+  plan: MeetingSystemAudioPlan;
+  /** Null where a local server transcribes. */
+  streams: MeetingStreams | null;
+}
+
+/** One meeting from its start to its stop. It is dropped then, so nothing that comes late can reach the next one. */
+export class LiveMeeting {
+  readonly noteId: number | null;
+  readonly #needs: LiveMeetingNeeds;
+  readonly #setup: MeetingSetup;
+  readonly #recorder: MeetingRecorder;
+  readonly #transcript: LiveTranscript;
+  readonly #echo: EchoControl;
+  readonly #transcriber: MeetingTranscriber;
+  readonly #systemAudio: MeetingSystemAudio;
+  readonly #speakers: LiveSpeakers;
+
+  constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
+    const { options, plan, push, streams } = setup;
+    const noteId = options.noteId ?? null;
+    this.noteId = noteId;
+    this.#needs = needs;
+    this.#setup = setup;
+    this.#recorder = new MeetingRecorder(
+      {
+        folder: needs.captureFolder,
+        noteId,
+        sessionId: options.sessionId,
+        source: needs.watcher.consumeRecordingTrigger(noteId) ?? 'manual',
+        systemAudio: plan.mode === 'unsupported' ? 'none' : 'expected',
+      },
+      needs.log,
+    );
+    this.#transcript = new LiveTranscript({ ...needs, push });
+    this.#echo = new EchoControl({
+      ...needs,
+      waitsForReference: plan.mode === 'native',
+      onMicChunk: (bytes) => this.#transcriber.take('mic', { bytes }),
+      onMuted: (length) =>
+        this.#transcriber.needsSteadySound &&
+        this.#transcriber.take('mic', { bytes: new Uint8Array(length) }),
+    });
+    const parts = { ...needs, noteId, options, push, transcript: this.#transcript, echo: this.#echo };
+    this.#transcriber = streams
+      ? new StreamingTranscriber({ ...parts, streams })
+      : new LocalTranscriber(parts);
+    this.#speakers = new LiveSpeakers(parts);
+    this.#systemAudio = new MeetingSystemAudio({
+      ...parts,
+      plan,
+      onChunk: (chunk) => this.take('system', chunk),
+      onRestart: () => this.capture.markRestart('system'),
+      log: (event, fields) => needs.log(event, { noteId, ...fields }),
+    });
+  }
+
+  get capture(): MeetingCaptureSession {
+    return this.#recorder.capture;
+  }
+
+  isSession(sessionId: string, window: ShellWindow): boolean {
+    return sessionId === this.#setup.options.sessionId && window === this.#setup.owner;
+  }
+
+  /** Only the transcriber can fail it. Everything else falls back or stays off. */
+  async start(): Promise<MeetingTranscriptionStartResult> {
+    const { options, owner, plan } = this.#setup;
+    const { noteId, sessionId, source } = this.capture.stats();
+    const planned = { systemAudioMode: plan.mode, systemAudioStrategy: plan.strategy };
+    this.#needs.log('session-start', { noteId, sessionId, source, provider: options.provider, ...planned });
+    this.#needs.speakers.meeting.begin(noteId);
+    await this.#transcriber.start();
+    if (plan.mode !== 'unsupported')
+      await Promise.all([this.#speakers.start(plan.mode), this.#echo.startCanceller()]);
+    const { mode, strategy } = await this.#systemAudio.start();
+    if (mode === 'unsupported') await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stop()]);
+    const autoEndEligible = options.autoEndEligible === true;
+    await this.#needs.watcher.beginRecordingSession({
+      sessionId: options.sessionId,
+      autoEndEligible,
+      owner,
+      noteId,
+    });
+    return {
+      success: true,
+      sessionId: options.sessionId,
+      systemAudioMode: mode,
+      systemAudioStrategy: strategy,
+      oneOnOneAttendee: this.#speakers.attendee,
+    };
+  }
+
+  /** The raw capture and the automatic end see every chunk before anything can change or swallow it. */
+  take(source: MeetingTrackKind, chunk: MeetingChunk): void {
+    const { bytes, synthetic } = chunk;
+    if (!this.#recorder.write(source, chunk)) return;
+    if (!synthetic) this.#needs.watcher.recordMeetingAudioChunk(source, bytes);
+    if (source === 'mic') {
+      this.#echo.takeMic(bytes);
+      return;
+    }
+    if (!synthetic) {
+      this.#echo.takeSystem(bytes);
+      this.#systemAudio.recordChunk(isAudible(computeChunkStats(bytes)));
+    }
+    this.#speakers.feed(bytes);
+    this.#transcriber.take(source, chunk);
+  }
+
+  /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
+  async stop(): Promise<MeetingTranscriptionStopResult> {
+    try {
+      await this.#systemAudio.stop();
+      await this.#echo.stop();
+      const liveSpeakerState = await this.#speakers.stop();
+      const heardText = await this.#transcriber.finish();
+      return await this.#handOver(heardText, liveSpeakerState);
+    } catch (failure) {
+      const error = messageOf(failure);
+      this.#needs.logger.error('Meeting transcription stop error', { error });
+      await this.#abandon();
+      if (this.capture.isOpen()) {
+        const { archiveTracks, stats } = await this.capture.finish();
+        this.#needs.log('session-stop', { ...stats, stopError: error });
+        void this.#needs.atStop.finishMeetingAudio(this.noteId, archiveTracks);
+      }
+      return { success: false, error };
+    }
+  }
+
+  /** Nothing of a failed start reaches the archive. */
+  async rollBack(): Promise<void> {
+    await this.#abandon();
+    this.#needs.log('session-discarded', this.capture.stats());
+    await this.capture.discard();
+  }
+
+  /** The application ends. Its next start finds the sound. */
+  async shutDown(): Promise<void> {
+    await Promise.all([this.capture.finish(), this.#abandon()]);
+  }
+
+  async #handOver(
+    heardText: string,
+    liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stop']>>,
+  ): Promise<MeetingTranscriptionStopResult> {
+    const { atStop, speakers, controlPanel, log } = this.#needs;
+    const { noteId } = this;
+    const { owner } = this.#setup;
+    const segments = this.#transcript.finish();
+    const { archiveTracks, stats } = await this.capture.finish();
+    const systemAudioHeard = this.#systemAudio.wasHeard;
+    const diarizationSessionId = `diar-${Date.now()}`;
+    log('session-stop', { ...stats, systemAudioHeard });
+    atStop.countStoppedRecording(stats, systemAudioHeard);
+    const noteType = atStop.classifyRecordedNote(noteId, systemAudioHeard);
+    atStop.startOrSkipDiarization({
+      ...resolveDiarizationInput(archiveTracks, systemAudioHeard),
+      diarizationSessionId,
+      segments,
+      window: owner.destroyed ? controlPanel() : owner,
+      liveSpeakerState,
+      speakerConfig: speakers.meeting.end(),
+      noteId,
+      archiveTracks,
+    });
+    const transcript = segments.map(({ text }) => text).join(' ') || heardText;
+    return { success: true, transcript: transcript.trim(), diarizationSessionId, noteType };
+  }
+
+  async #abandon(): Promise<void> {
+    this.#transcript.abandon();
+    const parts = [
+      this.#systemAudio.stop(),
+      this.#echo.stop(),
+      this.#speakers.stop(),
+      this.#transcriber.abandon(),
+    ];
+    await Promise.allSettled(parts);
+    this.#needs.speakers.meeting.end();
+  }
+}

@@ -1,0 +1,30 @@
+import { meetingTranscriptionMembers } from '../../../shared/bridge/meetings.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { isTrackKind } from '../capture/records.ts';
+import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
+import type { LiveMeetings } from './liveMeetings.ts';
+import { recordMeetingCaptureEvent } from './meetingRecorder.ts';
+import { STALE_SESSION } from './meetingTranscriptionLifecycle.ts';
+
+export function registerLiveMeetingChannels(
+  hub: Hub,
+  live: LiveMeetings,
+  { watcher, log }: Pick<LiveMeetingNeeds, 'watcher' | 'log'>,
+): void {
+  hub.handle(meetingTranscriptionMembers, {
+    meetingTranscriptionPrepare: (window, options) => live.prepare(window, options),
+    meetingTranscriptionCancel: () => live.cancelPrepare(),
+    meetingTranscriptionStart: (window, options) => live.start(window, options),
+    meetingTranscriptionStop: (_window, sessionId) => live.stop(sessionId),
+    meetingTranscriptionSend: (_window, bytes, source) => {
+      if (bytes instanceof Uint8Array && isTrackKind(source)) live.current?.take(source, { bytes });
+    },
+    meetingCaptureEvent: (_window, sessionId, event) =>
+      recordMeetingCaptureEvent(live.current?.capture, sessionId, event, log),
+    meetingTranscriptionSetSystemAudioAvailable: async (window, sessionId, available) => {
+      if (!live.current?.isSession(sessionId, window)) return STALE_SESSION;
+      await watcher.setRecordingSystemAudioAvailable(sessionId, available === true);
+      return { success: true };
+    },
+  });
+}

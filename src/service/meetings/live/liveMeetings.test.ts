@@ -1,0 +1,355 @@
+import { readdirSync, statSync } from 'node:fs';
+import { describe, expect, it, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
+import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
+import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
+import { noise, toPcm } from '../testing/madeSound.ts';
+
+const voice =
+  (seed: number, level = 0.2) =>
+  (step: number) =>
+    toPcm(noise(2400, level, seed + step * 7919));
+const [others, user, silence] = [voice(1), voice(500_009), voice(1, 0)];
+const echoOfOthers = voice(1, 0.1);
+const heard = (text: string) => ({ success: true as const, text });
+const STREAMING = { provider: 'deepgram-realtime' } as const;
+
+describe('a meeting on a local server', () => {
+  it('gives lines of both sides at the times they began, and hands all on at its stop', async () => {
+    const bed = liveMeetingTestBed();
+    bed.transcribe.mockResolvedValueOnce(heard(' Shall we start? ')).mockResolvedValueOnce(heard('Ready.'));
+    expect(await bed.start()).toMatchObject({
+      success: true,
+      sessionId: 'one',
+      systemAudioStrategy: 'pipewire-loopback',
+    });
+    await bed.play(1000, { mic: user, system: silence });
+    await bed.play(4000, { mic: silence, system: others });
+    expect(bed.lines()).toEqual(['final system: Shall we start?']);
+    expect(bed.transcribe.mock.calls[0]?.[1]).toMatchObject({
+      skipDecoderThresholds: true,
+      vadEnabled: true,
+    });
+
+    const answer = await bed.stop();
+    expect(answer).toMatchObject({
+      success: true,
+      transcript: 'Ready. Shall we start?',
+      noteType: 'meeting',
+    });
+    const [{ segments = [], archiveTracks, ...stopped } = {}] = bed.stopped;
+    expect(segments.map(({ timestamp = 0 }) => timestamp - STARTED_AT)).toEqual([0, 1000]);
+    expect(stopped).toMatchObject({
+      diarizationSessionId: answer.diarizationSessionId,
+      diarizedSource: 'system',
+      noteId: 7,
+    });
+    expect(statSync(archiveTracks?.mic?.pcmPath ?? '').size).toBe(5 * 48_000);
+    expect([bed.sound.callbacks, vi.getTimerCount(), bed.live.isBusy]).toEqual([null, 0, false]);
+  });
+
+  it('waits at its stop for a batch under way, then transcribes the last words', async () => {
+    const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+    const slow = deferred<ReturnType<typeof heard>>();
+    bed.transcribe.mockReturnValueOnce(slow.promise).mockResolvedValueOnce(heard('Last.'));
+    await bed.start();
+    await bed.play(12_000, { mic: user });
+    const stopping = bed.stop();
+    await bed.play(100);
+    slow.resolve(heard('First.'));
+    expect(await stopping).toMatchObject({ transcript: 'First. Last.', noteType: 'personal' });
+    expect(bed.stopped[0]).toMatchObject({
+      diarizedSource: 'mic',
+      archiveTracks: { mic: { systemAudio: 'none' } },
+    });
+  });
+
+  it('goes on after a failing batch, and asks nothing about silence or pure echo', async () => {
+    const bed = liveMeetingTestBed();
+    bed.transcribe.mockRejectedValueOnce(new Error('Server gone')).mockResolvedValue(heard('Words.'));
+    await bed.start();
+    await bed.play(4900, { mic: silence, system: others });
+    await bed.play(5000, { mic: echoOfOthers, system: others });
+    await bed.play(5100, { mic: silence, system: silence });
+    expect([bed.payloads('onMeetingTranscriptionError'), bed.lines()]).toEqual([
+      ['Server gone'],
+      ['final system: Words.'],
+    ]);
+  });
+
+  it('uses the other server for its models', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start({ localProvider: 'cohere' });
+    await bed.play(500, { system: others });
+    expect((await bed.stop()).transcript).toBe('By the other engine.');
+  });
+
+  it("keeps the user's answer to an echo that the canceller took out, and goes on when that dies", async () => {
+    let helper: AecCallbacks | undefined;
+    const bed = liveMeetingTestBed(undefined, {
+      canceller: {
+        async start(callbacks) {
+          helper = callbacks;
+          return true;
+        },
+        stop: async () => undefined,
+        processSystemBuffer: () => true,
+        processMicBuffer: (bytes) => helper?.onMicChunk(bytes) === undefined,
+      },
+    });
+    bed.transcribe
+      .mockResolvedValueOnce(heard('Is Friday fine?'))
+      .mockResolvedValueOnce(heard('It works for me.'));
+    await bed.start();
+    await bed.play(3000, { mic: echoOfOthers, system: others });
+    await bed.play(2000, { mic: user, system: silence });
+    helper?.onError?.(new Error('Killed'));
+    helper = undefined;
+    bed.transcribe.mockResolvedValueOnce(heard('Still here.'));
+    await bed.play(1000, { mic: user });
+    expect((await bed.stop()).transcript).toBe('Is Friday fine? It works for me. Still here.');
+  });
+});
+
+describe('starting and stopping', () => {
+  it('refuses a second window and a provider that cannot stream', async () => {
+    const bed = liveMeetingTestBed();
+    expect(await bed.start({ provider: 'gemini-realtime' })).toEqual({
+      success: false,
+      error: 'Unsupported provider: gemini-realtime',
+    });
+    await bed.start();
+    expect(await bed.start({ sessionId: 'two' }, fakeWindow())).toEqual({
+      success: false,
+      error: 'Operation in progress',
+    });
+    expect(await bed.stop('two')).toEqual({ success: false, reason: 'stale-session' });
+    expect(await bed.call('meetingTranscriptionSetSystemAudioAvailable', 'two', true)).toMatchObject({
+      success: false,
+    });
+    expect(await bed.call('meetingTranscriptionCancel')).toEqual({
+      success: false,
+      reason: 'recording-active',
+    });
+  });
+
+  it('stops once for two stops that come during the start', async () => {
+    const bed = liveMeetingTestBed();
+    const helperStart = deferred<void>();
+    bed.sound.start.mockReturnValueOnce(helperStart.promise as Promise<undefined>);
+    void bed.start();
+    await bed.play(100);
+    const stops = [bed.stop(), bed.stop()];
+    helperStart.resolve();
+    const [first, second] = await Promise.all(stops);
+    expect([first?.success, second, bed.stopped.length]).toEqual([true, first, 1]);
+  });
+
+  it('lets a window that starts again replace its session', async () => {
+    const bed = liveMeetingTestBed();
+    const [first, second] = await Promise.all([bed.start(), bed.start({ sessionId: 'two' })]);
+    expect([first.error, second.success, bed.stopped.length]).toEqual(['Start canceled', true, 0]);
+    expect([(await bed.start({ sessionId: 'three' })).success, bed.stopped.length]).toEqual([true, 1]);
+  });
+
+  it.each(['closed', 'page-gone', 'document-start'] as const)(
+    'stops when its window says "%s"',
+    async (event) => {
+      const bed = liveMeetingTestBed();
+      await bed.start();
+      await bed.play(300, { mic: user });
+      (bed.window as NodeJS.EventEmitter).emit(event);
+      await vi.waitFor(() => expect(bed.stopped[0]?.archiveTracks.mic).toBeTruthy());
+      await vi.waitFor(() => expect(bed.window.eventNames()).toEqual([]));
+    },
+  );
+
+  it('leaves nothing of a start that fails', async () => {
+    const bed = liveMeetingTestBed();
+    bed.network.isUp = false;
+    const starting = bed.start(STREAMING);
+    expect(await starting).toEqual({ success: false, error: 'No network' });
+    expect(bed.events.map(({ event }) => event)).toEqual([
+      'session-start',
+      'session-start-failed',
+      'session-discarded',
+    ]);
+    expect([bed.live.isBusy, bed.stopped, vi.getTimerCount()]).toEqual([false, [], 0]);
+  });
+
+  it('archives the sound and ends everything when the stop fails', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    await bed.play(300, { mic: user });
+    vi.spyOn(bed.sound, 'stop').mockRejectedValueOnce(new Error('Stuck'));
+    expect(await bed.stop()).toEqual({ success: false, error: 'Stuck' });
+    expect(bed.finishMeetingAudio).toHaveBeenCalledWith(7, {
+      system: null,
+      mic: expect.objectContaining({ gaps: [] }),
+    });
+    expect([bed.clients.some(({ isConnected }) => isConnected), vi.getTimerCount()]).toEqual([false, 0]);
+  });
+
+  it('leaves the sound for the next start when the application quits', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(300, { mic: user, system: others });
+    await bed.live.shutDown();
+    expect([readdirSync(bed.needs.captureFolder.path).length, bed.sound.callbacks]).toEqual([3, null]);
+  });
+});
+
+describe("the others' sound", () => {
+  it.each([
+    ['native', 'native', 'unsupported', [true, false]],
+    ['loopback', 'pipewire-loopback', 'unsupported', [true, false]],
+    ['loopback', 'wasapi-loopback', 'loopback', [true, true]],
+  ] as const)('falls back from %s %s to %s', async (mode, strategy, fallback, connected) => {
+    const bed = liveMeetingTestBed({ mode, strategy });
+    bed.sound.start.mockRejectedValueOnce(new Error('No device'));
+    expect(await bed.start(STREAMING)).toMatchObject({ success: true, systemAudioStrategy: fallback });
+    expect(bed.clients.map(({ isConnected }) => isConnected)).toEqual(connected);
+  });
+
+  it.each([
+    ['silent', silence, 1],
+    ['audible', others, 0],
+  ])('is warned of once when it stays %s', async (_case, system, warnings) => {
+    const bed = liveMeetingTestBed({ mode: 'loopback', strategy: 'wasapi-loopback' });
+    await bed.start();
+    await bed.play(200, { system });
+    for (const code of ['capture_silent', 'capture_silent']) bed.sound.callbacks?.onWarning?.({ code });
+    await bed.play(100_000);
+    const counts = ['onMeetingSystemAudioSilent', 'onMeetingSystemAudioDegraded'].map(
+      (name) => bed.payloads(name).length,
+    );
+    expect(counts).toEqual([warnings, warnings]);
+  });
+
+  it('comes back in its place after its helper or the microphone has died', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(1000, { mic: user, system: others });
+    bed.sound.callbacks?.onError?.(new Error('Helper exited'));
+    await bed.play(2000);
+    bed.call('meetingCaptureEvent', 'earlier', { type: 'mic-restarted' });
+    await bed.play(100, { mic: user, system: others });
+    bed.call('meetingCaptureEvent', 'one', { type: 'mic-restarted' });
+    await bed.play(100, { mic: user });
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks).toMatchObject({
+      system: { gaps: [{ at: 1, seconds: 2 }] },
+      mic: { gaps: [{ at: 1.1, seconds: 2 }] },
+    });
+  });
+
+  it('has its voices told apart on macOS, counted from its first chunk', async () => {
+    const bed = liveMeetingTestBed({ mode: 'native', strategy: 'native' }, { platform: 'darwin' });
+    const { live, meeting } = bed.speakers;
+    meeting.resolveOneOnOneAttendee.mockReturnValue({ displayName: 'Dana', email: null });
+    live.recluster.mockResolvedValueOnce([
+      { keep: 'speaker_0', remove: 'speaker_1', displayName: null, similarity: 0.9 },
+    ]);
+    await bed.start(STREAMING);
+    await bed.play(2900);
+    await bed.play(100, { system: others });
+    bed.clients[1]?.say('Hello.', STARTED_AT + 3500);
+    const found = { speakerId: 'speaker_1', displayName: null, startTime: 0.2, endTime: 1.4 };
+    for (const each of [found, found]) live.start.mock.calls[0]?.[0]?.onSpeakerIdentified?.(each);
+    await bed.play(30_000, { system: others });
+    await bed.stop();
+    expect(bed.payloads('onMeetingSpeakerIdentified')[0]).toMatchObject({
+      startTime: STARTED_AT + 3200,
+      displayName: 'Dana',
+    });
+    expect(bed.stopped[0]?.segments).toMatchObject([
+      { speaker: 'speaker_0', speakerName: 'Dana', speakerStatus: 'confirmed' },
+    ]);
+    expect(meeting.bindAttendee).toHaveBeenCalledOnce();
+  });
+
+  it('has no voices told apart on Linux', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    expect(bed.speakers.live.start).not.toHaveBeenCalled();
+  });
+});
+
+describe('a meeting over a streaming provider', () => {
+  it('uses connections that were opened ahead only for the same options', async () => {
+    const bed = liveMeetingTestBed();
+    const prepare = (language: string) => bed.call('meetingTranscriptionPrepare', { ...STREAMING, language });
+    expect([await prepare('de'), await prepare('de'), await prepare('en')]).toEqual([
+      { success: true },
+      { success: true, alreadyPrepared: true },
+      { success: true },
+    ]);
+    await bed.start({ ...STREAMING, language: 'en' });
+    expect(bed.clients.map(({ isConnected }) => isConnected)).toEqual([false, false, true, true]);
+    expect(bed.clients[3]?.options).toMatchObject({ token: 'second', sampleRate: 24_000, vadThreshold: 0.3 });
+    expect(await prepare('fr')).toMatchObject({ error: 'Operation in progress' });
+  });
+
+  it("sends silence in the place of an echo and drops the echo's text", async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    const [mic, system] = bed.clients;
+    await bed.play(2000, { mic: echoOfOthers, system: others });
+    mic?.say('We ship on Friday', STARTED_AT + 1000);
+    system?.say('We ship on Friday.', STARTED_AT + 1000);
+    await bed.play(4000);
+    expect([mic?.audio.length, mic?.audio.at(-1)]).toEqual([20, silence(0).map(() => 0)]);
+    expect(bed.lines()).toEqual(['final system: We ship on Friday.']);
+  });
+
+  it('comes back when the network does, with the sound of the meantime', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    bed.network.isUp = false;
+    for (const client of bed.clients.slice()) client.drop();
+    await bed.play(3000, { mic: user });
+    bed.network.isUp = true;
+    await bed.play(2000, { mic: user });
+    const mic = bed.clients.at(-2);
+    mic?.say('Am I back?', Date.now());
+    expect([bed.clients.length, mic?.audio.length, mic?.sessionStartedAt]).toEqual([8, 50, STARTED_AT + 100]);
+    expect([bed.lines(), bed.payloads('onMeetingTranscriptionFatalError')]).toEqual([
+      ['final mic: Am I back?'],
+      [],
+    ]);
+  });
+
+  it('gives up after five attempts, once', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    bed.network.isUp = false;
+    bed.clients[0]?.drop();
+    await bed.play(40_000);
+    expect(bed.payloads('onMeetingTranscriptionError')).toEqual(Array(5).fill('No network'));
+    expect(bed.payloads('onMeetingTranscriptionFatalError')).toEqual(['Connection lost']);
+  });
+
+  it('keeps its connections when they cannot be renewed ahead of time', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    bed.network.isUp = false;
+    bed.clients[0]?.onSessionExpired?.({ proactive: true });
+    await bed.play(2000, { mic: user });
+    expect([bed.clients[0]?.audio.length, bed.clients.length]).toEqual([20, 4]);
+  });
+
+  it('opens nothing more once it was stopped during a reconnect', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    const tokens = deferred<string[]>();
+    vi.spyOn(bed.needs.cloud, 'fetchRealtimeTokens').mockReturnValueOnce(tokens.promise);
+    bed.clients[0]?.drop();
+    await bed.stop();
+    tokens.resolve(['a', 'b']);
+    await bed.play(40_000);
+    expect([
+      bed.clients.some(({ isConnected }) => isConnected),
+      bed.payloads('onMeetingTranscriptionFatalError'),
+    ]).toEqual([false, []]);
+  });
+});

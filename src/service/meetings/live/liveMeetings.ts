@@ -1,0 +1,185 @@
+import { randomUUID } from 'node:crypto';
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type {
+  MeetingTranscriptionOptions,
+  MeetingTranscriptionStartOptions,
+  MeetingTranscriptionStartResult,
+  MeetingTranscriptionStopResult,
+} from '../../../shared/bridge/meetingRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
+import { LiveMeeting } from './liveMeeting.ts';
+import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
+import {
+  createMeetingTranscriptionLifecycle,
+  OPERATION_IN_PROGRESS,
+} from './meetingTranscriptionLifecycle.ts';
+import type { PushToOwner } from './records.ts';
+import { isStreamingOptions, type StreamingOptions } from './streams/meetingStreamingProviders.ts';
+import { MeetingStreams } from './streams/meetingStreams.ts';
+
+const PREPARE_LIMIT_MS = 15_000;
+
+const refuseProvider = (options: MeetingTranscriptionOptions): IpcResult | null =>
+  options.provider === 'local' || isStreamingOptions(options)
+    ? null
+    : { success: false, error: `Unsupported provider: ${options.provider}` };
+
+/** Holds the one meeting that can be live, and the connections that were opened ahead of one. */
+export class LiveMeetings {
+  readonly #needs: LiveMeetingNeeds;
+  #meeting: LiveMeeting | null = null;
+  /** From the first moment of a start to the last of its stop. */
+  #isBusy = false;
+  #warm: MeetingStreams | null = null;
+  #preparing: Promise<IpcResult> | null = null;
+
+  readonly #lifecycle = createMeetingTranscriptionLifecycle<MeetingTranscriptionStartOptions>({
+    start: (sessionId, owner, options) => this.#start(owner, { ...options, sessionId }),
+    stop: (sessionId) => this.#needs.wrapUps.track(this.#stop(sessionId)),
+    onError: (error, sessionId) =>
+      this.#needs.logger.error(
+        'Meeting transcription owner-loss teardown failed',
+        messageOf(error),
+        sessionId,
+      ),
+  });
+
+  constructor(needs: LiveMeetingNeeds) {
+    this.#needs = needs;
+  }
+
+  get current(): LiveMeeting | null {
+    return this.#meeting;
+  }
+
+  get isBusy(): boolean {
+    return this.#isBusy;
+  }
+
+  /** Opens the connections of a start that is about to come. */
+  async prepare(
+    window: ShellWindow,
+    options: MeetingTranscriptionOptions,
+  ): Promise<IpcResult & { alreadyPrepared?: boolean }> {
+    if (this.#preparing || this.#isBusy) return OPERATION_IN_PROGRESS;
+    if (!isStreamingOptions(options)) return refuseProvider(options) ?? { success: true };
+    const timedOut = { success: false, error: 'Prepare timed out' };
+    this.#preparing = answerWithin(this.#warmUp(window, options), PREPARE_LIMIT_MS, timedOut).catch(
+      (error) => {
+        this.#needs.logger.error('Meeting transcription prepare error', { error: messageOf(error) });
+        return toIpcFailure(error);
+      },
+    );
+    return this.#preparing.finally(() => {
+      this.#preparing = null;
+    });
+  }
+
+  /** Gives up what a prepare has opened. */
+  cancelPrepare(): IpcResult & { reason?: 'recording-active' } {
+    if (this.#isBusy) return { success: false, reason: 'recording-active' };
+    this.#dropWarm();
+    return { success: true };
+  }
+
+  start(
+    window: ShellWindow,
+    options: MeetingTranscriptionStartOptions,
+  ): Promise<MeetingTranscriptionStartResult> {
+    const sessionId =
+      typeof options.sessionId === 'string' && options.sessionId ? options.sessionId : randomUUID();
+    return this.#lifecycle.startSession(sessionId, window, options);
+  }
+
+  stop(sessionId?: string): Promise<MeetingTranscriptionStopResult> {
+    return this.#lifecycle.stopSession(sessionId);
+  }
+
+  async shutDown(): Promise<void> {
+    const meeting = this.#meeting;
+    this.#meeting = null;
+    this.#dropWarm();
+    await meeting?.shutDown();
+  }
+
+  async #warmUp(window: ShellWindow, options: StreamingOptions) {
+    const hasSystemAudio = (await this.#needs.planSystemAudio()).mode !== 'unsupported';
+    if (this.#warm?.canServe(options, hasSystemAudio)) return { success: true, alreadyPrepared: true };
+    this.#warm = this.#takeStreams(window, options, hasSystemAudio);
+    await this.#warm.connect();
+    return { success: true };
+  }
+
+  async #start(
+    owner: ShellWindow,
+    options: MeetingTranscriptionStartOptions,
+  ): Promise<MeetingTranscriptionStartResult> {
+    const { watcher, planSystemAudio, log, logger } = this.#needs;
+    const refusal = refuseProvider(options);
+    if (refusal) return refusal;
+    this.#isBusy = true;
+    try {
+      watcher.setUserRecording(true);
+      await this.#preparing;
+      const plan = await planSystemAudio({ refresh: true });
+      const streams = isStreamingOptions(options)
+        ? this.#takeStreams(owner, options, plan.mode !== 'unsupported')
+        : null;
+      this.#dropWarm();
+      this.#meeting = new LiveMeeting(this.#needs, {
+        options,
+        owner,
+        push: this.#pushTo(owner),
+        plan,
+        streams,
+      });
+      return await this.#meeting.start();
+    } catch (failure) {
+      const { noteId = null, sessionId } = options;
+      log('session-start-failed', { noteId, sessionId, error: messageOf(failure) });
+      logger.error('Meeting transcription start error', { error: messageOf(failure) });
+      await this.#end(sessionId, (meeting) => meeting.rollBack());
+      return toIpcFailure(failure);
+    }
+  }
+
+  async #stop(sessionId: string): Promise<MeetingTranscriptionStopResult> {
+    return (await this.#end(sessionId, (meeting) => meeting.stop())) ?? { success: true };
+  }
+
+  async #end<Result>(
+    sessionId: string,
+    end: (meeting: LiveMeeting) => Promise<Result>,
+  ): Promise<Result | null> {
+    this.#needs.watcher.endRecordingSession(sessionId);
+    this.#needs.watcher.setUserRecording(false);
+    try {
+      return this.#meeting && (await end(this.#meeting));
+    } finally {
+      this.#meeting = null;
+      this.#isBusy = false;
+    }
+  }
+
+  /** The warm ones where they fit. Others are closed, also while they still connect. */
+  #takeStreams(window: ShellWindow, options: StreamingOptions, hasSystemAudio: boolean): MeetingStreams {
+    const fitting = this.#warm?.canServe(options, hasSystemAudio) ? this.#warm : null;
+    if (fitting) this.#warm = null;
+    this.#dropWarm();
+    return (
+      fitting ?? new MeetingStreams({ ...this.#needs, options, hasSystemAudio, push: this.#pushTo(window) })
+    );
+  }
+
+  #dropWarm(): void {
+    void this.#warm?.close({ inOrder: false });
+    this.#warm = null;
+  }
+
+  #pushTo(window: ShellWindow): PushToOwner {
+    return this.#needs.push.to.bind(null, window) as PushToOwner;
+  }
+}

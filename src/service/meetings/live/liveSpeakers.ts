@@ -1,0 +1,115 @@
+import type { SystemAudioMode } from '../../../shared/bridge/systemAccess.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { applyConfirmedSpeaker } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
+import type { LiveSpeakerIdentifier } from '../../speakers/live/liveSpeakerIdentifier.ts';
+import { supportsLiveSpeakerIdentification } from '../../speakers/live/liveSpeakerIdPolicy.ts';
+import type { MeetingSpeakers } from '../../speakers/meeting/meetingSpeakers.ts';
+import type { LiveTranscript } from './liveTranscript.ts';
+import type { PushToOwner } from './records.ts';
+
+export interface SpeakerFinders {
+  live: Pick<LiveSpeakerIdentifier, 'isAvailable' | 'start' | 'feedAudio' | 'recluster' | 'stop'>;
+  meeting: Omit<MeetingSpeakers, 'noteId' | 'configure' | 'participantsChanged'>;
+}
+
+interface LiveSpeakersNeeds {
+  speakers: SpeakerFinders;
+  noteId: number | null;
+  platform: Platform;
+  transcript: Pick<LiveTranscript, 'entries'>;
+  push: PushToOwner;
+  logger: Logger;
+}
+
+/** Times are seconds from the first sample that the identifier got. */
+interface Identification {
+  speakerId: string;
+  displayName?: string | null;
+  startTime: number;
+  endTime: number;
+}
+
+const RECLUSTER_INTERVAL_MS = 30_000;
+
+/** Tells the voices on the others' side apart while one meeting runs, where the platform allows it. */
+export class LiveSpeakers {
+  /** The other one in a meeting of two. */
+  readonly attendee: { displayName: string; email: string | null } | null;
+  readonly #needs: LiveSpeakersNeeds;
+  #timer: NodeJS.Timeout | undefined;
+  #isAttendeeBound = false;
+  /** A helper can take seconds to deliver its first chunk, and the identifier counts from that. */
+  #firstChunkAt: number | undefined;
+
+  constructor(needs: LiveSpeakersNeeds) {
+    this.#needs = needs;
+    this.attendee = needs.speakers.meeting.resolveOneOnOneAttendee(needs.noteId);
+  }
+
+  /** Labels never take a recording down, so this doesn't fail. */
+  async start(mode: SystemAudioMode): Promise<void> {
+    const { speakers, noteId, platform, logger } = this.#needs;
+    const { live, meeting } = speakers;
+    try {
+      if (!supportsLiveSpeakerIdentification(mode, platform) || !meeting.isEnabled || !live.isAvailable())
+        return;
+      const hasStarted = await live.start({
+        onSpeakerIdentified: (found) => this.#identified(found),
+        getSpeakerProfiles: () => meeting.profilesOfInvitees(noteId),
+        maxSpeakers: meeting.maxOtherSpeakers,
+        enabled: true,
+      });
+      if (hasStarted) this.#timer = setInterval(() => void this.#recluster(), RECLUSTER_INTERVAL_MS);
+    } catch (error) {
+      logger.warn('Live speaker identification start failed', { error: messageOf(error) }, 'speaker');
+    }
+  }
+
+  feed(bytes: Uint8Array): void {
+    if (!this.#timer) return;
+    this.#firstChunkAt ??= Date.now();
+    void this.#needs.speakers.live.feedAudio(bytes);
+  }
+
+  /** Answers the voices that were heard, or null where none were listened for. */
+  async stop() {
+    if (!this.#timer) return null;
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+    return this.#needs.speakers.live.stop().catch(() => null);
+  }
+
+  #identified(found: Identification): void {
+    const { speakers, transcript, push } = this.#needs;
+    const { speakerId } = found;
+    const anchor = this.#firstChunkAt;
+    if (anchor === undefined) return;
+    // In a meeting of two, the first voice on this side is the other one's.
+    if (this.attendee) this.#isAttendeeBound ||= speakers.meeting.bindAttendee(this.attendee, speakerId);
+    const displayName = this.attendee?.displayName ?? found.displayName;
+    const startTime = Math.max(anchor, anchor + found.startTime * 1000);
+    const endTime = Math.max(startTime, anchor + found.endTime * 1000);
+    push('onMeetingSpeakerIdentified', { speakerId, displayName, startTime, endTime });
+    for (const entry of transcript.entries) {
+      const { source, timestamp = 0, speaker, speakerIsPlaceholder, speakerName } = entry;
+      if (source !== 'system' || timestamp < startTime || timestamp > endTime) continue;
+      if (speaker && !speakerIsPlaceholder) continue;
+      const name = displayName || speakerName;
+      applyConfirmedSpeaker(entry, { speaker: speakerId, speakerName: name, speakerIsPlaceholder: false });
+    }
+  }
+
+  async #recluster(): Promise<void> {
+    const { speakers, transcript, push } = this.#needs;
+    const merges = await speakers.live.recluster();
+    for (const { keep, remove, displayName } of merges) {
+      for (const entry of transcript.entries.filter(({ speaker }) => speaker === remove)) {
+        entry.speaker = keep;
+        entry.speakerName = displayName || entry.speakerName;
+      }
+    }
+    if (merges.length > 0) push('onMeetingSpeakersMerged', merges);
+  }
+}

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import { LiveTranscript } from './liveTranscript.ts';
+import type { MicSegmentSuppression } from './records.ts';
+
+const CLEAN: MicSegmentSuppression = { suppress: false, reason: 'mixed_signal' };
+const VERDICTS = {
+  clean: CLEAN,
+  overOthers: { ...CLEAN, systemSpeaking: true },
+  bleeding: { ...CLEAN, hasBleedEvidence: true },
+  doubleTalk: { ...CLEAN, reason: 'double_talk' },
+  echo: { suppress: true, reason: 'render_bleed' },
+} satisfies Record<string, MicSegmentSuppression>;
+
+/** Something said on one side, or the milliseconds that pass. */
+type Step = number | [who: 'system' | keyof typeof VERDICTS, text: string];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const SAID = 'the launch moves to March';
+
+it.each<[string, Step[], string[]]>([
+  [
+    'shows a clean line at once, whatever the others say',
+    [2000, ['clean', SAID], ['system', SAID]],
+    ['mic', 'system'],
+  ],
+  [
+    'holds back even a clean line at the very start',
+    [
+      ['clean', SAID],
+      ['system', SAID],
+    ],
+    ['system'],
+  ],
+  ['drops a sure echo', [2000, ['echo', SAID], 4000], []],
+  [
+    'drops a doubtful line that repeats two of the others',
+    [2000, ['system', 'so the launch'], ['system', 'moves to March'], ['bleeding', SAID]],
+    ['system', 'system'],
+  ],
+  [
+    'drops a held line when the others turn out to have said it',
+    [2000, ['overOthers', SAID], 2900, ['system', SAID]],
+    ['system'],
+  ],
+  [
+    'releases a held line that nobody repeats',
+    [2000, ['bleeding', SAID], ['system', 'any questions'], 3000],
+    ['system', 'mic'],
+  ],
+  [
+    'takes back a released line for a late text',
+    [2000, ['bleeding', SAID], 5500, ['system', SAID]],
+    ['mic', 'retract', 'system'],
+  ],
+  [
+    'takes back nothing for a text much later',
+    [2000, ['bleeding', SAID], 9500, ['system', SAID]],
+    ['mic', 'system'],
+  ],
+  [
+    'compares talk over the others by the words that matter',
+    [
+      2000,
+      ['system', 'well the launch moves to March with prices'],
+      ['doubleTalk', 'if launch moves it is March and prices are so'],
+      4000,
+    ],
+    ['system'],
+  ],
+  ['lets go of a held line at the stop', [2000, ['overOthers', SAID]], ['mic']],
+])('%s', (_case, steps, shown) => {
+  const pushed: string[] = [];
+  const transcript = new LiveTranscript({
+    logger: silentLogger,
+    push: (_name, ...[payload]) => {
+      const { type, source } = payload as { type: string; source: string };
+      pushed.push(type === 'final' ? source : type);
+    },
+  });
+  for (const step of steps) {
+    if (typeof step === 'number') vi.advanceTimersByTime(step);
+    else if (step[0] === 'system') transcript.addSystemFinal({ text: step[1], timestamp: Date.now() });
+    else transcript.addMicFinal({ text: step[1], timestamp: Date.now() }, VERDICTS[step[0]], 3000);
+  }
+  const kept = transcript.finish();
+  transcript.addSystemFinal({ text: 'Too late.' });
+  expect(pushed).toEqual(shown);
+  expect(kept.length).toBe(shown.length - 2 * shown.filter((event) => event === 'retract').length);
+});

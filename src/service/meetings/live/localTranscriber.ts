@@ -1,0 +1,152 @@
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import type { MeetingTrackKind, MeetingTranscriptionOptions } from '../../../shared/bridge/meetingRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import {
+  computePcm16Rms,
+  downsample24kTo16k,
+  MEETING_BYTES_PER_SECOND,
+  MEETING_MIC_ACTIVITY_RMS,
+  MEETING_SYSTEM_ACTIVITY_RMS,
+  pcm16ToWav,
+} from '../../../shared/speech/audioUtils.ts';
+import type { ParakeetManager } from '../../speech/sherpa/parakeetManager.ts';
+import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
+import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
+import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
+import type { EchoEvidence } from './echoControl.ts';
+import type { LiveTranscript } from './liveTranscript.ts';
+import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
+
+export interface LocalSpeech {
+  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'>;
+  parakeet: Pick<ParakeetManager, 'transcribeLocalParakeet'>;
+  voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
+}
+
+interface LocalTranscriberNeeds {
+  options: MeetingTranscriptionOptions;
+  speech: LocalSpeech;
+  transcript: LiveTranscript;
+  echo: EchoEvidence;
+  push: PushToOwner;
+  logger: Logger;
+}
+
+/** The sound of one source since its last pass. Times are epoch milliseconds. */
+interface Batch {
+  chunks: Uint8Array[];
+  startedAt: number;
+  speechAt?: number;
+}
+
+const LOCAL_MEETING_CHUNK_INTERVAL_MS = 5000;
+/** The next pass may still bring the system's text for words that lay across two batches. */
+const LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS = LOCAL_MEETING_CHUNK_INTERVAL_MS + 1000;
+const ACTIVITY_RMS = { mic: MEETING_MIC_ACTIVITY_RMS, system: MEETING_SYSTEM_ACTIVITY_RMS };
+
+/** Hands what has been heard to a local speech server every few seconds. A slow server makes the batches longer. */
+export class LocalTranscriber implements MeetingTranscriber {
+  readonly needsSteadySound = false;
+  readonly #needs: LocalTranscriberNeeds;
+  readonly #abandoned = new AbortController();
+  #batches: Partial<Record<MeetingTrackKind, Batch>> = {};
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(needs: LocalTranscriberNeeds) {
+    this.#needs = needs;
+  }
+
+  async start(): Promise<void> {
+    this.#timer = setInterval(this.#pass, LOCAL_MEETING_CHUNK_INTERVAL_MS);
+  }
+
+  take(source: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): void {
+    if (synthetic) return;
+    const startedAt = Date.now() - Math.round((bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000);
+    const batch = this.#batches[source] ?? { chunks: [], startedAt };
+    this.#batches[source] = batch;
+    batch.chunks.push(bytes);
+    if (batch.speechAt === undefined && computePcm16Rms(bytes) >= ACTIVITY_RMS[source])
+      batch.speechAt = startedAt;
+  }
+
+  async dropSystem(): Promise<void> {}
+
+  /** All its text has gone into the transcript, so it has none to add. */
+  async finish(): Promise<string> {
+    clearInterval(this.#timer);
+    // The first call may only join a pass that began before the last words.
+    await this.#pass();
+    await this.#pass();
+    return '';
+  }
+
+  async abandon(): Promise<void> {
+    clearInterval(this.#timer);
+    this.#abandoned.abort();
+  }
+
+  /**
+   * Both batches are cut and judged at one moment, as the evidence of an echo fades while a server works. The
+   * system's text comes first: the microphone's is compared with it.
+   */
+  readonly #pass = singleFlight(async () => {
+    const { transcript, echo } = this.#needs;
+    const { system, mic } = this.#batches;
+    this.#batches = {};
+    const [systemWav, micWav] = [this.#toWav('system', system), this.#toWav('mic', mic)];
+    const verdict = echo.judgeMicLine(mic?.startedAt);
+    // A line stands where its speech began: the speakers and the player are found by that time.
+    const lineOf = (batch: Batch | undefined, text: string) => ({
+      text,
+      timestamp: batch?.speechAt ?? batch?.startedAt,
+    });
+    const systemText = systemWav && (await this.#transcribe('system', systemWav));
+    if (systemText) transcript.addSystemFinal(lineOf(system, systemText));
+    const micText = micWav && (await this.#transcribe('mic', micWav));
+    if (micText) transcript.addMicFinal(lineOf(mic, micText), verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
+  });
+
+  /** Null where nobody spoke: servers invent text for silence. */
+  #toWav(source: MeetingTrackKind, batch: Batch | undefined): Uint8Array | null {
+    if (!batch) return null;
+    const pcm = downsample24kTo16k(Buffer.concat(batch.chunks));
+    const stats = computeChunkStats(pcm);
+    const isSystemSpeaking = () => this.#needs.echo.isSystemSpeakingSince(batch.startedAt);
+    const verdict = resolveMicChunkAction({ ...stats, mode: 'local', source, isSystemSpeaking });
+    if (verdict.action === 'send') return pcm.byteLength > 0 ? pcm16ToWav(pcm) : null;
+    this.#needs.logger.debug(
+      'Skipping meeting chunk',
+      { source, reason: verdict.reason, ...stats },
+      'meeting',
+    );
+    return null;
+  }
+
+  async #transcribe(source: MeetingTrackKind, wav: Uint8Array): Promise<string | null> {
+    try {
+      const answer = await this.#askServer(wav);
+      return (answer.success && answer.text?.trim()) || null;
+    } catch (failure) {
+      if (this.#abandoned.signal.aborted) return null;
+      this.#needs.logger.error('Local meeting transcription chunk failed', {
+        source,
+        error: messageOf(failure),
+      });
+      this.#needs.push('onMeetingTranscriptionError', messageOf(failure));
+      return null;
+    }
+  }
+
+  #askServer(wav: Uint8Array) {
+    const { localProvider, localModel: model, language } = this.#needs.options;
+    const { whisper, parakeet, voiceActivity } = this.#needs.speech;
+    const common = { model, language, signal: this.#abandoned.signal };
+    if (localProvider === 'nvidia' || localProvider === 'cohere')
+      return parakeet.transcribeLocalParakeet(wav, common);
+    // Raised thresholds make the server decode a batch several times over, which it cannot afford on this steady load.
+    const options = { ...common, ...voiceActivity.optionsFor('meeting'), skipDecoderThresholds: true };
+    return whisper.transcribeLocalWhisper(wav, options);
+  }
+}

@@ -1,0 +1,28 @@
+import type { MeetingTranscriptionOptions } from '../../../../shared/bridge/meetingRecords.ts';
+import { MEETING_STREAMING_PROVIDER_IDS } from '../../../../shared/meetings/meetingTranscriptionRouting.ts';
+import type { RealtimeProviderId, StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
+
+export interface CloudSpeech {
+  createStreamingClient(provider: RealtimeProviderId): Promise<StreamingClient>;
+  /** One for each stream. */
+  fetchRealtimeTokens(
+    provider: RealtimeProviderId,
+    streams: number,
+    account: { environment?: string; tenant?: string },
+  ): Promise<string[]>;
+}
+
+export type StreamingOptions = Omit<MeetingTranscriptionOptions, 'provider'> & {
+  provider: RealtimeProviderId;
+};
+
+export const isStreamingOptions = (
+  options: MeetingTranscriptionOptions,
+): options is MeetingTranscriptionOptions & StreamingOptions =>
+  MEETING_STREAMING_PROVIDER_IDS.some((id) => options.provider === `${id}-realtime`);
+
+/** Connections that were opened ahead serve a start only when its key is the same. */
+export function getMeetingConnectionKey(options: StreamingOptions): string {
+  const { provider, model, language, mode, environment, tenant, keyterms } = options;
+  return JSON.stringify({ provider, model, language, mode, environment, tenant, keyterms });
+}

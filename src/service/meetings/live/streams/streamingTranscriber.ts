@@ -1,0 +1,81 @@
+import type { MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
+import type { Logger } from '../../../../shared/logger.ts';
+import { computeChunkStats, resolveMicChunkAction } from '../../sound/meetingMicGate.ts';
+import type { EchoEvidence } from '../echoControl.ts';
+import type { LiveTranscript } from '../liveTranscript.ts';
+import type { MeetingChunk, MeetingTranscriber, PushToOwner } from '../records.ts';
+import type { MeetingStreams } from './meetingStreams.ts';
+
+interface StreamingTranscriberNeeds {
+  streams: MeetingStreams;
+  transcript: LiveTranscript;
+  echo: EchoEvidence;
+  push: PushToOwner;
+  logger: Logger;
+}
+
+const STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS = 3000;
+const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
+const CHUNKS_BETWEEN_LEVEL_LINES = 200;
+
+/** Sends a meeting's sound to a provider as it comes, and its text to the transcript. */
+export class StreamingTranscriber implements MeetingTranscriber {
+  readonly needsSteadySound = true;
+  readonly #needs: StreamingTranscriberNeeds;
+  readonly #chunkCounts = { mic: 0, system: 0 };
+
+  constructor(needs: StreamingTranscriberNeeds) {
+    this.#needs = needs;
+  }
+
+  async start(): Promise<void> {
+    const { streams, transcript, echo, push } = this.#needs;
+    await streams.connect();
+    streams.serve({
+      push,
+      onPartial: (source, text) =>
+        transcript.showPartial(source, source === 'mic' && echo.isMicMostlyEcho() ? '' : text),
+      onFinal: (source, text, timestamp) => this.#takeFinal(source, text, timestamp),
+    });
+  }
+
+  take(source: MeetingTrackKind, chunk: MeetingChunk): void {
+    const { streams, echo, logger } = this.#needs;
+    if (this.#chunkCounts[source]++ % CHUNKS_BETWEEN_LEVEL_LINES === 0) {
+      logger.debug(`Meeting ${source} audio stats`, computeChunkStats(chunk.bytes), 'meeting');
+    }
+    const isSystemSpeaking = () => echo.isSystemSpeakingSince(Date.now() - MEETING_MIC_BLEED_LOOKBACK_MS);
+    const isGated =
+      source === 'mic' &&
+      resolveMicChunkAction({
+        ...computeChunkStats(chunk.bytes),
+        mode: 'streaming',
+        source,
+        isSystemSpeaking,
+      }).action === 'zero';
+    streams.send(source, isGated ? { bytes: new Uint8Array(chunk.bytes.byteLength) } : chunk);
+  }
+
+  dropSystem(): Promise<void> {
+    return this.#needs.streams.dropSystem();
+  }
+
+  async finish(): Promise<string> {
+    return (await this.#needs.streams.close({ inOrder: true })).filter(Boolean).join(' ');
+  }
+
+  async abandon(): Promise<void> {
+    await this.#needs.streams.close({ inOrder: false });
+  }
+
+  #takeFinal(source: MeetingTrackKind, text: string, timestamp: number): void {
+    const { transcript, echo } = this.#needs;
+    const line = { text, timestamp };
+    if (source === 'system') transcript.addSystemFinal(line);
+    else if (
+      !transcript.addMicFinal(line, echo.judgeMicLine(timestamp), STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS)
+    ) {
+      transcript.showPartial('mic', '');
+    }
+  }
+}

@@ -1,0 +1,145 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { scratchFolder } from '../testing/madeAudio.ts';
+import { AudioTapManager, findArchMismatch } from './audioTapManager.ts';
+import type { SystemAudioSource } from './captureHelper.ts';
+import { LinuxPortalAudioManager } from './linuxPortalAudioManager.ts';
+import { createSystemAudioSources } from './systemAudioSources.ts';
+import { WindowsLoopbackAudioManager } from './windowsLoopbackAudioManager.ts';
+
+const HELPERS = {
+  linux: 'linux-system-audio-helper',
+  win32: 'windows-system-audio-helper.exe',
+  darwin: 'macos-audio-tap',
+};
+const ABLE = `echo '{"ok":true,"supportsSystemAudio":true,"supportsNativeCapture":true}'`;
+const status = (line: object) => `echo '${JSON.stringify(line)}' >&2`;
+const STARTED = status({ type: 'start' });
+
+/** A machine whose helper is a script. Each of its runs leaves a line. */
+function machineWith(platform: Platform, { probe = ABLE, start = `${STARTED}; exec cat` } = {}) {
+  const root = scratchFolder();
+  const program = join(root, 'resources', 'bin', HELPERS[platform]);
+  mkdirSync(join(program, '..'), { recursive: true });
+  const script = `#!/bin/sh\necho "$*" >>${root}/runs\nif [ "$1" = probe ]; then ${probe}; else ${start}; fi`;
+  writeFileSync(program, script, { mode: 0o755 });
+  writeFileSync(join(root, 'runs'), '');
+  const needs = {
+    platform,
+    userData: root,
+    logger: silentLogger,
+    folders: { source: root, resources: null },
+  };
+  return { needs, program, runs: () => readFileSync(join(root, 'runs'), 'utf8').split('\n').slice(0, -1) };
+}
+
+function listenTo(source: SystemAudioSource) {
+  const heard = { bytes: [] as string[], errors: [] as string[], warnings: [] as unknown[] };
+  onTestFinished(() => source.stop());
+  const started = source.start({
+    onChunk: (bytes) => heard.bytes.push(Buffer.from(bytes).toString()),
+    onError: ({ message }) => heard.errors.push(message),
+    onWarning: ({ code }) => heard.warnings.push(code),
+  });
+  return { heard, started };
+}
+
+it.each([
+  ['linux', ABLE, 'pipewire-loopback'],
+  ['linux', `echo '{"ok":true,"supportsSystemAudio":true}'`, 'unsupported'],
+  ['linux', 'echo no', 'unsupported'],
+  ['win32', `echo '{"ok":true,"supportsNativeCapture":true}'`, 'wasapi-loopback'],
+  ['win32', 'exit 2', 'loopback'],
+  ['darwin', ABLE, 'unsupported'],
+] as const)('plans on %s, where the probe does `%s`, with "%s"', async (platform, probe, strategy) => {
+  expect((await createSystemAudioSources(machineWith(platform, { probe }).needs).plan()).strategy).toBe(
+    strategy,
+  );
+});
+
+describe('a capturing helper', () => {
+  it('hands on whole samples and warnings, and tells of an end that nobody asked for', async () => {
+    const start = `${STARTED}; echo noise >&2; ${status({ type: 'warning', code: 'slow' })}; printf abc; sleep 0.1; printf def; exit 3`;
+    const { heard } = listenTo(new LinuxPortalAudioManager(machineWith('linux', { start }).needs));
+    await expect
+      .poll(() => heard.errors, { timeout: 5000 })
+      .toEqual(['Linux PipeWire audio helper exited unexpectedly (code 3, signal null).']);
+    expect([heard.bytes.join(''), heard.bytes.every(({ length }) => length % 2 === 0)]).toEqual([
+      'abcdef',
+      true,
+    ]);
+    expect(heard.warnings).toEqual(['slow']);
+  });
+
+  it.each([
+    [{ start: `${status({ type: 'error', message: 'No monitor' })}; exec sleep 60` }, 'No monitor'],
+    [{ start: 'exit 1' }, 'Linux PipeWire audio helper exited before start (code 1, signal null).'],
+    [{ probe: 'echo No server >&2; exit 1' }, 'No server'],
+  ])('fails its start for %o', async (script, message) => {
+    const source = new LinuxPortalAudioManager(machineWith('linux', script).needs);
+    await expect(listenTo(source).started).rejects.toThrow(message);
+    expect(source.process).toBeNull();
+  });
+
+  it('runs once for two starts, and anew for a start that comes while it stops', async () => {
+    const { needs, runs } = machineWith('win32');
+    const source = new WindowsLoopbackAudioManager(needs);
+    const [first, second] = [listenTo(source), listenTo(source)];
+    await Promise.all([first.started, second.started]);
+    const old = source.process;
+    void source.stop();
+    await listenTo(source).started;
+    const capture = `start --exclude-pid ${process.pid} --sample-rate 24000`;
+    expect([runs(), old?.exitCode, second.heard.errors]).toEqual([['probe', capture, capture], 0, []]);
+  });
+});
+
+it('asks Windows again after half a minute only where the refusal may pass', async () => {
+  const probesAfter = async (error: string) => {
+    const { needs, runs } = machineWith('win32', { probe: `echo '{"error":"${error}"}'` });
+    let now = 0;
+    const source = new WindowsLoopbackAudioManager({ ...needs, now: () => now });
+    for (now of [0, 10_000, 31_000]) await Promise.all([source.getCapability(), source.getCapability()]);
+    return runs().length;
+  };
+  expect([await probesAfter('ACTIVATION_TIMEOUT'), await probesAfter('too old')]).toEqual([2, 1]);
+});
+
+describe('the tap of macOS', () => {
+  function tapWith(start: string) {
+    const { needs, program } = machineWith('darwin', { start });
+    // A script is no program for that processor.
+    class ScriptedTap extends AudioTapManager {
+      protected override prepareProgram = () => program;
+    }
+    return () => new ScriptedTap({ ...needs, systemVersion: '14.2' });
+  }
+
+  it.each([
+    [`${STARTED}; exec sleep 60`, { granted: true, status: 'granted' }],
+    [
+      status({ type: 'error', code: 'permission_denied', message: 'No' }),
+      { granted: false, status: 'denied', error: 'No' },
+    ],
+    [
+      `${status({ type: 'error', message: 'Busy' })}; exec sleep 60`,
+      { granted: false, status: 'unknown', error: 'Busy' },
+    ],
+    ['exit 0', { granted: false, status: 'unknown' }],
+  ])('learns from `%s` whether it may record, also for later runs', async (start, access) => {
+    const newTap = tapWith(start);
+    expect(await newTap().requestAccess()).toEqual(access);
+    expect(newTap().checkAccess().status).toBe(access.status);
+  });
+
+  it.each([
+    ['cffaedfe0c000001', null],
+    ['cffaedfe07000001', expect.stringContaining('does not match arm64.')],
+    ['cafebabe00000002', 'macOS audio tap binary is not a valid 64-bit Mach-O file.'],
+  ])('checks a program that begins with %s', (head, complaint) => {
+    expect(findArchMismatch(Buffer.from(head, 'hex'), 'arm64')).toEqual(complaint);
+  });
+});

@@ -1,0 +1,211 @@
+import { EventEmitter } from 'node:events';
+import { onTestFinished, vi } from 'vitest';
+import type {
+  MeetingTranscriptionStartOptions,
+  MeetingTranscriptionStartResult,
+  MeetingTranscriptionStopResult,
+} from '../../../shared/bridge/meetingRecords.ts';
+import { silentLogger } from '../../../shared/logger.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import type { ConnectOptions, StreamingClient } from '../../speech/cloud/streaming/streamingClient.ts';
+import { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
+import { CaptureFolder } from '../capture/captureFolder.ts';
+import { registerLiveMeetingChannels } from '../live/liveMeetingChannels.ts';
+import type { LiveMeetingNeeds } from '../live/liveMeetingNeeds.ts';
+import { LiveMeetings } from '../live/liveMeetings.ts';
+import type { StoppedRecording } from '../postmeeting/atStop.ts';
+import { WrapUps } from '../postmeeting/wrapUps.ts';
+import { NO_RECORDING_WATCHER } from '../recordingWatcher.ts';
+import type { CaptureCallbacks } from '../systemAudio/captureHelper.ts';
+import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
+import { scratchFolder } from './madeAudio.ts';
+
+export const STARTED_AT = 1_800_000_000_000;
+
+export const fakeWindow = (): ShellWindow =>
+  Object.assign(new EventEmitter(), { destroyed: false }) as ShellWindow;
+
+type FakeClient = StreamingClient & {
+  isConnected: boolean;
+  options?: ConnectOptions;
+  audio: Uint8Array[];
+  say(text: string, startedAt: number): void;
+  drop(): void;
+};
+
+function fakeClient(network: { isUp: boolean }): FakeClient {
+  const completedSegments: string[] = [];
+  const client: FakeClient = {
+    isConnected: false,
+    completedSegments,
+    audio: [],
+    socketState: null,
+    sessionStartedAt: Date.now(),
+    get audioBytesSent() {
+      return client.audio.length;
+    },
+    async connect(options) {
+      if (!network.isUp) throw new Error('No network');
+      Object.assign(client, { options, isConnected: true });
+    },
+    sendAudio: (frame) => client.isConnected && client.audio.push(frame) > 0,
+    cleanup: () => void Object.assign(client, { isConnected: false }),
+    async disconnect() {
+      client.cleanup();
+      return { text: completedSegments.join(' ') };
+    },
+    say(text, startedAt) {
+      completedSegments.push(text);
+      client.onFinalTranscript?.(completedSegments.join(' '), startedAt);
+    },
+    drop() {
+      client.cleanup();
+      client.onConnectionLost?.(new Error('Connection lost'));
+    },
+  };
+  return client;
+}
+
+function fakeSystemSound() {
+  const sound = {
+    process: null,
+    callbacks: null as CaptureCallbacks | null,
+    start: vi.fn(async (callbacks: CaptureCallbacks) => void Object.assign(sound, { callbacks })),
+    stop: async () => void Object.assign(sound, { callbacks: null }),
+  };
+  return sound;
+}
+
+function fakeSpeakers() {
+  return {
+    live: {
+      isAvailable: () => true,
+      start: vi.fn<LiveMeetingNeeds['speakers']['live']['start']>(async () => true),
+      feedAudio: async () => undefined,
+      recluster: vi.fn<LiveMeetingNeeds['speakers']['live']['recluster']>(async () => []),
+      stop: vi.fn<LiveMeetingNeeds['speakers']['live']['stop']>(async () => ({})),
+    },
+    meeting: {
+      isEnabled: true,
+      maxOtherSpeakers: 1,
+      begin: () => undefined,
+      end: () => null,
+      profilesOfInvitees: () => [],
+      resolveOneOnOneAttendee: vi.fn<LiveMeetingNeeds['speakers']['meeting']['resolveOneOnOneAttendee']>(
+        () => null,
+      ),
+      bindAttendee: vi.fn(() => true),
+    },
+  };
+}
+
+/** The live meetings of a service, reached through their channels, on a clock that the test moves. */
+export function liveMeetingTestBed(
+  plan: Omit<MeetingSystemAudioPlan, 'source'> = { mode: 'loopback', strategy: 'pipewire-loopback' },
+  changes: Partial<LiveMeetingNeeds> = {},
+) {
+  vi.useFakeTimers({
+    now: STARTED_AT,
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  });
+  const { hub, callFrom, pushed } = fakeHub();
+  const window = fakeWindow();
+  const network = { isUp: true };
+  const clients: FakeClient[] = [];
+  const stopped: StoppedRecording[] = [];
+  const events: Array<{ event: string }> = [];
+  const sound = fakeSystemSound();
+  const speakers = fakeSpeakers();
+  const transcribe = vi.fn(async (_wav: unknown, _options?: object) => ({
+    success: true as const,
+    text: '',
+  }));
+  const finishMeetingAudio = vi.fn(async () => undefined);
+  const needs: LiveMeetingNeeds = {
+    platform: 'linux',
+    planSystemAudio: async () => ({ ...plan, source: plan.mode === 'unsupported' ? null : sound }),
+    canceller: {
+      start: async () => false,
+      stop: async () => undefined,
+      processMicBuffer: () => false,
+      processSystemBuffer: () => false,
+    },
+    captureFolder: new CaptureFolder(scratchFolder()),
+    speech: {
+      whisper: { transcribeLocalWhisper: transcribe },
+      parakeet: { transcribeLocalParakeet: async () => ({ success: true, text: 'By the other engine.' }) },
+      voiceActivity: new VoiceActivitySettings(),
+    },
+    cloud: {
+      fetchRealtimeTokens: async (_provider, streams) => ['first', 'second'].slice(0, streams),
+      createStreamingClient: async () => clients[clients.push(fakeClient(network)) - 1] as FakeClient,
+    },
+    speakers,
+    watcher: NO_RECORDING_WATCHER,
+    atStop: {
+      countStoppedRecording: () => undefined,
+      classifyRecordedNote: (_noteId, heard) => (heard ? 'meeting' : 'personal'),
+      startOrSkipDiarization: (recording) => void stopped.push(recording),
+      finishMeetingAudio,
+    },
+    wrapUps: new WrapUps(),
+    controlPanel: () => null,
+    push: hub.push,
+    log: (event, fields) => void events.push({ event, ...fields }),
+    logger: silentLogger,
+    ...changes,
+  };
+  const live = new LiveMeetings(needs);
+  registerLiveMeetingChannels(hub, live, needs);
+  onTestFinished(async () => {
+    await live.shutDown();
+    vi.useRealTimers();
+  });
+  const call = (name: string, ...values: unknown[]) => callFrom(window, name, ...values);
+  const payloads = (name: string) =>
+    pushed.filter(([pushedName]) => pushedName === name).map(([, payload]) => payload);
+
+  return {
+    ...{
+      live,
+      needs,
+      window,
+      network,
+      clients,
+      stopped,
+      events,
+      sound,
+      speakers,
+      transcribe,
+      finishMeetingAudio,
+    },
+    call,
+    payloads,
+    start: (options: Partial<MeetingTranscriptionStartOptions> = {}, from = window) =>
+      callFrom(from, 'meetingTranscriptionStart', {
+        provider: 'local',
+        noteId: 7,
+        sessionId: 'one',
+        ...options,
+      }) as Promise<MeetingTranscriptionStartResult>,
+    stop: (sessionId = 'one') =>
+      call('meetingTranscriptionStop', sessionId) as Promise<MeetingTranscriptionStopResult>,
+    /** What the window was told of the text, as "final mic: Hello". */
+    lines: () =>
+      (payloads('onMeetingTranscriptionSegment') as Array<Record<string, string>>)
+        .filter(({ type }) => type !== 'partial')
+        .map(({ type, source, text }) => `${type} ${source}: ${text}`),
+    /** Lets the time pass in steps of 100 ms, each with its chunk of either source. */
+    async play(
+      milliseconds: number,
+      chunkOf: Partial<Record<'mic' | 'system', (step: number) => Uint8Array>> = {},
+    ) {
+      for (let step = 0; step < milliseconds / 100; step++) {
+        await vi.advanceTimersByTimeAsync(100);
+        if (chunkOf.system) sound.callbacks?.onChunk(chunkOf.system(step));
+        if (chunkOf.mic) call('meetingTranscriptionSend', chunkOf.mic(step), 'mic');
+      }
+    },
+  };
+}

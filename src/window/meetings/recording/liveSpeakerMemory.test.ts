@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest';
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import { LiveSpeakerMemory } from './liveSpeakerMemory.ts';
+
+function meetingOf(expectedCount: number, seed: TranscriptSegment[] = []) {
+  const meeting = {
+    memory: new LiveSpeakerMemory(seed, () => expectedCount),
+    lines: seed,
+    say(timestamp: number) {
+      const line = meeting.memory.attribute(
+        { id: `${timestamp}`, text: 'Hi', source: 'system', timestamp },
+        meeting.lines,
+      );
+      meeting.lines = [...meeting.lines, line];
+      return line;
+    },
+  };
+  return meeting;
+}
+
+it.each([
+  [2, [0, 0, 0, 0, 0]],
+  [4, [0, 0, 1, 2, 2]],
+])('guesses a new speaker after a pause, but no more than fit %d people', (count, numbers) => {
+  const { say } = meetingOf(count);
+  expect([0, 8000, 16_001, 30_000, 50_000].map((at) => say(at).speaker)).toEqual(
+    numbers.map((n) => `speaker_${n}`),
+  );
+});
+
+it('takes every line of a meeting of two for the other one', () => {
+  const { memory, say } = meetingOf(2);
+  memory.expectOnly('Dana');
+  expect(say(1e12)).toMatchObject({ speaker: 'speaker_0', speakerName: 'Dana', speakerStatus: 'confirmed' });
+});
+
+it("confirms guesses by a later identification, and carries the user's name through a merge", () => {
+  const meeting = meetingOf(4);
+  const { memory, say } = meeting;
+  for (const at of [1000, 20_000]) say(at);
+  meeting.lines = memory.lock('speaker_1', 'Sam', meeting.lines);
+  meeting.lines = memory.identify({ speakerId: 'speaker_2', startTime: 0, endTime: 21_000 }, meeting.lines);
+  meeting.lines = memory.merge(
+    { keep: 'speaker_2', remove: 'speaker_1', displayName: 'Dana' },
+    meeting.lines,
+  );
+  say(20_500);
+  expect(
+    meeting.lines.map(({ speaker, speakerName, speakerStatus }) => [speaker, speakerName, speakerStatus]),
+  ).toEqual([
+    ['speaker_2', undefined, 'confirmed'],
+    ['speaker_2', 'Sam', 'locked'],
+    ['speaker_2', 'Sam', 'locked'],
+  ]);
+});

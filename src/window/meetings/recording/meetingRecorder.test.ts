@@ -1,0 +1,303 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
+import type {
+  MeetingTrackKind,
+  MeetingTranscriptionStartResult,
+  MeetingTranscriptionStopResult,
+  TranscriptSegment,
+} from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { SystemAudioStrategy } from '../../../shared/bridge/systemAccess.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { useSettingsStore } from '../../settings/index.ts';
+import type { MeetingDevices } from '../capture/meetingDevices.ts';
+import { followDiarizationResults } from './diarizationResults.ts';
+import { createMeetingRecorder } from './meetingRecorder.ts';
+import { getMeetingRecordingState as state } from './meetingRecordingState.ts';
+
+const EPOCH = 1_800_000_000_000;
+
+function fakeDevices() {
+  const tracks: Array<EventTarget & { readyState: string }> = [];
+  const open = async () => {
+    const track = Object.assign(new EventTarget(), {
+      readyState: 'live',
+      stop: () => Object.assign(track, { readyState: 'ended' }),
+    });
+    tracks.push(track);
+    return { getTracks: () => [track], getAudioTracks: () => [track] } as unknown as MediaStream;
+  };
+  return {
+    tracks,
+    isReleased: () => tracks.every(({ readyState }) => readyState === 'ended'),
+    mediaDevices: Object.assign(new EventTarget(), { enumerateDevices: async () => [] }),
+    openMicrophone: vi.fn(open),
+    captureDisplayAudio: vi.fn(open),
+    followsDefaultMicrophone: () => true,
+    /** Each pipeline delivers one frame at once. */
+    async openPipeline(_stream, onFrame) {
+      onFrame(Uint8Array.of(1, 2));
+      return { analyser: {} as AnalyserNode, replaceStream: () => undefined, close: async () => undefined };
+    },
+  } satisfies MeetingDevices & Record<string, unknown>;
+}
+
+function windowWith({
+  planned = 'pipewire-loopback',
+  inForce = planned,
+}: {
+  planned?: SystemAudioStrategy;
+  inForce?: SystemAudioStrategy;
+} = {}) {
+  useSettingsStore.setState({ meetingTranscriptionMode: 'local' });
+  const note = { transcript: '' };
+  const systemAudioMode = inForce === 'unsupported' ? 'unsupported' : 'loopback';
+  const answerStart = vi.fn(
+    async (): Promise<MeetingTranscriptionStartResult> => ({
+      success: true,
+      systemAudioMode,
+      systemAudioStrategy: inForce,
+    }),
+  );
+  const answerStop = vi.fn(
+    async (): Promise<MeetingTranscriptionStopResult> => ({ success: true, diarizationSessionId: 'diar-1' }),
+  );
+  const service = fakeService({
+    checkSystemAudioAccess: () => ({ granted: true, status: 'granted', mode: 'loopback', strategy: planned }),
+    meetingTranscriptionStart: answerStart,
+    meetingTranscriptionStop: answerStop,
+    meetingTranscriptionSetSystemAudioAvailable: () => ({ success: true }),
+    getNote: () => note as NoteItem,
+    updateNote: (_id, updates) => ({ success: Boolean(Object.assign(note, updates)) }),
+  });
+  const devices = fakeDevices();
+  const recorder = createMeetingRecorder({
+    devices: () => devices,
+    ensureConsent: async () => ({ proceed: true, card: null }),
+    showConsentCard: () => undefined,
+  });
+  const unfollow = followDiarizationResults();
+  onTestFinished(async () => {
+    vi.useRealTimers();
+    await recorder.stopMeetingRecording();
+    unfollow();
+    service.stop();
+  });
+  return {
+    ...{ note, service, devices, recorder, answerStart, answerStop },
+    start: () => recorder.startRecording({ noteId: 7 }),
+    sent: (name: string) => service.calls.filter(([called]) => called === name).map((call) => call.at(-1)),
+    saved: () =>
+      (JSON.parse(note.transcript || '[]') as TranscriptSegment[]).map(({ text, speaker }) => [
+        text,
+        speaker,
+      ]),
+    hear: (source: MeetingTrackKind, text: string, second: number, type: 'final' | 'retract' = 'final') =>
+      service.push('onMeetingTranscriptionSegment', { type, source, text, timestamp: EPOCH + second * 1000 }),
+  };
+}
+
+describe('a recording', () => {
+  it('keeps its lines in time order and saves them, with the last words that come during its stop', async () => {
+    const { recorder, start, hear, saved, answerStop, devices } = windowWith();
+    const finalized = vi.fn();
+    recorder.onRecordingFinalized(finalized);
+    await start();
+    hear('system', 'Second.', 2);
+    hear('mic', 'First.', 1);
+    hear('mic', 'Second.', 2);
+    hear('mic', 'Second.', 2, 'retract');
+    answerStop.mockImplementationOnce(async () => {
+      await expect.poll(() => saved().length).toBe(2);
+      hear('mic', 'Last.', 3);
+      return { success: true, diarizationSessionId: 'diar-1' };
+    });
+    const stops = await Promise.all([
+      recorder.stopMeetingRecording('another'),
+      recorder.stopMeetingRecording(),
+      recorder.stopMeetingRecording(),
+    ]);
+    expect(stops.map(({ stopped }) => stopped)).toEqual([false, true, false]);
+    expect(saved()).toEqual([
+      ['First.', undefined],
+      ['Second.', 'speaker_0'],
+      ['Last.', undefined],
+    ]);
+    expect(state()).toMatchObject({
+      isRecording: false,
+      recordingNoteId: 7,
+      diarizationSessionId: 'diar-1',
+      error: null,
+    });
+    expect([devices.isReleased(), finalized.mock.calls]).toEqual([
+      true,
+      [[{ noteId: 7, startedAt: expect.any(Number) }]],
+    ]);
+  });
+
+  it('saves every half minute, and rebuilds a microphone that has stopped delivering', async () => {
+    const { start, hear, saved, sent } = windowWith();
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+    await start();
+    hear('mic', 'Hello.', 1);
+    await vi.advanceTimersByTimeAsync(30_000);
+    await expect.poll(saved).toEqual([['Hello.', undefined]]);
+    expect(sent('meetingCaptureEvent').slice(0, 2)).toMatchObject([
+      { type: 'mic-stalled' },
+      { type: 'mic-restarted' },
+    ]);
+  });
+
+  it('goes on with another microphone when its own is unplugged', async () => {
+    const { start, devices, sent } = windowWith();
+    await start();
+    devices.tracks[0]?.dispatchEvent(new Event('ended'));
+    await expect
+      .poll(() => sent('meetingCaptureEvent'))
+      .toEqual([
+        { type: 'mic-track-ended', reason: 'ended' },
+        { type: 'mic-restarted', reason: 'recovered-ended' },
+      ]);
+  });
+
+  it("without lines leaves the service's plain text, which the next one keeps", async () => {
+    const { recorder, start, note, answerStop, hear, saved } = windowWith();
+    answerStop.mockResolvedValueOnce({ success: true, transcript: '[Music] and a few words' });
+    await start();
+    await recorder.stopMeetingRecording();
+    expect(note.transcript).toBe('[Music] and a few words');
+    await start();
+    hear('mic', 'More.', 1);
+    await recorder.stopMeetingRecording();
+    expect(saved().map(([text]) => text)).toEqual(['[Music] and a few words', 'More.']);
+  });
+
+  it('ends when its connection is lost for good', async () => {
+    const { start, service, answerStop } = windowWith();
+    await start();
+    service.push('onMeetingTranscriptionFatalError', 'Connection lost');
+    await expect.poll(() => answerStop.mock.calls.length).toBe(1);
+    expect(state()).toMatchObject({ isRecording: false, error: 'Connection lost' });
+  });
+
+  it('shows an interruption from before its commit until the sound is back', async () => {
+    const { start, service, answerStart } = windowWith();
+    const interruption = { reason: 'device_invalidated', recovering: true } as const;
+    answerStart.mockImplementationOnce(async () => {
+      service.push('onMeetingSystemAudioInterrupted', { systemAudioStrategy: 'native', ...interruption });
+      return { success: true };
+    });
+    await start();
+    service.push('onMeetingSystemAudioResumed', undefined);
+    expect(state().systemAudioInterrupted).toEqual(interruption);
+    service.push('onMeetingSystemAudioResumed', { recovered: true });
+    expect(state().systemAudioInterrupted).toBeNull();
+  });
+});
+
+describe('a start', () => {
+  it.each<[SystemAudioStrategy, SystemAudioStrategy, string[], boolean]>([
+    ['pipewire-loopback', 'pipewire-loopback', ['mic'], true],
+    ['pipewire-loopback', 'unsupported', ['mic'], false],
+    ['wasapi-loopback', 'loopback', ['mic', 'system'], true],
+    ['loopback', 'wasapi-loopback', ['mic'], true],
+  ])('planned as %s and answered as %s sends %j', async (planned, inForce, sources, hasSystemAudio) => {
+    const { start, sent } = windowWith({ planned, inForce });
+    await start();
+    await expect.poll(() => sent('meetingTranscriptionSend')).toEqual(sources);
+    expect(sent('meetingTranscriptionSetSystemAudioAvailable')).toEqual([hasSystemAudio]);
+  });
+
+  it.each<[SystemAudioStrategy, boolean, string]>([
+    ['pipewire-loopback', true, 'Microphone capture failed. Continuing with system audio only.'],
+    [
+      'unsupported',
+      false,
+      'No microphone is available and system audio capture is unsupported on this device.',
+    ],
+  ])('without a microphone and with %s goes on: %s', async (planned, isRecording, error) => {
+    const { start, devices, answerStop } = windowWith({ planned });
+    devices.openMicrophone.mockRejectedValue(new Error('Denied'));
+    await start();
+    expect(state()).toMatchObject({ isRecording, error });
+    expect(answerStop).toHaveBeenCalledTimes(isRecording ? 0 : 1);
+  });
+
+  it('that the service refuses asks for no stop and can be tried again', async () => {
+    const { start, devices, answerStart, answerStop } = windowWith();
+    answerStart.mockResolvedValueOnce({ success: false, error: 'Operation in progress' });
+    expect(await start()).toBe(true);
+    expect(state()).toMatchObject({ isRecording: false, error: 'Operation in progress' });
+    await expect.poll(devices.isReleased).toBe(true);
+    await Promise.all([start(), start()]);
+    expect([state().isRecording, answerStart.mock.calls.length, answerStop.mock.calls.length]).toEqual([
+      true,
+      2,
+      0,
+    ]);
+  });
+
+  it('that a stop overtakes sends no sound and has the service stopped once', async () => {
+    const { recorder, start, devices, answerStart, answerStop, sent } = windowWith();
+    const answer = deferred<MeetingTranscriptionStartResult>();
+    answerStart.mockReturnValueOnce(answer.promise);
+    void start();
+    await expect.poll(() => answerStart.mock.calls.length).toBe(1);
+    const stops = [recorder.stopMeetingRecording(), recorder.stopMeetingRecording()];
+    answer.resolve({ success: true });
+    await Promise.all(stops);
+    expect([sent('meetingTranscriptionSend'), answerStop.mock.calls.length, devices.isReleased()]).toEqual([
+      [],
+      1,
+      true,
+    ]);
+    expect(state()).toMatchObject({ isRecording: false, error: null });
+  });
+});
+
+describe("the speakers' result", () => {
+  const found = (text: string, second: number, speaker: string): TranscriptSegment => ({
+    id: 'segment-0',
+    source: 'system',
+    timestamp: EPOCH + second * 1000,
+    text,
+    speaker,
+  });
+
+  it('is saved with its voices and shown', async () => {
+    const { recorder, start, hear, service, saved, sent } = windowWith();
+    await start();
+    hear('system', 'Okay.', 1);
+    await recorder.stopMeetingRecording();
+    const segments = [found('Okay.', 1, 'speaker_3')];
+    service.push('onMeetingDiarizationComplete', {
+      sessionId: 'diar-1',
+      noteId: 7,
+      segments,
+      speakerEmbeddings: {},
+    });
+    await expect.poll(() => sent('saveNoteSpeakerEmbeddings')).toEqual([{ origin: 'recording' }]);
+    expect([saved(), state().completedDiarization]).toMatchObject([[['Okay.', 'speaker_3']], { noteId: 7 }]);
+  });
+
+  it('survives when the note already records again, and never takes a line of the other part', async () => {
+    const { recorder, start, hear, service, saved } = windowWith();
+    const arrive = (segments: TranscriptSegment[]) =>
+      service.push('onMeetingDiarizationComplete', { noteId: 7, segments });
+    await start();
+    hear('system', 'Okay.', 1);
+    await recorder.stopMeetingRecording();
+    await start();
+    hear('system', 'Go on.', 60);
+    arrive([found('Okay.', 1, 'speaker_1')]);
+    await expect.poll(() => state().segments[0]?.speaker).toBe('speaker_1');
+    arrive([found('Okay.', 30, 'speaker_2')]);
+    await recorder.stopMeetingRecording();
+    expect(saved()).toEqual([
+      ['Okay.', 'speaker_1'],
+      ['Go on.', 'speaker_0'],
+      ['Okay.', 'speaker_2'],
+    ]);
+    expect(state().completedDiarization).toBeNull();
+  });
+});
