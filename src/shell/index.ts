@@ -162,6 +162,8 @@ export interface Displays extends EventEmitter<{ changed: [] }> {
   nearest(point: Point): Display;
   matching(bounds: Rect): Display;
   cursor(): Promise<Point>;
+  /** What it shows now, in the screen's own pixels: blue, green, red and a fourth byte that means nothing. */
+  capture(display: Display): Promise<Size & { bgra: Uint8Array }>;
 }
 
 export interface Shortcuts {

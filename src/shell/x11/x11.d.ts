@@ -210,6 +210,16 @@ declare module 'x11' {
       width: number,
       height: number,
     ): void;
+    GetImage(
+      format: number,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      done: Done<{ data: Buffer }>,
+    ): void;
     PutImage(
       format: number,
       drawable: number,

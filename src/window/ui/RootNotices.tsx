@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { windowRoleOf } from '../../shared/windows/windowRole.ts';
 import { bridge } from '../bridge/index.ts';
+import { cleanupFailureStore, takeCleanupFailure } from '../reasoning/cleanupFailures.ts';
 import { takeTinfoilModelSwitches, tinfoilModelSwitchStore } from '../settings/index.ts';
 import { useToast } from './kit/toasts/index.ts';
 
@@ -26,8 +27,31 @@ function useRetiredModelToast(): void {
   }, [pending, t, toast]);
 }
 
+const CLEANUP_FAILURE_MS = 10_000;
+
+function useCleanupFailureToast(): void {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const isPending = cleanupFailureStore(({ untold }) => untold !== null);
+  useEffect(() => {
+    const failure = isPending && takeCleanupFailure();
+    if (!failure) return;
+    const { message, messageKey, messageParams } = failure;
+    comeIntoSight();
+    toast({
+      title: messageKey
+        ? t(messageKey, { ...messageParams })
+        : message || t('app.toasts.cleanupFailed.title'),
+      secondaryDescription: t('app.toasts.cleanupFailed.description'),
+      variant: 'destructive',
+      duration: CLEANUP_FAILURE_MS,
+    });
+  }, [isPending, t, toast]);
+}
+
 /** What any window may have to tell. */
 export function RootNotices() {
   useRetiredModelToast();
+  useCleanupFailureToast();
   return null;
 }

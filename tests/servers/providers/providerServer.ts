@@ -13,6 +13,7 @@ import { promisify } from 'node:util';
 import { WebSocketServer } from 'ws';
 import { HOSTS, isAuthorized, LOOPBACK, wrongKey } from './accounts.ts';
 import { batchSpeechRoutes } from './batchSpeech.ts';
+import { chatRoutes, usualReply } from './chat.ts';
 import {
   isAt,
   type Route,
@@ -67,8 +68,8 @@ async function write(answer: Response | 'cut', response: ServerResponse): Promis
 export async function startProviderServer(moreRoutes: readonly Route[] = []) {
   const folder = await mkdtemp(join(tmpdir(), 'orvane-providers-'));
   const { certificateFile, ...identity } = await makeCertificate(folder);
-  const routes = [...moreRoutes, ...batchSpeechRoutes];
-  const world: World = { heard: 'Hello from the cloud.', models: [], complaints: [] };
+  const routes = [...moreRoutes, ...batchSpeechRoutes, ...chatRoutes];
+  const world: World = { heard: 'Hello from the cloud.', models: [], reply: usualReply, complaints: [] };
   const requests: SeenRequest[] = [];
   const sessions: Session[] = [];
   const scripts: Array<{ address: RegExp; answer: Scripted }> = [];

@@ -19,12 +19,32 @@ export interface Session {
   send(message: object): void;
 }
 
+/** A request to a language model, whatever its format. */
+export interface ModelQuestion {
+  system: string;
+  /** The user's last message. */
+  user: string;
+  /** Base64. */
+  picture?: string;
+  /** What the tools that it called have answered, as JSON text. */
+  toolResults: string[];
+}
+
+export interface ModelReply {
+  text?: string;
+  /** The limit on its length ended it. */
+  cutOff?: boolean;
+  toolCall?: { name: string; input: object };
+}
+
 /** What a test may change about the providers. */
 export interface World {
   /** What every recording and every stream is heard to say. */
   heard: string;
   /** What every model list holds. */
   models: string[];
+  /** What every language model makes of what it is asked. */
+  reply(question: ModelQuestion): ModelReply;
   /** What a real provider would have refused or dropped without a word. A test expects none. */
   complaints: string[];
 }

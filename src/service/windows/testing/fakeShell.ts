@@ -178,6 +178,11 @@ class FakeDisplays extends EventEmitter<{ changed: [] }> implements Displays {
   all = () => this.#displays;
   primary = () => this.#displays[0] as Display;
   cursor = async () => this.pointer;
+  capture = async ({ bounds: { width, height } }: Display) => ({
+    width,
+    height,
+    bgra: new Uint8Array(width * height * 4),
+  });
   matching = (bounds: Rect) => this.nearest(middle(bounds));
   nearest(point: Point): Display {
     const distance = ({ bounds: { x, y, width, height } }: Display) =>

@@ -1,12 +1,8 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
+import type { AssistantResponseDelivery } from '../../reasoning/chat/responseDelivery.ts';
 import type { ToastOptions } from '../../ui/kit/toasts/index.ts';
 import type { AgentSelectionContext, CleanupFailure } from '../types.ts';
-
-/** Where the assistant's answer to a spoken command goes, beside its panel. */
-export type AssistantResponseDelivery =
-  | { mode: 'paste'; sessionId: string; restoreClipboard: boolean; allowClipboardFallback: boolean }
-  | { mode: 'clipboard' };
 
 export interface AssistantCommand {
   text: string;

@@ -34,15 +34,10 @@ export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
   integrations: { label: 'sidebar.integrations', icon: IntegrationsIcon },
 };
 
-export interface SettingsDialogProps {
-  open: boolean;
-  onOpenChange(open: boolean): void;
-  initialSection?: string | undefined;
-}
-
-export const SettingsDialog = null as ComponentType<SettingsDialogProps> | null;
+export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.tsx'), 'SettingsModal');
 
 /** What lives over every view for as long as the panel does: controllers, hosts of dialogs, notices. */
 export const PANEL_COMPANIONS: Readonly<Record<string, ComponentType>> = {
   notices: lazyPart(() => import('./PanelNotices.tsx'), 'PanelNotices'),
+  noteWork: lazyPart(() => import('./NoteWorkHost.tsx'), 'NoteWorkHost'),
 };

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { recordCleanupFailure } from '../../reasoning/cleanupFailures.ts';
 import { publishToDemo } from '../../recording/session/onboardingDemo.ts';
 import { useAudioRecording } from '../../recording/session/useAudioRecording.ts';
 import { useSettingsStore } from '../../settings/index.ts';
@@ -57,6 +58,7 @@ export function App() {
     },
     dismissDictationError: () => dismissByPresentation('dictation-error'),
     onDemoEvent: publishToDemo(bridge),
+    onCleanupFailure: recordCleanupFailure,
   });
   const { isRecording, isProcessing } = session;
   const isDictating = isRecording || isProcessing || session.isPreparing || session.isStopping;

@@ -1,0 +1,64 @@
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
+import type { OrvaneAction } from '../../../shared/reasoning/orvaneCloud.ts';
+import type { AgentTool } from '../tools/agentTool.ts';
+
+export interface NoteMention {
+  id: number;
+  title: string;
+}
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  /** JSON text. */
+  arguments: string;
+  status: 'executing' | 'completed' | 'error';
+  /** One line for people. */
+  result?: string;
+  /** The note that it read or wrote, or those that it found. */
+  metadata?: NoteMention | NoteMention[];
+}
+
+/** An entry of the conversation that a view shows. */
+export interface Message {
+  /** Made when it enters the list; never the stored one. */
+  id: string;
+  role: 'user' | 'assistant';
+  content: string;
+  isStreaming: boolean;
+  toolCalls?: ToolCall[];
+  /** Offered under the message. */
+  orvaneAction?: OrvaneAction;
+}
+
+export const newMessage = (role: Message['role'], content: string): Message => ({
+  id: crypto.randomUUID(),
+  role,
+  content,
+  isStreaming: false,
+});
+
+export interface ChatImageAttachment {
+  /** Base64. */
+  image: string;
+  mediaType: string;
+}
+
+export type ChatTurn =
+  | { role: 'user' | 'assistant'; content: string }
+  | { role: 'user'; content: [{ type: 'text'; text: string }, { type: 'image' } & ChatImageAttachment] };
+
+export interface ChatRequest {
+  provider: string;
+  model: string;
+  turns: ChatTurn[];
+  config: ReasoningConfig & { systemPrompt: string };
+  tools?: readonly AgentTool[];
+}
+
+export type ChatEvent =
+  | { type: 'content'; text: string }
+  | { type: 'tool_call'; call: Pick<ToolCall, 'id' | 'name' | 'arguments'> }
+  | { type: 'tool_result'; callId: string; outcome: Pick<ToolCall, 'status' | 'result' | 'metadata'> }
+  /** Somebody ended it early; what came before is no whole answer. */
+  | { type: 'stopped' };

@@ -1,0 +1,134 @@
+// Everything that a model is sent for one turn of a chat.
+import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
+import {
+  type AgentSelectionContext,
+  buildAgentRequestText,
+} from '../../../shared/reasoning/agentSelectionContext.ts';
+import { isCloudChatProvider, supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
+import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
+import { getDictionaryHintWords } from '../../text/index.ts';
+import { appendDictionarySuffix, appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
+import { endpointOf } from '../scopeInference.ts';
+import type { AgentTool } from '../tools/agentTool.ts';
+import { buildAgentTools, type ToolBridge } from '../tools/agentTools.ts';
+import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
+
+const REMEMBERED_MESSAGES = 20;
+const RELATED_NOTES = 5;
+const RELATED_NOTE_CHARACTERS = 500;
+/** Smaller models call tools wrongly, or when they should simply answer. */
+const TOOLS_FROM_BILLIONS = 4;
+
+const WEB_SEARCH_INSTRUCTION =
+  'Use web_search for current events, facts that you are unsure of, and whatever needs up-to-date information.';
+
+export interface ChatQuestion {
+  text: string;
+  /** With the question as its last message. */
+  history: readonly Message[];
+  /** What the view says about the note or folder that it shows. */
+  noteContext?: string;
+  searchScope?: ContainerScope | null;
+  attachment?: ChatImageAttachment | null;
+  selectedContext?: AgentSelectionContext | null;
+}
+
+function calendarContext(now = new Date()): string {
+  const east = -now.getTimezoneOffset();
+  const clock = (shiftMinutes: number, from: number) => new Date(from + shiftMinutes * 60_000).toISOString();
+  const offset = `${east < 0 ? '-' : '+'}${clock(Math.abs(east), 0).slice(11, 16)}`;
+  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
+  return `Current local date and time: ${clock(east, now.getTime()).slice(0, 19)}${offset}. IANA time zone: ${zone}.`;
+}
+
+function agentSystemPrompt(
+  settings: SettingsState,
+  tools: AgentTool[],
+  webSearch: boolean,
+  notes: string,
+): string {
+  const instructions = [
+    ...tools.map(({ instruction }) => instruction),
+    ...(webSearch ? [WEB_SEARCH_INSTRUCTION] : []),
+  ];
+  const prompt = [
+    resolvePrompt('chatAgent', { agentName: null }, settings.customPrompts.chatAgent),
+    instructions.length > 0 && `You have access to tools. ${instructions.join(' ')}`,
+    tools.some(({ name }) => name === 'get_calendar_availability') && calendarContext(),
+    notes &&
+      `Below are notes from the user's library that may be relevant. Reference them naturally if they help answer the question.\n\n${notes}`,
+  ];
+  return appendDictionarySuffix(
+    prompt.filter(Boolean).join('\n\n'),
+    getDictionaryHintWords(settings),
+    settings.uiLanguage,
+  );
+}
+
+/** The question goes on without them when the search fails. */
+async function relatedNotes(
+  { text, searchScope: scope }: ChatQuestion,
+  bridge: ToolBridge,
+): Promise<string[]> {
+  const hits = await bridge
+    .semanticSearchNotes(text, RELATED_NOTES, scope?.spaceId ?? null, scope?.folderId ?? null)
+    .catch(() => []);
+  return hits.map(
+    ({ id, title, content }) =>
+      `<note id="${id}" title="${title}">\n${content.slice(0, RELATED_NOTE_CHARACTERS)}\n</note>`,
+  );
+}
+
+/** A reply of tool calls alone has no text, and some providers refuse a message without one. */
+function turnsOf({ history, selectedContext, attachment }: ChatQuestion): ChatTurn[] {
+  const messages = history.slice(-REMEMBERED_MESSAGES).filter(({ content }) => content.trim());
+  const question = messages.findLastIndex(({ role }) => role === 'user');
+  return messages.map(({ role, content }, index): ChatTurn => {
+    if (index !== question) return { role, content };
+    const text = buildAgentRequestText(content, selectedContext);
+    if (!attachment) return { role, content: text };
+    return {
+      role: 'user',
+      content: [
+        { type: 'text', text },
+        { type: 'image', ...attachment },
+      ],
+    };
+  });
+}
+
+const billionsOf = (model: string) => Number(/-([\d.]+)b/i.exec(model)?.[1] ?? 0);
+
+export async function buildChatRequest(
+  question: ChatQuestion,
+  scope: ResolvedLLMConfig,
+  { bridge, getSettings }: { bridge: ToolBridge; getSettings(): SettingsState },
+): Promise<ChatRequest> {
+  const settings = getSettings();
+  const { mode, model, disableThinking } = scope;
+  const provider = mode === 'local' ? 'local' : scope.provider;
+  const hasTools = isCloudChatProvider(provider) || billionsOf(model) >= TOOLS_FROM_BILLIONS;
+  const calendarConnected =
+    settings.gcalConnected || settings.mcalConnected || settings.appleCalendarConnected;
+  const tools = hasTools
+    ? buildAgentTools({
+        bridge,
+        getVocabulary: getSettings,
+        searchScope: question.searchScope,
+        calendarConnected,
+      })
+    : [];
+  const webSearch = mode === 'providers' && supportsWebSearch(provider, model);
+  const notes = [question.noteContext, ...(await relatedNotes(question, bridge))]
+    .filter(Boolean)
+    .join('\n\n');
+  const prompt = agentSystemPrompt(settings, tools, webSearch, notes);
+  const systemPrompt = question.attachment ? appendScreenContextSuffix(prompt, settings.uiLanguage) : prompt;
+  return {
+    provider,
+    model,
+    turns: turnsOf(question),
+    tools,
+    config: { ...endpointOf(scope), systemPrompt, disableThinking, webSearch },
+  };
+}

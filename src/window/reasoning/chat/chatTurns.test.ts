@@ -1,0 +1,222 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { OWN_SERVER, stalledStream, startReasoning } from '../../../../tests/reasoningTestBed.ts';
+import { eventStream, jsonOf, refusal } from '../../../../tests/servers/providers/routes.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { type Message, newMessage } from './chatRecords.ts';
+import { type ChatActivity, ChatTurns, type ChatView, type SendOptions } from './chatTurns.ts';
+import { ToolActivity } from './toolActivity.ts';
+
+type Stored = Parameters<typeof startReasoning>[0];
+
+const BUDGET = { id: 7, title: 'Budget', content: 'We have 40k.', enhanced_content: null } as NoteItem;
+const at = (chatAgentProvider: string, chatAgentModel: string): Stored => ({
+  chatAgentMode: 'providers',
+  chatAgentProvider,
+  chatAgentModel,
+  chatAgentCloudBaseUrl: OWN_SERVER,
+});
+const SMALL_LOCAL: Stored = {
+  chatAgentMode: 'local',
+  chatAgentProvider: 'groq',
+  chatAgentModel: 'qwen3-1.7b-q8_0',
+};
+
+function openChat(stored: Stored, more: Partial<ChatView> = {}) {
+  const bed = startReasoning(stored, {
+    semanticSearchNotes: () => [BUDGET],
+    llamaServerStart: () => ({ success: true, port: 8221 }),
+    writeClipboard: () => ({ success: false, error: 'No clipboard' }),
+  });
+  const shown = { messages: [] as Message[], agentState: 'idle', activeToolName: '' };
+  const saved = vi.fn();
+  const view: ChatView = {
+    setMessages: (change) => void (shown.messages = change(shown.messages)),
+    onStreamComplete: saved,
+    ...more,
+  };
+  const turns = new ChatTurns({
+    ...bed,
+    getView: () => view,
+    show: (change: Partial<ChatActivity>) => Object.assign(shown, change),
+  });
+  function ask(text: string, options?: SendOptions) {
+    shown.messages = [...shown.messages, newMessage('user', text)];
+    return turns.send(text, shown.messages, options);
+  }
+  return { ...bed, turns, shown, saved, ask, answer: () => shown.messages.at(-1) };
+}
+
+afterEach(() => void vi.useRealTimers());
+
+it.each([
+  ['OpenAI', at('openai', 'gpt-5-mini')],
+  ['Anthropic', at('anthropic', 'claude-sonnet-5')],
+  ['Gemini', at('gemini', 'gemini-3.1-pro-preview')],
+  ['an older Gemini', at('gemini', 'gemini-2.5-flash-lite')],
+  ['Groq', at('groq', 'openai/gpt-oss-120b')],
+  ['OpenRouter', at('openrouter', 'qwen/qwen3-32b')],
+  ['Corti', at('corti', 'corti-s1')],
+  ['Tinfoil', at('tinfoil', 'glm-5-3')],
+  ['a custom endpoint', at('custom', 'any')],
+  ["the maker's cloud", at('orvane', 'orvane-cloud')],
+  ['a larger local model', { ...SMALL_LOCAL, chatAgentModel: 'qwen3-4b-q4_k_m' }],
+  [
+    'a server on the network',
+    { ...at('orvane', 'llama-70b'), chatAgentMode: 'self-hosted', chatAgentRemoteUrl: OWN_SERVER },
+  ],
+] satisfies Array<[string, Stored]>)(
+  'lets %s search the notes and answer from them',
+  async (_name, stored) => {
+    const { ask, answer, model, saved, shown, questions } = openChat(stored);
+    model.reply = ({ toolResults: [found] }) =>
+      found
+        ? { text: JSON.parse(found)[0].content }
+        : { toolCall: { name: 'search_notes', input: { query: 'budget' } } };
+    await ask('What is our budget?');
+    const toolCalls = [
+      {
+        id: expect.any(String),
+        name: 'search_notes',
+        arguments: '{"query":"budget"}',
+        status: 'completed',
+        result: 'Found 1 note for "budget" (semantic search)',
+        metadata: [{ id: 7, title: 'Budget' }],
+      },
+    ];
+    expect(answer()).toMatchObject({ content: 'We have 40k.', isStreaming: false, toolCalls });
+    expect(saved.mock.calls).toMatchObject([[{ content: 'We have 40k.', toolCalls }]]);
+    expect(shown).toMatchObject({ agentState: 'idle', activeToolName: 'search_notes' });
+    expect(questions[0]?.system).toContain('<note id="7" title="Budget">\nWe have 40k.\n</note>');
+  },
+);
+
+it.each([
+  ['openai', 'gpt-4.1', 'web_search'],
+  ['anthropic', 'claude-haiku-4-5', 'web_search_20250305'],
+  ['gemini', 'gemini-3.5-flash', 'googleSearch'],
+])(
+  'offers %s its own search of the web, and a picture with the quoted selection',
+  async (provider, name, tool) => {
+    const { ask, requests, questions, shown } = openChat(at(provider, name));
+    const attachment = { image: 'cGljdHVyZQ==', mediaType: 'image/jpeg' };
+    await ask('Shorten this', { attachment, selectedContext: { text: 'A long reply', sourceMessageId: '' } });
+    expect(JSON.stringify(requests.map(jsonOf)[0].tools)).toContain(`"${tool}"`);
+    expect(questions).toMatchObject([
+      {
+        picture: attachment.image,
+        user: expect.stringContaining('"selectedText":"A long reply"'),
+        system: expect.stringContaining('screenshot'),
+      },
+    ]);
+    expect(shown.messages[0]?.content).toBe('Shorten this');
+  },
+);
+
+it('keeps a small local model on this computer, without tools, pictures, thinking or old messages', async () => {
+  const { ask, answer, model, requests, shown, questions } = openChat(SMALL_LOCAL);
+  model.reply = () => ({ text: '<think>hm</think>Hello <' });
+  shown.messages = Array.from({ length: 30 }, (_, index) => newMessage('user', `${index}`));
+  await ask('Hi', { attachment: { image: 'eA==', mediaType: 'image/jpeg' } });
+  expect(answer()?.content).toBe('Hello <');
+  expect(requests.map(({ url }) => url.host)).toEqual(['127.0.0.1:8221']);
+  expect(requests.map(jsonOf)[0].messages).toHaveLength(21);
+  expect(questions[0]?.system).not.toMatch(/tools|screenshot/);
+});
+
+it.each([
+  ['an unknown tool', 'fly', expect.stringContaining('fly')],
+  ['a refused copy', 'copy_to_clipboard', 'Failed to copy to clipboard: No clipboard'],
+])('shows %s as a failed step', async (_name, name, result) => {
+  const { ask, answer, model } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  model.reply = ({ toolResults }) =>
+    toolResults.length > 0 ? { text: 'Sorry.' } : { toolCall: { name, input: { text: 'a' } } };
+  await ask('Do it');
+  expect(answer()).toMatchObject({ content: 'Sorry.', toolCalls: [{ status: 'error', result }] });
+});
+
+describe.each([
+  ['a plain stream', SMALL_LOCAL],
+  ['a stream with tools', at('custom', 'any')],
+])('half an answer of %s', (_name, stored) => {
+  async function halfAnswered() {
+    const chat = openChat(stored);
+    const onComplete = vi.fn();
+    chat.scripts.push(stalledStream('Half'));
+    const ended = chat.ask('Hi', { onComplete });
+    await vi.waitFor(() => expect(chat.answer()?.content).toBe('Half'), 10_000);
+    return { ...chat, onComplete, ended };
+  }
+
+  it.each(['the user', 'a cancelled dictation'])(
+    'is neither saved nor delivered when %s stops it',
+    async (who) => {
+      const { turns, models, ended, saved, onComplete, answer, shown } = await halfAnswered();
+      if (who === 'the user') turns.cancel();
+      else models.cancelAllRequests();
+      await ended;
+      expect([answer(), shown]).toMatchObject([
+        { content: 'Half', isStreaming: false },
+        { agentState: 'idle' },
+      ]);
+      expect([saved.mock.calls, onComplete.mock.calls]).toEqual([[], []]);
+    },
+  );
+
+  it('is saved, and not delivered, when its view goes away', async () => {
+    const { turns, ended, saved, onComplete } = await halfAnswered();
+    turns.close();
+    await ended;
+    expect([saved.mock.calls, onComplete.mock.calls]).toMatchObject([[[{ content: 'Half' }]], []]);
+  });
+
+  it('gives way to the error that ends it', async () => {
+    const { scripts, ask, answer, saved } = openChat(stored);
+    scripts.push(() =>
+      eventStream([{ choices: [{ delta: { content: 'Half' } }] }, { error: { message: 'Out of memory' } }]),
+    );
+    await ask('Hi');
+    expect(answer()).toMatchObject({ content: 'Error: Out of memory', isStreaming: false });
+    expect(saved).not.toHaveBeenCalled();
+  });
+});
+
+it('says that there is no model, that the cloud wants a sign-in, or that nothing came', async () => {
+  const { ask, answer, settings, scripts, model, requests } = openChat({});
+  const onComplete = vi.fn();
+  await ask('Hi');
+  expect(answer()).toMatchObject({
+    content: 'No chat model is set. Choose one in Settings.',
+    orvaneAction: 'use',
+  });
+  settings.keep({ ...at('orvane', 'orvane-cloud') });
+  scripts.push(() => refusal(401, 'Revoked'));
+  await ask('Hi');
+  expect(answer()).toMatchObject({ content: 'Sign in to use Orvane Cloud.', orvaneAction: 'signIn' });
+  model.reply = () => ({});
+  await ask('Hi', { onComplete });
+  expect(answer()?.content).toBe('The model returned no response.');
+  expect(onComplete).not.toHaveBeenCalled();
+  expect(requests.map(jsonOf)).toMatchObject([{ max_tokens: 2048 }, { max_tokens: 2048 }]);
+});
+
+it('tells the model the local time when it may look for free time', async () => {
+  const { ask, settings, questions } = openChat(at('groq', 'openai/gpt-oss-20b'));
+  settings.show({ gcalConnected: true });
+  await ask('When am I free?');
+  const [, stamp = ''] =
+    /Current local date and time: (\S+[+-]\d\d:\d\d)\. IANA/.exec(questions[0]?.system ?? '') ?? [];
+  expect(Math.abs(Date.parse(stamp) - Date.now())).toBeLessThan(60_000);
+});
+
+it('keeps a quick tool in sight long enough to be read', () => {
+  vi.useFakeTimers();
+  const show = vi.fn();
+  const activity = new ToolActivity(show);
+  activity.begin('get_note');
+  vi.advanceTimersByTime(400);
+  activity.release();
+  vi.advanceTimersByTime(1999);
+  expect(show.mock.calls).toEqual([['get_note']]);
+  vi.advanceTimersByTime(1);
+  expect(show).toHaveBeenLastCalledWith('');
+});

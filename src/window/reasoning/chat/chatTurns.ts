@@ -1,0 +1,275 @@
+import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { AgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
+import {
+  type CloudAccount,
+  isOrvaneCloudError,
+  orvaneCloudAction,
+} from '../../../shared/reasoning/orvaneCloud.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
+import type { ReasoningService } from '../reasoningService.ts';
+import { type ChatScope, resolveChatStreamingInference } from '../scopeInference.ts';
+import { TextThrottle } from '../textThrottle.ts';
+import type { ToolBridge } from '../tools/agentTools.ts';
+import {
+  type ChatEvent,
+  type ChatImageAttachment,
+  type Message,
+  newMessage,
+  type ToolCall,
+} from './chatRecords.ts';
+import { buildChatRequest, type ChatQuestion } from './chatRequest.ts';
+import { ToolActivity } from './toolActivity.ts';
+
+export type AgentState = 'idle' | 'thinking' | 'streaming' | 'tool-executing';
+
+export interface ChatActivity {
+  agentState: AgentState;
+  /** Empty when none is shown. */
+  activeToolName: string;
+}
+
+export interface ChatReply {
+  id: string;
+  content: string;
+  toolCalls: ToolCall[];
+  /** That of its question, whichever the view shows by now. */
+  conversationId?: number;
+}
+
+export interface SendOptions {
+  conversationId?: number;
+  attachment?: ChatImageAttachment | null;
+  selectedContext?: AgentSelectionContext | null;
+  /** The reply will be pasted elsewhere, so its first words need not bring the view into sight. */
+  suppressResponseContent?: boolean;
+  /** Only for a whole reply that has text. */
+  onComplete?(reply: ChatReply): unknown;
+}
+
+/** What a view gives its chat. Each is read when it is needed, so it may change at any time. */
+export interface ChatView {
+  setMessages(change: (messages: Message[]) => Message[]): void;
+  inferenceScope?: ChatScope;
+  noteContext?: string;
+  searchScope?: ContainerScope | null;
+  /** For saving: a whole reply, or what had come when the view went away. Never one that the user stopped. */
+  onStreamComplete?(reply: ChatReply): void;
+  /** Once a turn, when there is something to see. */
+  onResponseContent?(): void;
+}
+
+export interface ChatTurnsNeeds {
+  getView(): ChatView;
+  show(change: Partial<ChatActivity>): void;
+  models: Pick<ReasoningService, 'streamChat'>;
+  bridge: ToolBridge;
+  getSettings(): SettingsState;
+  getAccountState(): Promise<CloudAccount>;
+  translate: Translate;
+  logger: Pick<Logger, 'error'>;
+}
+
+/** One answer while it is written. It is kept here, as the view's list may be another conversation's by its end. */
+interface Turn {
+  reply: ChatReply;
+  options: SendOptions;
+  stop: AbortController;
+  hasResponded: boolean;
+  viewHasGone: boolean;
+}
+
+const FLUSH_MS = 32;
+
+const hasTarget = ({ mode, model, remoteUrl }: ResolvedLLMConfig) =>
+  Boolean((mode === 'self-hosted' ? remoteUrl : model)?.trim());
+
+/** Writes the assistant's answers into one view's conversation. */
+export class ChatTurns {
+  readonly #needs: ChatTurnsNeeds;
+  readonly #tools: ToolActivity;
+  readonly #running = new Set<Turn>();
+  #current: Turn | null = null;
+
+  constructor(needs: ChatTurnsNeeds) {
+    this.#needs = needs;
+    this.#tools = new ToolActivity((activeToolName) => needs.show({ activeToolName }));
+  }
+
+  /** Settles when the turn has ended, however it did. `history` ends with the user's message. */
+  readonly send = async (
+    text: string,
+    history: readonly Message[],
+    options: SendOptions = {},
+  ): Promise<void> => {
+    const reply = {
+      id: crypto.randomUUID(),
+      content: '',
+      toolCalls: [],
+      conversationId: options.conversationId,
+    };
+    const turn: Turn = {
+      reply,
+      options,
+      stop: new AbortController(),
+      hasResponded: false,
+      viewHasGone: false,
+    };
+    this.#current = turn;
+    this.#running.add(turn);
+    this.#tools.clear();
+    try {
+      await this.#answer(turn, text, history);
+    } finally {
+      this.#running.delete(turn);
+      this.#enter(turn, 'idle');
+    }
+  };
+
+  /** The user's stop. What has come stays in sight and is not saved. */
+  readonly cancel = (): void => {
+    this.#current = null;
+    for (const { stop } of this.#running) stop.abort();
+    this.#needs.show({ agentState: 'idle' });
+    this.#tools.clear();
+  };
+
+  /** The view goes away. */
+  close(): void {
+    for (const turn of this.#running) turn.viewHasGone = !turn.stop.signal.aborted;
+    this.cancel();
+  }
+
+  async #answer(turn: Turn, text: string, history: readonly Message[]): Promise<void> {
+    const { getView, getSettings, getAccountState, translate } = this.#needs;
+    const { inferenceScope, noteContext, searchScope } = getView();
+    const { attachment, selectedContext } = turn.options;
+    const { config, attachScreenContext } = resolveChatStreamingInference(getSettings(), {
+      inferenceScope,
+      hasScreenContext: Boolean(attachment),
+    });
+    if (!hasTarget(config)) {
+      const offer =
+        orvaneCloudAction(await getAccountState()) === 'use' ? { orvaneAction: 'use' as const } : {};
+      if (turn !== this.#current) return;
+      this.#respond(turn);
+      return this.#append(turn, history, { content: translate('orvaneCloud.chat.noModel'), ...offer });
+    }
+    const question = { text, history, noteContext, searchScope, selectedContext };
+    try {
+      const isWhole = await this.#stream(
+        turn,
+        { ...question, ...(attachScreenContext && { attachment }) },
+        config,
+      );
+      if (isWhole) await this.#complete(turn);
+      else if (turn.viewHasGone && turn.reply.content.trim()) getView().onStreamComplete?.(turn.reply);
+    } catch (error) {
+      this.#fail(turn, config, error);
+    }
+  }
+
+  /** Answers whether the reply came to its own end. */
+  async #stream(turn: Turn, question: ChatQuestion, config: ResolvedLLMConfig): Promise<boolean> {
+    const { reply, stop } = turn;
+    this.#enter(turn, 'thinking');
+    const request = await buildChatRequest(question, config, this.#needs);
+    if (turn !== this.#current) return false;
+    this.#append(turn, question.history, { isStreaming: true });
+    this.#enter(turn, 'streaming');
+    const screen = new TextThrottle(FLUSH_MS, () => this.#write(turn));
+    try {
+      for await (const event of this.#needs.models.streamChat(request, stop.signal)) {
+        if (event.type === 'stopped') return false;
+        this.#take(turn, event);
+        if (event.type === 'content') screen.touch();
+        else screen.flush();
+      }
+      return true;
+    } finally {
+      screen.stop();
+      // Nothing goes on running once the stream has ended.
+      reply.toolCalls = reply.toolCalls.map((call) =>
+        call.status === 'executing' ? { ...call, status: 'error' } : call,
+      );
+      this.#write(turn, { isStreaming: false });
+    }
+  }
+
+  #take(turn: Turn, event: Exclude<ChatEvent, { type: 'stopped' }>): void {
+    const { reply } = turn;
+    this.#respond(turn);
+    if (event.type === 'content') reply.content += event.text;
+    else if (event.type === 'tool_call') {
+      reply.toolCalls = [...reply.toolCalls, { ...event.call, status: 'executing' }];
+      this.#enter(turn, 'tool-executing');
+      if (turn === this.#current) this.#tools.begin(event.call.name);
+    } else {
+      reply.toolCalls = reply.toolCalls.map((call) =>
+        call.id === event.callId ? { ...call, ...event.outcome } : call,
+      );
+      this.#enter(turn, 'streaming');
+    }
+  }
+
+  async #complete(turn: Turn): Promise<void> {
+    const { reply } = turn;
+    const hasText = reply.content.trim() !== '';
+    if (!hasText && reply.toolCalls.length === 0) {
+      reply.content = this.#needs.translate('agentMode.chat.emptyResponse');
+      this.#respond(turn);
+      this.#write(turn);
+    }
+    this.#needs.getView().onStreamComplete?.(reply);
+    if (hasText && turn === this.#current) await turn.options.onComplete?.(reply);
+  }
+
+  #fail(turn: Turn, { scope, mode, provider, model }: ResolvedLLMConfig, error: unknown): void {
+    const { logger, translate } = this.#needs;
+    logger.error(
+      'Assistant request failed',
+      { scope, mode, provider, model, error: messageOf(error) },
+      'reasoning',
+    );
+    this.#respond(turn);
+    this.#write(
+      turn,
+      isOrvaneCloudError(error)
+        ? { content: translate(error.messageKey), orvaneAction: error.orvaneAction }
+        : { content: `${translate('agentMode.chat.errorPrefix')}: ${messageOf(error)}` },
+    );
+  }
+
+  /** Only the newest turn speaks for the view. */
+  #enter(turn: Turn, agentState: AgentState): void {
+    if (turn !== this.#current) return;
+    this.#needs.show({ agentState });
+    if (agentState !== 'tool-executing') this.#tools.release();
+  }
+
+  #respond(turn: Turn): void {
+    if (turn.hasResponded || turn.options.suppressResponseContent || turn !== this.#current) return;
+    turn.hasResponded = true;
+    this.#needs.getView().onResponseContent?.();
+  }
+
+  #append({ reply }: Turn, history: readonly Message[], fields: Partial<Message>): void {
+    const message = { ...newMessage('assistant', ''), id: reply.id, ...fields };
+    const belongsTo = (messages: Message[]) =>
+      reply.conversationId === undefined || messages.some(({ id }) => id === history.at(-1)?.id);
+    this.#needs
+      .getView()
+      .setMessages((messages) => (belongsTo(messages) ? [...messages, message] : messages));
+  }
+
+  #write({ reply: { id, content, toolCalls } }: Turn, fields?: Partial<Message>): void {
+    const change = { content, ...(toolCalls.length > 0 && { toolCalls }), ...fields };
+    this.#needs
+      .getView()
+      .setMessages((messages) =>
+        messages.map((message) => (message.id === id ? { ...message, ...change } : message)),
+      );
+  }
+}

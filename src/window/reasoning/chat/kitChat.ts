@@ -1,0 +1,119 @@
+// A chat through the client kit, which speaks every provider's way of calling tools. Loaded with the first such chat.
+import { jsonSchema, stepCountIs, streamText, type TextStreamPart, type ToolSet, tool } from 'ai';
+import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
+import { supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
+import { ORVANE_CLOUD_MAX_TOKENS } from '../../../shared/reasoning/orvaneCloud.ts';
+import { errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
+import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
+import { getCloudModel } from '../../speech/modelRegistry.ts';
+import type { ProviderAccess } from '../providers/access.ts';
+import type { ProviderContext } from '../providers/adapter.ts';
+import { DEFAULT_MAX_TOKENS, wordingOf } from '../providers/chatParameters.ts';
+import type { AgentTool, AgentToolResult } from '../tools/agentTool.ts';
+import type { ChatEvent, ChatRequest, NoteMention, ToolCall } from './chatRecords.ts';
+import { createProviderModel } from './providerModel.ts';
+
+const MAX_TOOL_STEPS = 20;
+const CHAT_TEMPERATURE = 0.3;
+
+/** By the id of the call. The model gets the data alone; people get the rest. */
+type ToolResults = Map<string, AgentToolResult>;
+
+const toKitTool = ({ description, parameters, execute }: AgentTool, results: ToolResults) =>
+  tool({
+    description,
+    inputSchema: jsonSchema(parameters),
+    async execute(input, { toolCallId }) {
+      const result = await execute(fieldsOf(input));
+      results.set(toolCallId, result);
+      return result.success ? result.data : { error: result.displayText };
+    },
+  });
+
+const noteOf = ({ id, title }: Fields): NoteMention[] =>
+  typeof id === 'number' && typeof title === 'string' ? [{ id, title }] : [];
+
+function outcomeOf({
+  success,
+  data,
+  displayText,
+}: AgentToolResult): Pick<ToolCall, 'status' | 'result' | 'metadata'> {
+  const found = recordsOf(data).flatMap(noteOf);
+  const metadata = found.length > 0 ? found : noteOf(fieldsOf(data))[0];
+  return { status: success ? 'completed' : 'error', result: displayText, ...(metadata && { metadata }) };
+}
+
+function toolEventOf(part: TextStreamPart<ToolSet>, results: ToolResults): ChatEvent | null {
+  if (part.type === 'tool-call') {
+    const name = part.toolName === 'google_search' ? 'web_search' : part.toolName;
+    return { type: 'tool_call', call: { id: part.toolCallId, name, arguments: JSON.stringify(part.input) } };
+  }
+  if (part.type === 'tool-error') {
+    const result = errorMessageOf(part.error, 'Tool execution failed');
+    return { type: 'tool_result', callId: part.toolCallId, outcome: { status: 'error', result } };
+  }
+  if (part.type !== 'tool-result') return null;
+  // A provider runs its own tools.
+  const error = textOf(fieldsOf(part.output).error);
+  const own = { success: !error, data: null, displayText: error || textOf(part.output) || 'Done' };
+  return {
+    type: 'tool_result',
+    callId: part.toolCallId,
+    outcome: outcomeOf(results.get(part.toolCallId) ?? own),
+  };
+}
+
+function limitsOf({ provider, model, config }: ChatRequest, { baseUrl }: ProviderAccess) {
+  const { maxTokens = DEFAULT_MAX_TOKENS, temperature = CHAT_TEMPERATURE } = config;
+  const takesTemperature =
+    provider === 'anthropic'
+      ? getCloudModel(model)?.supportsTemperature
+      : wordingOf({ provider, model, baseUrl }).supportsTemperature;
+  return {
+    ...(takesTemperature && { temperature }),
+    maxOutputTokens: maxTokens,
+    ...(provider === 'orvane' && {
+      maxOutputTokens: Math.min(maxTokens, ORVANE_CLOUD_MAX_TOKENS),
+      maxRetries: 0,
+    }),
+  };
+}
+
+export async function* kitChat(
+  request: ChatRequest,
+  access: ProviderAccess,
+  context: ProviderContext,
+  stop: AbortSignal,
+): AsyncGenerator<ChatEvent> {
+  const { provider, config, turns, tools = [] } = request;
+  const { model, webSearch, providerOptions } = await createProviderModel(request, access, context.fetch);
+  stop.throwIfAborted();
+  const results: ToolResults = new Map();
+  const offered: ToolSet = {
+    ...Object.fromEntries(tools.map((own) => [own.name, toKitTool(own, results)])),
+    ...(config.webSearch && supportsWebSearch(provider, request.model) && webSearch),
+  };
+  const { fullStream } = streamText({
+    model,
+    system: config.systemPrompt,
+    messages: turns,
+    tools: offered,
+    stopWhen: stepCountIs(MAX_TOOL_STEPS),
+    abortSignal: stop,
+    providerOptions,
+    ...limitsOf(request, access),
+    // It comes as an event as well; the kit would only print it.
+    onError: () => undefined,
+  });
+
+  const filter = thinkingFilterFor(config);
+  for await (const part of fullStream) {
+    if (part.type === 'error') {
+      throw part.error instanceof Error ? part.error : new Error(errorMessageOf(part.error, 'Stream failed'));
+    }
+    const isPause = part.type === 'text-end' || part.type === 'finish-step';
+    const text = part.type === 'text-delta' ? filter(part.text) : isPause && filter.finish();
+    const event: ChatEvent | null = text ? { type: 'content', text } : toolEventOf(part, results);
+    if (event) yield event;
+  }
+}

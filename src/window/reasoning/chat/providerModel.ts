@@ -1,0 +1,82 @@
+import type { LanguageModel, Tool, ToolSet } from 'ai';
+import { ORVANE_CLOUD_SELECTION, orvaneCloudHeaders } from '../../../shared/reasoning/orvaneCloud.ts';
+import { getCloudModel } from '../../speech/modelRegistry.ts';
+import { openCodeSessionHeaders, type ProviderAccess } from '../providers/access.ts';
+import { modelFamilyOf } from '../providers/chatParameters.ts';
+import { GEMINI_THINKING_CONFIGS } from '../providers/gemini.ts';
+import type { ChatRequest } from './chatRecords.ts';
+
+/** One provider's model as the client kit takes it. */
+export interface ProviderModel {
+  model: LanguageModel;
+  /** The provider's own search of the web. */
+  webSearch?: ToolSet;
+  providerOptions?: Record<string, Record<string, string | Record<string, string | number | boolean>>>;
+}
+
+interface Connection {
+  baseURL: string;
+  apiKey: string;
+  fetch: typeof fetch;
+}
+
+type Connect = (connection: Connection, request: ChatRequest) => Promise<ProviderModel>;
+
+const shallNotThink = ({ model, config }: ChatRequest) =>
+  config.disableThinking === true && getCloudModel(model)?.supportsThinking === true;
+
+/** Each kit is loaded by the first chat that needs it. */
+const KITS: Readonly<Record<string, Connect>> = {
+  async openai(connection, { model }) {
+    const openai = (await import('@ai-sdk/openai')).createOpenAI(connection);
+    return { model: openai(model), webSearch: { web_search: openai.tools.webSearch({}) as Tool } };
+  },
+  async anthropic(connection, { model }) {
+    const anthropic = (await import('@ai-sdk/anthropic')).createAnthropic(connection);
+    const webSearch = { web_search: anthropic.tools.webSearch_20250305({ maxUses: 5 }) };
+    return { model: anthropic(model), webSearch };
+  },
+  async gemini(connection, request) {
+    const google = (await import('@ai-sdk/google')).createGoogleGenerativeAI(connection);
+    const listed = request.config.disableThinking ? GEMINI_THINKING_CONFIGS[request.model] : undefined;
+    const thinkingConfig =
+      listed ?? (shallNotThink(request) && { thinkingLevel: 'minimal', includeThoughts: false });
+    return {
+      model: google(request.model),
+      webSearch: { google_search: google.tools.googleSearch({}) as Tool },
+      ...(thinkingConfig && { providerOptions: { google: { thinkingConfig } } }),
+    };
+  },
+  async groq(connection, request) {
+    const groq = (await import('@ai-sdk/groq')).createGroq(connection);
+    const reasoningEffort = modelFamilyOf(request.model).leastEffort ?? 'none';
+    const isQuiet = getCloudModel(request.model)?.disableThinking || shallNotThink(request);
+    return { model: groq(request.model), ...(isQuiet && { providerOptions: { groq: { reasoningEffort } } }) };
+  },
+};
+
+const compatible: Connect = async ({ baseURL, ...connection }, { provider, model, config }) => {
+  const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
+  const isOrvane = provider === ORVANE_CLOUD_SELECTION.provider;
+  // The kit appends its path to the text, which would put it behind a gateway's query.
+  const { origin, pathname, searchParams } = new URL(baseURL);
+  const server = createOpenAICompatible({
+    ...connection,
+    name: provider,
+    baseURL: origin + pathname,
+    queryParams: Object.fromEntries(searchParams),
+    headers: isOrvane ? orvaneCloudHeaders({ purpose: 'chat' }) : openCodeSessionHeaders(baseURL),
+  });
+  const noReasoning = provider === 'openrouter' && config.disableThinking === true;
+  return {
+    model: server.chatModel(isOrvane ? ORVANE_CLOUD_SELECTION.model : model),
+    ...(noReasoning && { providerOptions: { openrouter: { reasoning: { enabled: false } } } }),
+  };
+};
+
+export const createProviderModel = (
+  request: ChatRequest,
+  { baseUrl, apiKey }: ProviderAccess,
+  send: typeof fetch,
+): Promise<ProviderModel> =>
+  (KITS[request.provider] ?? compatible)({ baseURL: baseUrl, apiKey, fetch: send }, request);

@@ -1,0 +1,91 @@
+import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
+import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chatRouting.ts';
+import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
+import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/requestTimeout.ts';
+import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
+import {
+  headersOf,
+  type ProviderAccess,
+  resolveByokAccess,
+  resolveLanAccess,
+  resolveOrvaneAccess,
+} from '../providers/access.ts';
+import type { ProviderContext } from '../providers/adapter.ts';
+import { chatCompletionsParams, sendWithParamFallback } from '../providers/chatParameters.ts';
+import { createRequestDeadline, expectSuccess } from '../providers/exchange.ts';
+import { piecesOf, readChatCompletions, withoutThinking } from '../providers/streamReaders.ts';
+import type { ChatEvent, ChatRequest } from './chatRecords.ts';
+
+async function accessOf(
+  route: ChatRoute,
+  request: ChatRequest,
+  context: ProviderContext,
+): Promise<ProviderAccess> {
+  if (route.kind === 'self-hosted') return resolveLanAccess(request.config, context);
+  if (route.kind === 'provider') {
+    const { provider } = route;
+    return provider === 'orvane'
+      ? resolveOrvaneAccess(context)
+      : resolveByokAccess(provider, request.config, context);
+  }
+  const { success, port, error } = await context.bridge.llamaServerStart(request.model);
+  if (!success || !port) throw new Error(error || 'Failed to start local model server');
+  return { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: '' };
+}
+
+/** Without tools, a server of the user's own needs no client kit. */
+async function* plainChat(
+  { provider, model, turns, config }: ChatRequest,
+  access: ProviderAccess,
+  context: ProviderContext,
+  stop: AbortSignal,
+): AsyncGenerator<ChatEvent> {
+  const post = {
+    url: buildApiUrl(access.baseUrl, '/chat/completions'),
+    headers: headersOf(access),
+    body: {
+      ...chatCompletionsParams({ provider, model, baseUrl: access.baseUrl }, config),
+      messages: [{ role: 'system', content: config.systemPrompt }, ...turns],
+      stream: true,
+    },
+  };
+  const seconds = getLlmRequestTimeoutSeconds({ streaming: true });
+  const { signal, dispose } = createRequestDeadline(stop, seconds, new Error('Streaming request timed out'));
+  try {
+    const response = await expectSuccess(await sendWithParamFallback(context, post, signal), 'Chat', context);
+    const pieces = piecesOf(response, readChatCompletions, signal);
+    for await (const text of withoutThinking(pieces, thinkingFilterFor(config)))
+      yield { type: 'content', text };
+  } catch (failure) {
+    throw signal.aborted ? signal.reason : failure;
+  } finally {
+    dispose();
+  }
+}
+
+export async function* streamChat(
+  given: ChatRequest,
+  context: ProviderContext,
+  stop: AbortSignal,
+): AsyncGenerator<ChatEvent> {
+  const route = resolveChatRoute({ ...given.config, provider: given.provider });
+  const provider = route.kind === 'provider' ? route.provider : route.kind === 'local' ? 'local' : 'lan';
+  const request = { ...given, provider, model: given.model.trim() || 'default' };
+  const toolCount = request.tools?.length ?? 0;
+  try {
+    const access = await accessOf(route, request, context);
+    stop.throwIfAborted();
+    context.log('AGENT_STREAM_REQUEST', {
+      provider,
+      model: request.model,
+      toolCount,
+      turns: request.turns.length,
+    });
+    const chat =
+      route.kind !== 'provider' && toolCount === 0 ? plainChat : (await import('./kitChat.ts')).kitChat;
+    yield* chat(request, access, context, stop);
+  } catch (failure) {
+    if (!stop.aborted) throw provider === 'orvane' ? mapOrvaneCloudError(failure) : failure;
+  }
+  if (stop.aborted) yield { type: 'stopped' };
+}

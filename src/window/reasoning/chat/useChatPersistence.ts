@@ -1,0 +1,90 @@
+import { useRef, useState } from 'react';
+import type { ContainerScope, ConversationMessage } from '../../../shared/bridge/conversations.ts';
+import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { type Message, newMessage } from './chatRecords.ts';
+import type { ChatReply } from './chatTurns.ts';
+
+export interface ChatPersistenceOptions {
+  /** Read once, when the hook is made. */
+  conversationId?: number | null;
+  onConversationCreated?(id: number, title: string): void;
+}
+
+export type ChatPersistence = ReturnType<typeof useChatPersistence>;
+
+function toMessage({ role, content, metadata }: ConversationMessage): Message {
+  const { toolCalls } = fieldsOf(parseJson(metadata ?? ''));
+  return {
+    ...newMessage(role === 'user' ? role : 'assistant', content),
+    ...(Array.isArray(toolCalls) && { toolCalls }),
+  };
+}
+
+/** Not waited for: the list in sight is the user's record of the chat even when a save fails. */
+function save(
+  id: number | null | undefined,
+  role: Message['role'],
+  content: string,
+  metadata?: Record<string, unknown>,
+) {
+  if (id === null || id === undefined) return;
+  bridge
+    .addAgentMessage(id, role, content, metadata)
+    .catch((error) =>
+      logger.warn('Failed to save chat message', { id, error: messageOf(error) }, 'reasoning'),
+    );
+}
+
+/** The messages in sight and the stored conversation that they belong to. Its functions keep their identity. */
+export function useChatPersistence(options: ChatPersistenceOptions = {}) {
+  const latest = useRef(options);
+  latest.current = options;
+  const [messages, setMessages] = useState<Message[]>([]);
+  const [conversationId, showId] = useState(options.conversationId ?? null);
+
+  const [operations] = useState(() => {
+    // State follows later than the code that sets it, and a save may come at once.
+    let currentId = conversationId;
+    let choices = 0;
+    function makeCurrent(id: number | null): void {
+      currentId = id;
+      showId(id);
+    }
+    return {
+      getConversationId: () => currentId,
+
+      async createConversation(title: string, noteId?: number | null, scope?: ContainerScope | null) {
+        const place = [noteId ?? null, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
+        const created = await bridge.createAgentConversation(title, ...place);
+        if (!created?.id) throw new Error('Conversation scope is no longer available');
+        makeCurrent(created.id);
+        latest.current.onConversationCreated?.(created.id, title);
+        return created.id;
+      },
+
+      /** One that is gone leaves the list as it is, and the next message begins a new conversation. */
+      async loadConversation(id: number): Promise<void> {
+        const choice = ++choices;
+        const stored = await bridge.getAgentConversation(id);
+        if (choice !== choices) return;
+        makeCurrent(stored ? id : null);
+        if (stored) setMessages(stored.messages.map(toMessage));
+      },
+
+      saveUserMessage: (text: string, id = currentId) => save(id, 'user', text),
+
+      saveAssistantMessage: ({ content, toolCalls, conversationId: id }: ChatReply) =>
+        save(id ?? currentId, 'assistant', content, toolCalls.length > 0 ? { toolCalls } : undefined),
+
+      handleNewChat(): void {
+        choices++;
+        makeCurrent(null);
+        setMessages([]);
+      },
+    };
+  });
+  return { messages, setMessages, conversationId, ...operations };
+}

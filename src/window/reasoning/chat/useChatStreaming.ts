@@ -1,0 +1,44 @@
+import { useEffect, useRef, useState } from 'react';
+import { getAccountState } from '../../account/accountStore.ts';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { getSettings, i18n } from '../../settings/index.ts';
+import { reasoningService } from '../reasoning.ts';
+import { type ChatActivity, ChatTurns, type ChatView } from './chatTurns.ts';
+
+export interface ChatStreaming extends ChatActivity {
+  /** The line for the tool that is shown; empty without one. */
+  toolStatus: string;
+  sendToAI: ChatTurns['send'];
+  /** Stops this view's answer, and no other's. */
+  cancelStream(): void;
+}
+
+const statusOf = (name: string): string =>
+  name && i18n.t([`agentMode.tools.${name}Status`, 'agentMode.tools.using'], { name });
+
+export function useChatStreaming(view: ChatView): ChatStreaming {
+  const latest = useRef(view);
+  latest.current = view;
+  const [activity, setActivity] = useState<ChatActivity>({ agentState: 'idle', activeToolName: '' });
+  const [turns] = useState(
+    () =>
+      new ChatTurns({
+        getView: () => latest.current,
+        show: (change) => setActivity((shown) => ({ ...shown, ...change })),
+        models: reasoningService,
+        bridge,
+        getSettings,
+        getAccountState,
+        translate: i18n.t,
+        logger,
+      }),
+  );
+  useEffect(() => () => turns.close(), [turns]);
+  return {
+    ...activity,
+    toolStatus: statusOf(activity.activeToolName),
+    sendToAI: turns.send,
+    cancelStream: turns.cancel,
+  };
+}

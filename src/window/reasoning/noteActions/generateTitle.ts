@@ -1,0 +1,51 @@
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
+import { meetingTitleExcerpts, sanitizeGeneratedTitle } from '../../../shared/notes/generatedTitle.ts';
+import { type SettingsFields, selectResolvedNoteFormatting } from '../../settings/index.ts';
+import type { ReasoningService } from '../reasoningService.ts';
+import { buildNoteFormattingOverrides } from '../scopeInference.ts';
+
+const TITLE_INPUT_CHARACTERS = 2000;
+
+const TITLES = {
+  note: {
+    systemPrompt:
+      'Generate a concise 3-8 word title for these notes. Return ONLY the title text, nothing else — no quotes, no prefix, no explanation.',
+    excerpt: (text: string) => text.slice(0, TITLE_INPUT_CHARACTERS),
+  },
+  meeting: {
+    systemPrompt:
+      'These are excerpts from a meeting transcript, in order. Write a 3-7 word title naming what the meeting was about: its main business topics or decisions. Ignore greetings and small talk such as weather, weekends, travel or health. Return ONLY the title text, nothing else. No quotes, no prefix, no explanation.',
+    excerpt: meetingTitleExcerpts,
+  },
+};
+
+export interface NoteModel {
+  model: string;
+  config: ReasoningConfig;
+}
+
+/** The model that writes about notes, and what keeps it from doing so. */
+export function resolveNoteModel(settings: SettingsFields) {
+  const selection = selectResolvedNoteFormatting(settings);
+  const config: ReasoningConfig = {
+    ...buildNoteFormattingOverrides(selection),
+    temperature: 0.3,
+    disableThinking: settings.noteFormattingDisableThinking,
+  };
+  const lacksEndpoint = selection.mode === 'self-hosted' && !config.lanUrl;
+  return { selection, model: selection.model, config, lacksEndpoint };
+}
+
+/** Empty when the model gives no title, for whatever reason. */
+export function generateTitle(
+  models: Pick<ReasoningService, 'processText'>,
+  kind: keyof typeof TITLES,
+  text: string,
+  { model, config }: NoteModel,
+): Promise<string> {
+  const { systemPrompt, excerpt } = TITLES[kind];
+  const orvane = config.orvane && { ...config.orvane, purpose: 'title' };
+  return models
+    .processText(excerpt(text), model, null, { ...config, systemPrompt, orvane })
+    .then(sanitizeGeneratedTitle, () => '');
+}

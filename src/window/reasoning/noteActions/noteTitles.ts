@@ -1,0 +1,116 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import {
+  formatFallbackTitleDate,
+  placeholderTitles,
+  recordingDate,
+  resolveAutoTitle,
+  transcriptTextForTitle,
+} from '../../../shared/notes/autoNoteTitle.ts';
+import { orvaneContextFor } from '../../../shared/reasoning/orvaneCloud.ts';
+import { generateTitle, type NoteModel, resolveNoteModel } from './generateTitle.ts';
+import type { NoteWorkNeeds } from './noteActionRunner.ts';
+
+export type AutoTitleReason = 'recording' | 'reprocessed' | 'after-call';
+
+export type TitleOutcome =
+  | { success: true; title: string }
+  | { success: false; reason: 'no-note' | 'no-model' | 'no-text' | 'failed' };
+
+export interface NoteTitlesNeeds extends NoteWorkNeeds {
+  bridge: NoteWorkNeeds['bridge'] & Pick<Bridge, 'gcalGetEvent'>;
+  logger: Logger;
+}
+
+/** Names notes: a recording by itself while the user has not, and any note when asked to. */
+export class NoteTitles {
+  readonly #needs: NoteTitlesNeeds;
+  readonly #queues = new Map<number, SerialQueue>();
+
+  constructor(needs: NoteTitlesNeeds) {
+    this.#needs = needs;
+  }
+
+  /** Never fails. `startedAt` is when the recording began, in epoch milliseconds. */
+  readonly queueAutoTitle = async (noteId: number, reason: AutoTitleReason, startedAt?: number | null) => {
+    if (!Number.isSafeInteger(noteId) || noteId <= 0) return;
+    const { logger } = this.#needs;
+    const queue = this.#queues.get(noteId) ?? new SerialQueue();
+    this.#queues.set(noteId, queue);
+    try {
+      if (await queue.run(() => this.#autoTitle(noteId, startedAt)))
+        logger.info('Note auto-titled', { noteId, reason }, 'notes');
+    } catch (error) {
+      logger.warn('Note auto-title failed', { noteId, reason, error: messageOf(error) }, 'notes');
+    }
+  };
+
+  /** Replaces whatever title the note has. */
+  readonly titleOnRequest = async (noteId: number): Promise<TitleOutcome> => {
+    const note = await this.#liveNote(noteId);
+    if (!note) return { success: false, reason: 'no-note' };
+    const target = await this.#modelFor(note);
+    if (!target) return { success: false, reason: 'no-model' };
+    const sources = [
+      ['note', note.enhanced_content?.trim()],
+      ['meeting', transcriptTextForTitle(note.transcript)],
+      ['note', note.content.trim()],
+    ] as const;
+    const [kind, text] = sources.find(([, source]) => source) ?? [];
+    if (!kind || !text) return { success: false, reason: 'no-text' };
+    const title = await generateTitle(this.#needs.models, kind, text, target);
+    if (!title || !(await this.#write(noteId, title))) return { success: false, reason: 'failed' };
+    this.#needs.logger.info('Note titled on request', { noteId }, 'notes');
+    return { success: true, title };
+  };
+
+  async #autoTitle(noteId: number, startedAt?: number | null): Promise<boolean> {
+    const { models, getSettings, translate } = this.#needs;
+    const note = await this.#liveNote(noteId);
+    if (!note) return false;
+    const title = await resolveAutoTitle(note, {
+      placeholders: placeholderTitles(translate),
+      calendarTitle: await this.#calendarTitle(note),
+      generate: async (transcript) => {
+        const target = getSettings().autoGenerateNoteTitle && (await this.#modelFor(note));
+        return target ? generateTitle(models, 'meeting', transcript, target) : '';
+      },
+      fallback() {
+        const kind = translate(note.note_type === 'meeting' ? 'notes.kind.meeting' : 'notes.kind.note');
+        const date = formatFallbackTitleDate(
+          recordingDate(startedAt, note.created_at),
+          getSettings().uiLanguage,
+        );
+        return date && translate('notes.autoTitle.fallback', { kind, date });
+      },
+    });
+    // The user may have named it meanwhile.
+    return (
+      title !== null && (await this.#liveNote(noteId))?.title === note.title && this.#write(noteId, title)
+    );
+  }
+
+  async #calendarTitle({ calendar_event_id: eventId }: NoteItem): Promise<string | null> {
+    const answer = eventId ? await this.#needs.bridge.gcalGetEvent(eventId).catch(() => null) : null;
+    return (answer?.success && answer.event?.summary) || null;
+  }
+
+  async #modelFor(note: NoteItem): Promise<NoteModel | null> {
+    const { selection, model, config, lacksEndpoint } = resolveNoteModel(this.#needs.getSettings());
+    if (!model || lacksEndpoint) return null;
+    const orvane = await orvaneContextFor(selection, note.id, 'title', async () => note);
+    return { model, config: { ...config, orvane } };
+  }
+
+  async #liveNote(noteId: number): Promise<NoteItem | null> {
+    const note = await this.#needs.bridge.getNote(noteId);
+    return note?.deleted_at ? null : note;
+  }
+
+  async #write(noteId: number, title: string): Promise<boolean> {
+    return (await this.#needs.bridge.updateNote(noteId, { title, auto_title: title })).success;
+  }
+}

@@ -1,0 +1,134 @@
+import { isAbortError } from '../../../shared/async/abortError.ts';
+import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
+import { API_ENDPOINTS, buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
+import { fieldsOf } from '../../../shared/looseJson.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { getCloudModel } from '../../speech/modelRegistry.ts';
+import { headersOf, resolveByokAccess } from './access.ts';
+import type { InferenceRequest, ProviderAdapter } from './adapter.ts';
+import {
+  chatCompletionsParams,
+  DEFAULT_MAX_TOKENS,
+  resolveEndpointFamily,
+  sendWithParamFallback,
+  temperatureOf,
+  wordingOf,
+} from './chatParameters.ts';
+import type { EndpointPreferences, EndpointType } from './endpointPreferences.ts';
+import {
+  expectSuccess,
+  isRetryable,
+  jsonWithinDeadline,
+  type Open,
+  requestStream,
+  retryUnlessAborted,
+} from './exchange.ts';
+import { finishOpenAiReply, parseOpenAiReply, readOpenAiStream } from './openAiReply.ts';
+import { readChatCompletions, readResponses } from './streamReaders.ts';
+
+const OPENAI = { label: 'OpenAI', emptyKeepsText: true };
+const PATHS = { responses: '/responses', chat: '/chat/completions' };
+const READERS = { responses: readResponses, chat: readChatCompletions };
+/** The hidden reasoning of such a model counts against the limit, and could use up all of a small one. */
+const REASONING_MODEL_MIN_TOKENS = 25_000;
+
+function messagesOf(
+  { systemPrompt, userText: text, config: { screenContext } }: InferenceRequest,
+  type: EndpointType,
+) {
+  const url = screenContext && `data:${screenContext.mediaType};base64,${screenContext.data}`;
+  const withPicture = {
+    responses: [
+      { type: 'input_text', text },
+      { type: 'input_image', image_url: url },
+    ],
+    chat: [
+      { type: 'text', text },
+      { type: 'image_url', image_url: { url } },
+    ],
+  };
+  return [
+    { role: 'system', content: systemPrompt },
+    { role: 'user', content: url ? withPicture[type] : text },
+  ];
+}
+
+function bodyOf(request: InferenceRequest, baseUrl: string, type: EndpointType): object {
+  const { provider, model, config } = request;
+  const target = { provider, model, baseUrl };
+  const reasons =
+    baseUrl === API_ENDPOINTS.OPENAI_BASE && getCloudModel(model)?.supportsTemperature === false;
+  const limit = Math.max(config.maxTokens ?? DEFAULT_MAX_TOKENS, reasons ? REASONING_MODEL_MIN_TOKENS : 0);
+  const messages = messagesOf(request, type);
+  if (type === 'chat') return { ...chatCompletionsParams(target, config, limit), messages };
+  return {
+    model,
+    input: messages,
+    store: false,
+    max_output_tokens: limit,
+    ...(wordingOf(target).supportsTemperature && { temperature: temperatureOf(config) }),
+  };
+}
+
+/** OpenAI itself, OpenRouter, or an address of the user's: through the Responses interface where there is one. */
+export function createOpenAiAdapter(
+  provider: 'openai' | 'openrouter' | 'custom',
+  preferences: EndpointPreferences,
+): ProviderAdapter {
+  /** Answers an attempt, which walks over the server's interfaces until one of them serves. */
+  async function plan(request: InferenceRequest, extra?: object) {
+    const { config, context } = request;
+    const access = await resolveByokAccess(provider, config, context);
+    const { baseUrl } = access;
+    const speaksChatOnly = provider === 'openrouter' || resolveEndpointFamily(baseUrl);
+    const candidates: EndpointType[] = speaksChatOnly ? ['chat'] : await preferences.candidates(baseUrl);
+    const headers = headersOf(access);
+    context.log('OPENAI_ENDPOINTS', { baseUrl, candidates });
+
+    const open =
+      (type: EndpointType): Open =>
+      async (signal) => {
+        const url = buildApiUrl(baseUrl, PATHS[type]);
+        const body = { ...bodyOf(request, baseUrl, type), ...extra };
+        const response = await sendWithParamFallback(context, { url, headers, body }, signal);
+        if (response.ok) preferences.remember(baseUrl, type);
+        else if (type === 'responses' && [404, 405].includes(response.status))
+          preferences.remember(baseUrl, 'chat');
+        return expectSuccess(response, OPENAI.label, context);
+      };
+
+    return async <Answer>(ask: (open: Open, type: EndpointType) => Promise<Answer>): Promise<Answer> => {
+      const failures: unknown[] = [];
+      for (const type of candidates) {
+        try {
+          return await ask(open(type), type);
+        } catch (failure) {
+          if (isAbortError(failure) || fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE) throw failure;
+          context.log('OPENAI_ENDPOINT_FALLBACK', { type, error: messageOf(failure) });
+          failures.push(failure);
+        }
+      }
+      // A model that only the first interface serves is refused by the second, which must not hide a passing fault.
+      throw failures.findLast(isRetryable) ?? failures.at(-1);
+    };
+  }
+
+  return {
+    async call(request) {
+      const walk = await plan(request);
+      const json = await retryUnlessAborted(request.context, request.signal, () =>
+        walk((open) => jsonWithinDeadline(request, open)),
+      );
+      return finishOpenAiReply(parseOpenAiReply(json, request), request, OPENAI);
+    },
+    async stream(request, onChunk) {
+      const walk = await plan(request, { stream: true });
+      const reply = await requestStream(
+        request,
+        (signal) => walk(async (open, type) => ({ response: await open(signal), reader: READERS[type] })),
+        (opened, signal) => readOpenAiStream(opened, request, signal, onChunk),
+      );
+      return finishOpenAiReply(reply, request, OPENAI);
+    },
+  };
+}

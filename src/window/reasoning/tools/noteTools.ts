@@ -1,0 +1,184 @@
+import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import type { NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
+import { textOf } from '../../../shared/looseJson.ts';
+import { type AgentTool, answering, counted, described, failed, parameters, succeeded } from './agentTool.ts';
+
+export type NotesBridge = Pick<
+  Bridge,
+  | 'semanticSearchNotes'
+  | 'searchNotes'
+  | 'getNote'
+  | 'saveNote'
+  | 'updateNote'
+  | 'getFolders'
+  | 'createFolder'
+>;
+
+const DEFAULT_HITS = 5;
+const PREVIEW_CHARACTERS = 500;
+
+const REUSE_FOLDERS =
+  'list the folders first and reuse one whose name fits the topic, even when the user named none; be tolerant of case, plurals and typos, and give a new folder name only when none fits.';
+
+/** The model reads the summary where there is one, so that is what it writes back, and never over the user's own notes. */
+const shownFieldOf = (note: NoteItem) => (note.enhanced_content ? 'enhanced_content' : 'content');
+const shownTextOf = (note: NoteItem) => note[shownFieldOf(note)] ?? '';
+
+async function liveNote(bridge: NotesBridge, id: unknown): Promise<NoteItem | null> {
+  const note = await bridge.getNote(Number(id));
+  return note?.deleted_at ? null : note;
+}
+const notFound = (id: unknown) => failed(`Note with ID ${id} not found`);
+
+/** In any space; a new one goes into the private space. */
+async function resolveFolderByName(
+  bridge: NotesBridge,
+  givenName: string,
+): Promise<{ id: number; name: string; isNew?: boolean } | { error: string }> {
+  const name = givenName.trim();
+  if (!name) return { error: 'Folder name cannot be empty' };
+  const find = async () =>
+    (await bridge.getFolders()).find((folder) => folder.name.toLowerCase() === name.toLowerCase());
+  const existing = await find();
+  if (existing) return existing;
+  const { success, folder, error } = await bridge.createFolder(name);
+  if (success && folder) return { ...folder, isNew: true };
+  // Somebody else may have made it meanwhile.
+  return (await find()) ?? { error: error || `Failed to create folder "${name}"` };
+}
+
+export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | null): AgentTool => ({
+  name: 'search_notes',
+  description: `Search ${scope ? 'the notes in the folder the user is currently viewing,' : "the user's notes"} using semantic search. Understands meaning and context, not just keywords. Returns matching notes with title, date, and a preview of content.`,
+  instruction:
+    "Use search_notes to look through the user's past meetings, discussions and notes before you answer from memory.",
+  parameters: parameters(
+    {
+      query: described('string', 'The search query to find relevant notes'),
+      limit: described('number', 'Maximum number of results to return (default 5)'),
+    },
+    'query',
+  ),
+  execute: answering('Failed to search notes', async ({ query, limit }) => {
+    const most = typeof limit === 'number' ? limit : DEFAULT_HITS;
+    const search = [textOf(query), most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
+    const byMeaning = await bridge.semanticSearchNotes(...search).catch(() => null);
+    const hits = (byMeaning ?? (await bridge.searchNotes(...search))).map((note) => ({
+      id: note.id,
+      title: note.title,
+      date: note.created_at,
+      type: note.note_type,
+      content: shownTextOf(note).slice(0, PREVIEW_CHARACTERS),
+    }));
+    if (hits.length === 0) return succeeded(hits, `No notes found for "${query}"`);
+    return succeeded(
+      hits,
+      `Found ${counted(hits.length, 'note')} for "${query}"${byMeaning ? ' (semantic search)' : ''}`,
+    );
+  }),
+});
+
+export const getNoteTool = (bridge: NotesBridge): AgentTool => ({
+  name: 'get_note',
+  description: 'Get the full content of a specific note by ID. Use search_notes first to find the note ID.',
+  instruction:
+    "Use get_note to read all of a note. Take the current note's ID where the context gives it; otherwise search first to find the ID.",
+  parameters: parameters({ id: described('number', 'The note ID to retrieve') }, 'id'),
+  execute: answering('Failed to get note', async (input) => {
+    const note = await liveNote(bridge, input.id);
+    if (!note) return notFound(input.id);
+    const { id, title, note_type: type, folder_id, created_at, updated_at } = note;
+    const data = { id, title, content: shownTextOf(note), type, folder_id, created_at, updated_at };
+    return succeeded(data, `Retrieved note: "${title}"`);
+  }),
+});
+
+export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
+  name: 'create_note',
+  description:
+    "Always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic (e.g. a story goes into an existing 'Stories' folder), even if the user didn't name it. Only pass a new folder name when nothing existing fits. Creates a note with title, content, and an optional folder (auto-created if missing).",
+  instruction: `Use create_note when the user asks you to create, write or draft a note. To file it, ${REUSE_FOLDERS}`,
+  parameters: parameters(
+    {
+      title: described('string', 'The title of the note'),
+      content: described('string', 'The content of the note'),
+      folder: described('string', 'Folder name for the note. Created automatically if it does not exist.'),
+    },
+    'title',
+    'content',
+  ),
+  execute: answering('Failed to create note', async (input) => {
+    const title = textOf(input.title);
+    const folder = textOf(input.folder) ? await resolveFolderByName(bridge, textOf(input.folder)) : null;
+    if (folder && 'error' in folder) return failed(folder.error);
+    const folderId = folder?.id ?? null;
+    const { success, note } = await bridge.saveNote(
+      title,
+      textOf(input.content),
+      'personal',
+      null,
+      null,
+      folderId,
+    );
+    if (!success || !note) return failed('Failed to create note');
+    const place = folder?.isNew ? ` in new folder "${folder.name}"` : '';
+    return succeeded(
+      { id: note.id, title: note.title, folder_id: folderId },
+      `Created note: "${title}"${place}`,
+    );
+  }),
+});
+
+export const updateNoteTool = (bridge: NotesBridge): AgentTool => ({
+  name: 'update_note',
+  description:
+    "Before moving to a folder, always call list_folders first. Reuse an existing folder whenever one is a reasonable semantic fit for the note's topic, even if the user didn't name it. Only pass a new folder name when nothing existing fits. Updates a note's title, content, or folder (auto-created if missing). Use the note ID from context if provided; otherwise search_notes first.",
+  instruction: `Use update_note to change a note's title or content or to move it. Take the current note's ID where the context gives it; otherwise search first. New content replaces all of the old, so read the note with get_note before you change it. To move it, ${REUSE_FOLDERS}`,
+  parameters: parameters(
+    {
+      id: described('number', 'The note ID to update'),
+      title: described('string', 'New title for the note (optional)'),
+      content: described('string', 'New content for the note (optional)'),
+      folder: described(
+        'string',
+        'Folder name to move the note to. Created automatically if it does not exist.',
+      ),
+    },
+    'id',
+  ),
+  execute: answering('Failed to update note', async (input) => {
+    const [title, content, folderName] = [input.title, input.content, input.folder].map(textOf);
+    if (!title && !content && !folderName)
+      return failed('At least one of title, content, or folder must be provided');
+    const note = await liveNote(bridge, input.id);
+    if (!note) return notFound(input.id);
+    const folder = folderName ? await resolveFolderByName(bridge, folderName) : null;
+    if (folder && 'error' in folder) return failed(folder.error);
+    const updates: NoteUpdates = {
+      ...(title && { title }),
+      ...(content && { [shownFieldOf(note)]: content }),
+      ...(folder && { folder_id: folder.id }),
+    };
+    if (!(await bridge.updateNote(note.id, updates)).success) return failed('Failed to update note');
+    const data = { id: note.id, title: title || note.title };
+    const place = folder?.isNew ? ` (moved to new folder "${folder.name}")` : '';
+    return succeeded(data, `Updated note: "${data.title}"${place}`);
+  }),
+});
+
+export const listFoldersTool = (bridge: NotesBridge): AgentTool => ({
+  name: 'list_folders',
+  description:
+    'List all available note folders. Use before create_note or update_note to reuse an existing folder instead of creating a near-duplicate.',
+  instruction:
+    'Use list_folders before you create a note in a folder or move one there, so that a fitting folder is reused and no near-duplicate is made.',
+  parameters: parameters({}),
+  execute: answering('Failed to list folders', async () => {
+    const folders = (await bridge.getFolders()).map(({ id, name }) => ({ id, name }));
+    return succeeded(
+      folders,
+      folders.length > 0 ? `Folders: ${folders.map(({ name }) => name).join(', ')}` : 'No folders',
+    );
+  }),
+});

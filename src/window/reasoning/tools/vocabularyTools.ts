@@ -1,0 +1,136 @@
+import type { Snippet } from '../../../shared/bridge/dictionary.ts';
+import { listOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
+import type { SettingsState } from '../../settings/index.ts';
+import { type AgentTool, described, failed, parameters, succeeded } from './agentTool.ts';
+
+/** Asked at every call: an earlier call of the same reply may have changed it. */
+export type GetVocabulary = () => Pick<
+  SettingsState,
+  'customDictionary' | 'snippets' | 'updateCustomDictionary' | 'setSnippets'
+>;
+
+const LONGEST_TRIGGER = 100;
+
+const quoted = (items: readonly string[]) => items.map((item) => `"${item}"`).join(', ');
+
+/** "Added "a", "b"; Removed "c"": each list that has entries, behind its opening words. */
+const report = (separator: string, lists: Record<string, readonly string[]>) =>
+  Object.entries(lists)
+    .filter(([, items]) => items.length > 0)
+    .map(([opening, items]) => `${opening} ${quoted(items)}`)
+    .join(separator);
+
+const wordsOf = (given: unknown) =>
+  [...new Set(listOf(given).map((word) => textOf(word).trim()))].filter(Boolean);
+const listOfWords = (description: string) => ({
+  ...described('array', description),
+  items: { type: 'string' },
+});
+
+export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool => ({
+  name: 'update_dictionary',
+  description:
+    "Add words to or remove words from the user's custom dictionary: the names, jargon, and terms transcription must spell exactly. To fix a spelling, remove the old word and add the corrected one in the same call.",
+  instruction:
+    'Use update_dictionary to add, remove or correct words of the custom dictionary, whose current words are listed under its heading. When asked to clean it up, first list the exact removals you propose (duplicates, misspellings, variants in case, ordinary words), and wait for confirmation before you remove anything that the user did not name.',
+  parameters: parameters({
+    add: listOfWords('Words or short phrases to add'),
+    remove: listOfWords('Existing dictionary words to remove'),
+  }),
+  async execute(input) {
+    const { customDictionary, updateCustomDictionary } = getVocabulary();
+    const present = new Set(customDictionary.map((word) => word.toLowerCase()));
+    const isPresent = (word: string) => present.has(word.toLowerCase());
+    const removed = wordsOf(input.remove).filter(isPresent);
+    const notFound = wordsOf(input.remove).filter((word) => !isPresent(word));
+    // Or correcting the case of a word would only remove it.
+    for (const word of removed) present.delete(word.toLowerCase());
+    const added = wordsOf(input.add).filter((word) => !isPresent(word));
+    const alreadyPresent = wordsOf(input.add).filter(isPresent);
+    if (added.length + removed.length === 0) {
+      const reasons = { 'Not in the dictionary:': notFound, 'Already in the dictionary:': alreadyPresent };
+      return failed(report('. ', reasons) || 'Nothing to change');
+    }
+    updateCustomDictionary({ add: added, remove: removed });
+    return succeeded(
+      { added, removed, alreadyPresent, notFound },
+      report('; ', { Added: added, Removed: removed }),
+    );
+  },
+});
+
+const keyOf = (trigger: string) => trigger.trim().normalize('NFC').toLowerCase();
+const triggersOf = (snippets: readonly Snippet[]) => snippets.map(({ trigger }) => trigger);
+const isAmong = (triggers: readonly string[]) => (trigger: string) =>
+  triggers.map(keyOf).includes(keyOf(trigger));
+
+export const getSnippetTool = (getVocabulary: GetVocabulary): AgentTool => ({
+  name: 'get_snippet',
+  description: `Fetch the exact saved text behind one of the user's snippets by its spoken trigger phrase. Saved triggers: ${quoted(triggersOf(getVocabulary().snippets))}.`,
+  instruction:
+    'Use get_snippet whenever the user names a saved snippet or asks to insert, use, send or read back saved text. Match the trigger even where speech recognition wrote it a little differently, and reproduce the returned text word for word.',
+  parameters: parameters(
+    { trigger: described('string', "The snippet's trigger phrase, exactly as listed in the saved triggers") },
+    'trigger',
+  ),
+  async execute(input) {
+    const { snippets } = getVocabulary();
+    const wanted = textOf(input.trigger);
+    const found = snippets.find(({ trigger }) => keyOf(trigger) === keyOf(wanted));
+    return found
+      ? succeeded({ trigger: found.trigger, text: found.replacement }, `Snippet "${found.trigger}"`)
+      : failed(`No snippet with trigger "${wanted}". Saved triggers: ${quoted(triggersOf(snippets))}`);
+  },
+});
+
+/** Of those with the same trigger the last holds, in the place of the first. */
+function snippetsOf(given: unknown): Snippet[] {
+  const usable = recordsOf(given)
+    .map(({ trigger, replacement }) => ({
+      trigger: textOf(trigger).trim(),
+      replacement: textOf(replacement).trim(),
+    }))
+    .filter(({ trigger, replacement }) => trigger && trigger.length <= LONGEST_TRIGGER && replacement);
+  return [...new Map(usable.map((snippet) => [keyOf(snippet.trigger), snippet])).values()];
+}
+
+export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => ({
+  name: 'update_snippets',
+  description:
+    "Create, replace, or delete the user's snippets. A snippet is a short spoken trigger phrase that expands into saved text during dictation. Adding a trigger that already exists replaces its saved text.",
+  instruction:
+    'Use update_snippets when asked to create, change or delete a snippet. Ask first when the user did not state both the trigger and the full text that it stands for.',
+  parameters: parameters({
+    add: {
+      ...described('array', 'Snippets to create or replace'),
+      items: parameters(
+        {
+          trigger: described('string', 'Short spoken trigger phrase'),
+          replacement: described('string', 'Full text the trigger expands into'),
+        },
+        'trigger',
+        'replacement',
+      ),
+    },
+    remove: listOfWords('Trigger phrases of snippets to delete'),
+  }),
+  async execute(input) {
+    const { snippets, setSnippets } = getVocabulary();
+    const stored = triggersOf(snippets);
+    const additions = snippetsOf(input.add);
+    const removed = stored.filter(isAmong(wordsOf(input.remove)));
+    const replaced = stored.filter(isAmong(triggersOf(additions)));
+    const notFound = wordsOf(input.remove).filter((trigger) => !isAmong(stored)(trigger));
+    if (additions.length + removed.length === 0) {
+      return failed(
+        report('', { 'No snippet with trigger': notFound }) ||
+          `Nothing to change: each snippet needs a trigger of at most ${LONGEST_TRIGGER} characters and replacement text`,
+      );
+    }
+    const isGone = isAmong([...removed, ...replaced]);
+    setSnippets([...snippets.filter(({ trigger }) => !isGone(trigger)), ...additions]);
+    const added = triggersOf(additions).filter((trigger) => !isAmong(stored)(trigger));
+    const text = report('; ', { Added: added, Replaced: replaced, Removed: removed });
+    return succeeded({ added, replaced, removed, notFound }, text);
+  },
+});

@@ -1,0 +1,124 @@
+import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import {
+  buildSelectionEditSystemPrompt,
+  buildSelectionEditUserPrompt,
+  completionMarkerFor,
+  extractSelectionEditReplacement,
+  getSelectionCaptureDisposition,
+} from '../../../shared/reasoning/selectionEditing.ts';
+import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import type { DictationRequest } from '../engine/dictationRequest.ts';
+import type { AssistantConversationDirective, WasCancelled } from '../types.ts';
+import type { AgentRoute, ModelCall } from './reasoningRoute.ts';
+
+const EDIT_LIMITS = { maxTokens: 8192, contextSize: 16_384, temperature: 0.2, requireCompleteOutput: true };
+const MAX_SELECTED_CHARACTERS = 6000;
+
+const EDIT_FAILURES = {
+  unavailable: ['SELECTION_EDIT_CAPTURE_FAILED', 'hooks.audioRecording.selectionEditing.unavailable'],
+  changed: ['SELECTION_EDIT_CAPTURE_FAILED', 'hooks.audioRecording.selectionEditing.changed'],
+  tooLarge: ['SELECTION_EDIT_TOO_LARGE', 'hooks.audioRecording.selectionEditing.tooLarge'],
+  reasoningFailed: [
+    'SELECTION_EDIT_REASONING_FAILED',
+    'hooks.audioRecording.selectionEditing.reasoningFailed',
+  ],
+} as const;
+
+/** Fatal: were the spoken words pasted instead, they would replace what the user has selected. */
+function selectionEditError(kind: keyof typeof EDIT_FAILURES, text: string, cause?: unknown): Error {
+  const [code, messageKey] = EDIT_FAILURES[kind];
+  const message = cause === undefined ? text : `${text}: ${messageOf(cause)}`;
+  return Object.assign(new Error(message, { cause }), { code, messageKey, selectionEditFatal: true });
+}
+
+export interface AgentCommandNeeds {
+  request: Pick<DictationRequest, 'consumeAssistantSelectionContext' | 'consumeSelectionCapture' | 'bank'>;
+  getSettings(): Pick<SettingsFields, 'autoPasteEnabled' | 'uiLanguage'>;
+  ask(text: string, call: ModelCall): Promise<string>;
+  wasCancelled: WasCancelled;
+  onScreenshotSkipped(): void;
+}
+
+async function rewrite(instruction: string, selected: string, route: AgentRoute, needs: AgentCommandNeeds) {
+  const marker = completionMarkerFor(crypto.randomUUID());
+  const ask = (prompt: string, screenContext?: AgentRoute['config']['screenContext']) =>
+    needs.ask(buildSelectionEditUserPrompt(instruction, selected), {
+      model: route.model,
+      config: {
+        ...route.config,
+        ...EDIT_LIMITS,
+        systemPrompt: buildSelectionEditSystemPrompt(prompt, marker),
+        ...(screenContext && { screenContext }),
+      },
+    });
+  const { systemPrompt } = route.config;
+
+  /** A picture that the model refuses must not cost the command. */
+  async function askWithoutPicture(failure: unknown): Promise<string> {
+    if (needs.wasCancelled()) throw failure;
+    const reply = await ask(systemPrompt);
+    if (!needs.wasCancelled()) needs.onScreenshotSkipped();
+    return reply;
+  }
+  const reply =
+    route.attachScreenshot && route.screenshot
+      ? ask(appendScreenContextSuffix(systemPrompt, needs.getSettings().uiLanguage), route.screenshot).catch(
+          askWithoutPicture,
+        )
+      : ask(systemPrompt);
+  return extractSelectionEditReplacement(await reply, marker);
+}
+
+function refusalOf(capture: SelectionCapture): Error {
+  if (capture.status === 'too_large') {
+    const limit = capture.maxCharacters ?? MAX_SELECTED_CHARACTERS;
+    return selectionEditError('tooLarge', `Selected text exceeds the ${limit} character limit`);
+  }
+  const kind = capture.status === 'target_changed' ? 'changed' : 'unavailable';
+  return selectionEditError(kind, 'Selection edit could not safely verify the selected text');
+}
+
+/**
+ * Rewrites the text that is selected in another program and answers the rewrite. Every other command is left for the
+ * assistant's panel, and the answer is what was spoken.
+ */
+export async function processAgentCommand(text: string, route: AgentRoute, needs: AgentCommandNeeds) {
+  const { request, wasCancelled } = needs;
+  function leaveForPanel(directive: Partial<AssistantConversationDirective>): string {
+    const assistantConversation = {
+      transcript: route.command,
+      screenContext: route.screenshot,
+      ...directive,
+    };
+    request.bank({ assistantConversation });
+    return text;
+  }
+
+  const selectedContext = request.consumeAssistantSelectionContext();
+  if (selectedContext) return leaveForPanel({ selectedContext });
+
+  const capture = await request.consumeSelectionCapture().catch((cause) => {
+    throw selectionEditError('unavailable', 'Selection edit could not safely read the selection', cause);
+  });
+  if (wasCancelled()) return text;
+  if (capture.status === 'editable') {
+    return leaveForPanel(
+      needs.getSettings().autoPasteEnabled ? { deliverySessionId: capture.sessionId } : {},
+    );
+  }
+  if (capture.status !== 'selected') {
+    if (route.canEditSelection && getSelectionCaptureDisposition(capture) !== 'standalone')
+      throw refusalOf(capture);
+    return leaveForPanel({});
+  }
+  if (!route.canEditSelection) return leaveForPanel({ transcript: `${route.command}\n\n"${capture.text}"` });
+
+  const replacement = await rewrite(text, capture.text, route, needs).catch((cause) => {
+    throw selectionEditError('reasoningFailed', 'Selection edit failed', cause);
+  });
+  if (wasCancelled()) return text;
+  request.bank({ selectionEdit: { sessionId: capture.sessionId } });
+  return replacement;
+}

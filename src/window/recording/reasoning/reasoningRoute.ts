@@ -1,0 +1,124 @@
+import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
+import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
+import {
+  resolveDictationRouteKind,
+  resolveWakeWordLanguage,
+} from '../../../shared/reasoning/dictationRouting.ts';
+import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
+import { detectAgentName, stripAgentAddress } from '../../reasoning/agentAddress.ts';
+import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
+import {
+  resolveDictationAgentInference,
+  resolveDictationTranslationInference,
+  resolveScreenTarget,
+} from '../../reasoning/scopeInference.ts';
+import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
+import { getDictionaryHintWords, getLanguageLabel } from '../../text/index.ts';
+
+export interface ModelCall {
+  model: string;
+  config: ReasoningConfig;
+}
+
+export interface TranslationRoute extends ModelCall {
+  kind: 'translation';
+  /** Runs first, where there is one. */
+  cleanup: ModelCall | null;
+  /** False when the spoken language is the target already. */
+  shouldTranslate: boolean;
+}
+
+export interface AgentRoute extends ModelCall {
+  kind: 'agent';
+  /** Its prompt does not speak of the picture yet. */
+  config: ReasoningConfig & { systemPrompt: string };
+  /** Without the greeting and the name that made it one. */
+  command: string;
+  canEditSelection: boolean;
+  /** Also one that this model cannot see: the panel decides anew for its own. */
+  screenshot: ScreenContextImage | null;
+  attachScreenshot: boolean;
+}
+
+export type ReasoningRoute =
+  TranslationRoute | AgentRoute | ({ kind: 'cleanup' } & ModelCall) | { kind: 'skip' };
+
+export interface Dictation {
+  text: string;
+  settings: SettingsFields;
+  agentName: string;
+  voiceAgentRequested?: boolean;
+  translationRequested?: boolean;
+  screenshot?: ScreenContextImage | null;
+  detectedLanguage?: string;
+}
+
+/** Its provider and prompt are those that the reasoning service takes by itself. */
+function cleanupCall(settings: SettingsFields): ModelCall | null {
+  const { mode, provider, model, disableThinking } = selectResolvedLLMConfig(settings, 'dictationCleanup');
+  if (!settings.useCleanupModel || !model.trim()) return null;
+  const keepsOwnTemperature = mode === 'providers' && provider === 'gemini';
+  const config: ReasoningConfig = {
+    inferenceScope: 'dictationCleanup',
+    disableThinking,
+    ...(!keepsOwnTemperature && { temperature: 0 }),
+    requireCompleteOutput: true,
+  };
+  return { model, config };
+}
+
+function translationRoute({ settings, agentName }: Dictation): TranslationRoute {
+  const { model, config } = resolveDictationTranslationInference(settings);
+  const { translationSourceLanguage: source, translationTargetLanguage: target, uiLanguage } = settings;
+  const options = {
+    agentName,
+    targetLanguageLabel: getLanguageLabel(target),
+    customDictionary: getDictionaryHintWords(settings),
+    uiLanguage,
+  };
+  const systemPrompt = resolvePrompt('translate', options, settings.customPrompts.translate);
+  return {
+    kind: 'translation',
+    model,
+    // The first half of a translation must not stand for the whole dictation.
+    config: { ...config, systemPrompt, requireCompleteOutput: true },
+    cleanup: cleanupCall(settings),
+    shouldTranslate: shouldRunTranslateStep(source, target),
+  };
+}
+
+function agentRoute({ settings, agentName, screenshot = null }: Dictation, command: string): AgentRoute {
+  const agent = resolveDictationAgentInference(settings);
+  const scope = selectResolvedLLMConfig(settings, 'dictationAgent');
+  const { attach, override } = resolveScreenTarget(settings, scope, screenshot !== null);
+  const { model, config } = override ?? agent;
+  return {
+    kind: 'agent',
+    model,
+    config: { ...config, systemPrompt: dictationPrompt('dictationAgent', settings, agentName) },
+    command,
+    canEditSelection: agent.reachable,
+    screenshot,
+    attachScreenshot: attach,
+  };
+}
+
+/** What a language model is to do with a transcript. */
+export function resolveReasoningRoute(dictation: Dictation): ReasoningRoute {
+  const { text, settings, agentName, voiceAgentRequested = false, translationRequested = false } = dictation;
+  const language = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
+  const heard = [text, agentName, language, settings.snippets] as const;
+  const cleanup = cleanupCall(settings);
+  const kind = resolveDictationRouteKind({
+    cleanupReachable: cleanup !== null,
+    agentReachable: resolveDictationAgentInference(settings).reachable,
+    translationReachable: resolveDictationTranslationInference(settings).reachable,
+    agentInvoked: detectAgentName(...heard),
+    voiceAgentRequested,
+    translationRequested,
+  });
+  if (kind === 'translation') return translationRoute(dictation);
+  if (kind === 'agent')
+    return agentRoute(dictation, voiceAgentRequested ? text : stripAgentAddress(...heard));
+  return cleanup ? { kind: 'cleanup', ...cleanup } : { kind: 'skip' };
+}

@@ -1,0 +1,146 @@
+import type { Logger } from '../../../shared/logger.ts';
+import { fieldsOf } from '../../../shared/looseJson.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
+import { hasTextContent } from '../../../shared/reasoning/translationChain.ts';
+import type { ReasoningService } from '../../reasoning/reasoningService.ts';
+import {
+  resolveDictationAgentInference,
+  resolveDictationTranslationInference,
+} from '../../reasoning/scopeInference.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import { agentReasoningFailed, screenContextSkipped } from '../engine/notices.ts';
+import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
+import type { TranslationFallbackNotice, WasCancelled } from '../types.ts';
+import { processAgentCommand } from './agentCommand.ts';
+import { type ModelCall, type ReasoningRoute, resolveReasoningRoute } from './reasoningRoute.ts';
+import { translateDictation } from './translateDictation.ts';
+
+const AVAILABILITY_MS = 30_000;
+
+export interface ReasoningStepNeeds extends Pick<EngineCore, 'state' | 'request'> {
+  models: Pick<ReasoningService, 'processText' | 'isAvailable' | 'cancelAllRequests'>;
+  getSettings(): SettingsFields;
+  getAgentName(): string;
+  logger: Logger;
+}
+
+/** Has a language model clean up, translate or obey a transcript. Where that fails, the spoken words stand. */
+export class ReasoningStep implements ReasoningPart {
+  readonly #needs: ReasoningStepNeeds;
+  #availableUntil = 0;
+
+  constructor(needs: ReasoningStepNeeds) {
+    this.#needs = needs;
+  }
+
+  warmUp(): void {
+    void this.isAvailable();
+  }
+
+  /** Only a yes is remembered: who has just entered a key expects the next dictation to be cleaned. */
+  async isAvailable(): Promise<boolean> {
+    const { models, getSettings } = this.#needs;
+    const settings = getSettings();
+    const others = [
+      resolveDictationAgentInference(settings),
+      resolveDictationTranslationInference(settings),
+    ].filter(({ reachable }) => reachable);
+    if (!settings.useCleanupModel && others.length === 0) return false;
+    if (others.some(({ config }) => config.lanUrl || config.provider === 'custom')) return true;
+    if (Date.now() < this.#availableUntil) return true;
+    if (!(await models.isAvailable())) return false;
+    this.#availableUntil = Date.now() + AVAILABILITY_MS;
+    return true;
+  }
+
+  async refine(transcript: string, source: string, wasCancelled: WasCancelled): Promise<string> {
+    const { request, logger } = this.#needs;
+    const text = transcript.trim();
+    if (!text || wasCancelled()) return text;
+    logger.debug('TRANSCRIPTION_RECEIVED', { source, textLength: text.length }, 'reasoning');
+    // Who pressed a key for a model's work is told when there is none.
+    const isAsked = request.voiceAgentRequested || request.translationRequested;
+    return isAsked || (await this.isAvailable()) ? this.refineStreamed(text, undefined, wasCancelled) : text;
+  }
+
+  async refineStreamed(text: string, spokenLanguage: string | undefined, wasCancelled: WasCancelled) {
+    const { request, getSettings, getAgentName, logger } = this.#needs;
+    const { voiceAgentRequested, translationRequested } = request;
+    const screenshot = voiceAgentRequested ? await request.consumeScreenContext() : null;
+    if (wasCancelled()) return text;
+    const route = resolveReasoningRoute({
+      text,
+      settings: getSettings(),
+      agentName: getAgentName(),
+      voiceAgentRequested,
+      translationRequested,
+      screenshot,
+      detectedLanguage: spokenLanguage,
+    });
+    logger.debug(
+      'ROUTE_RESOLVED',
+      { kind: route.kind, voiceAgentRequested, hasScreenContext: !!screenshot },
+      'reasoning',
+    );
+    if (translationRequested && route.kind !== 'translation') {
+      logger.warn(
+        'Translation requested but unreachable, falling back',
+        { kind: route.kind },
+        'transcription',
+      );
+      this.#tellUntranslated('unreachable');
+    }
+    try {
+      const refined = await this.#follow(route, text, wasCancelled);
+      return hasTextContent(refined) ? refined : text;
+    } catch (error) {
+      if (fieldsOf(error).selectionEditFatal) throw error;
+      if (!wasCancelled()) this.#tellFailure(route, error);
+      return text;
+    }
+  }
+
+  cancel(): void {
+    this.#needs.models.cancelAllRequests();
+  }
+
+  async #follow(route: ReasoningRoute, text: string, wasCancelled: WasCancelled): Promise<string> {
+    const { models, request, state, getSettings, getAgentName, logger } = this.#needs;
+    // After a cancelled clean-up the translation must not be sent, and the next dictation may own the request.
+    const ask = async (input: string, { model, config }: ModelCall) =>
+      wasCancelled() ? input : models.processText(input, model, getAgentName(), config);
+    if (route.kind === 'skip') return text;
+    if (route.kind === 'cleanup') return ask(text, route);
+    if (route.kind === 'agent') {
+      const onScreenshotSkipped = () => state.callbacks.onError?.(screenContextSkipped);
+      return processAgentCommand(text, route, {
+        request,
+        getSettings,
+        ask,
+        wasCancelled,
+        onScreenshotSkipped,
+      });
+    }
+    const result = await translateDictation(text, route, {
+      ask,
+      logger,
+      onCleanupFailure: (error) => wasCancelled() || request.bank({ cleanupFailure: failureTextOf(error) }),
+      onEmptyTranslation: () => wasCancelled() || this.#tellUntranslated('failed'),
+    });
+    if (!wasCancelled()) request.translationApplied = result.translated;
+    return result.text;
+  }
+
+  #tellUntranslated(reason: TranslationFallbackNotice['reason']): void {
+    this.#needs.state.callbacks.onTranslationFallback?.({ reason });
+  }
+
+  #tellFailure({ kind }: ReasoningRoute, error: unknown): void {
+    const { request, state, logger } = this.#needs;
+    logger.warn('Reasoning failed', { route: kind, error: messageOf(error) }, 'reasoning');
+    if (kind === 'cleanup') request.bank({ cleanupFailure: failureTextOf(error) });
+    else if (kind === 'agent') state.callbacks.onError?.(agentReasoningFailed);
+    else this.#tellUntranslated('failed');
+  }
+}

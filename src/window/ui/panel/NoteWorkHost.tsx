@@ -1,0 +1,26 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../bridge/index.ts';
+import { noteActions, queueNoteAutoTitle } from '../../reasoning/noteActions/index.ts';
+import { useOrvaneCloudToast } from '../../reasoning/noteActions/useOrvaneCloudToast.tsx';
+
+/** Whichever view is open: titles the recordings that the service has finished, and tells of note actions that failed. */
+export function NoteWorkHost() {
+  const { t } = useTranslation();
+  const toast = useOrvaneCloudToast();
+  const hasFailures = noteActions.store(({ errorEvents }) => errorEvents.length > 0);
+
+  useEffect(
+    () => bridge.onNoteAutoTitleRequested(({ noteId, reason }) => void queueNoteAutoTitle(noteId, reason)),
+    [],
+  );
+
+  useEffect(() => {
+    if (!hasFailures) return;
+    for (const { message, messageKey, messageParams, orvane } of noteActions.takeErrorEvents()) {
+      const description = messageKey ? t(messageKey, { ...messageParams }) : message;
+      toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
+    }
+  }, [hasFailures, t, toast]);
+  return null;
+}
