@@ -8,6 +8,7 @@ import { keyProxy } from './bench/keyProxy.ts';
 import { Microphone } from './bench/microphone.ts';
 import { pressToSound } from './bench/pressToSound.ts';
 import { releaseToText } from './bench/releaseToText.ts';
+import { searchByMeaning } from './bench/searchByMeaning.ts';
 import { buildStage, makeSettings } from './bench/stage.ts';
 import { startToPill } from './bench/startToPill.ts';
 import { fillDatabase, storageFigures } from './bench/storage.ts';
@@ -17,7 +18,7 @@ const print = (...figures: Figure[]) => console.log(figures.map(lineOf).join('\n
 console.log(heading);
 const userData = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
 fillDatabase(userData);
-print(...storageFigures(userData));
+print(...storageFigures(userData), await searchByMeaning(userData));
 rmSync(userData, { recursive: true });
 
 const stage = await buildStage();

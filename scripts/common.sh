@@ -109,7 +109,7 @@ install_modules() {
 }
 
 build_application() {
-  if stale dist/.built src package.json vite.config.ts rolldown.config.mjs; then
+  if stale dist/.built src package.json vite.config.ts rolldown.config.mjs scripts/buildEngines.ts; then
     say 'Building the application …'
     npm run --silent build >/dev/null
     touch dist/.built

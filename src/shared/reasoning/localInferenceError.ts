@@ -13,6 +13,7 @@ const tokenCount = (value: unknown): number | null =>
 function translationOf(code: string | undefined, details: Fields): Omit<FailureText, 'message'> {
   const model = textOf(details.modelName);
   if (code === 'OUTPUT_TRUNCATED') return { messageKey: TRUNCATED_OUTPUT_MESSAGE_KEY };
+  if (details.preparing === true) return { messageKey: 'models.errors.beingPrepared' };
   if (code === 'LOCAL_SERVER_UNAVAILABLE') {
     return { messageKey: 'models.errors.localServerUnavailable', messageParams: { model } };
   }

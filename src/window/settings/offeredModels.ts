@@ -1,4 +1,5 @@
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
+import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 
 /** What speech recognition is wanted for, each with a choice of its own. */
@@ -31,5 +32,5 @@ export function offersLanguageModel(provider: string, model: string): boolean {
 /** Undefined for a provider that is not in the catalogue, such as a custom one. */
 export function defaultLanguageModel(provider: string): string | undefined {
   const known = cloudProviders.find(({ id }) => id === provider);
-  return (known?.models.find(({ id }) => id === known.defaultModel) ?? known?.models[0])?.id;
+  return pickDefaultModelId(known) || undefined;
 }

@@ -48,7 +48,10 @@ const CREDENTIALS: Readonly<Record<string, Record<string, string>>> = {
   [CUSTOM_HOST]: bearer(KEYS['custom-transcription']),
 };
 
-export const HOSTS = Object.keys(CREDENTIALS);
+/** They ask for no key, and answer only what a test has scripted. */
+const MODEL_HUBS = ['huggingface.co', 'cdn-lfs.hf.co'];
+
+export const HOSTS = [...Object.keys(CREDENTIALS), ...MODEL_HUBS];
 
 export const isAuthorized = ({ url, headers }: SeenRequest): boolean =>
   url.hostname === LOOPBACK ||

@@ -5,6 +5,7 @@ import { llamaServerMembers } from '../../../shared/bridge/reasoning.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
+import { DownloadError } from '../../core/network/downloads/downloadError.ts';
 import { mebibytes } from '../models/modelRecords.ts';
 import type { GpuBackend } from '../whisper/whisperServerArgs.ts';
 import type { GpuDetection } from './gpuDetection.ts';
@@ -54,6 +55,9 @@ export function registerGpuChannels(hub: Hub, needs: GpuChannelNeeds): void {
     try {
       return { success: true, willRestart: await installer.install(backend, packs[backend], onProgress) };
     } catch (failure) {
+      if (backend === 'cuda' && failure instanceof DownloadError && failure.isAbort) {
+        return { success: false, error: 'Download cancelled by user' };
+      }
       logger.error(`${label} whisper binary download failed`, failure);
       return toIpcFailure(failure);
     }

@@ -215,6 +215,13 @@ describe('a window', () => {
     expect([whisper.getServerStatus().running, bed.launched.length]).toEqual([true, 1]);
   });
 
+  test('that cancels the CUDA pack is told so', async () => {
+    const download = channels.call('downloadCudaWhisperBinary');
+    while (!packs.cuda.getStatus().downloading) await null;
+    expect(channels.call('cancelCudaWhisperDownload')).toMatchObject({ success: true });
+    expect(await download).toEqual({ success: false, error: 'Download cancelled by user' });
+  });
+
   test('hears of a card that failed, and can have it tried again', async () => {
     bed.installPack('cuda', 'SMALL_RECOGNISER_TROUBLE=exit-early');
     whisper.setGpuBinaryManagers({ cuda: { isDownloaded: () => true } });
