@@ -44,6 +44,7 @@ import { WindowManager } from '../windows/windowManager.ts';
 import { registerAccessChannels } from './access/accessChannels.ts';
 import { openSystemSettings } from './access/systemSettings.ts';
 import type { Background } from './background.ts';
+import { registerAcknowledgementChannels } from './channels/acknowledgementChannels.ts';
 import { registerApplicationChannels } from './channels/applicationChannels.ts';
 import { registerPreferenceChannels } from './channels/preferenceChannels.ts';
 import { eraseLocalData } from './erase/eraseLocalData.ts';
@@ -171,6 +172,7 @@ export function buildApplication({
   );
 
   createReasoning({
+    routes,
     desktop,
     hub,
     shell,
@@ -255,7 +257,10 @@ export function buildApplication({
   registerApplicationChannels(hub, {
     version,
     openExternalUrl: windows.openExternalUrl,
-    relaunch: () => relaunch(quit),
+    relaunch: () => {
+      updates.deferInstallOnQuit();
+      relaunch(quit);
+    },
     eraseLocalData: singleFlight(() =>
       eraseLocalData({
         ...speech,
@@ -281,6 +286,7 @@ export function buildApplication({
       tray.updateTrayMenu();
     },
   });
+  registerAcknowledgementChannels(hub, { openPath: (path) => shell.openPath(path) });
   registerVoiceDraftChannels(hub);
   registerLogChannels(hub, {
     userData,

@@ -45,6 +45,7 @@ export function registerSecretKeyChannels(
       await environment.init();
       return environment.saveCortiClientId(id);
     },
+    canKeepSecretKeys: () => environment.canKeepSecrets(),
     saveAllKeysToEnv: () => environment.saveAllKeysToEnvFile(),
   });
 }

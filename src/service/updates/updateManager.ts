@@ -43,6 +43,7 @@ export class UpdateManager {
   #state: UpdateState;
   #endChecks: (() => void) | undefined;
   #endWait: (() => void) | undefined;
+  #installsOnQuit = true;
 
   constructor(needs: UpdateManagerNeeds) {
     const { version: currentVersion, unsupportedReason, prefs } = needs;
@@ -97,11 +98,16 @@ export class UpdateManager {
     return { result, state: this.#state };
   }
 
+  /** For a restart that is no update: the program that is about to start again must stay as it is. */
+  deferInstallOnQuit(): void {
+    this.#installsOnQuit = false;
+  }
+
   /** A downloaded update takes the old one's place now, so that the next start brings it. */
   async stop(): Promise<void> {
     this.#endChecks?.();
     this.#endWait?.();
-    await this.#install();
+    if (this.#installsOnQuit) await this.#install();
   }
 
   async #download(client: UpdateClient): Promise<void> {

@@ -27,6 +27,8 @@ export const environmentMembers = {
   /** No secret, so it can be read. */
   getCortiClientId: request<() => string>(),
   saveCortiClientId: request<(key: string) => { success: true }>(),
+  /** False without a keychain: a key then lasts only until the application ends. */
+  canKeepSecretKeys: request<() => boolean>(),
   /** Writes the settings file now and answers its path. */
   saveAllKeysToEnv: request<() => { success: true; path: string }>(),
 };

@@ -22,6 +22,8 @@ export const controlPanelMembers = {
   startControlPanelDrag: request<() => DragResult>(),
   stopControlPanelDrag: request<() => DragResult>(),
   onShowSettings: signal(),
+  /** False when it is closed to the tray or minimised. */
+  onControlPanelVisibilityChanged: push<boolean>(),
 };
 
 /** The dictation pill's window. */

@@ -36,6 +36,31 @@ const refuse = (error: string, errorCode?: ValidationErrorCode): ValidationResul
 });
 
 const MAX_KEYS = 3;
+
+/** What a hotkey must be like, for a list under a field that records one. */
+export const VALIDATION_RULES = [
+  'Uses three keys or fewer',
+  'Includes at least one modifier or non-alphanumeric key',
+  'Does not mix left and right versions of the same modifier',
+  'Is not reserved by the system',
+] as const;
+
+const EXAMPLES: Readonly<Record<Platform, readonly string[]>> = {
+  darwin: ['Control+Shift+K', 'Alt+F7', 'Command+Shift+9', 'Control+Space', 'Control+Alt+M', 'Shift+F9'],
+  win32: ['Control+Shift+K', 'Alt+F7', 'Control+Space', 'Control+Alt+M', 'Shift+F9'],
+  linux: [
+    'Control+Super+K',
+    'Control+Shift+K',
+    'Super+Shift+R',
+    'Control+Shift+Space',
+    'Shift+F9',
+    'Control+Super+M',
+  ],
+};
+
+export const getValidExamples = (platform: Platform): readonly string[] => EXAMPLES[platform];
+
+export const getReservedShortcuts = (platform: Platform): readonly string[] => RESERVED_SHORTCUTS[platform];
 /** Keys that may stand alone: pressing them writes no text. */
 const SPECIAL_KEYS: ReadonlySet<string> = new Set([
   'GLOBE',
@@ -160,7 +185,7 @@ function checkUse(hotkey: string, platform: Platform, existing: readonly string[
   const isAmong = (hotkeys: readonly string[]) =>
     hotkeys.some((other) => normalizeHotkey(other, platform) === keys);
   if (isAmong(existing)) return refuse('That shortcut is already in use.', 'DUPLICATE');
-  if (isAmong(RESERVED_SHORTCUTS[platform])) {
+  if (isAmong(getReservedShortcuts(platform))) {
     return refuse('That shortcut is reserved by your system.', 'RESERVED');
   }
   return VALID;

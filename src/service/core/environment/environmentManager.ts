@@ -53,6 +53,7 @@ export class EnvironmentManager {
   readonly file: EnvironmentFile;
   readonly #env: Record<string, string | undefined>;
   readonly #logger: Logger;
+  readonly #crypto: SecretCrypto;
   readonly #sealedFiles: SealedFiles;
   readonly #secrets: SecretKeyStore;
   #keysOpened: Promise<void> | null = null;
@@ -62,6 +63,7 @@ export class EnvironmentManager {
     this.#logger = logger;
     this.file = new EnvironmentFile(join(userData, '.env'));
     for (const [key, value] of readEnvironmentSync(this.file.path)) env[key] = value;
+    this.#crypto = crypto;
     this.#sealedFiles = new SealedFiles(userData, crypto);
     this.#secrets = new SecretKeyStore({
       env,
@@ -70,6 +72,11 @@ export class EnvironmentManager {
       rewriteSettings: () => this.saveAllKeysToEnvFile(),
       removeSettingLines: (keys) => this.#removeLines(keys),
     });
+  }
+
+  /** Whether a key that is saved now is still there after a restart. */
+  canKeepSecrets(): Promise<boolean> {
+    return this.#crypto.isAvailable();
   }
 
   /**

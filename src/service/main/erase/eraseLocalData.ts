@@ -65,6 +65,7 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     ['Meeting audio', () => remove(userData, [ARCHIVE_FOLDER_NAME, CAPTURE_FOLDER_NAME])],
     ['Whisper models', () => remove(getModelsDirForService('whisper'), [''])],
     ['Parakeet models', () => remove(getModelsDirForService('parakeet'), [''])],
+    ['Diarization models', () => remove(getModelsDirForService('diarization'), [''])],
     ['LLM models', () => needs.llm.models.deleteAllModels()],
     ...removeEach('cache', join(homedir(), '.cache', PRODUCT_SLUG), CACHES),
     ['DB file', () => database.deleteFiles()],

@@ -130,6 +130,10 @@ export class ControlPanelWindow {
     for (const change of ['move', 'resize', 'maximize', 'unmaximize'] as const) {
       window.on(change, () => this.#saveBoundsSoon());
     }
+    for (const change of ['show', 'restore', 'hide', 'minimize'] as const) {
+      const isShown = change === 'show' || change === 'restore';
+      window.on(change, () => this.#needs.push.to(window, 'onControlPanelVisibilityChanged', isShown));
+    }
     this.#callOffLateShow = showAtLast(window, () => void this.#show(window));
     window.on('loaded', () => this.refreshTitle());
     window.on('load-failed', (code, text, url) => {

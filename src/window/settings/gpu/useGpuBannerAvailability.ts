@@ -18,7 +18,8 @@ async function lacksLanguageModelPack(): Promise<boolean> {
 async function findMissingPacks(eligible: GpuOffers): Promise<GpuOffers> {
   const unlessItFails = (question: Promise<boolean>) => question.catch(() => false);
   const [transcription, intelligence] = await Promise.all([
-    eligible.transcription && unlessItFails(findWhisperPack().then((pack) => pack?.isInstalled === false)),
+    eligible.transcription &&
+      unlessItFails(findWhisperPack().then((pack) => pack?.isOffered === true && !pack.isInstalled)),
     eligible.intelligence !== null && unlessItFails(lacksLanguageModelPack()),
   ]);
   return { transcription, intelligence: intelligence ? eligible.intelligence : null };

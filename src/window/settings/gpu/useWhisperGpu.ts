@@ -11,6 +11,7 @@ const ACTIVATION_LIMIT_MS = 150_000;
 interface WhisperGpuState {
   /** The pack for this machine; null without a usable card, and until it is known. */
   gpuBackend: WhisperGpuBackend | null;
+  gpuOffered: boolean;
   gpuDownloaded: boolean;
   gpuDownloading: boolean;
   gpuProgress: DownloadProgress;
@@ -24,6 +25,7 @@ interface WhisperGpuState {
 
 const NOTHING_KNOWN: WhisperGpuState = {
   gpuBackend: null,
+  gpuOffered: false,
   gpuDownloaded: false,
   gpuDownloading: false,
   gpuProgress: { downloadedBytes: 0, totalBytes: 0, percentage: 0 },
@@ -48,7 +50,12 @@ export function useWhisperGpu(active: boolean) {
     findWhisperPack().then(
       (found) => {
         if (!isWanted || !found) return;
-        change({ gpuBackend: found.backend, gpuDownloaded: found.isInstalled, gpuFailed: found.hasFailed });
+        change({
+          gpuBackend: found.backend,
+          gpuOffered: found.isOffered,
+          gpuDownloaded: found.isInstalled,
+          gpuFailed: found.hasFailed,
+        });
       },
       () => undefined,
     );

@@ -21,6 +21,8 @@ export const WHISPER_PACKS = {
 export interface WhisperPack {
   backend: WhisperGpuBackend;
   isInstalled: boolean;
+  /** False where this version includes no such build. */
+  isOffered: boolean;
   /** It fell back to the processor and stays off until the user retries. */
   hasFailed: boolean;
 }
@@ -33,10 +35,11 @@ export async function findWhisperPack(): Promise<WhisperPack | null> {
   const [cuda, vulkan] = await Promise.all([bridge.getCudaWhisperStatus(), bridge.getVulkanWhisperStatus()]);
   const pack = (
     backend: WhisperGpuBackend,
-    { downloaded, gpuFailed = false }: typeof cuda | typeof vulkan,
+    { downloaded, gpuFailed = false, offered = true }: typeof cuda | typeof vulkan,
   ) => ({
     backend,
     isInstalled: downloaded,
+    isOffered: offered,
     hasFailed: gpuFailed,
   });
   const runsCuda = cuda.gpuInfo.hasNvidiaGpu && cuda.gpuInfo.cudaSupported;

@@ -6,8 +6,14 @@ import { getCloudModel, getLocalModel, getProviderDisplayName } from '../../spee
 import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 import { type ResolvedLLMConfig, type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
 import { speechModelDisplayName } from '../models/modelCatalogs.ts';
+import { SMALL_RECOGNISER_LOGO, smallRecogniserName } from '../models/smallRecogniser.ts';
 import { type JobTag, LLM_JOBS, type LlmJobTag, type SpeechModelJob } from './jobs.ts';
-import { engineLabel, resolvePostMeetingEngineChoice, speechLogoId } from './postMeetingEngines.ts';
+import {
+  engineLabel,
+  engineLogoId,
+  resolvePostMeetingEngineChoice,
+  speechLogoId,
+} from './postMeetingEngines.ts';
 import { readJobSpeechRoute, type SpeechRoute, splitEngineId } from './speechRoutes.ts';
 
 export type LaneWhere =
@@ -96,10 +102,16 @@ function cloudLane(state: SettingsFields, choice: CloudChoice): JobLane {
   };
 }
 
-export function speechLane(state: SettingsFields, route: SpeechRoute): JobLane {
+export function speechLane(
+  state: SettingsFields,
+  route: SpeechRoute,
+  stoodInModels: readonly string[] = [],
+): JobLane {
   const { mode, localProvider, localModel } = route;
   if (mode === 'local') {
     if (!localModel) return localLane(null, null);
+    if (localProvider === 'whisper' && stoodInModels.includes(localModel))
+      return localLane(smallRecogniserName(), SMALL_RECOGNISER_LOGO);
     return localLane(engineLabel(`${localProvider}:${localModel}`), speechLogoId(localProvider, localModel));
   }
   if (mode === 'self-hosted') return serverLane(route.serverUrl, route.serverModel.trim() || null);
@@ -146,8 +158,10 @@ function postMeetingLane(state: SettingsFields, engines: readonly ReprocessEngin
     engines,
     state.postMeetingEngineId,
   );
-  const { provider, model } = splitEngineId(effectiveId);
-  const lane = localLane(label, speechLogoId(provider, model));
+  const lane = localLane(
+    label,
+    engineLogoId(engines?.find(({ id }) => id === effectiveId) ?? splitEngineId(effectiveId)),
+  );
   return fallbackKey
     ? { ...lane, warning: { code: 'fallback', model: label, fallback: effectiveLabel } }
     : lane;
@@ -159,11 +173,17 @@ const hasVisionModel = (state: SettingsFields): boolean =>
   state.useDictationAgentVisionModel &&
   state.dictationAgentVisionModel.trim() !== '';
 
+/** What only the service knows about the local engines. */
+interface LocalEngineFacts {
+  postMeetingEngines?: readonly ReprocessEngine[] | null;
+  stoodInModels?: readonly string[];
+}
+
 export function buildJobLanes(
   state: SettingsFields,
-  postMeetingEngines: readonly ReprocessEngine[] | null = null,
+  { postMeetingEngines = null, stoodInModels }: LocalEngineFacts = {},
 ): JobLanes {
-  const speech = (job: SpeechModelJob) => speechLane(state, readJobSpeechRoute(state, job));
+  const speech = (job: SpeechModelJob) => speechLane(state, readJobSpeechRoute(state, job), stoodInModels);
   const language = (tag: LlmJobTag) =>
     LLM_JOBS[tag].isOn(state) ? scopeLane(state, LLM_JOBS[tag].scope) : EMPTY_JOB_LANE;
   const summary = language('summary');

@@ -1,5 +1,6 @@
 import type { InferenceMode, InferenceScope } from '../../../shared/config/inferenceScopes.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { isOrvaneCloudSelection, ORVANE_CLOUD_SELECTION } from '../../../shared/reasoning/orvaneCloud.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { isProviderValidForMode } from '../../speech/modelRegistry.ts';
@@ -30,12 +31,12 @@ export function pickerModesForJob(job: ModelJob): OfferedMode[] {
 export function currentPickerMode(state: SettingsFields, job: ModelJob): PickerMode {
   if (job === 'postMeeting') return 'local';
   if (isSpeechJob(job)) return readJobSpeechRoute(state, job).mode;
-  const { mode, provider } = selectResolvedLLMConfig(state, job);
-  return mode === 'providers' && provider === 'orvane' ? 'orvane' : mode;
+  const config = selectResolvedLLMConfig(state, job);
+  return isOrvaneCloudSelection(config) ? 'orvane' : config.mode;
 }
 
 export const chooseOrvaneCloudForScope = (scope: InferenceScope): void =>
-  setResolvedLLMConfig(scope, { mode: 'providers', provider: 'orvane', model: 'orvane-cloud' });
+  setResolvedLLMConfig(scope, ORVANE_CLOUD_SELECTION);
 
 export const selectLocalScopeModel = (scope: InferenceScope, provider: string, model: string): void =>
   setResolvedLLMConfig(scope, { mode: 'local', cloudMode: 'byok', provider, model });

@@ -3,6 +3,7 @@ import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.
 import { isReprocessEngineUsable, reprocessEngineLabel } from '../../meetings/reprocess/index.ts';
 import { getASRModelOrganization } from '../../speech/localASROrganization.ts';
 import { DEFAULT_POST_MEETING_ENGINE_ID } from '../index.ts';
+import { SMALL_RECOGNISER_LOGO } from '../models/smallRecogniser.ts';
 
 const POST_MEETING_FALLBACK_KEYS = {
   'not-downloaded': 'settings.meeting.postMeeting.fallback.notDownloaded',
@@ -76,3 +77,13 @@ export function speechLogoId(family: string, model: string): string {
   if (family === 'whisper') return 'openai';
   return family === 'qwen' || family === 'cohere' ? family : getASRModelOrganization(model);
 }
+
+export const engineLogoId = ({
+  provider,
+  model,
+  standIn,
+}: {
+  provider: string;
+  model: string;
+  standIn?: boolean;
+}): string => (standIn ? SMALL_RECOGNISER_LOGO : speechLogoId(provider, model));

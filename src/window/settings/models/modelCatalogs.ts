@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next';
 import { localProviders } from '../../../shared/config/modelRegistry/localProviders.ts';
+import { isOfferedForDownload } from '../../../shared/config/modelRegistry/publishedFiles.ts';
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { DEFAULT_LOCAL_ASR_SELECTION, getASRModelOrganization } from '../../speech/localASROrganization.ts';
 import type { ModelType } from './modelKinds.ts';
@@ -16,6 +17,8 @@ export interface LocalModelOption {
   size: string;
   /** The end of a key under `onboarding.rehaul.local.models`. */
   descriptionKey?: string;
+  /** False for a model that nobody publishes: only a copy on the disk can be used. */
+  isOffered: boolean;
 }
 
 export interface ModelMaker {
@@ -84,7 +87,8 @@ export const speechModelDisplayName = (name: string, maker: string | null): stri
   maker === 'nvidia' ? name.replace(' ASR ', ' ').replace(/ \d+(\.\d+)?B$/, '') : name;
 
 export function buildLocalSpeechCatalog(): LocalModelOption[] {
-  const sherpa = Object.entries(parakeetModels).map(([id, { name, size }]): LocalModelOption => {
+  const sherpa = Object.entries(parakeetModels).map(([id, entry]): LocalModelOption => {
+    const { name, size } = entry;
     const maker = getASRModelOrganization(id);
     return {
       id,
@@ -95,6 +99,7 @@ export function buildLocalSpeechCatalog(): LocalModelOption[] {
       fullName: name,
       size: formatModelSize(size),
       descriptionKey: SPEECH_MODEL_DESCRIPTION_KEYS[id],
+      isOffered: isOfferedForDownload(entry),
     };
   });
   const whisper = Object.entries(whisperModels).map(
@@ -107,6 +112,7 @@ export function buildLocalSpeechCatalog(): LocalModelOption[] {
       fullName: `Whisper ${name}`,
       size: formatModelSize(size),
       descriptionKey: `whisper${id.charAt(0).toUpperCase()}${id.slice(1)}`,
+      isOffered: true,
     }),
   );
   return [...inOrder(LOCAL_SPEECH_MODEL_ORDER, sherpa), ...inOrder(WHISPER_MODEL_ORDER, whisper)];
@@ -123,6 +129,7 @@ export const buildLocalLlmCatalog = (): LocalModelOption[] =>
       fullName: name,
       size: formatModelSize(size),
       descriptionKey: LOCAL_LLM_DESCRIPTION_KEYS[id],
+      isOffered: true,
     })),
   );
 

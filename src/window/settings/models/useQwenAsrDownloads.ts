@@ -39,15 +39,18 @@ export function useQwenAsrDownloads(onComplete: () => unknown) {
     [],
   );
 
-  const startDownload = useCallback(async (model: string) => {
+  /** Answers whether the service took it on. */
+  const startDownload = useCallback(async (model: string): Promise<boolean> => {
     const show = (type: 'progress' | 'error', error?: string) =>
       setDownloads((known) => applyQwenAsrProgress(known, { model, type, percentage: 0, error }));
     show('progress');
     try {
       const { success, error } = await bridge.downloadQwenAsrModel(model);
       if (!success) show('error', error);
+      return success;
     } catch (error) {
       show('error', messageOf(error));
+      return false;
     }
   }, []);
 

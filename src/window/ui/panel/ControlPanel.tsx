@@ -39,7 +39,7 @@ function ActiveView() {
 function Settings() {
   const isOpen = usePanelStore(({ settingsOpen }) => settingsOpen);
   const section = usePanelStore(({ settingsSection }) => settingsSection);
-  if (!isOpen || !SettingsDialog) return null;
+  if (!isOpen) return null;
   return <SettingsDialog open onOpenChange={(open) => open || closeSettings()} initialSection={section} />;
 }
 

@@ -1,0 +1,130 @@
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useStoodInModels } from '../../settings/models/smallRecogniser.ts';
+import { AlertDialog } from '../kit/dialogs/index.ts';
+import { ModelPickerDialog, type SettingsPickerRequest } from './pickers/ModelPickerDialog.tsx';
+import {
+  type SettingsAlert,
+  type SettingsConfirmation,
+  type SettingsNavigation,
+  SettingsNavigationContext,
+  type SettingsPageId,
+  type SettingsTarget,
+} from './settingsNavigation.ts';
+import { SETTINGS_PAGES } from './settingsPages.ts';
+import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
+import { SettingsConfirmDialog } from './shared/index.ts';
+import { useSettingsShellEffects } from './useSettingsShellEffects.ts';
+
+/** Rows that wait for an answer of the service appear a moment after their page. */
+const LATE_ANCHOR_MS = 1500;
+
+function reveal(place: Element): void {
+  place.scrollIntoView({ block: 'start' });
+  place.classList.remove('settings-search-hit');
+  // Without a layout in between, the flash would not play a second time.
+  place.getBoundingClientRect();
+  place.classList.add('settings-search-hit');
+  place.addEventListener('animationend', () => place.classList.remove('settings-search-hit'), { once: true });
+}
+
+/** Scrolls to the target's place and makes it flash, at every new target. Answers the ref of the box that scrolls. */
+function useScrollToTarget(target: SettingsTarget) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const scroller = box.current;
+    if (!scroller) return;
+    scroller.scrollTop = 0;
+    if (!target.anchor) return;
+    const look = () => {
+      const place = scroller.querySelector(
+        `[data-settings-page="${target.page}"] [data-settings-anchor="${target.anchor}"]`,
+      );
+      if (!place) return;
+      arrivals.disconnect();
+      reveal(place);
+    };
+    const arrivals = new MutationObserver(look);
+    arrivals.observe(scroller, { childList: true, subtree: true });
+    const timer = setTimeout(() => arrivals.disconnect(), LATE_ANCHOR_MS);
+    look();
+    return () => {
+      arrivals.disconnect();
+      clearTimeout(timer);
+    };
+  }, [target]);
+  return box;
+}
+
+interface SettingsPageHostProps {
+  target: SettingsTarget;
+  onNavigate(target: SettingsTarget): void;
+  compact: boolean;
+}
+
+/** The page area, and the picker, the question and the message that its pages can ask for. */
+export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHostProps) {
+  const box = useScrollToTarget(target);
+  const [visited, setVisited] = useState<readonly SettingsPageId[]>([target.page]);
+  const [picker, setPicker] = useState<SettingsPickerRequest | null>(null);
+  const [confirmation, confirm] = useState<SettingsConfirmation | null>(null);
+  const [message, alert] = useState<SettingsAlert | null>(null);
+  useSettingsShellEffects();
+  // Known before the first page names a model.
+  useStoodInModels();
+  if (!visited.includes(target.page)) setVisited([...visited, target.page]);
+
+  const navigation = useMemo<SettingsNavigation>(
+    () => ({
+      navigate: onNavigate,
+      openPicker: (job, eyebrow, tag) => setPicker({ job, eyebrow, tag }),
+      confirm,
+      alert,
+    }),
+    [onNavigate],
+  );
+
+  return (
+    <SettingsNavigationContext value={navigation}>
+      <div ref={box} className="relative min-w-0 overflow-y-auto [scrollbar-gutter:stable]">
+        {SETTINGS_PAGE_IDS.map((id) => {
+          const { Page, isKept } = SETTINGS_PAGES[id];
+          const active = id === target.page;
+          if (!active && !(isKept && visited.includes(id))) return null;
+          return (
+            <div
+              key={id}
+              data-settings-page={id}
+              hidden={!active}
+              className={compact ? 'px-5 pt-9 pb-8' : 'ps-10 pe-8 pt-9 pb-12'}
+            >
+              <Page active={active} />
+            </div>
+          );
+        })}
+      </div>
+      <ModelPickerDialog
+        request={picker}
+        onClose={() => setPicker(null)}
+        onOpenLibrary={() => {
+          setPicker(null);
+          onNavigate({ page: 'models' });
+        }}
+      />
+      <SettingsConfirmDialog
+        title=""
+        confirmText=""
+        onConfirm={() => undefined}
+        {...confirmation}
+        open={confirmation !== null}
+        onOpenChange={() => confirm(null)}
+      />
+      <AlertDialog
+        title=""
+        {...message}
+        open={message !== null}
+        onOpenChange={() => alert(null)}
+        onOk={() => undefined}
+      />
+    </SettingsNavigationContext>
+  );
+}

@@ -1,0 +1,210 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { IpcResult } from '../../../../shared/ipcResult.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { logger } from '../../../logger.ts';
+import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { SPEECH_JOB_TAGS } from '../../../settings/jobs/jobs.ts';
+import { readJobSpeechRoute } from '../../../settings/jobs/speechRoutes.ts';
+import { useStoodInModels } from '../../../settings/models/smallRecogniser.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { ChevronDownIcon, FolderOpenIcon } from '../../kit/icons/index.ts';
+import { useToast } from '../../kit/toasts/index.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  forMachine,
+  isMac,
+  PathText,
+  SettingsButton,
+  SettingsCard,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsPageRow,
+  SettingsPageSection,
+  SettingsToggleRow,
+  useServiceAnswer,
+} from '../shared/index.ts';
+import { CliSection } from './CliSection.tsx';
+import { GpuChoiceRow, LlamaVulkanGpuCard, WhisperGpuRow } from './gpuRows.tsx';
+import { UpdatesSection } from './UpdatesSection.tsx';
+import { VadSettings } from './VadSettings.tsx';
+
+/** Long enough to read that the application restarts. */
+const RELAUNCH_DELAY_MS = 1000;
+
+const usesLocalWhisper = (state: SettingsFields, stoodIn: readonly string[]): boolean =>
+  SPEECH_JOB_TAGS.map((job) => readJobSpeechRoute(state, job)).some(
+    ({ mode, localProvider, localModel }) =>
+      mode === 'local' && localProvider === 'whisper' && !stoodIn.includes(localModel),
+  );
+
+function VadRows() {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <SettingsPageRow
+        id="vad"
+        title={t('settingsView.advanced.vad')}
+        description={t('settingsView.advanced.vadDescription')}
+      >
+        <SettingsButton variant="ghost" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {isOpen ? t('settingsView.advanced.hide') : t('settingsView.advanced.show')}
+          <ChevronDownIcon size={14} className={classNames('transition-transform', isOpen && 'rotate-180')} />
+        </SettingsButton>
+      </SettingsPageRow>
+      {isOpen && <VadSettings />}
+    </>
+  );
+}
+
+function PerformanceSection() {
+  const { t } = useTranslation();
+  const hasVad = usesLocalWhisper(useSettingsStore(), useStoodInModels());
+  const cards = useServiceAnswer(bridge.listGpus).answer ?? [];
+  return (
+    // Each row decides for itself whether this computer has a use for it.
+    <SettingsCardSection
+      id="performance"
+      label={t('settingsView.advanced.performance')}
+      className="not-has-[.settings-row]:hidden"
+    >
+      {hasVad && <VadRows />}
+      {!isMac() && <WhisperGpuRow />}
+      {!isMac() && <LlamaVulkanGpuCard />}
+      {cards.length > 1 && <GpuChoiceRow purpose="transcription" cards={cards} />}
+      {cards.length > 1 && <GpuChoiceRow purpose="intelligence" cards={cards} />}
+    </SettingsCardSection>
+  );
+}
+
+const succeeds = (asked: Promise<IpcResult>): Promise<boolean> =>
+  asked.then(
+    ({ success }) => success,
+    () => false,
+  );
+
+function DebugLoggingRow() {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const { answer: debug, isSettled, reload } = useServiceAnswer(bridge.getDebugState);
+  const [isSwitching, setSwitching] = useState(false);
+  const tell = (name: string, variant: 'success' | 'destructive') =>
+    toast({
+      variant,
+      title: t(`developerSection.toasts.${name}.title`),
+      description: t(`developerSection.toasts.${name}.description`),
+    });
+
+  async function change(enabled: boolean): Promise<void> {
+    setSwitching(true);
+    if (await succeeds(bridge.setDebugLogging(enabled))) {
+      logger.refreshLogLevel();
+      await reload();
+      tell(enabled ? 'debugEnabled' : 'debugDisabled', 'success');
+    } else {
+      tell('updateFailed', 'destructive');
+    }
+    setSwitching(false);
+  }
+
+  async function openLogs(): Promise<void> {
+    if (!(await succeeds(bridge.openLogsFolder()))) tell('openLogsFailed', 'destructive');
+  }
+
+  const description = (
+    <>
+      {t('settingsView.advanced.debugDescription')}
+      {debug?.enabled && debug.logPath && <PathText>{debug.logPath}</PathText>}
+    </>
+  );
+
+  return (
+    <SettingsToggleRow
+      id="debug-logging"
+      title={t('settingsView.advanced.debug')}
+      description={description}
+      locked={!isSettled || isSwitching}
+      checked={debug?.enabled ?? false}
+      onChange={change}
+    >
+      <SettingsButton variant="ghost" onClick={openLogs}>
+        <FolderOpenIcon size={14} />
+        {t('settingsView.advanced.logs')}
+      </SettingsButton>
+    </SettingsToggleRow>
+  );
+}
+
+function ResetRow() {
+  const { t } = useTranslation();
+  const { alert, confirm } = useSettingsNavigation();
+  const [isErasing, setErasing] = useState(false);
+
+  async function reset(): Promise<void> {
+    setErasing(true);
+    const result = await bridge.cleanupApp().catch(() => null);
+    if (result?.success)
+      alert({
+        title: t('settingsPage.developer.resetAll.successTitle'),
+        description: t('settingsPage.developer.resetAll.successDescription'),
+      });
+    else
+      alert({
+        title: t('settingsPage.developer.resetAll.failedTitle'),
+        description: t('settingsPage.developer.resetAll.failedDescription'),
+      });
+    // Even an erase that left something behind has closed the database, so only a restart goes on from here.
+    if (result) setTimeout(() => bridge.relaunchApp(), RELAUNCH_DELAY_MS);
+    else setErasing(false);
+  }
+
+  const ask = () =>
+    confirm({
+      title: t('settingsView.advanced.resetConfirmTitle'),
+      description: t('settingsPage.developer.resetAll.description'),
+      confirmText: t('settingsView.advanced.resetConfirm'),
+      destructive: true,
+      onConfirm: reset,
+    });
+
+  return (
+    <SettingsPageRow
+      id="reset-orvane"
+      title={t('settingsView.advanced.reset')}
+      description={t(
+        forMachine(
+          'settingsView.advanced.resetDescriptionMac',
+          'settingsView.advanced.resetDescriptionComputer',
+        ),
+      )}
+    >
+      <SettingsButton variant="danger" busy={isErasing} onClick={ask}>
+        {t('settingsView.advanced.resetAction')}
+      </SettingsButton>
+    </SettingsPageRow>
+  );
+}
+
+export function AdvancedPage() {
+  const { t } = useTranslation();
+  return (
+    <>
+      <SettingsPageHeader
+        title={t('settingsView.pages.advanced')}
+        description={t('settingsView.advanced.description')}
+      />
+      <UpdatesSection />
+      <CliSection />
+      <PerformanceSection />
+      <SettingsCardSection id="troubleshooting" label={t('settingsView.advanced.troubleshooting')}>
+        <DebugLoggingRow />
+      </SettingsCardSection>
+      <SettingsPageSection id="reset">
+        <SettingsCard tone="danger">
+          <ResetRow />
+        </SettingsCard>
+      </SettingsPageSection>
+    </>
+  );
+}

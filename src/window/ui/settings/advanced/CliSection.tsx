@@ -1,0 +1,155 @@
+import type { TFunction } from 'i18next';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { PRODUCT_SLUG } from '../../../../shared/brand.ts';
+import type { CliInstallResult, CliInstallStatus } from '../../../../shared/bridge/applicationRecords.ts';
+import { messageOf } from '../../../../shared/messageOf.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { CheckIcon, IntegrationsIcon, TerminalIcon } from '../../kit/icons/index.ts';
+import { CopyableCommand } from '../../kit/page/index.ts';
+import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
+import {
+  BIDI_VALUE,
+  BidiText,
+  SettingsButton,
+  SettingsCard,
+  SettingsDividedBlock,
+  SettingsErrorText,
+  SettingsFootnote,
+  SettingsIconTile,
+  SettingsPageRow,
+  SettingsPageSection,
+  useServiceAnswer,
+} from '../shared/index.ts';
+
+const COPIED_MS = 3000;
+
+function cliStatusKey({ supported, conflict, stale, installed }: CliInstallStatus): string {
+  if (!supported) return 'settingsPage.cli.unsupported';
+  if (conflict) return 'settingsPage.cli.conflict';
+  if (stale) return 'settingsPage.cli.stale';
+  return installed ? 'settingsPage.cli.installed' : 'settingsPage.cli.notInstalled';
+}
+
+function cliErrorMessage({ code, error = '', status }: CliInstallResult, t: TFunction): string {
+  if (code === 'path_unreadable') return t('settingsPage.cli.pathUnreadable');
+  return code === 'path_write_failed' ? t('settingsPage.cli.pathWriteFailed', { dir: status?.dir }) : error;
+}
+
+function CommandRow({
+  status,
+  onStatus,
+}: {
+  status: CliInstallStatus;
+  onStatus(status: CliInstallStatus): void;
+}) {
+  const { t } = useTranslation();
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const { installed, stale, supported, conflict } = status;
+  const isWindows = status.platform === 'win32';
+  const pathHint = installed && !isWindows && !status.onPath ? status.pathHint : null;
+
+  async function run(action: () => Promise<CliInstallResult>): Promise<void> {
+    setBusy(true);
+    setError(null);
+    try {
+      const result = await action();
+      if (result.status) onStatus(result.status);
+      if (!result.success) setError(cliErrorMessage(result, t));
+    } catch (failure) {
+      setError(messageOf(failure));
+    }
+    setBusy(false);
+  }
+
+  return (
+    <>
+      <SettingsPageRow
+        id="cli-command"
+        lead={<SettingsIconTile icon={TerminalIcon} />}
+        title={
+          <span>
+            <BidiText
+              text={t('settingsView.advanced.cliCommand', { name: BIDI_VALUE })}
+              value={<code>{PRODUCT_SLUG}</code>}
+            />
+          </span>
+        }
+        description={
+          <>
+            <BidiText text={t(cliStatusKey(status), { path: BIDI_VALUE })} value={status.target} />
+            {installed && isWindows && <span className="block">{t('settingsPage.cli.newTerminal')}</span>}
+          </>
+        }
+      >
+        {(installed || stale) && (
+          <SettingsButton disabled={isBusy} onClick={() => run(bridge.cliUninstall)}>
+            {t('settingsPage.cli.uninstall')}
+          </SettingsButton>
+        )}
+        {!installed && (
+          <SettingsButton disabled={isBusy || !supported || conflict} onClick={() => run(bridge.cliInstall)}>
+            {stale ? t('settingsPage.cli.reinstall') : t('settingsPage.cli.install')}
+          </SettingsButton>
+        )}
+      </SettingsPageRow>
+      {(pathHint || error !== null) && (
+        <SettingsDividedBlock className="flex flex-col gap-2">
+          {pathHint && (
+            <>
+              <p className="settings-note">
+                {t('settingsPage.cli.pathMissing', { dir: status.dir, file: pathHint.file })}
+              </p>
+              <CopyableCommand prompt={false} command={pathHint.line} />
+            </>
+          )}
+          {error !== null && <SettingsErrorText>{t('settingsPage.cli.failed', { error })}</SettingsErrorText>}
+        </SettingsDividedBlock>
+      )}
+    </>
+  );
+}
+
+function McpRow({ supported }: { supported: boolean }) {
+  const { t } = useTranslation();
+  const { copied, confirmCopied } = useCopyFeedback('', { resetMs: COPIED_MS });
+
+  async function copy(): Promise<void> {
+    const answer = await bridge.cliCopyMcpConfig().catch(() => null);
+    if (answer?.success) confirmCopied(answer.config);
+  }
+
+  return (
+    <SettingsPageRow
+      id="mcp"
+      lead={<SettingsIconTile icon={IntegrationsIcon} />}
+      title={t('settingsView.advanced.mcp')}
+      description={t('settingsView.advanced.mcpDescription')}
+    >
+      <SettingsButton disabled={!supported} onClick={copy}>
+        {copied && <CheckIcon size={14} />}
+        {copied ? t('settingsPage.cli.mcpCopied') : t('settingsView.advanced.copyConfig')}
+      </SettingsButton>
+    </SettingsPageRow>
+  );
+}
+
+export function CliSection() {
+  const { t } = useTranslation();
+  const { answer: status, setAnswer } = useServiceAnswer(bridge.cliInstallStatus);
+  if (!status) return null;
+  return (
+    <SettingsPageSection
+      id="cli"
+      label={t('settingsView.advanced.cli')}
+      meta={t('settingsView.advanced.cliMeta')}
+    >
+      <SettingsCard>
+        <CommandRow status={status} onStatus={setAnswer} />
+        <McpRow supported={status.supported} />
+      </SettingsCard>
+      <SettingsFootnote>{t('settingsPage.cli.remoteHint')}</SettingsFootnote>
+    </SettingsPageSection>
+  );
+}

@@ -1,0 +1,191 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../../bridge/index.ts';
+import type { HotkeyModeInfo } from '../../../hotkeys/index.ts';
+import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
+import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
+import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  hotkeyRunStep,
+  laneRunStep,
+  RunSteps,
+  SettingsCard,
+  SettingsCardSection,
+  SettingsPageHeader,
+  SettingsPageRow,
+  SettingsPageSection,
+  SettingsSegmented,
+  SettingsTextLink,
+  SettingsToggleRow,
+  sheetCaption,
+} from '../shared/index.ts';
+import { ShortcutSlotRow } from '../shortcuts/ShortcutSlotRow.tsx';
+import { type ShortcutSlot, useShortcutSlots } from '../shortcuts/useShortcutSlots.ts';
+import { LinuxPttSetupInfo } from '../widgets/permissionNotices.tsx';
+import { MicrophoneSection } from './MicrophoneSection.tsx';
+import { PillSection } from './PillSection.tsx';
+import { TranslationSection } from './TranslationSection.tsx';
+import { WaylandPasteSection } from './WaylandPasteSection.tsx';
+
+function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: HotkeyModeInfo }) {
+  const { t } = useTranslation();
+  const { activationMode, setActivationMode } = useSettingsStore();
+  const { supportsPushToTalk: canHold, pushToTalkUnavailableReason, isUsingNativeShortcut } = modeInfo;
+  const isLinux = bridge.getPlatform() === 'linux';
+  const howItWorks =
+    activationMode === 'push'
+      ? t('settingsView.dictation.holdDescription')
+      : t('settingsView.dictation.tapDescription');
+
+  return (
+    <SettingsPageSection id="shortcut" label={t('settingsView.dictation.shortcut')}>
+      <SettingsCard>
+        <ShortcutSlotRow
+          id="dictation-key"
+          slot={slot}
+          addAs="link"
+          title={t('settingsView.dictation.shortcutRow')}
+          description={t('settingsView.dictation.shortcutRowDescription')}
+        />
+        {(isLinux || !isUsingNativeShortcut) && (
+          <SettingsPageRow
+            id="tap-or-hold"
+            title={t('settingsView.dictation.tapOrHold')}
+            description={canHold ? howItWorks : pushToTalkUnavailableReason || t('windows.pttUnavailable')}
+          >
+            <SettingsSegmented
+              label={t('settingsView.dictation.tapOrHold')}
+              options={[
+                { value: 'tap', label: t('common.tap') },
+                { value: 'push', label: t('common.hold'), disabled: !canHold },
+              ]}
+              value={activationMode}
+              onChange={setActivationMode}
+            />
+          </SettingsPageRow>
+        )}
+      </SettingsCard>
+      {isLinux && activationMode === 'push' && <LinuxPttSetupInfo isAvailable={canHold} />}
+    </SettingsPageSection>
+  );
+}
+
+/** Words can be shown as they are spoken only by a model that is here, or that streams. */
+function canPreview({
+  transcriptionMode,
+  cloudTranscriptionProvider,
+  cloudTranscriptionModel,
+}: SettingsFields): boolean {
+  if (transcriptionMode !== 'providers') return transcriptionMode === 'local';
+  const models = getTranscriptionProvider(cloudTranscriptionProvider)?.models ?? [];
+  return models.some(({ id, streaming }) => id === cloudTranscriptionModel && streaming);
+}
+
+function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
+  const { t } = useTranslation();
+  const state = useSettingsStore();
+  const [isEditing, setEditing] = useState(false);
+  const hasPreview = canPreview(state);
+
+  return (
+    <SettingsCardSection id="after" label={t('settingsView.dictation.after')}>
+      <SettingsToggleRow
+        id="tidy-up"
+        title={t('settingsView.dictation.tidy')}
+        description={t('settingsView.dictation.tidyDescription')}
+        checked={state.useCleanupModel}
+        onChange={state.setUseCleanupModel}
+      >
+        <SettingsTextLink disabled={!state.useCleanupModel} onClick={() => setEditing(true)}>
+          {t('settingsView.dictation.editInstructions')}
+        </SettingsTextLink>
+      </SettingsToggleRow>
+      <SettingsToggleRow
+        id="preview"
+        disabled={!hasPreview}
+        title={t('settingsView.dictation.preview')}
+        description={
+          hasPreview
+            ? t('settingsView.dictation.previewDescription')
+            : t('settingsView.dictation.previewUnavailable')
+        }
+        checked={hasPreview && state.showTranscriptionPreview}
+        onChange={state.setShowTranscriptionPreview}
+      />
+      <SettingsToggleRow
+        id="auto-paste"
+        title={t('settingsView.dictation.autoPaste')}
+        description={t('settingsView.dictation.autoPasteDescription')}
+        checked={state.autoPasteEnabled}
+        onChange={state.setAutoPasteEnabled}
+      />
+      <SettingsToggleRow
+        id="keep-clipboard"
+        title={t('settingsView.dictation.keepClipboard')}
+        description={t('settingsView.dictation.keepClipboardDescription')}
+        checked={state.keepTranscriptionInClipboard}
+        onChange={state.setKeepTranscriptionInClipboard}
+      />
+      <SettingsToggleRow
+        id="auto-learn"
+        title={t('settingsView.dictation.autoLearn')}
+        description={t('settingsView.dictation.autoLearnDescription')}
+        checked={state.autoLearnCorrections}
+        onChange={state.setAutoLearnCorrections}
+      />
+      <PromptStudioDialog
+        kind="cleanup"
+        open={isEditing}
+        onOpenChange={setEditing}
+        eyebrow={tidyCaption}
+        description={t('settingsView.instructions.cleanup')}
+      />
+    </SettingsCardSection>
+  );
+}
+
+export function DictationPage({ active }: { active: boolean }) {
+  const { t } = useTranslation();
+  const { navigate, openPicker } = useSettingsNavigation();
+  const { dictation: slot, modeInfo } = useShortcutSlots();
+  const lanes = useJobLanes();
+  const isHeld = useSettingsStore((state) => state.activationMode === 'push');
+  const caption = (step: string) => sheetCaption(t('settingsView.pages.dictation'), step);
+  const tidyCaption = caption(t('settingsView.dictation.steps.tidyLower'));
+
+  const steps = [
+    hotkeyRunStep(
+      t('settingsView.dictation.steps.press'),
+      slot.keys[0],
+      isHeld ? t('settingsView.dictation.holdShort') : t('settingsView.dictation.tapShort'),
+      t,
+      () => navigate({ page: 'dictation', anchor: 'shortcut' }),
+    ),
+    laneRunStep(t('settingsView.dictation.steps.transcribe'), lanes.dictation, t, () =>
+      openPicker('dictation', caption(t('settingsView.dictation.steps.transcribeLower')), 'dictation'),
+    ),
+    laneRunStep(t('settingsView.dictation.steps.tidy'), lanes.cleanup, t, () =>
+      openPicker('dictationCleanup', tidyCaption, 'cleanup'),
+    ),
+  ];
+
+  return (
+    <>
+      <SettingsPageHeader
+        title={t('settingsView.pages.dictation')}
+        description={t('settingsView.dictation.description')}
+      />
+      <SettingsPageSection id="runs" label={t('settingsView.dictation.runs')}>
+        <RunSteps steps={steps} />
+      </SettingsPageSection>
+      <ShortcutSection slot={slot} modeInfo={modeInfo} />
+      <MicrophoneSection active={active} />
+      <AfterSpeakingSection tidyCaption={tidyCaption} />
+      <TranslationSection lane={lanes.translation} />
+      <PillSection />
+      <WaylandPasteSection />
+    </>
+  );
+}

@@ -1,0 +1,88 @@
+import { useTranslation } from 'react-i18next';
+import { usePanelShown } from '../../../panel/usePanelShown.ts';
+import { MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index.ts';
+import { GlobeIcon } from '../../kit/icons/index.ts';
+import { forMachine, SettingsCardSection, SettingsPageRow, SettingsSelect } from '../shared/index.ts';
+import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
+import { MicrophoneLevelMeter } from './MicrophoneLevelMeter.tsx';
+import { MicrophonePicker } from './MicrophonePicker.tsx';
+
+const CHINESE_SCRIPTS = [
+  ['as-transcribed', 'settings.language.chineseScriptAsTranscribed'],
+  ['simplified', 'settings.language.chineseScriptSimplified'],
+  ['traditional', 'settings.language.chineseScriptTraditional'],
+] as const;
+
+export function MicrophoneSection({ active }: { active: boolean }) {
+  const { t } = useTranslation();
+  const state = useSettingsStore();
+  const isPanelShown = usePanelShown();
+  const isDetected = state.preferredLanguage === 'auto';
+
+  return (
+    <SettingsCardSection id="mic-language" label={t('settingsView.dictation.micAndLanguage')}>
+      <SettingsPageRow
+        id="microphone"
+        title={t('settingsView.dictation.mic.title')}
+        description={t('settingsView.dictation.mic.description')}
+      >
+        <MicrophoneLevelMeter
+          active={active && isPanelShown}
+          deviceId={state.microphoneSelectionMode === 'specific' ? state.selectedMicDeviceId : ''}
+          label={t('settingsView.dictation.mic.level')}
+        />
+        <MicrophonePicker label={t('settingsView.dictation.mic.title')} />
+      </SettingsPageRow>
+      <SettingsPageRow
+        id="mic-warm"
+        title={t('settingsView.dictation.mic.warm')}
+        description={t('settingsView.dictation.mic.warmDescription', {
+          computer: t(
+            forMachine('settingsView.dictation.mic.yourMac', 'settingsView.dictation.mic.yourComputer'),
+          ),
+        })}
+      >
+        <SettingsSelect
+          label={t('settingsView.dictation.mic.warm')}
+          options={MIC_WARM_HOLD_CHOICES.map((value) => ({
+            value,
+            label: t(`microphoneSettings.warmHold.options.${value}`),
+          }))}
+          value={state.micWarmHoldSeconds}
+          onValueChange={state.setMicWarmHoldSeconds}
+        />
+      </SettingsPageRow>
+      <SettingsPageRow
+        id="spoken-language"
+        title={t('settingsView.dictation.language')}
+        description={t('settingsView.dictation.languageDescription')}
+      >
+        <LanguageSelector
+          icon={GlobeIcon}
+          ariaLabel={t('settingsView.dictation.language')}
+          value={state.preferredLanguage}
+          onChange={state.setPreferredLanguage}
+        />
+      </SettingsPageRow>
+      <SettingsPageRow
+        nested
+        id="chinese-script"
+        disabled={!isDetected}
+        title={t('settingsView.dictation.chineseScript')}
+        description={
+          isDetected
+            ? t('settingsView.dictation.chineseScriptDescription')
+            : t('settingsView.dictation.chineseScriptNeedsAuto')
+        }
+      >
+        <SettingsSelect
+          label={t('settingsView.dictation.chineseScript')}
+          disabled={!isDetected}
+          options={CHINESE_SCRIPTS.map(([value, key]) => ({ value, label: t(key) }))}
+          value={state.chineseScriptPreference}
+          onValueChange={state.setChineseScriptPreference}
+        />
+      </SettingsPageRow>
+    </SettingsCardSection>
+  );
+}

@@ -1,0 +1,165 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/index.ts';
+import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
+import { jobLabel } from '../../../settings/jobs/jobs.ts';
+import { CloseIcon, GlobeIcon, PlusIcon } from '../../kit/icons/index.ts';
+import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  ChangeLink,
+  LinkText,
+  SettingsCardSection,
+  SettingsPageRow,
+  SettingsTextLink,
+  SettingsToggleRow,
+  SettingsWarningStrip,
+  sheetCaption,
+} from '../shared/index.ts';
+import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
+import { SPOKEN_LANGUAGE_OPTIONS, spokenLanguageName } from '../widgets/languageOptions.ts';
+
+function TranslationTargets({ disabled }: { disabled: boolean }) {
+  const { t } = useTranslation();
+  const {
+    translationTargets: targets,
+    translationTargetLanguage: active,
+    setTranslationTargets,
+    setTranslationTargetLanguage,
+  } = useSettingsStore();
+
+  function add(code: string): void {
+    setTranslationTargets([...targets, code]);
+    setTranslationTargetLanguage(code);
+  }
+
+  function remove(code: string): void {
+    const others = targets.filter((target) => target !== code);
+    setTranslationTargets(others);
+    if (code === active) setTranslationTargetLanguage(others[0] ?? '');
+  }
+
+  return (
+    <div className="flex flex-wrap justify-end gap-1.5">
+      {targets.map((code) => (
+        <span key={code} className="group relative flex">
+          <button
+            type="button"
+            lang={code}
+            disabled={disabled}
+            aria-pressed={code === active}
+            className="settings-chip settings-focus"
+            onClick={() => setTranslationTargetLanguage(code)}
+          >
+            {spokenLanguageName(code)}
+          </button>
+          {targets.length > 1 && !disabled && (
+            <button
+              type="button"
+              aria-label={t('dictationTranslation.removeTarget', { language: spokenLanguageName(code) })}
+              className="settings-focus absolute -end-1 -top-1.5 grid size-4 place-items-center rounded-full bg-foreground text-background opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+              onClick={() => remove(code)}
+            >
+              <CloseIcon size={10} strokeWidth={3} />
+            </button>
+          )}
+        </span>
+      ))}
+      {!disabled && targets.length < MAX_TRANSLATION_TARGETS && (
+        <LanguageSelector
+          variant="chip"
+          icon={PlusIcon}
+          placeholder={t('settingsView.dictation.addLanguage')}
+          ariaLabel={t('dictationTranslation.addTarget')}
+          options={SPOKEN_LANGUAGE_OPTIONS.filter(({ value }) => !targets.includes(value))}
+          value=""
+          onChange={add}
+        />
+      )}
+    </div>
+  );
+}
+
+export function TranslationSection({ lane }: { lane: JobLane }) {
+  const { t } = useTranslation();
+  const { navigate, openPicker } = useSettingsNavigation();
+  const state = useSettingsStore();
+  const [isEditing, setEditing] = useState(false);
+  const isOff = !state.useDictationTranslation;
+  const caption = sheetCaption(
+    t('settingsView.pages.dictation'),
+    t('settingsView.dictation.steps.translateLower'),
+  );
+
+  return (
+    <SettingsCardSection
+      id="translation"
+      label={t('settingsView.dictation.translate')}
+      meta={
+        <LinkText
+          text={t('settingsView.dictation.translateMeta')}
+          onClick={() => navigate({ page: 'shortcuts', anchor: 'translation-shortcut' })}
+        />
+      }
+    >
+      <SettingsToggleRow
+        id="translate-toggle"
+        title={t('settingsView.dictation.translateToggle')}
+        description={t('settingsView.dictation.translateToggleDescription')}
+        checked={!isOff}
+        onChange={state.setUseDictationTranslation}
+      />
+      <SettingsPageRow
+        id="translate-into"
+        disabled={isOff}
+        title={t('settingsView.dictation.translateInto')}
+        description={t('settingsView.dictation.translateIntoDescription', { max: MAX_TRANSLATION_TARGETS })}
+      >
+        <TranslationTargets disabled={isOff} />
+      </SettingsPageRow>
+      {!isOff && !state.translationTargetLanguage && (
+        <SettingsWarningStrip>{t('dictationTranslation.targetLanguageMissing')}</SettingsWarningStrip>
+      )}
+      <SettingsPageRow
+        id="translate-source"
+        disabled={isOff}
+        title={t('settingsView.dictation.translateFrom')}
+        description={t('settingsView.dictation.translateFromDescription')}
+      >
+        <LanguageSelector
+          icon={GlobeIcon}
+          disabled={isOff}
+          ariaLabel={t('settingsView.dictation.translateFrom')}
+          value={state.translationSourceLanguage}
+          onChange={state.setTranslationSourceLanguage}
+        />
+      </SettingsPageRow>
+      <SettingsPageRow
+        id="translate-model"
+        disabled={isOff}
+        title={
+          lane.model
+            ? t('settingsView.dictation.translateModel', { model: lane.model })
+            : t('settingsView.dictation.translateModelNone')
+        }
+        description={t('settingsView.dictation.translateModelDescription')}
+      >
+        <ChangeLink
+          step={jobLabel('translation', t)}
+          disabled={isOff}
+          onClick={() => openPicker('dictationTranslation', caption, 'translation')}
+        />
+        <SettingsTextLink disabled={isOff} onClick={() => setEditing(true)}>
+          {t('settingsView.dictation.editInstructions')}
+        </SettingsTextLink>
+      </SettingsPageRow>
+      <PromptStudioDialog
+        kind="translate"
+        open={isEditing}
+        onOpenChange={setEditing}
+        eyebrow={caption}
+        description={t('settingsView.instructions.translate')}
+      />
+    </SettingsCardSection>
+  );
+}

@@ -1,0 +1,182 @@
+import { Fragment, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { YdotoolStatus } from '../../../../shared/bridge/textInsertion.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { BookIcon, CheckIcon, CopyIcon, StatusFailedIcon, StatusOkIcon } from '../../kit/icons/index.ts';
+import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
+import {
+  PreformattedText,
+  SettingsButton,
+  SettingsCard,
+  SettingsFootnote,
+  SettingsPageRow,
+  SettingsPageSection,
+  SettingsSheet,
+  SettingsTextLink,
+  useServiceAnswer,
+} from '../shared/index.ts';
+import { buildWaylandChecklist, type GuideStep, type WaylandRequirement } from './waylandChecklist.ts';
+
+const NIXOS_YDOTOOL_SNIPPET = `programs.ydotool.enable = true;
+hardware.uinput.enable  = true;
+users.users.<you>.extraGroups = [ "ydotool" "uinput" ];`;
+
+function CommandBlock({ text }: { text: string }) {
+  const { t } = useTranslation();
+  const { copied, copy } = useCopyFeedback(text);
+  return (
+    <div dir="ltr" className="flex items-start gap-1.5">
+      <PreformattedText text={text} className="min-w-0 flex-1 select-all! py-1.5!" />
+      <SettingsButton
+        square
+        variant="ghost"
+        aria-label={t('settingsPage.general.waylandPaste.copy')}
+        onClick={copy}
+      >
+        {copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
+      </SettingsButton>
+    </div>
+  );
+}
+
+function StatusMark({ ok }: { ok: boolean }) {
+  const { t } = useTranslation();
+  return ok ? (
+    <StatusOkIcon
+      size={16}
+      role="img"
+      aria-label={t('settingsPage.general.waylandPaste.present')}
+      className="flex-none text-success"
+    />
+  ) : (
+    <StatusFailedIcon
+      size={16}
+      role="img"
+      aria-label={t('settingsPage.general.waylandPaste.missing')}
+      className="flex-none text-destructive"
+    />
+  );
+}
+
+/** NixOS is configured by declaration, so commands that install something would not last there. */
+function NixosPasteSetup({ status }: { status: YdotoolStatus }) {
+  const { t } = useTranslation();
+  const detected = {
+    wtype: status.hasWtype,
+    ydotool: status.hasYdotool,
+    '/dev/uinput': status.hasUinput,
+    ydotoold: status.daemonRunning,
+  };
+  return (
+    <SettingsCard className="flex flex-col gap-3 p-4">
+      <p>{t('settingsPage.general.waylandPaste.nixos.intro')}</p>
+      <div className="settings-note flex flex-wrap items-center gap-x-4 gap-y-1">
+        {t('settingsPage.general.waylandPaste.nixos.detected')}
+        {Object.entries(detected).map(([name, ok]) => (
+          <code key={name} dir="ltr" className="flex items-center gap-1.5 text-foreground">
+            <StatusMark ok={ok} />
+            {name}
+          </code>
+        ))}
+      </div>
+      <div>
+        <p className="font-medium">{t('settingsPage.general.waylandPaste.nixos.manualTitle')}</p>
+        <p className="settings-note">{t('settingsPage.general.waylandPaste.nixos.manualDesc')}</p>
+      </div>
+      <CommandBlock text={NIXOS_YDOTOOL_SNIPPET} />
+      <p className="settings-note">{t('settingsPage.general.waylandPaste.nixos.rebuildNote')}</p>
+    </SettingsCard>
+  );
+}
+
+const Guide = ({ steps }: { steps: readonly GuideStep[] }) => (
+  <ol className="flex flex-col gap-5">
+    {steps.map(({ title, desc, commands }, index) => (
+      <li key={title} className="flex gap-3">
+        <span className="grid size-5 flex-none place-items-center rounded-full bg-surface-3 font-medium text-[11px]">
+          {index + 1}
+        </span>
+        <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+          <p className="font-medium">{title}</p>
+          {desc && <p className="settings-note">{desc}</p>}
+          {commands?.map(({ label, cmd }) => (
+            <Fragment key={cmd}>
+              {label && <bdi className="settings-note">{label}</bdi>}
+              <CommandBlock text={cmd} />
+            </Fragment>
+          ))}
+        </div>
+      </li>
+    ))}
+  </ol>
+);
+
+function Checklist({ status }: { status: YdotoolStatus }) {
+  const { t } = useTranslation();
+  const [guided, setGuided] = useState<WaylandRequirement | null>(null);
+  const checklist = buildWaylandChecklist(status, t);
+  const isReady = checklist.every(({ ok, required }) => ok || !required);
+
+  const rows = checklist.map((item) => (
+    <SettingsPageRow
+      key={item.label}
+      lead={<StatusMark ok={item.ok} />}
+      title={<bdi>{item.label}</bdi>}
+      description={
+        <>
+          {item.desc}
+          {item.note && <span className="block text-warning">{item.note}</span>}
+        </>
+      }
+    >
+      {!item.ok && (
+        <SettingsButton onClick={() => setGuided(item)}>
+          <BookIcon size={14} />
+          {t('settingsPage.general.waylandPaste.guide.open')}
+        </SettingsButton>
+      )}
+    </SettingsPageRow>
+  ));
+
+  return (
+    <>
+      <SettingsCard>
+        {isReady ? (
+          <SettingsPageRow
+            lead={<StatusMark ok />}
+            title={t('settingsPage.general.waylandPaste.allGoodDesc')}
+          />
+        ) : (
+          rows
+        )}
+      </SettingsCard>
+      <SettingsFootnote>{t('settingsPage.general.waylandPaste.description')}</SettingsFootnote>
+      <SettingsSheet
+        open={guided !== null}
+        onOpenChange={() => setGuided(null)}
+        title={guided?.label ?? ''}
+        description={guided?.desc}
+      >
+        <Guide steps={guided?.steps ?? []} />
+      </SettingsSheet>
+    </>
+  );
+}
+
+/** Only in a Wayland session. It reads the system's state and never runs the commands that it shows. */
+export function WaylandPasteSection() {
+  const { t } = useTranslation();
+  const { answer: status, reload } = useServiceAnswer(bridge.getYdotoolStatus);
+  if (!status?.isLinux || !status.isWayland) return null;
+  return (
+    <SettingsPageSection
+      id="wayland-paste"
+      label={t('settingsView.dictation.wayland.title')}
+      meta={
+        <SettingsTextLink onClick={reload}>{t('settingsPage.general.waylandPaste.recheck')}</SettingsTextLink>
+      }
+    >
+      {status.isNixOS ? <NixosPasteSetup status={status} /> : <Checklist status={status} />}
+    </SettingsPageSection>
+  );
+}

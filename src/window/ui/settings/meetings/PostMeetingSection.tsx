@@ -1,0 +1,112 @@
+import { useTranslation } from 'react-i18next';
+import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { jobLabel } from '../../../settings/jobs/jobs.ts';
+import {
+  engineLogoId,
+  isEngineDownloadable,
+  postMeetingFallbackText,
+  resolvePostMeetingEngineChoice,
+} from '../../../settings/jobs/postMeetingEngines.ts';
+import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import { EnginesPending, type PostMeetingEngines } from '../pickers/localModelRows.tsx';
+import {
+  ChangeLink,
+  forMachine,
+  ProviderLogo,
+  RadioButton,
+  SettingsCardSection,
+  SettingsDividedBlock,
+  SettingsPageRow,
+  SettingsWarningStrip,
+} from '../shared/index.ts';
+import { buildPostMeetingChoices, type PostMeetingCard } from './postMeetingCards.ts';
+
+interface MeetingChoiceCardsProps {
+  cards: readonly PostMeetingCard[];
+  value: string;
+  onChange(engine: ReprocessEngine): void;
+  label: string;
+}
+
+const MeetingChoiceCards = ({ cards, value, onChange, label }: MeetingChoiceCardsProps) => (
+  <div role="radiogroup" aria-label={label} className="grid grid-cols-3 gap-2.5">
+    {cards.map(({ engine, title, model, detail, disabled }) => (
+      <RadioButton
+        key={engine.id}
+        checked={engine.id === value}
+        disabled={disabled}
+        onClick={() => onChange(engine)}
+        className="flex flex-col gap-1.5 rounded-[10px] border border-border p-3 text-start hover:border-border-hover disabled:pointer-events-none disabled:opacity-50 aria-checked:border-foreground"
+      >
+        <span className="flex items-center justify-between gap-2 font-medium">
+          {title}
+          <span className="settings-radio" data-checked={engine.id === value} />
+        </span>
+        <span className="flex items-center gap-1.5 text-xs">
+          <ProviderLogo id={engineLogoId(engine)} />
+          <bdi className="truncate" title={model}>
+            {model}
+          </bdi>
+        </span>
+        <span className="settings-note">{detail}</span>
+      </RadioButton>
+    ))}
+  </div>
+);
+
+export function PostMeetingSection({
+  list,
+  onOpenPicker,
+}: {
+  list: PostMeetingEngines;
+  onOpenPicker(): void;
+}) {
+  const { t } = useTranslation();
+  const { postMeetingEngineId, setPostMeetingEngineId } = useSettingsStore();
+  const { engines, downloads } = list;
+  const choice = resolvePostMeetingEngineChoice(engines, postMeetingEngineId);
+  const cards = buildPostMeetingChoices(engines ?? [], downloads, t);
+  const fallback = postMeetingFallbackText(choice, t);
+
+  function choose(engine: ReprocessEngine): void {
+    if (isEngineDownloadable(engine) && runningPercent(downloads, engine.model) === null)
+      void list.startDownload(engine.model);
+    setPostMeetingEngineId(engine.id);
+  }
+
+  return (
+    <SettingsCardSection id="post-meeting" label={t('settingsView.meetings.clean.title')}>
+      <SettingsPageRow
+        title={t('settingsView.meetings.clean.row')}
+        description={t(
+          forMachine(
+            'settingsView.meetings.clean.rowDescriptionMac',
+            'settingsView.meetings.clean.rowDescriptionComputer',
+          ),
+        )}
+      />
+      <SettingsDividedBlock className="min-h-[118px] border-t-0 pt-0.5">
+        {engines ? (
+          <MeetingChoiceCards
+            label={t('settingsView.meetings.clean.row')}
+            cards={cards}
+            value={choice.chosenId}
+            onChange={choose}
+          />
+        ) : (
+          <EnginesPending loadFailed={list.loadFailed} />
+        )}
+      </SettingsDividedBlock>
+      {engines && !cards.some(({ engine }) => engine.id === choice.chosenId) && (
+        <SettingsPageRow
+          title={t('settingsView.meetings.clean.other', { model: choice.label })}
+          description={t('settingsView.meetings.clean.otherDescription')}
+        >
+          <ChangeLink step={jobLabel('postMeeting', t)} onClick={onOpenPicker} />
+        </SettingsPageRow>
+      )}
+      {fallback && <SettingsWarningStrip>{fallback}</SettingsWarningStrip>}
+    </SettingsCardSection>
+  );
+}

@@ -1,0 +1,228 @@
+import { useTranslation } from 'react-i18next';
+import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
+import { type JobTag, jobLabel, jobLabels } from '../../../settings/jobs/jobs.ts';
+import { modelsInUseByJob } from '../../../settings/jobs/modelsInUse.ts';
+import { engineLabel } from '../../../settings/jobs/postMeetingEngines.ts';
+import type { LocalModelOption } from '../../../settings/models/modelCatalogs.ts';
+import { formatDecimalSize, sizeOrFallback } from '../../../settings/models/modelSizes.ts';
+import { type InstalledModels, localModelKey } from '../../../settings/models/useInstalledModels.ts';
+import { formatBytes } from '../../kit/amounts.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { TrashIcon } from '../../kit/icons/index.ts';
+import type { PostMeetingEngines } from '../pickers/localModelRows.tsx';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  BIDI_VALUE,
+  BidiText,
+  forMachine,
+  localWhereLabel,
+  SettingsBadge,
+  SettingsButton,
+  SettingsCard,
+  SettingsCardSection,
+  SettingsDividedBlock,
+  SettingsPageSection,
+  SettingsTextLink,
+} from '../shared/index.ts';
+import { ModelListRow } from './ModelListRow.tsx';
+
+const STORAGE_SEGMENT_COLOURS = [
+  'bg-foreground',
+  'bg-muted-foreground',
+  'bg-accent/70',
+  'bg-faint',
+  'bg-border-hover',
+];
+const colourAt = (place: number) => STORAGE_SEGMENT_COLOURS[place % STORAGE_SEGMENT_COLOURS.length];
+
+interface InstalledModel {
+  key: string;
+  logo: string;
+  name: string;
+  bytes: number | null;
+  tags: readonly JobTag[];
+  /** Absent for what cannot be deleted here: an engine, and a model that no download would bring back. */
+  entry?: LocalModelOption;
+}
+
+/** Those that a job uses come first. */
+function listInstalled(
+  models: InstalledModels,
+  engines: readonly ReprocessEngine[],
+  state: SettingsFields,
+): InstalledModel[] {
+  const usedBy = modelsInUseByJob(state);
+  const tagsOf = (key: string): JobTag[] => usedBy.get(key) ?? [];
+  const ofCatalogs = [...models.speechCatalog, ...models.llmCatalog]
+    .filter(models.isInstalled)
+    .map((entry) => {
+      const key = localModelKey(entry);
+      return {
+        key,
+        logo: entry.logo,
+        name: entry.fullName,
+        bytes: models.bytesOnDisk(entry),
+        tags: tagsOf(key),
+        entry: entry.isOffered ? entry : undefined,
+      };
+    });
+  const ofEngines = engines
+    .filter(({ provider, downloaded }) => provider === 'qwen' && downloaded)
+    .map(({ id, downloadBytes = null }): InstalledModel => {
+      const tags = tagsOf(id).concat(id === state.postMeetingEngineId ? ['postMeeting'] : []);
+      return { key: id, logo: 'qwen', name: engineLabel(id, engines), bytes: downloadBytes, tags };
+    });
+  return [...ofCatalogs, ...ofEngines].sort(
+    (one, other) => Number(other.tags.length > 0) - Number(one.tags.length > 0),
+  );
+}
+
+const totalBytes = (models: readonly InstalledModel[]): number =>
+  models.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0);
+
+function StorageSection({
+  installed,
+  models,
+}: {
+  installed: readonly InstalledModel[];
+  models: InstalledModels;
+}) {
+  const { t } = useTranslation();
+  const { confirm } = useSettingsNavigation();
+  const unused = installed.filter(({ tags, entry }) => entry && tags.length === 0);
+
+  const askToClear = () =>
+    confirm({
+      title: t('settingsView.models.clearUnusedTitle'),
+      description: t('settingsView.models.clearUnusedDescription', {
+        count: unused.length,
+        size: formatBytes(totalBytes(unused)),
+      }),
+      confirmText: t('settingsView.models.clearUnusedConfirm'),
+      destructive: true,
+      async onConfirm() {
+        for (const { entry } of unused) if (entry) await models.remove(entry);
+      },
+    });
+
+  return (
+    <SettingsPageSection id="storage">
+      <SettingsCard className="flex flex-col gap-3 p-4">
+        <div className="flex items-baseline justify-between gap-4">
+          <p className="text-muted-foreground">
+            <BidiText
+              text={t(forMachine('settingsView.models.totalMac', 'settingsView.models.totalComputer'), {
+                size: BIDI_VALUE,
+              })}
+              value={
+                <span className="me-1 font-display text-[26px]/8 text-foreground">
+                  {formatDecimalSize(totalBytes(installed))}
+                </span>
+              }
+            />
+          </p>
+          <SettingsTextLink disabled={unused.length === 0} onClick={askToClear}>
+            {t('settingsView.models.clearUnused')}
+          </SettingsTextLink>
+        </div>
+        <div className="flex h-2 gap-0.5 overflow-clip rounded-full bg-surface-3">
+          {installed.map(({ key, bytes }, place) => (
+            <span key={key} className={colourAt(place)} style={{ flexGrow: bytes ?? 0 }} />
+          ))}
+        </div>
+        {installed.length > 0 && (
+          <ul className="settings-note flex flex-wrap gap-x-4 gap-y-1">
+            {installed.map(({ key, name, bytes }, place) => (
+              <li key={key} className="flex items-center gap-1.5">
+                <span className={classNames('size-2 rounded-xs', colourAt(place))} />
+                <bdi>
+                  {name} · {sizeOrFallback(bytes, '—')}
+                </bdi>
+              </li>
+            ))}
+          </ul>
+        )}
+      </SettingsCard>
+    </SettingsPageSection>
+  );
+}
+
+function InstalledRow({
+  model: { logo, name, bytes, tags, entry },
+  models,
+}: {
+  model: InstalledModel;
+  models: InstalledModels;
+}) {
+  const { t } = useTranslation();
+  const { confirm } = useSettingsNavigation();
+
+  const askToDelete = (deleted: LocalModelOption) =>
+    confirm({
+      title: t('settingsView.models.deleteTitle', { model: name }),
+      description:
+        tags.length > 0
+          ? t('settingsView.models.deleteInUse', { jobs: jobLabels(tags, t) })
+          : t('settingsView.models.deleteUnused'),
+      confirmText: t('settingsView.models.deleteConfirm'),
+      destructive: true,
+      onConfirm: () => models.remove(deleted),
+    });
+
+  const trash = entry && (
+    <SettingsButton
+      square
+      variant="ghost"
+      aria-label={t('settingsView.models.delete', { model: name })}
+      onClick={() => askToDelete(entry)}
+    >
+      <TrashIcon size={15} />
+    </SettingsButton>
+  );
+
+  return (
+    <ModelListRow logo={logo} name={name} size={sizeOrFallback(bytes)} trailing={trash}>
+      {tags.length === 0 ? (
+        t('settingsView.models.unused')
+      ) : (
+        <span className="mt-1 flex flex-wrap gap-1">
+          {tags.map((tag) => (
+            <SettingsBadge key={tag}>{jobLabel(tag, t)}</SettingsBadge>
+          ))}
+        </span>
+      )}
+    </ModelListRow>
+  );
+}
+
+/** What is on the disk: how much, and what each model is for. */
+export function InstalledSections({
+  models,
+  engines,
+}: {
+  models: InstalledModels;
+  engines: PostMeetingEngines;
+}) {
+  const { t } = useTranslation();
+  const installed = listInstalled(models, engines.engines ?? [], useSettingsStore());
+  return (
+    <>
+      <StorageSection installed={installed} models={models} />
+      <SettingsCardSection
+        id="installed"
+        label={localWhereLabel(t)}
+        meta={t('settingsView.models.count', { count: installed.length })}
+      >
+        {installed.length === 0 && (
+          <SettingsDividedBlock className="settings-note">
+            {t('settingsView.models.noneInstalled')}
+          </SettingsDividedBlock>
+        )}
+        {installed.map((model) => (
+          <InstalledRow key={model.key} model={model} models={models} />
+        ))}
+      </SettingsCardSection>
+    </>
+  );
+}

@@ -1,0 +1,37 @@
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ModelSummary } from '../pickers/localModelRows.tsx';
+import { SettingsCard, SettingsDividedBlock, SettingsTextLink } from '../shared/index.ts';
+
+const MODEL_LIST_PREVIEW_COUNT = 4;
+
+export const ModelListRow = ({
+  trailing,
+  ...model
+}: ComponentProps<typeof ModelSummary> & { trailing?: ReactNode }) => (
+  <div className="settings-row gap-3">
+    <ModelSummary {...model} />
+    {trailing}
+  </div>
+);
+
+/** A card with the first few of its rows, until the user asks for all. */
+export function ShortenedCard({ rows, emptyText }: { rows: readonly ReactNode[]; emptyText?: string }) {
+  const { t } = useTranslation();
+  const [isExpanded, setExpanded] = useState(false);
+  return (
+    <SettingsCard>
+      {isExpanded ? rows : rows.slice(0, MODEL_LIST_PREVIEW_COUNT)}
+      {rows.length === 0 && (
+        <SettingsDividedBlock className="settings-note">{emptyText}</SettingsDividedBlock>
+      )}
+      {!isExpanded && rows.length > MODEL_LIST_PREVIEW_COUNT && (
+        <SettingsDividedBlock className="py-2.5! text-center">
+          <SettingsTextLink onClick={() => setExpanded(true)}>
+            {t('settingsView.models.showAll', { count: rows.length })}
+          </SettingsTextLink>
+        </SettingsDividedBlock>
+      )}
+    </SettingsCard>
+  );
+}

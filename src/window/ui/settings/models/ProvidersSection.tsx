@@ -1,0 +1,100 @@
+import type { TFunction } from 'i18next';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { providerHasKey } from '../../../settings/jobs/jobLanes.ts';
+import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
+import { ApiKeyHelpLink } from '../pickers/ApiKeyInput.tsx';
+import { CredentialFields } from '../pickers/CredentialFields.tsx';
+import {
+  credentialFieldsOf,
+  type KeyedProvider,
+  PROVIDER_KEY_CATALOGUE,
+  setCredential,
+} from '../pickers/providerCatalogue.ts';
+import {
+  forMachine,
+  SettingsButton,
+  SettingsPageSection,
+  SettingsSheet,
+  SettingsSuccessNote,
+  SettingsTextLink,
+} from '../shared/index.ts';
+import { ModelListRow, ShortenedCard } from './ModelListRow.tsx';
+
+const providerLine = ({ id }: KeyedProvider, t: TFunction): string =>
+  t(`settingsView.models.providerLines.${id}`);
+
+function ProviderKeySheet({ provider, onClose }: { provider: KeyedProvider | null; onClose(): void }) {
+  const { t } = useTranslation();
+  const isConnected = useSettingsStore((state) => provider !== null && providerHasKey(state, provider.id));
+
+  function removeKey(removed: KeyedProvider): void {
+    for (const { key, input } of credentialFieldsOf(removed)) if (input === 'secret') setCredential(key, '');
+    onClose();
+  }
+
+  return (
+    <SettingsSheet
+      open={provider !== null}
+      onOpenChange={onClose}
+      width={480}
+      eyebrow={t('settingsView.models.providers')}
+      title={provider?.name ?? ''}
+      description={provider ? providerLine(provider, t) : undefined}
+      footer={
+        <>
+          {provider && isConnected && (
+            <SettingsTextLink onClick={() => removeKey(provider)}>
+              {t('settingsView.models.removeKey')}
+            </SettingsTextLink>
+          )}
+          <SettingsButton variant="primary" className="ms-auto" onClick={onClose}>
+            {t('settingsView.picker.done')}
+          </SettingsButton>
+        </>
+      }
+    >
+      {provider && (
+        <CredentialFields provider={provider} aside={<ApiKeyHelpLink url={provider.consoleUrl} />} />
+      )}
+    </SettingsSheet>
+  );
+}
+
+export function ProvidersSection() {
+  const { t } = useTranslation();
+  const state = useSettingsStore();
+  const [edited, setEdited] = useState<KeyedProvider | null>(null);
+  const connected = PROVIDER_KEY_CATALOGUE.filter(({ id }) => providerHasKey(state, id));
+  const areKept = useKeysAreKept(connected.length > 0);
+  const keptWhere = t(forMachine('settingsView.models.keysMac', 'settingsView.models.keysComputer'));
+
+  const rows = [...new Set([...connected, ...PROVIDER_KEY_CATALOGUE])].map((provider) => {
+    const isConnected = connected.includes(provider);
+    const controls = (
+      <>
+        {isConnected && <SettingsSuccessNote>{t('settingsView.models.connected')}</SettingsSuccessNote>}
+        <SettingsButton variant={isConnected ? 'ghost' : 'outline'} onClick={() => setEdited(provider)}>
+          {isConnected ? t('settingsView.models.editKey') : t('settingsView.models.addKey')}
+        </SettingsButton>
+      </>
+    );
+    return (
+      <ModelListRow key={provider.id} logo={provider.id} name={provider.name} trailing={controls}>
+        {providerLine(provider, t)}
+      </ModelListRow>
+    );
+  });
+
+  return (
+    <SettingsPageSection
+      id="providers"
+      label={t('settingsView.models.providers')}
+      meta={areKept ? keptWhere : t('settingsView.models.keysNotKept')}
+    >
+      <ShortenedCard rows={rows} />
+      <ProviderKeySheet provider={edited} onClose={() => setEdited(null)} />
+    </SettingsPageSection>
+  );
+}

@@ -1,0 +1,155 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { refreshFolders } from '../../../notes/store/counts.ts';
+import { loadNoteTree } from '../../../notes/store/tree.ts';
+import { DownloadTrayIcon } from '../../kit/icons/index.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  SettingsButton,
+  SettingsIconTile,
+  SettingsPageRow,
+  SettingsSheet,
+  SettingsWarningText,
+  SheetActions,
+} from '../shared/index.ts';
+
+const FAILURES: Readonly<Record<string, string>> = {
+  EMPTY_FILE: 'settings.granolaImport.error.emptyFile',
+  HEADERS_UNRECOGNIZED: 'settings.granolaImport.error.headersUnrecognized',
+  NO_DATA_ROWS: 'settings.granolaImport.error.noDataRows',
+  FILE_TOO_LARGE: 'settings.granolaImport.error.fileTooLarge',
+};
+
+type ImportState =
+  | { phase: 'idle' | 'picking' }
+  | { phase: 'preview' | 'importing'; preview: Partial<GranolaPreview> }
+  | { phase: 'done'; imported: number; skipped: number };
+
+function useGranolaImport() {
+  const { t } = useTranslation();
+  const { alert } = useSettingsNavigation();
+  const [state, setState] = useState<ImportState>({ phase: 'idle' });
+  const close = () => setState({ phase: 'idle' });
+
+  function fail(code = ''): void {
+    close();
+    alert({
+      title: t('settings.granolaImport.error.title'),
+      description: t(FAILURES[code] ?? 'settings.granolaImport.error.generic'),
+    });
+  }
+
+  async function pick(): Promise<void> {
+    setState({ phase: 'picking' });
+    const preview = await bridge.granolaImportPickAndPreview().catch(() => null);
+    if (preview?.canceled) close();
+    else if (preview?.success) setState({ phase: 'preview', preview });
+    else fail(preview?.error);
+  }
+
+  async function run(preview: Partial<GranolaPreview>): Promise<void> {
+    setState({ phase: 'importing', preview });
+    const answer = await bridge.granolaImportRun().catch(() => null);
+    if (!answer?.success) return fail(answer?.error);
+    const { imported = 0, skipped = 0 } = answer;
+    setState({ phase: 'done', imported, skipped });
+    if (imported > 0) await refreshFolders().then(loadNoteTree);
+  }
+
+  return { state, pick, run, close };
+}
+
+function PreviewSheet({
+  preview,
+  isImporting,
+  onImport,
+  onClose,
+}: {
+  preview?: Partial<GranolaPreview>;
+  isImporting: boolean;
+  onImport(): void;
+  onClose(): void;
+}) {
+  const { t } = useTranslation();
+  const { total = 0, newCount = 0, duplicateCount = 0, sampleTitles = [], rowIssueCount = 0 } = preview ?? {};
+  return (
+    <SettingsSheet
+      open={preview !== undefined}
+      onOpenChange={() => isImporting || onClose()}
+      width={440}
+      title={t('settings.granolaImport.preview.title')}
+      description={
+        newCount === 0
+          ? t('settings.granolaImport.preview.nothingNew')
+          : t('settings.granolaImport.preview.summary', { total, newCount, duplicateCount })
+      }
+      footer={
+        <SheetActions>
+          <SettingsButton variant="ghost" disabled={isImporting} onClick={onClose}>
+            {t('common.cancel')}
+          </SettingsButton>
+          <SettingsButton variant="primary" disabled={newCount === 0} busy={isImporting} onClick={onImport}>
+            {t('settings.granolaImport.preview.confirm', { newCount })}
+          </SettingsButton>
+        </SheetActions>
+      }
+    >
+      {sampleTitles.length > 0 && (
+        <ul className="settings-card divide-y divide-border-subtle">
+          {[...new Set(sampleTitles)].map((title) => (
+            <li key={title} dir="auto" className="truncate px-3.5 py-2">
+              {title}
+            </li>
+          ))}
+        </ul>
+      )}
+      {rowIssueCount > 0 && (
+        <SettingsWarningText>
+          {t('settings.granolaImport.preview.warnings', { warningCount: rowIssueCount })}
+        </SettingsWarningText>
+      )}
+    </SettingsSheet>
+  );
+}
+
+export function GranolaImportRow() {
+  const { t } = useTranslation();
+  const { state, pick, run, close } = useGranolaImport();
+  const preview = 'preview' in state ? state.preview : undefined;
+  return (
+    <>
+      <SettingsPageRow
+        id="granola"
+        lead={<SettingsIconTile icon={DownloadTrayIcon} />}
+        title={t('settings.granolaImport.title')}
+        description={t('settingsView.notes.granolaDescription')}
+      >
+        <SettingsButton busy={state.phase === 'picking'} onClick={pick}>
+          {t('settingsView.notes.chooseFile')}
+        </SettingsButton>
+      </SettingsPageRow>
+      <PreviewSheet
+        preview={preview}
+        isImporting={state.phase === 'importing'}
+        onImport={() => preview && run(preview)}
+        onClose={close}
+      />
+      <SettingsSheet
+        open={state.phase === 'done'}
+        onOpenChange={close}
+        width={440}
+        title={t('settings.granolaImport.done.title')}
+        description={t('settings.granolaImport.done.summary', { ...state })}
+        footer={
+          <SheetActions>
+            <SettingsButton variant="primary" onClick={close}>
+              {t('common.close')}
+            </SettingsButton>
+          </SheetActions>
+        }
+      />
+    </>
+  );
+}

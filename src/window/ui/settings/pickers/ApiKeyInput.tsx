@@ -1,0 +1,155 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isSavedKeyPlaceholder, SAVED_KEY_PREFIX } from '../../../../shared/config/secretSlots.ts';
+import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { createExternalLinkHandler, withUtm } from '../../kit/externalLinks.ts';
+import { CheckIcon, CloseIcon, KeyIcon } from '../../kit/icons/index.ts';
+import { SettingsButton, SettingsCodeInput, SettingsWarningText } from '../shared/index.ts';
+
+export const maskApiKey = (key: string): string =>
+  key.length <= 8 || key.trim().startsWith(SAVED_KEY_PREFIX)
+    ? '••••••••'
+    : `${key.slice(0, 3)}...${key.slice(-4)}`;
+
+interface KeyEditorProps {
+  label: string;
+  initial: string;
+  /** Null when nothing is to be written. */
+  onEnd(key: string | null): void;
+  /** An empty box stands for a saved key, which only typing may replace or remove. */
+  hidesSavedKey: boolean;
+}
+
+function KeyEditor({ label, initial, hidesSavedKey, onEnd }: KeyEditorProps) {
+  const { t } = useTranslation();
+  const editor = useRef<HTMLDivElement>(null);
+  const [typed, setTyped] = useState<string | null>(null);
+  const commit = () => onEnd(typed === null && hidesSavedKey ? null : (typed ?? initial).trim());
+  const commitFromOutside = useEffectEvent(commit);
+
+  useEffect(() => {
+    const box = editor.current?.querySelector('input');
+    box?.focus();
+    box?.select();
+    const onPress = ({ target }: PointerEvent) => {
+      if (!(target instanceof Node && editor.current?.contains(target))) commitFromOutside();
+    };
+    // Before the press closes the sheet that the field is in.
+    document.addEventListener('pointerdown', onPress, true);
+    return () => document.removeEventListener('pointerdown', onPress, true);
+  }, []);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape comes from the box or from either button
+    <div
+      ref={editor}
+      data-keeps-escape
+      className="flex gap-1"
+      onKeyDown={(event) => event.key === 'Escape' && onEnd(null)}
+    >
+      <SettingsCodeInput
+        aria-label={label}
+        placeholder={t('apiKeyInput.placeholder')}
+        className="font-mono text-xs"
+        value={typed ?? initial}
+        onChange={(event) => setTyped(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          // Or the same press would open the field again, whose button gets the focus.
+          event.preventDefault();
+          commit();
+        }}
+      />
+      <SettingsButton square aria-label={t('apiKeyInput.save')} onClick={commit}>
+        <CheckIcon size={14} />
+      </SettingsButton>
+      <SettingsButton
+        square
+        variant="ghost"
+        aria-label={t('apiKeyInput.cancelEdit')}
+        onClick={() => onEnd(null)}
+      >
+        <CloseIcon size={14} />
+      </SettingsButton>
+    </div>
+  );
+}
+
+interface ApiKeyInputProps {
+  /** Empty, the placeholder of a saved key, or a key that is not saved yet. */
+  apiKey: string;
+  setApiKey(key: string): void;
+  ariaLabel?: string;
+  helpText?: string;
+}
+
+/** A key can be replaced and removed here, but never read back. */
+export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyInputProps) {
+  const { t } = useTranslation();
+  const button = useRef<HTMLButtonElement>(null);
+  const [isEditing, setEditing] = useState(false);
+  const isKept = useKeysAreKept(isEditing || apiKey !== '');
+  const isSaved = isSavedKeyPlaceholder(apiKey);
+
+  function end(key: string | null): void {
+    setEditing(false);
+    if (key !== null) setApiKey(key);
+    requestAnimationFrame(() => {
+      if (!document.activeElement?.matches('input, textarea, button')) button.current?.focus();
+    });
+  }
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      {isEditing ? (
+        <KeyEditor
+          label={ariaLabel ?? t('apiKeyInput.label')}
+          initial={isSaved ? '' : apiKey}
+          hidesSavedKey={isSaved}
+          onEnd={end}
+        />
+      ) : (
+        <button
+          ref={button}
+          type="button"
+          aria-label={apiKey ? t('apiKeyInput.edit') : t('apiKeyInput.add')}
+          className={classNames(
+            'kit-field flex h-[30px] items-center gap-2 rounded-lg text-muted-foreground text-xs',
+            !apiKey && 'border-border-hover border-dashed bg-transparent',
+          )}
+          onClick={() => setEditing(true)}
+        >
+          {apiKey && <KeyIcon size={13} />}
+          {apiKey ? (
+            <bdi dir="ltr" className="font-mono text-foreground">
+              {maskApiKey(apiKey)}
+            </bdi>
+          ) : (
+            t('apiKeyInput.placeholder')
+          )}
+          <span className="ms-auto">{apiKey ? t('apiKeyInput.editButton') : t('apiKeyInput.addButton')}</span>
+        </button>
+      )}
+      {helpText && <p className="settings-note">{helpText}</p>}
+      {!isKept && <SettingsWarningText>{t('apiKeyInput.notKept')}</SettingsWarningText>}
+    </div>
+  );
+}
+
+export const ExternalTextLink = ({ url, children }: { url: string; children: ReactNode }) => (
+  <a href={url} className="settings-link settings-focus" onClick={createExternalLinkHandler(url)}>
+    {children}
+  </a>
+);
+
+export function ApiKeyHelpLink({
+  url,
+  labelKey = 'reasoning.getApiKey',
+}: {
+  url: string;
+  labelKey?: string;
+}) {
+  const { t } = useTranslation();
+  return <ExternalTextLink url={withUtm(url, 'api_key')}>{t(labelKey)}</ExternalTextLink>;
+}

@@ -1,0 +1,201 @@
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  API_ENDPOINTS,
+  buildApiUrl,
+  LIST_SEARCH_THRESHOLD,
+  normalizeBaseUrl,
+} from '../../../../shared/config/apiEndpoints.ts';
+import {
+  type EndpointModel,
+  type EndpointProbe,
+  useEndpointModels,
+} from '../../../settings/models/endpointModels.ts';
+import {
+  BIDI_VALUE,
+  BidiText,
+  SettingsButton,
+  SettingsCodeInput,
+  SettingsErrorText,
+  SettingsField,
+  SettingsWarningText,
+  Spinner,
+} from '../shared/index.ts';
+import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
+import { ModelCardList, type ModelListProps } from './modelCards.tsx';
+import { SearchableModelList } from './SearchableModelList.tsx';
+
+const FAILURES = {
+  'no-protocol': 'reasoning.custom.endpointWithProtocol',
+  insecure: 'reasoning.custom.httpsRequired',
+  unauthorized: 'reasoning.custom.endpointUnauthorized',
+};
+
+function ProbeStatus({
+  probe,
+  loading,
+  hasChoice,
+}: {
+  probe: EndpointProbe | null;
+  loading: boolean;
+  hasChoice: boolean;
+}) {
+  const { t } = useTranslation();
+  if (loading) {
+    return (
+      <p role="status" className="settings-note flex items-center gap-2">
+        <Spinner />
+        {t('reasoning.custom.fetchingModels')}
+      </p>
+    );
+  }
+  if (!probe) return <SettingsWarningText>{t('reasoning.custom.enterEndpoint')}</SettingsWarningText>;
+  if ('failure' in probe) {
+    const text =
+      probe.failure === 'refused'
+        ? probe.message || t('reasoning.custom.unableToLoadModels')
+        : t(FAILURES[probe.failure]);
+    return <SettingsErrorText>{text}</SettingsErrorText>;
+  }
+  if (probe.models.length === 0)
+    return <SettingsWarningText>{t('reasoning.custom.noModels')}</SettingsWarningText>;
+  return !hasChoice && <p className="settings-note">{t('reasoning.custom.selectModelHint')}</p>;
+}
+
+function EndpointModelList({
+  models,
+  ...choice
+}: Omit<ModelListProps, 'models'> & { models: readonly EndpointModel[] }) {
+  const { t } = useTranslation();
+  const options = useMemo(
+    () =>
+      models.map(({ id, description, ownedBy }) => ({
+        value: id,
+        label: id,
+        description: description ?? (ownedBy && t('reasoning.custom.ownerLabel', { owner: ownedBy })),
+      })),
+    [models, t],
+  );
+  if (options.length > LIST_SEARCH_THRESHOLD) return <SearchableModelList models={options} {...choice} />;
+  return options.length > 0 && <ModelCardList truncateDescription models={options} {...choice} />;
+}
+
+interface CustomEndpointSettingsProps {
+  baseUrl: string;
+  /** Without it the address is fixed, and its field is not shown. */
+  setBaseUrl?(address: string): void;
+  apiKey: string;
+  setApiKey(key: string): void;
+  model: string;
+  setModel(model: string): void;
+  /** Offers a way back to this address. */
+  defaultBaseUrl?: string;
+  baseUrlPlaceholder?: string;
+  /** Under the address, in place of the examples. */
+  help?: string;
+  /** The page where a key is made. A provider that has one needs a key. */
+  getKeyUrl?: string;
+}
+
+/** The address and key of an OpenAI-compatible server, and the models that it says it has. */
+export function CustomEndpointSettings({
+  baseUrl,
+  setBaseUrl,
+  apiKey,
+  setApiKey,
+  model,
+  setModel,
+  defaultBaseUrl,
+  baseUrlPlaceholder = API_ENDPOINTS.OPENAI_BASE,
+  help,
+  getKeyUrl,
+}: CustomEndpointSettingsProps) {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState<string | null>(null);
+  const base = normalizeBaseUrl(baseUrl);
+  const { probe, loading, refresh } = useEndpointModels({ base, apiKey, isExact: !setBaseUrl }, (better) =>
+    setBaseUrl?.(better),
+  );
+  const isEdited = typed !== null && typed.trim() !== baseUrl.trim();
+  const keyLabel = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
+  const refreshLabel = isEdited ? t('reasoning.custom.applyAndRefresh') : t('common.refresh');
+
+  function apply(address: string): void {
+    setTyped(null);
+    setBaseUrl?.(normalizeBaseUrl(address));
+    refresh();
+  }
+
+  const applyTyped = () => isEdited && typed.trim() && apply(typed);
+
+  return (
+    <>
+      {setBaseUrl && (
+        <SettingsField label={t('reasoning.custom.endpointTitle')}>
+          <SettingsCodeInput
+            aria-label={t('reasoning.custom.endpointTitle')}
+            placeholder={baseUrlPlaceholder}
+            value={typed ?? baseUrl}
+            onChange={(event) => setTyped(event.target.value)}
+            onKeyDown={(event) => event.key === 'Enter' && applyTyped()}
+            onBlur={applyTyped}
+          />
+          <p className="settings-note">
+            {help ?? (
+              <>
+                {t('reasoning.custom.endpointExamples')}{' '}
+                <bdi dir="ltr">
+                  {API_ENDPOINTS.OPENROUTER_BASE} (OpenRouter), https://api.together.xyz/v1 (Together).
+                </bdi>
+              </>
+            )}
+          </p>
+        </SettingsField>
+      )}
+      <SettingsField label={keyLabel} aside={getKeyUrl && <ApiKeyHelpLink url={getKeyUrl} />}>
+        <ApiKeyInput
+          ariaLabel={keyLabel}
+          apiKey={apiKey}
+          setApiKey={setApiKey}
+          helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
+        />
+        {getKeyUrl && !apiKey.trim() && (
+          <SettingsWarningText>{t('reasoning.custom.keyRequiredHint')}</SettingsWarningText>
+        )}
+      </SettingsField>
+      <SettingsField
+        label={t('reasoning.availableModels')}
+        aside={
+          <div className="flex gap-1.5">
+            {defaultBaseUrl && (
+              <SettingsButton variant="ghost" onClick={() => apply(defaultBaseUrl)}>
+                {t('common.reset')}
+              </SettingsButton>
+            )}
+            <SettingsButton
+              disabled={loading || !(typed?.trim() || base)}
+              onClick={() => (isEdited ? apply(typed) : refresh())}
+            >
+              {loading ? t('common.loading') : refreshLabel}
+            </SettingsButton>
+          </div>
+        }
+      >
+        <p className="settings-note wrap-anywhere">
+          <BidiText
+            text={t('reasoning.custom.query', { address: BIDI_VALUE })}
+            value={buildApiUrl(base || baseUrlPlaceholder, '/models')}
+          />
+        </p>
+        {isEdited ? (
+          <p className="settings-note">{t('reasoning.custom.modelsReloadHint')}</p>
+        ) : (
+          <ProbeStatus probe={probe} loading={loading} hasChoice={model !== ''} />
+        )}
+        {!isEdited && probe && 'models' in probe && (
+          <EndpointModelList models={probe.models} selectedModel={model} onModelSelect={setModel} />
+        )}
+      </SettingsField>
+    </>
+  );
+}

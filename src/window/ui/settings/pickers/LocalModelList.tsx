@@ -1,0 +1,261 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { type SettingsFields, selectResolvedLLMConfig, useSettingsStore } from '../../../settings/index.ts';
+import { isSpeechJob, type JobTag, jobLabels, type ModelJob } from '../../../settings/jobs/jobs.ts';
+import { downloadedModelKey, modelsInUseByJob } from '../../../settings/jobs/modelsInUse.ts';
+import { currentPickerMode, selectLocalScopeModel } from '../../../settings/jobs/pickerModes.ts';
+import {
+  engineLabel,
+  isEngineDownloadable,
+  isEngineLeftOut,
+  postMeetingEngineStatus,
+} from '../../../settings/jobs/postMeetingEngines.ts';
+import {
+  readJobSpeechRoute,
+  setJobLocalSpeechModel,
+  setUploadEngine,
+  speechFamilyOf,
+} from '../../../settings/jobs/speechRoutes.ts';
+import {
+  LOCAL_LLM_ORDER,
+  type LocalModelOption,
+  localModelDescription,
+  RECOMMENDED_SPEECH_MODELS,
+  RECOMMENDED_WHISPER_MODELS,
+} from '../../../settings/models/modelCatalogs.ts';
+import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
+import { localModelKey, useInstalledModels } from '../../../settings/models/useInstalledModels.ts';
+import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
+import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import { SettingsTextLink, SettingsWarningText, useServiceAnswer } from '../shared/index.ts';
+import {
+  EngineDownloadControl,
+  InUseBadge,
+  ModelDownloadControl,
+  PickerOptionRow,
+  PickerOptions,
+} from './localModelRows.tsx';
+import { doneAction, type PickerAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
+
+type LocalJob = Exclude<ModelJob, 'postMeeting'>;
+
+/** One row of the list: a model of a catalogue or, for uploads, an engine. */
+interface LocalChoice {
+  key: string;
+  logo: string;
+  name: string;
+  size: string;
+  description: string;
+  isInstalled: boolean;
+  isDownloading: boolean;
+  disabled: boolean;
+  /** It is shown before the user asks for all. */
+  isFeatured: boolean;
+  control(onStart: () => void): ReactNode;
+  /** Null where no download is offered. Answers whether the model is on its way or has arrived. */
+  download: (() => Promise<boolean>) | null;
+  use(): void;
+}
+
+/** The job's local model, by its key. A speech job remembers one also while it runs elsewhere. */
+function currentModelKey(state: SettingsFields, job: LocalJob): string | null {
+  if (isSpeechJob(job)) {
+    const { localProvider, localModel } = readJobSpeechRoute(state, job);
+    return downloadedModelKey(localProvider, localModel);
+  }
+  const { mode, model } = selectResolvedLLMConfig(state, job);
+  return mode === 'local' ? downloadedModelKey('llm', model) : null;
+}
+
+function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoice[]; loaded: boolean } {
+  const { t } = useTranslation();
+  const models = useInstalledModels(useSettingsNavigation().alert);
+  const usedBy = modelsInUseByJob(useSettingsStore());
+  const recommendedSpeech = models.parakeetUnsupported
+    ? RECOMMENDED_WHISPER_MODELS
+    : RECOMMENDED_SPEECH_MODELS;
+  const [catalog, recommended] = isSpeechJob(job)
+    ? [models.speechCatalog, recommendedSpeech]
+    : [models.llmCatalog, LOCAL_LLM_ORDER];
+
+  function installedLine(key: string): string {
+    const others = (usedBy.get(key) ?? []).filter((tag) => tag !== jobTag);
+    return others.length > 0
+      ? t('settingsView.picker.installedAlsoUsed', { jobs: jobLabels(others, t) })
+      : t('settingsView.picker.installed');
+  }
+
+  async function download(model: LocalModelOption): Promise<boolean> {
+    let hasArrived = false;
+    await models.download(model, () => {
+      hasArrived = true;
+    });
+    return hasArrived;
+  }
+
+  const choices = catalog.map((model): LocalChoice => {
+    const key = localModelKey(model);
+    const isInstalled = models.isInstalled(model);
+    const isDownloading = models.activity(model) !== null;
+    return {
+      key,
+      logo: model.logo,
+      name: model.fullName,
+      size: model.size,
+      description: [localModelDescription(model, t), isInstalled && installedLine(key)]
+        .filter(Boolean)
+        .join(' '),
+      isInstalled,
+      isDownloading,
+      disabled: !isInstalled && !model.isOffered,
+      isFeatured: isInstalled || isDownloading || recommended.includes(model.id),
+      control: (onStart) => <ModelDownloadControl model={model} models={models} onStart={onStart} />,
+      download: model.isOffered ? () => download(model) : null,
+      use: () =>
+        isSpeechJob(job)
+          ? setJobLocalSpeechModel(job, speechFamilyOf(model), model.id)
+          : selectLocalScopeModel(job, model.maker, model.id),
+    };
+  });
+  return { choices, loaded: models.loaded };
+}
+
+function useUploadEngineChoices(enabled: boolean): LocalChoice[] {
+  const { t } = useTranslation();
+  const list = usePostMeetingEngines(enabled);
+
+  function describe(engine: ReprocessEngine): string {
+    const error = list.downloads[engine.model]?.error;
+    if (error !== undefined) return t('hooks.modelDownload.errors.generic', { error });
+    return engine.unavailableReason === 'not-downloaded'
+      ? t('notes.reprocess.unavailable.notDownloaded')
+      : postMeetingEngineStatus(engine, t);
+  }
+
+  return (list.engines ?? [])
+    .filter(({ provider }) => provider === 'qwen')
+    .map((engine) => ({
+      key: engine.id,
+      logo: 'qwen',
+      name: engineLabel(engine.id, list.engines),
+      size: sizeOrFallback(engine.downloadBytes),
+      description: describe(engine),
+      isInstalled: engine.downloaded && !engine.unavailableReason,
+      isDownloading: runningPercent(list.downloads, engine.model) !== null,
+      disabled: engine.unavailableReason !== undefined && engine.unavailableReason !== 'not-downloaded',
+      isFeatured: !isEngineLeftOut(engine),
+      control: (onStart) => <EngineDownloadControl engine={engine} engines={list} onStart={onStart} />,
+      download: isEngineDownloadable(engine) ? () => list.startDownload(engine.model) : null,
+      use: () => setUploadEngine(engine.id),
+    }));
+}
+
+/** "Download and use": the job moves to the model when it has arrived, if the sheet is still open then. */
+function usePendingChoice(choices: readonly LocalChoice[]) {
+  const [pendingKey, setPendingKey] = useState<string | null>(null);
+  const arrived = choices.find(({ key, isInstalled }) => key === pendingKey && isInstalled);
+
+  useEffect(() => {
+    if (!arrived) return;
+    setPendingKey(null);
+    arrived.use();
+  }, [arrived]);
+
+  async function downloadAndUse({ key, download }: LocalChoice): Promise<void> {
+    setPendingKey(key);
+    if (!(await download?.())) setPendingKey((pending) => (pending === key ? null : pending));
+  }
+
+  return downloadAndUse;
+}
+
+function PreparingNote() {
+  const { t } = useTranslation();
+  const { answer: server } = useServiceAnswer(bridge.llamaServerStatus);
+  return server?.preparing && <SettingsWarningText>{t('settingsView.picker.preparing')}</SettingsWarningText>;
+}
+
+interface LocalModelListProps {
+  job: LocalJob;
+  /** Left out where a row says what else uses its model. */
+  jobTag?: JobTag;
+  onClose(): void;
+  onOpenLibrary(): void;
+}
+
+export function LocalModelList({ job, jobTag, onClose, onOpenLibrary }: LocalModelListProps) {
+  const { t } = useTranslation();
+  const state = useSettingsStore();
+  const currentKey = currentModelKey(state, job);
+  // The rows keep their places while the sheet is open, also when the job moves to another of them.
+  const [firstKey] = useState(currentKey);
+  const [selectedKey, select] = useState(currentKey);
+  const [showsAll, setShowsAll] = useState(false);
+  const catalog = useCatalogChoices(job, jobTag);
+  const engines = useUploadEngineChoices(job === 'upload');
+  const choices = [
+    ...engines,
+    ...catalog.choices.toSorted(
+      (one, other) => Number(other.key === firstKey) - Number(one.key === firstKey),
+    ),
+  ];
+  const downloadAndUse = usePendingChoice(choices);
+  const shown = choices.filter(({ key, isFeatured }) => showsAll || isFeatured || key === firstKey);
+  const isInUse = ({ key, isInstalled }: LocalChoice) =>
+    isInstalled && key === currentKey && currentPickerMode(state, job) === 'local';
+
+  function actionFor(choice: LocalChoice | undefined): PickerAction {
+    if (!choice || !catalog.loaded) return pickModelAction(t);
+    if (isInUse(choice)) return doneAction(t);
+    if (choice.isInstalled)
+      return { label: t('settingsView.picker.use', { model: choice.name }), apply: choice.use };
+    if (choice.isDownloading) return { label: t('settingsView.picker.downloading') };
+    return {
+      label: t('settingsView.picker.downloadAndUse'),
+      apply: choice.download !== null && (() => downloadAndUse(choice)),
+      staysOpen: true,
+    };
+  }
+
+  return (
+    <>
+      {!isSpeechJob(job) && <PreparingNote />}
+      {catalog.loaded && (
+        <PickerOptions>
+          {shown.map((choice) => (
+            <PickerOptionRow
+              key={choice.key}
+              logo={choice.logo}
+              name={choice.name}
+              size={choice.size}
+              selected={choice.key === selectedKey}
+              disabled={choice.disabled}
+              onSelect={() => select(choice.key)}
+              trailing={isInUse(choice) ? <InUseBadge /> : choice.control(() => select(choice.key))}
+            >
+              {choice.description}
+            </PickerOptionRow>
+          ))}
+        </PickerOptions>
+      )}
+      <PickerFooter
+        primary={actionFor(choices.find(({ key }) => key === selectedKey))}
+        onClose={onClose}
+        left={
+          shown.length < choices.length ? (
+            <SettingsTextLink onClick={() => setShowsAll(true)}>
+              {t('settingsView.picker.allModels')}
+            </SettingsTextLink>
+          ) : (
+            <SettingsTextLink onClick={onOpenLibrary}>
+              {t('settingsView.picker.openLibrary')}
+            </SettingsTextLink>
+          )
+        }
+      />
+    </>
+  );
+}

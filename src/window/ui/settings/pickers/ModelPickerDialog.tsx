@@ -1,0 +1,155 @@
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
+import { useAccountState } from '../../../account/accountStore.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { isSpeechJob, type JobTag, type ModelJob, type SpeechModelJob } from '../../../settings/jobs/jobs.ts';
+import { currentPickerMode, type PickerMode, pickerModesForJob } from '../../../settings/jobs/pickerModes.ts';
+import {
+  forMachine,
+  PICKER_MODE_ICONS,
+  SettingsFootnote,
+  SettingsSegmented,
+  SettingsSheet,
+} from '../shared/index.ts';
+import { LocalModelList } from './LocalModelList.tsx';
+import { PostMeetingEngineList } from './PostMeetingEngineList.tsx';
+import type { ScopeDraft } from './ReasoningModelSelector.tsx';
+import {
+  CloudScopePane,
+  CloudSpeechPane,
+  OrvaneCloudPane,
+  readScopeDraft,
+  ScopeServerPane,
+  SpeechServerPane,
+} from './remotePanes.tsx';
+
+export interface SettingsPickerRequest {
+  job: ModelJob;
+  eyebrow: string;
+  /** The step that the picker was opened from. */
+  tag?: JobTag;
+}
+
+const pickerModeKey = (mode: PickerMode): string =>
+  ({
+    local: forMachine('settingsView.picker.modes.localMac', 'settingsView.picker.modes.localComputer'),
+    providers: 'settingsView.picker.modes.providers',
+    'self-hosted': 'settingsView.picker.modes.selfHosted',
+    orvane: 'orvaneCloud.name',
+  })[mode];
+
+function pickerCaptionKey(job: ModelJob, mode: PickerMode): string | null {
+  switch (mode) {
+    case 'local':
+      return job === 'postMeeting'
+        ? 'settingsView.picker.captions.postMeeting'
+        : forMachine('settingsView.picker.captions.localMac', 'settingsView.picker.captions.localComputer');
+    case 'providers':
+      if (job === 'liveMeeting') return 'settingsView.picker.captions.liveProviders';
+      return job === 'dictationAgentVision'
+        ? 'settingsView.picker.captions.vision'
+        : 'settingsView.picker.captions.providers';
+    case 'self-hosted':
+      return job === 'upload'
+        ? 'settingsView.picker.captions.uploadServer'
+        : 'settingsView.picker.captions.server';
+    case 'orvane':
+      return null;
+  }
+}
+
+interface PickerExits {
+  onClose(): void;
+  onOpenLibrary(): void;
+}
+
+interface PickerPaneProps<Job> extends PickerExits {
+  job: Job;
+  jobTag?: JobTag;
+  mode: PickerMode;
+  isCurrent: boolean;
+}
+
+function SpeechPane({ mode, ...pane }: PickerPaneProps<SpeechModelJob>) {
+  if (mode === 'local') return <LocalModelList {...pane} />;
+  return mode === 'providers' ? <CloudSpeechPane {...pane} /> : <SpeechServerPane {...pane} />;
+}
+
+/** The draft outlives a look at another mode. */
+function ScopePane({ mode, ...pane }: PickerPaneProps<InferenceScope>) {
+  const [draft, setDraft] = useState(() => readScopeDraft(pane.job));
+  const remote = {
+    ...pane,
+    scope: pane.job,
+    draft,
+    onChange: (change: Partial<ScopeDraft>) => setDraft((held) => ({ ...held, ...change })),
+  };
+  switch (mode) {
+    case 'local':
+      return <LocalModelList {...pane} />;
+    case 'providers':
+      return <CloudScopePane {...remote} />;
+    case 'self-hosted':
+      return <ScopeServerPane {...remote} />;
+    case 'orvane':
+      return <OrvaneCloudPane {...remote} />;
+  }
+}
+
+function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJob; jobTag?: JobTag }) {
+  const { t } = useTranslation();
+  const { available: hasCloud } = useAccountState();
+  const currentMode = useSettingsStore((state) => currentPickerMode(state, job));
+  const [mode, setMode] = useState(currentMode);
+  const caption = pickerCaptionKey(job, mode);
+  const pane = { ...exits, jobTag, mode, isCurrent: mode === currentMode };
+  const options = pickerModesForJob(job).map(({ mode: value, soon }) => ({
+    value,
+    label: t(pickerModeKey(value)),
+    icon: PICKER_MODE_ICONS[value],
+    badge: soon && t('settingsView.picker.soon'),
+    disabled: soon || (value === 'orvane' && !hasCloud && currentMode !== 'orvane'),
+  }));
+
+  return (
+    <>
+      <div className="flex flex-col gap-2.5">
+        {options.length > 1 && (
+          <SettingsSegmented
+            label={t('settingsView.picker.whereLabel')}
+            className="*:h-[30px] *:px-2"
+            options={options}
+            value={mode}
+            onChange={setMode}
+          />
+        )}
+        {caption && <SettingsFootnote>{t(caption)}</SettingsFootnote>}
+      </div>
+      {job === 'postMeeting' && <PostMeetingEngineList onClose={exits.onClose} />}
+      {job !== 'postMeeting' &&
+        (isSpeechJob(job) ? <SpeechPane job={job} {...pane} /> : <ScopePane job={job} {...pane} />)}
+    </>
+  );
+}
+
+/** Where one job runs, and on which model. It keeps its height, so that the switch stays under the pointer. */
+export function ModelPickerDialog({
+  request,
+  ...exits
+}: PickerExits & { request: SettingsPickerRequest | null }) {
+  const { t } = useTranslation();
+  // Every opening starts from what is stored, also one that catches the last sheet still fading.
+  const opening = useMemo(() => request && crypto.randomUUID(), [request]);
+  return (
+    <SettingsSheet
+      open={request !== null}
+      onOpenChange={exits.onClose}
+      eyebrow={request?.eyebrow}
+      title={t('settingsView.picker.title')}
+      className="h-[620px]"
+    >
+      {request && <ModelPickerBody key={opening} job={request.job} jobTag={request.tag} {...exits} />}
+    </SettingsSheet>
+  );
+}

@@ -1,0 +1,58 @@
+import type { TFunction } from 'i18next';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { SettingsButton, SettingsSheetFooter, SheetActions } from '../shared/index.ts';
+
+/** What the picker's main button would do. Without `apply` it cannot be pressed. */
+export interface PickerAction {
+  label: string;
+  apply?: (() => void) | false;
+  /** The sheet stays, to show how the action goes on. */
+  staysOpen?: boolean;
+}
+
+export const doneAction = (t: TFunction): PickerAction => ({
+  label: t('settingsView.picker.done'),
+  apply: () => undefined,
+});
+
+export const pickModelAction = (t: TFunction): PickerAction => ({
+  label: t('settingsView.picker.pickModel'),
+});
+
+interface PickerFooterProps {
+  left?: ReactNode;
+  primary?: PickerAction;
+  onClose(): void;
+}
+
+/** Cancel undoes nothing: what a pane stores at once stays stored. */
+export function PickerFooter({ left, primary, onClose }: PickerFooterProps) {
+  const { t } = useTranslation();
+
+  function confirm({ apply, staysOpen }: PickerAction): void {
+    if (apply) apply();
+    if (!staysOpen) onClose();
+  }
+
+  return (
+    <SettingsSheetFooter className="-mx-6 mt-auto">
+      {left}
+      <SheetActions>
+        <SettingsButton variant="ghost" onClick={onClose}>
+          {t('common.cancel')}
+        </SettingsButton>
+        {primary && (
+          <SettingsButton
+            variant="primary"
+            className="min-w-0 shrink"
+            disabled={!primary.apply}
+            onClick={() => confirm(primary)}
+          >
+            <span className="truncate">{primary.label}</span>
+          </SettingsButton>
+        )}
+      </SheetActions>
+    </SettingsSheetFooter>
+  );
+}

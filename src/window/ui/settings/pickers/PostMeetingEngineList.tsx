@@ -1,0 +1,84 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { DEFAULT_POST_MEETING_ENGINE_ID, useSettingsStore } from '../../../settings/index.ts';
+import {
+  engineLabel,
+  engineLogoId,
+  isEngineDownloadable,
+  postMeetingEngineStatus,
+} from '../../../settings/jobs/postMeetingEngines.ts';
+import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
+import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
+import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import {
+  EngineDownloadControl,
+  EnginesPending,
+  InUseBadge,
+  PickerOptionRow,
+  PickerOptions,
+} from './localModelRows.tsx';
+import { doneAction, type PickerAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
+
+export function PostMeetingEngineList({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation();
+  const { postMeetingEngineId, setPostMeetingEngineId } = useSettingsStore();
+  const list = usePostMeetingEngines();
+  const currentId = postMeetingEngineId || DEFAULT_POST_MEETING_ENGINE_ID;
+  const [selectedId, select] = useState(currentId);
+  const { engines } = list;
+
+  /** An engine is stored before its download has ended: meetings use the default one until then. */
+  function actionFor(engine: ReprocessEngine | undefined): PickerAction {
+    if (!engine) return pickModelAction(t);
+    if (engine.id === currentId) return doneAction(t);
+    const use = () => setPostMeetingEngineId(engine.id);
+    if (engine.downloaded)
+      return { label: t('settingsView.picker.use', { model: engineLabel(engine.id, engines) }), apply: use };
+    const downloadAndUse = () => {
+      if (runningPercent(list.downloads, engine.model) === null) void list.startDownload(engine.model);
+      use();
+    };
+    return {
+      label: t('settingsView.picker.downloadAndUse'),
+      apply: isEngineDownloadable(engine) && downloadAndUse,
+    };
+  }
+
+  if (!engines) {
+    return (
+      <>
+        <EnginesPending loadFailed={list.loadFailed} />
+        <PickerFooter onClose={onClose} />
+      </>
+    );
+  }
+
+  return (
+    <>
+      <PickerOptions>
+        {engines.map((engine) => (
+          <PickerOptionRow
+            key={engine.id}
+            logo={engineLogoId(engine)}
+            name={engineLabel(engine.id, engines)}
+            size={sizeOrFallback(engine.downloadBytes)}
+            selected={engine.id === selectedId}
+            disabled={engine.unavailableReason !== undefined && !isEngineDownloadable(engine)}
+            onSelect={() => select(engine.id)}
+            trailing={
+              engine.id === currentId ? (
+                <InUseBadge />
+              ) : (
+                <EngineDownloadControl engine={engine} engines={list} onStart={() => select(engine.id)} />
+              )
+            }
+          >
+            {postMeetingEngineStatus(engine, t)}
+          </PickerOptionRow>
+        ))}
+      </PickerOptions>
+      <PickerFooter primary={actionFor(engines.find(({ id }) => id === selectedId))} onClose={onClose} />
+    </>
+  );
+}

@@ -1,0 +1,201 @@
+import { useTranslation } from 'react-i18next';
+import type { InferenceMode, InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
+import { orvaneCloudReadiness } from '../../../../shared/reasoning/orvaneCloud.ts';
+import { signIn, useAccountState } from '../../../account/accountStore.ts';
+import {
+  getSettings,
+  selectResolvedLLMConfig,
+  setResolvedLLMConfig,
+  useSettingsStore,
+} from '../../../settings/index.ts';
+import type { SpeechModelJob } from '../../../settings/jobs/jobs.ts';
+import { chooseOrvaneCloudForScope, releaseLocalLanguageModel } from '../../../settings/jobs/pickerModes.ts';
+import { readJobSpeechRoute, setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
+import {
+  getCloudModel,
+  getProviderDisplayName,
+  isProviderValidForMode,
+} from '../../../speech/modelRegistry.ts';
+import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
+import {
+  SettingsButton,
+  SettingsCard,
+  SettingsDividedBlock,
+  SettingsPageRow,
+  SettingsToggleRow,
+  SettingsWarningStrip,
+} from '../shared/index.ts';
+import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
+import { doneAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
+import { ReasoningModelSelector, type ScopeDraft, type ScopeDraftProps } from './ReasoningModelSelector.tsx';
+import { SelfHostedServerFields, SpeechModelPicker } from './SpeechModelPicker.tsx';
+
+interface PaneProps {
+  /** The job already runs in the mode of this pane. */
+  isCurrent: boolean;
+  onClose(): void;
+}
+
+export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
+  const { t } = useTranslation();
+  const provider = useSettingsStore((state) => readJobSpeechRoute(state, job).cloudProvider);
+  const name =
+    getTranscriptionProvider(provider)?.name ??
+    (getProviderDisplayName(provider) || t('settingsView.picker.modes.providers'));
+  const use = {
+    label: t('settingsView.picker.use', { model: name }),
+    apply: provider !== '' && (() => setJobSpeechMode(job, 'providers')),
+  };
+  return (
+    <>
+      <SpeechModelPicker job={job} />
+      <PickerFooter primary={isCurrent ? doneAction(t) : use} onClose={onClose} />
+    </>
+  );
+}
+
+export function SpeechServerPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
+  const { t } = useTranslation();
+  const hasAddress = useSettingsStore((state) => state.remoteTranscriptionUrl.trim() !== '');
+  const use = {
+    label: t('settingsView.picker.useServer'),
+    apply: hasAddress && (() => setJobSpeechMode(job, 'self-hosted')),
+  };
+  return (
+    <>
+      <SelfHostedServerFields />
+      <PickerFooter primary={isCurrent ? doneAction(t) : use} onClose={onClose} />
+    </>
+  );
+}
+
+export function readScopeDraft(scope: InferenceScope): ScopeDraft {
+  const {
+    provider,
+    model,
+    cloudBaseUrl = '',
+    remoteUrl = '',
+    customApiKey = '',
+  } = selectResolvedLLMConfig(getSettings(), scope);
+  return { provider, model, cloudBaseUrl, remoteUrl, customApiKey };
+}
+
+/** Stored at once, beside the draft. */
+function DisableThinkingToggle({
+  scope,
+  provider,
+  model,
+}: {
+  scope: InferenceScope;
+  provider: string;
+  model: string;
+}) {
+  const { t } = useTranslation();
+  const isDisabled = useSettingsStore((state) => selectResolvedLLMConfig(state, scope).disableThinking);
+  if (provider !== 'custom' && provider !== 'openrouter' && !getCloudModel(model)?.supportsThinking)
+    return null;
+  return (
+    <SettingsCard>
+      <SettingsToggleRow
+        title={t('reasoning.disableThinking.label')}
+        description={t('reasoning.disableThinking.help')}
+        checked={isDisabled}
+        onChange={(disableThinking) => setResolvedLLMConfig(scope, { disableThinking })}
+      />
+    </SettingsCard>
+  );
+}
+
+type ScopePaneProps = PaneProps & ScopeDraftProps & { scope: InferenceScope };
+
+function isStored(scope: InferenceScope, choice: Partial<ScopeDraft>): boolean {
+  const stored = readScopeDraft(scope);
+  return Object.entries(choice).every(([role, value]) => stored[role as keyof ScopeDraft] === value);
+}
+
+function applyRemoteChoice(scope: InferenceScope, mode: InferenceMode, choice: Partial<ScopeDraft>): void {
+  setResolvedLLMConfig(scope, { mode, cloudMode: 'byok', ...choice });
+  releaseLocalLanguageModel();
+}
+
+export function CloudScopePane({ scope, draft, onChange, isCurrent, onClose }: ScopePaneProps) {
+  const { t } = useTranslation();
+  const { remoteUrl: _, ...choice } = draft;
+  const { provider, model } = choice;
+  const isComplete = model !== '' && isProviderValidForMode(provider, 'providers');
+  const use = {
+    label: t('settingsView.picker.use', { model: getCloudModel(model)?.name ?? model }),
+    apply: () => applyRemoteChoice(scope, 'providers', choice),
+  };
+  const change = isComplete ? use : pickModelAction(t);
+  return (
+    <>
+      <ReasoningModelSelector draft={draft} onChange={onChange} />
+      <DisableThinkingToggle scope={scope} provider={provider} model={model} />
+      <PickerFooter
+        primary={isCurrent && isStored(scope, choice) && hasOwnModel(scope) ? doneAction(t) : change}
+        onClose={onClose}
+      />
+    </>
+  );
+}
+
+/** The model for screenshots counts only once it was picked for them, even if it is the assistant's own. */
+const hasOwnModel = (scope: InferenceScope): boolean =>
+  scope !== 'dictationAgentVision' || getSettings().dictationAgentVisionModel !== '';
+
+export function ScopeServerPane({ scope, draft, onChange, isCurrent, onClose }: ScopePaneProps) {
+  const { t } = useTranslation();
+  const { cloudBaseUrl: _, ...choice } = draft;
+  const isComplete = choice.remoteUrl.trim() !== '' && choice.model.trim() !== '';
+  const use = {
+    label: t('settingsView.picker.useServer'),
+    apply: isComplete && (() => applyRemoteChoice(scope, 'self-hosted', choice)),
+  };
+  return (
+    <>
+      <CustomEndpointSettings
+        baseUrl={draft.remoteUrl}
+        setBaseUrl={(remoteUrl) => onChange({ remoteUrl })}
+        baseUrlPlaceholder="http://192.168.1.20:11434/v1"
+        help={t('reasoning.selfHosted.endpointHelp')}
+        apiKey={draft.customApiKey}
+        setApiKey={(customApiKey) => onChange({ customApiKey })}
+        model={draft.model}
+        setModel={(model) => onChange({ model })}
+      />
+      <DisableThinkingToggle scope={scope} provider="custom" model={draft.model} />
+      <PickerFooter primary={isCurrent && isStored(scope, choice) ? doneAction(t) : use} onClose={onClose} />
+    </>
+  );
+}
+
+export function OrvaneCloudPane({ scope, isCurrent, onClose }: PaneProps & { scope: InferenceScope }) {
+  const { t } = useTranslation();
+  const account = useAccountState();
+  const status = orvaneCloudReadiness(account);
+  const isChat = scope === 'chatIntelligence';
+  const canUse = isChat ? status === 'ready' : account.available;
+  const use = {
+    label: t('settingsView.picker.use', { model: t('orvaneCloud.name') }),
+    apply: canUse && (() => chooseOrvaneCloudForScope(scope)),
+  };
+  return (
+    <>
+      <SettingsCard>
+        {status === 'signedOut' && (
+          <SettingsPageRow title={t('orvaneCloud.status.signedOut')}>
+            <SettingsButton onClick={signIn}>{t('orvaneCloud.actions.signIn')}</SettingsButton>
+          </SettingsPageRow>
+        )}
+        {status === 'unavailable' && (
+          <SettingsWarningStrip>{t('orvaneCloud.status.unavailable')}</SettingsWarningStrip>
+        )}
+        <SettingsDividedBlock className="settings-note">
+          {isChat ? t('orvaneCloud.chat.privacy') : t('orvaneCloud.privacy')}
+        </SettingsDividedBlock>
+      </SettingsCard>
+      <PickerFooter primary={isCurrent ? doneAction(t) : use} onClose={onClose} />
+    </>
+  );
+}

@@ -1,0 +1,122 @@
+import type { TFunction } from 'i18next';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../../bridge/index.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { formatBytes } from '../../kit/amounts.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import {
+  forMachine,
+  SettingsButton,
+  SettingsCardSection,
+  SettingsPageRow,
+  SettingsSelect,
+  SettingsToggleRow,
+  useServiceAnswer,
+} from '../shared/index.ts';
+
+const RETENTION_DAY_CHOICES = [1, 7, 14, 30, 60, 90];
+
+/** A stored number that is none of the choices is offered too, or the select would show nothing. */
+function retentionOptions(zeroLabel: string, current: number, t: TFunction) {
+  const days =
+    current > 0 && !RETENTION_DAY_CHOICES.includes(current)
+      ? [current, ...RETENTION_DAY_CHOICES]
+      : RETENTION_DAY_CHOICES;
+  return [
+    { value: 0, label: zeroLabel },
+    ...days.map((count) => ({ value: count, label: t('settingsPage.privacy.retentionDays', { count }) })),
+  ];
+}
+
+function AudioStorageRow() {
+  const { t } = useTranslation();
+  const { confirm } = useSettingsNavigation();
+  const { answer, reload } = useServiceAnswer(bridge.getAudioStorageUsage);
+  const usage = { count: answer?.fileCount ?? 0, size: formatBytes(answer?.totalBytes ?? 0) };
+
+  const askToDelete = () =>
+    confirm({
+      title: t('settingsView.privacy.deleteAudioTitle'),
+      description: t('settingsView.privacy.deleteAudioDescription', usage),
+      confirmText: t('settingsView.privacy.deleteAudioConfirm'),
+      destructive: true,
+      // Read again, since a file may have refused to go.
+      onConfirm: () => bridge.deleteAllAudio().finally(reload),
+    });
+
+  return (
+    <SettingsPageRow
+      id="audio-storage"
+      title={t(forMachine('settingsView.privacy.audioMac', 'settingsView.privacy.audioComputer'))}
+      description={
+        usage.count > 0
+          ? t('settingsView.privacy.audioUsage', usage)
+          : t('settingsPage.privacy.audioStorageEmpty')
+      }
+    >
+      <SettingsButton variant="danger" disabled={usage.count === 0} onClick={askToDelete}>
+        {t('settingsView.privacy.deleteAll')}
+      </SettingsButton>
+    </SettingsPageRow>
+  );
+}
+
+export function HistorySection() {
+  const { t } = useTranslation();
+  const state = useSettingsStore();
+  const { dataRetentionEnabled: isKept, transcriptRetentionDays, audioRetentionDays } = state;
+  const canKeepCancelled = isKept && audioRetentionDays > 0;
+
+  return (
+    <SettingsCardSection id="history" label={t('settingsView.privacy.history')}>
+      <SettingsToggleRow
+        id="keep-history"
+        title={t('settingsView.privacy.keepHistory')}
+        description={t('settingsView.privacy.keepHistoryDescription')}
+        checked={isKept}
+        onChange={state.setDataRetentionEnabled}
+      />
+      <SettingsPageRow
+        id="transcript-retention"
+        disabled={!isKept}
+        title={t('settingsView.privacy.deleteAfter')}
+        description={
+          isKept ? t('settingsView.privacy.deleteAfterDescription') : t('settingsView.privacy.needsHistory')
+        }
+      >
+        <SettingsSelect
+          label={t('settingsView.privacy.deleteAfter')}
+          disabled={!isKept}
+          options={retentionOptions(t('settingsView.privacy.never'), transcriptRetentionDays, t)}
+          value={transcriptRetentionDays}
+          onValueChange={state.setTranscriptRetentionDays}
+        />
+      </SettingsPageRow>
+      <SettingsPageRow
+        id="audio-retention"
+        title={t('settingsView.privacy.keepAudio')}
+        description={t('settingsView.privacy.keepAudioDescription')}
+      >
+        <SettingsSelect
+          label={t('settingsView.privacy.keepAudio')}
+          options={retentionOptions(t('settingsView.privacy.audioOff'), audioRetentionDays, t)}
+          value={audioRetentionDays}
+          onValueChange={state.setAudioRetentionDays}
+        />
+      </SettingsPageRow>
+      <SettingsToggleRow
+        id="save-discarded"
+        disabled={!canKeepCancelled}
+        title={t('settingsView.privacy.keepCancelled')}
+        description={
+          canKeepCancelled
+            ? t('settingsView.privacy.keepCancelledDescription')
+            : t('settingsView.privacy.keepCancelledNeeds')
+        }
+        checked={state.saveDiscardedTranscriptions}
+        onChange={state.setSaveDiscardedTranscriptions}
+      />
+      <AudioStorageRow />
+    </SettingsCardSection>
+  );
+}

@@ -1,0 +1,134 @@
+import { type ReactNode, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { classNames } from '../../kit/classNames.ts';
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/dialogs/index.ts';
+import { useClosingMessage } from '../../kit/dialogs/MessageDialog.tsx';
+import { CloseIcon } from '../../kit/icons/index.ts';
+import { SettingsButton } from './controls.tsx';
+import { SettingsEyebrow } from './layout.tsx';
+
+/**
+ * A dialog hears of Escape before anything in it does. It leaves the key to a field that records a hotkey, and to
+ * whatever marks itself with `data-keeps-escape` because it has something of its own to close.
+ */
+export const isEscapeTaken = ({ target }: KeyboardEvent): boolean =>
+  document.querySelector('[data-capturing]') !== null ||
+  (target instanceof Element && target.closest('[data-keeps-escape]') !== null);
+
+/** Typing must not land in whichever control happens to come first. */
+export function focusSurface(event: Event): void {
+  event.preventDefault();
+  if (event.target instanceof HTMLElement) event.target.focus();
+}
+
+export interface SettingsSheetProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  eyebrow?: string;
+  title: string;
+  description?: string;
+  children?: ReactNode;
+  /** Its first and last item stand at the two ends. */
+  footer?: ReactNode;
+  /** Pixels. */
+  width?: number;
+  className?: string;
+}
+
+export const SettingsSheetFooter = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <div className={classNames('settings-sheet-footer', className)}>{children}</div>
+);
+
+/** A dialog above the settings. Only its body scrolls. */
+export function SettingsSheet(props: SettingsSheetProps) {
+  const { t } = useTranslation();
+  const { eyebrow, title, description, children, footer, width = 560, className } = useClosingMessage(props);
+  return (
+    <Dialog open={props.open} onOpenChange={props.onOpenChange}>
+      <DialogContent
+        hideClose
+        style={{ maxWidth: width }}
+        className={classNames(
+          'settings-surface flex max-h-[86vh] flex-col gap-0 overflow-clip p-0',
+          className,
+        )}
+        onOpenAutoFocus={focusSurface}
+        onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
+      >
+        <div className="flex flex-none items-start gap-4 px-6 pt-5 pb-4">
+          <div className="min-w-0 flex-1">
+            {eyebrow && <SettingsEyebrow className="mb-1">{eyebrow}</SettingsEyebrow>}
+            <DialogTitle className="px-0">{title}</DialogTitle>
+            <DialogDescription className={description ? 'mt-1' : 'sr-only'}>
+              {description || title}
+            </DialogDescription>
+          </div>
+          <SettingsButton
+            square
+            variant="ghost"
+            className="-me-2"
+            aria-label={t('common.close')}
+            onClick={() => props.onOpenChange(false)}
+          >
+            <CloseIcon size={16} />
+          </SettingsButton>
+        </div>
+        {children && (
+          <div className="flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-6 pt-1 pb-5 *:shrink-0 has-[>.settings-sheet-footer]:pb-0">
+            {children}
+          </div>
+        )}
+        {footer && <SettingsSheetFooter>{footer}</SettingsSheetFooter>}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** The buttons at the end of a sheet's footer. */
+export const SheetActions = ({ children }: { children: ReactNode }) => (
+  <div className="ms-auto flex min-w-0 gap-2">{children}</div>
+);
+
+interface SettingsConfirmDialogProps
+  extends Pick<SettingsSheetProps, 'open' | 'onOpenChange' | 'title' | 'description'> {
+  confirmText: string;
+  cancelText?: string;
+  destructive?: boolean;
+  onConfirm(): void;
+}
+
+export function SettingsConfirmDialog({
+  confirmText,
+  cancelText,
+  destructive,
+  onConfirm,
+  ...sheet
+}: SettingsConfirmDialogProps) {
+  const { t } = useTranslation();
+  // The button is still there while the dialog fades, for the second press of a double click.
+  const isOpen = useRef(sheet.open);
+  isOpen.current = sheet.open;
+
+  function confirm(): void {
+    if (!isOpen.current) return;
+    sheet.onOpenChange(false);
+    onConfirm();
+  }
+
+  return (
+    <SettingsSheet
+      {...sheet}
+      width={440}
+      footer={
+        <SheetActions>
+          <SettingsButton variant="ghost" onClick={() => sheet.onOpenChange(false)}>
+            {cancelText ?? t('common.cancel')}
+          </SettingsButton>
+          <SettingsButton variant={destructive ? 'destructive' : 'primary'} onClick={confirm}>
+            {confirmText}
+          </SettingsButton>
+        </SheetActions>
+      }
+    />
+  );
+}

@@ -1,0 +1,65 @@
+import type { TFunction } from 'i18next';
+import type { ComponentProps } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
+import type { PickerMode } from '../../../settings/jobs/pickerModes.ts';
+import { CloudIcon, type Icon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
+import { SettingsTextLink } from './controls.tsx';
+import { SettingsTile } from './layout.tsx';
+import { forMachine } from './machine.ts';
+import { ProviderLogo } from './marks.tsx';
+
+export const PICKER_MODE_ICONS: Readonly<Record<PickerMode, Icon>> = {
+  local: LaptopIcon,
+  providers: KeyIcon,
+  'self-hosted': ServerIcon,
+  orvane: CloudIcon,
+};
+
+export const localWhereLabel = (t: TFunction): string =>
+  t(forMachine('settingsView.where.localMac', 'settingsView.where.localComputer'));
+
+/** Where a job runs, in a few words. */
+export function whereLabel({ where, logo }: JobLane, t: TFunction): { icon: Icon | null; text: string } {
+  switch (where.kind) {
+    case 'local':
+      return { icon: PICKER_MODE_ICONS.local, text: localWhereLabel(t) };
+    case 'provider':
+      if (logo === 'orvane') return { icon: PICKER_MODE_ICONS.orvane, text: t('settingsView.where.cloud') };
+      return {
+        icon: PICKER_MODE_ICONS.providers,
+        text: where.providerName
+          ? t('settingsView.where.yourKey', { provider: where.providerName })
+          : t('settingsView.where.yourKeyUnset'),
+      };
+    case 'selfHosted':
+      return {
+        icon: PICKER_MODE_ICONS['self-hosted'],
+        text: where.host
+          ? t('settingsView.where.yourServerAt', { host: where.host })
+          : t('settingsView.where.yourServer'),
+      };
+    case 'off':
+      return { icon: null, text: t('settingsView.where.off') };
+  }
+}
+
+export function LaneTile({ lane }: { lane: JobLane }) {
+  const { t } = useTranslation();
+  const { icon: WhereIcon } = whereLabel(lane, t);
+  return (
+    <SettingsTile>
+      {lane.logo ? <ProviderLogo id={lane.logo} /> : WhereIcon && <WhereIcon size={16} />}
+    </SettingsTile>
+  );
+}
+
+/** Opens the picker for what a row or a step shows, which `step` names for screen readers. */
+export function ChangeLink({ step, ...props }: ComponentProps<'button'> & { step: string }) {
+  const { t } = useTranslation();
+  return (
+    <SettingsTextLink aria-label={t('settingsView.runs.changeStep', { step })} {...props}>
+      {t('settingsView.runs.change')}
+    </SettingsTextLink>
+  );
+}

@@ -1,0 +1,26 @@
+import { useCallback, useEffect, useState } from 'react';
+import { wasHandled } from '../../../../shared/bridge/port.ts';
+import { messageOf } from '../../../../shared/messageOf.ts';
+import { logger } from '../../../logger.ts';
+
+/**
+ * What the service answers to one request, asked when the view appears and again on `reload`. Null until it has
+ * answered; after a failure the last answer stays. `ask` must not change between renders.
+ */
+export function useServiceAnswer<Answer>(ask: () => Promise<Answer>) {
+  const [answer, setAnswer] = useState<Answer | null>(null);
+  const [isSettled, setSettled] = useState(false);
+
+  const reload = useCallback(async () => {
+    try {
+      const answered = await ask();
+      if (wasHandled(answered)) setAnswer(answered);
+    } catch (error) {
+      void logger.warn('The service did not answer a settings page', { error: messageOf(error) }, 'settings');
+    }
+    setSettled(true);
+  }, [ask]);
+
+  useEffect(() => void reload(), [reload]);
+  return { answer, setAnswer, isSettled, reload };
+}

@@ -1,0 +1,76 @@
+import { useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
+import { PlusIcon } from '../../kit/icons/index.ts';
+import {
+  HotkeyCaps,
+  SettingsButton,
+  SettingsPageRow,
+  type SettingsPageRowProps,
+  SettingsTextLink,
+} from '../shared/index.ts';
+import { ShortcutCapturePanel } from './ShortcutCapturePanel.tsx';
+import type { ShortcutSlot } from './useShortcutSlots.ts';
+
+const ADDING = -1;
+
+interface ShortcutSlotRowProps extends Pick<SettingsPageRowProps, 'id' | 'title' | 'description' | 'lead'> {
+  slot: ShortcutSlot;
+  addAs?: 'square' | 'link';
+}
+
+/** The hotkeys of one slot. Pressing one opens the panel that records another, under the row. */
+export function ShortcutSlotRow({ slot, addAs = 'square', ...row }: ShortcutSlotRowProps) {
+  const { t } = useTranslation();
+  const controls = useRef<HTMLDivElement>(null);
+  const [index, setIndex] = useState<number | null>(null);
+  const add = { disabled: slot.busy, onClick: () => setIndex(ADDING) };
+  const canAddAnother = slot.keys.length > 0 && slot.keys.length < slot.max;
+
+  function close(): void {
+    setIndex(null);
+    // Once the row shows its new hotkeys: the button that opened the panel may be gone.
+    requestAnimationFrame(() => controls.current?.querySelector('button')?.focus({ preventScroll: true }));
+  }
+
+  return (
+    <>
+      <SettingsPageRow {...row}>
+        <div ref={controls} className="flex flex-wrap items-center justify-end gap-2">
+          {slot.keys.length === 0 && (
+            <SettingsButton {...add}>{t('settingsView.shortcuts.set')}</SettingsButton>
+          )}
+          {slot.keys.map((hotkey, place) => (
+            <button
+              key={hotkey}
+              type="button"
+              disabled={slot.busy}
+              aria-label={t('settingsView.shortcuts.changeKey', { key: formatHotkeyLabel(hotkey) })}
+              className="settings-focus flex rounded-md hover:*:border-foreground/60"
+              onClick={() => setIndex(place)}
+            >
+              <HotkeyCaps hotkey={hotkey} />
+            </button>
+          ))}
+          {canAddAnother && addAs === 'link' && (
+            <SettingsTextLink className="ms-1" {...add}>
+              {t('settingsView.shortcuts.addAnother')}
+            </SettingsTextLink>
+          )}
+          {canAddAnother && addAs === 'square' && (
+            <SettingsButton
+              square
+              variant="ghost"
+              aria-label={t('settingsView.shortcuts.addAnother')}
+              title={t('settingsView.shortcuts.addAnother')}
+              {...add}
+            >
+              <PlusIcon size={14} />
+            </SettingsButton>
+          )}
+        </div>
+      </SettingsPageRow>
+      {index !== null && <ShortcutCapturePanel key={index} slot={slot} index={index} onClose={close} />}
+    </>
+  );
+}
