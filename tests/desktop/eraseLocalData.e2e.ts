@@ -6,6 +6,7 @@ import { keychainItem } from '../../src/service/core/secrets/keychain.ts';
 import { SecretCrypto } from '../../src/service/core/secrets/secretCrypto.ts';
 import { prepareBackground } from '../../src/service/main/background.ts';
 import { pageFiles } from '../../src/service/main/pageFiles.ts';
+import { PageRoutes } from '../../src/service/main/pageRoutes.ts';
 import { startApp } from '../../src/service/main/startApp.ts';
 import { Scope } from '../../src/shared/async/scope.ts';
 import type { Bridge } from '../../src/shared/bridge/index.ts';
@@ -47,12 +48,13 @@ beforeAll(async () => {
   const crypto = new SecretCrypto({ userData, logger, keychain: keychainItem() });
   const environment = new EnvironmentManager({ userData, logger, crypto });
   const background = prepareBackground({ userData, environment, scope });
-  const serve = pageFiles(join(process.cwd(), 'dist/window'));
+  const routes = new PageRoutes(pageFiles(join(process.cwd(), 'dist/window')));
+  const { serve } = routes;
   const created = await createShell({ userData, origin: 'https://app.orvane.localhost', serve }, []);
   if (!created) throw new Error('Another instance runs on this desktop');
   shell = created;
   scope.onStop(() => shell.quit());
-  await startApp({ userData, environment, background, shell, scope, quit: () => undefined });
+  await startApp({ userData, environment, background, shell, routes, scope, quit: () => undefined });
 });
 afterAll(async () => {
   await scope.stop();

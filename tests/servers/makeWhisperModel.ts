@@ -6,15 +6,17 @@ import { writeFileSync } from 'node:fs';
  *
  * Every token in use has a dimension of its own. The only layer with weights in it turns the dimension of the last
  * token into that of the next, so the decoder walks along the sentence whatever the encoder says.
+ * With `timesWords` it has the layers and heads in which the server's preset "tiny" looks for the times of words.
  */
-export function makeWhisperModel(sentence: string): Buffer {
+export function makeWhisperModel(sentence: string, { timesWords = false } = {}): Buffer {
+  const decoder = timesWords ? { layers: 4, heads: 8 } : { layers: 1, heads: 1 };
   const words = sentence.trim().split(/\s+/);
   if (words.length > WIDTH - RESERVED_DIMENSIONS) throw new Error('The sentence is too long for this model');
   const model = new ModelFile();
-  writeHeader(model);
+  writeHeader(model, decoder);
   writeVocabulary(model, words);
   writeEncoder(model);
-  writeDecoder(model, successions(words.length));
+  writeDecoder(model, successions(words.length), decoder.layers);
   return Buffer.concat(model.pieces);
 }
 
@@ -73,10 +75,22 @@ function successions(words: number): Succession[] {
   ];
 }
 
-function writeHeader(model: ModelFile): void {
+function writeHeader(model: ModelFile, { layers, heads }: { layers: number; heads: number }): void {
   const magic = 0x67676d6c;
   const halfPrecision = 1;
-  model.integers(magic, VOCABULARY, AUDIO_CONTEXT, WIDTH, 1, AUDIO_LAYERS, TEXT_CONTEXT, WIDTH, 1, 1, MELS);
+  model.integers(
+    magic,
+    VOCABULARY,
+    AUDIO_CONTEXT,
+    WIDTH,
+    1,
+    AUDIO_LAYERS,
+    TEXT_CONTEXT,
+    WIDTH,
+    heads,
+    layers,
+    MELS,
+  );
   model.integers(halfPrecision, MELS, FFT_BINS);
   model.bytes(new Float32Array(MELS * FFT_BINS).fill(1 / FFT_BINS));
 }
@@ -105,7 +119,7 @@ function writeEncoder(model: ModelFile): void {
   }
 }
 
-function writeDecoder(model: ModelFile, rules: readonly Succession[]): void {
+function writeDecoder(model: ModelFile, rules: readonly Succession[], layers: number): void {
   const tokens = [...new Set(rules.flatMap(({ from, to }) => [from, to]))];
   const dimensionOf = (token: number) => tokens.indexOf(token);
   model.tensor('decoder.positional_embedding', [WIDTH, TEXT_CONTEXT]);
@@ -119,8 +133,11 @@ function writeDecoder(model: ModelFile, rules: readonly Succession[]): void {
       set(dimensionOf(to) * 4 * WIDTH + dimensionOf(from), strength);
     }
   });
-  writeAttention(model, 'decoder.blocks.0', 'attn');
-  writeAttention(model, 'decoder.blocks.0', 'cross_attn');
+  for (let layer = 0; layer < layers; layer++) {
+    if (layer > 0) writeFeedForward(model, `decoder.blocks.${layer}`);
+    writeAttention(model, `decoder.blocks.${layer}`, 'attn');
+    writeAttention(model, `decoder.blocks.${layer}`, 'cross_attn');
+  }
 }
 
 function writeFeedForward(model: ModelFile, block: string, weights?: Weights): void {

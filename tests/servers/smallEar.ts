@@ -4,7 +4,9 @@
 //   SMALL_RECOGNISER_ANSWER    answered to every recording, without listening to it
 //   SMALL_RECOGNISER_DELAY_MS  how long each answer takes at least
 import { delay } from '../../src/shared/async/delay.ts';
-import { computeFloat32RMS, wavToFloat32Samples } from '../../src/shared/speech/wav.ts';
+import { loudnessFrames } from '../../src/shared/meetings/words/loudness.ts';
+import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
+import { computeFloat32RMS, wavToFloat32Samples, wavToInt16Samples } from '../../src/shared/speech/wav.ts';
 import { PocketSphinx, type Word } from './pocketSphinx.ts';
 
 const { SMALL_RECOGNISER_TROUBLE: trouble, SMALL_RECOGNISER_ANSWER: fixedAnswer } = process.env;
@@ -35,13 +37,29 @@ export interface Heard {
 }
 
 /** Takes a WAV file of 16 kHz, one channel and 16 bits. */
-export async function hear(wav: Uint8Array): Promise<Heard> {
+export async function hear(wav: Uint8Array, { timed = false } = {}): Promise<Heard> {
   if (trouble === 'die-during-request') process.kill(process.pid, 'SIGKILL');
   // Given noise alone, the recogniser makes words of it.
   const listens = recogniser && !isSilent(wavToFloat32Samples(wav));
-  const [words] = await Promise.all([listens ? recogniser.recognise(wav) : [], delay(leastDelay)]);
+  const [words] = await Promise.all([listens ? listen(recogniser, wav, timed) : [], delay(leastDelay)]);
   const sentences = sentencesOf(words);
   return { text: fixedAnswer ?? sentences.map((sentence) => sentence.text).join(' '), sentences };
+}
+
+/** The recogniser skips pauses without counting their time, so where times matter it hears one stretch at a time. */
+async function listen(ear: PocketSphinx, wav: Uint8Array, timed: boolean): Promise<Word[]> {
+  if (!timed) return ear.recognise(wav);
+  const samples = wavToInt16Samples(wav);
+  const sound = loudnessFrames(samples, 16_000).map((level) => (level > 20 * Math.log10(QUIET) ? '#' : ' '));
+  const words: Word[] = [];
+  for (const { index, 0: stretch } of sound.join('').matchAll(/#( {0,4}#)*/g)) {
+    const from = Math.max(0, index - 1);
+    const piece = samples.slice(from * 1600, (index + stretch.length + 2) * 1600);
+    for (const { text, start, end } of await ear.recognise(pcm16ToWav(new Uint8Array(piece.buffer)))) {
+      words.push({ text, start: start + from / 10, end: end + from / 10 });
+    }
+  }
+  return words;
 }
 
 /** Speech is louder than the room for at least a tenth of a second. */

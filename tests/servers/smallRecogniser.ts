@@ -49,8 +49,8 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   if (!(file instanceof Blob)) return reply(response, 400, 'text/plain', 'Invalid request');
 
   const audio = new Uint8Array(await file.arrayBuffer());
-  const heard = await hear(isPcm16Mono16kWav(audio) ? audio : await convert(audio));
   const verbose = form.get('response_format') === 'verbose_json';
+  const heard = await hear(isPcm16Mono16kWav(audio) ? audio : await convert(audio), { timed: verbose });
   const segments = heard.sentences.map(toSegment);
   const text = segments.map((segment) => segment.text).join('') || heard.text;
   const result = verbose ? { task: 'transcribe', language: 'english', text, segments } : { text };

@@ -11,6 +11,8 @@ import {
 const SILENT_DBFS = -60;
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
+const FRAME_SAMPLES = SAMPLE_RATE / 10;
+const MARGIN_FRAMES = 3;
 
 /** A loaded speech model. */
 export interface Ear {
@@ -29,9 +31,7 @@ export async function hearTrack(
   const levels = loudnessFrames(samples, SAMPLE_RATE);
   const hasSound = (from: number, to: number) =>
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
-  const chunks = planChunks(samples).filter(([start, end]) =>
-    hasSound(start / SAMPLE_RATE, end / SAMPLE_RATE),
-  );
+  const chunks = planChunks(samples).flatMap((chunk) => aroundSound(chunk, levels));
   if (chunks.length === 0) return [];
   const ear = await openEar();
   const words: TimedWord[] = [];
@@ -46,6 +46,16 @@ export async function hearTrack(
     hasSound(start - SOUND_REACH_SECONDS, end + SOUND_REACH_SECONDS),
   );
   return finishWords(withLag(spoken, ear.missingLagSeconds, levels));
+}
+
+/** A chunk without the silence at its two ends, or nothing. */
+function aroundSound([start, end]: [number, number], levels: readonly number[]): Array<[number, number]> {
+  const from = Math.floor(start / FRAME_SAMPLES);
+  const sound = levels.slice(from, Math.ceil(end / FRAME_SAMPLES)).map((level) => level > SILENT_DBFS);
+  if (!sound.includes(true)) return [];
+  const first = (from + sound.indexOf(true) - MARGIN_FRAMES) * FRAME_SAMPLES;
+  const last = (from + sound.lastIndexOf(true) + 1 + MARGIN_FRAMES) * FRAME_SAMPLES;
+  return [[Math.max(start, first), Math.min(end, last)]];
 }
 
 /** No word is moved off the end of its sound: the aligner would drop it as an invention. */

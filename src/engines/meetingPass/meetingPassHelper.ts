@@ -5,10 +5,9 @@ import { readFile } from 'node:fs/promises';
 import { setPriority } from 'node:os';
 import { parseArgs } from 'node:util';
 import { attempt } from '../../shared/attempt.ts';
-import { toFloats } from '../../shared/meetings/words/planChunks.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { wavToInt16Samples } from '../../shared/speech/wav.ts';
-import { loadSherpa } from '../sherpa/addon.ts';
+import { diarizeWav } from '../diarize/diarizeWav.ts';
 import { hearTrack } from './hearTrack.ts';
 import { transducerEar } from './transducerEar.ts';
 import { whisperEar } from './whisperEar.ts';
@@ -25,7 +24,7 @@ const { values } = parseArgs({
 });
 const option = (name: string) => String(values[name] ?? '');
 
-function transcribe(samples: Int16Array) {
+async function transcribe() {
   const openEar = () =>
     option('whisper-server')
       ? whisperEar(option('whisper-server'), {
@@ -35,33 +34,20 @@ function transcribe(samples: Int16Array) {
           language: option('language') || null,
         })
       : transducerEar(args, 'streaming' in values);
-  return hearTrack(samples, openEar);
+  return hearTrack(wavToInt16Samples(await readFile(option('input'))), openEar);
 }
 
-function diarize(samples: Int16Array) {
-  const numThreads = Number(option('num-threads'));
-  const diarizer = new (loadSherpa().OfflineSpeakerDiarization)({
-    segmentation: { pyannote: { model: option('segmentation-model') }, numThreads },
-    embedding: { model: option('embedding-model'), numThreads },
-    clustering: { numClusters: Number(option('num-speakers') || -1), threshold: Number(option('threshold')) },
-    minDurationOn: 0.2,
-    minDurationOff: 0.5,
+const diarize = () =>
+  diarizeWav(option('input'), {
+    segmentationModel: option('segmentation-model'),
+    embeddingModel: option('embedding-model'),
+    numSpeakers: Number(option('num-speakers')),
+    threshold: Number(option('threshold')),
   });
-  const turns = samples.length === 0 ? [] : diarizer.process(toFloats(samples));
-  turns.sort((first, second) => first.start - second.start);
-  const inOrder = [...new Set(turns.map(({ speaker }) => speaker))];
-  return turns.map(({ start, end, speaker }) => ({
-    start,
-    end,
-    speaker: `speaker_${inOrder.indexOf(speaker)}`,
-  }));
-}
 
 try {
   attempt(() => setPriority(NICENESS), undefined);
-  const samples = wavToInt16Samples(await readFile(option('input')));
-  const answer =
-    args[0] === 'transcribe' ? { words: await transcribe(samples) } : { segments: diarize(samples) };
+  const answer = args[0] === 'transcribe' ? { words: await transcribe() } : { segments: diarize() };
   console.log(JSON.stringify(answer));
 } catch (failure) {
   console.error(messageOf(failure));

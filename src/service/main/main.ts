@@ -12,6 +12,7 @@ import { keychainItem } from '../core/secrets/keychain.ts';
 import { SecretCrypto } from '../core/secrets/secretCrypto.ts';
 import { devServerPages } from '../windows/devServer.ts';
 import { pageFiles } from './pageFiles.ts';
+import { PageRoutes } from './pageRoutes.ts';
 import { surviveStrayErrors } from './processErrors.ts';
 import { resolveAppChannel, userDataFolder } from './releaseChannel.ts';
 import { Shutdown } from './shutdown.ts';
@@ -48,6 +49,8 @@ process.env.ORVANE_CHANNEL = channel;
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutdown.quit());
 
+const routes = new PageRoutes(isDevelopment ? devServerPages() : pageFiles(BUILT_PAGES));
+
 /** Whatever needs no window is loaded and made while the browser starts. */
 async function prepareApp() {
   const [{ prepareBackground }, { startApp }] = await Promise.all([
@@ -56,7 +59,7 @@ async function prepareApp() {
   ]);
   const background = prepareBackground({ userData, environment, scope });
   return (shell: Shell) =>
-    startApp({ userData, environment, background, shell, scope, quit: shutdown.quitOnce });
+    startApp({ userData, environment, background, shell, routes, scope, quit: shutdown.quitOnce });
 }
 
 let preparing: ReturnType<typeof prepareApp> | undefined;
@@ -68,7 +71,7 @@ try {
     {
       userData,
       origin: ORIGIN,
-      serve: isDevelopment ? devServerPages() : pageFiles(BUILT_PAGES),
+      serve: routes.serve,
       // For tests and developers: whoever finds this port can do all that a window can.
       browserArguments: argv.includes('--inspect-windows') ? ['--remote-debugging-port=0'] : [],
       log: (message, details) => debugLogger.debug(message, details, 'shell'),

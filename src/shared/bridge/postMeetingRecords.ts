@@ -49,6 +49,8 @@ export interface ReprocessEngine {
   downloaded: boolean;
   wordTimings: boolean;
   downloadBytes?: number;
+  /** The small English recogniser answers in this model's place. */
+  standIn?: boolean;
   /** Set exactly when it cannot be picked. */
   unavailableReason?: ReprocessEngineUnavailableReason;
 }

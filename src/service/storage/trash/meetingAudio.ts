@@ -8,8 +8,3 @@ export interface MeetingAudio {
    */
   sweepOrphans(existingNoteIds: () => readonly number[]): Promise<number[]>;
 }
-
-export const noMeetingAudio: MeetingAudio = {
-  delete: async () => undefined,
-  sweepOrphans: async () => [],
-};

@@ -36,7 +36,8 @@ export function reprocessEngineLabel(
   engines: readonly ReprocessEngine[] = [],
 ): string | null {
   if (!engineId) return null;
-  const known = LABELS.get(engineId) ?? engines.find(({ id }) => id === engineId)?.label;
+  const listed = engines.find(({ id }) => id === engineId);
+  const known = listed?.standIn ? listed.label : (LABELS.get(engineId) ?? listed?.label);
   if (known) return known;
   const colon = engineId.indexOf(':');
   const model = colon > 0 ? engineId.slice(colon + 1) : engineId;

@@ -1,0 +1,48 @@
+import { clamp } from '../../../shared/clamp.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
+import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+
+export interface ModelStore {
+  isModelDownloaded(model: string): boolean;
+  /** A whisper model's file, or the folder of any other. */
+  getModelPath(model: string): string;
+}
+
+/** The program behind the built-in engine and the built-in diarizer. */
+export interface BuiltInHelper {
+  path: string;
+  engineLabel: string;
+  diarizerLabel: string;
+  /** What follows each of its two command lines. */
+  wordOptions(language: string | null): string[];
+  speakerOptions(audioSeconds: number): string[];
+}
+
+/** What is on the machine at this moment. Gathered anew for each use: models come and go. */
+export interface EngineDeps extends ServerProcessNeeds {
+  helper: BuiltInHelper | null;
+  /** How the helper is called while it is missing. */
+  missingLabels?: Pick<BuiltInHelper, 'engineLabel' | 'diarizerLabel'>;
+  qwenHelperPath: string | null;
+  qwenCacheDir: string | null;
+  whisper: ModelStore;
+  parakeet: ModelStore;
+  binaries: Record<'whisperServer' | 'sherpaOffline' | 'sherpaOnline', string | null>;
+}
+
+export interface WordOptions {
+  signal?: AbortSignal | undefined;
+  /** Absent or "auto": the model finds it out. */
+  language?: string | null | undefined;
+  /** Names and terms that the meeting is likely to hold. */
+  context?: string | null | undefined;
+}
+
+export interface Transcription {
+  words: TimedWord[];
+}
+
+/** A quarter of the processors stays free for whatever the user does meanwhile. */
+export const engineThreads = (): number => clamp(Math.floor(getAvailableParallelism() * 0.75), 1, 8);
+export const sherpaThreads = (): number => Math.min(4, engineThreads());

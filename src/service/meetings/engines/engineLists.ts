@@ -1,0 +1,104 @@
+import type {
+  DiarizationEngine,
+  ReprocessEngine,
+  ReprocessEngineUnavailableReason,
+} from '../../../shared/bridge/postMeetingRecords.ts';
+import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
+import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
+import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
+import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import {
+  type LocalTranscriptionModel,
+  listLocalTranscriptionModels,
+} from '../../speech/localTranscriptionModels.ts';
+import { smallRecogniserFolder } from '../../speech/models/modelDirectories.ts';
+import type { EngineDeps } from './engineDeps.ts';
+import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
+
+export const FLUID_LABELS = {
+  engineLabel: 'Parakeet Unified EN 0.6B (FluidAudio)',
+  diarizerLabel: 'pyannote community-1 (FluidAudio)',
+};
+
+const modelOf = (id: string) => id.slice(id.indexOf(':') + 1);
+
+/** The first of these that holds. */
+function unavailable<Reason extends ReprocessEngineUnavailableReason>(...checks: Array<[boolean, Reason]>) {
+  const reason = checks.find(([holds]) => holds)?.[1];
+  return reason && { unavailableReason: reason };
+}
+
+export const sherpaServerFor = (model: string, { binaries }: Pick<EngineDeps, 'binaries'>): string | null =>
+  getModelRuntime(model) === 'online' ? binaries.sherpaOnline : binaries.sherpaOffline;
+
+function labelOf(provider: LocalTranscriptionModel['provider'], model: string, downloaded: boolean) {
+  if (provider !== 'whisper') return { label: parakeetModels[model]?.name ?? model };
+  if (downloaded && smallRecogniserFolder()) return { label: 'Small English recogniser', standIn: true };
+  return { label: `Whisper ${whisperModels[model]?.name ?? model}` };
+}
+
+/** Every engine that could transcribe a meeting again, and why not where it cannot. The built-in one is first. */
+export function listReprocessEngines(deps: EngineDeps): ReprocessEngine[] {
+  const { helper, missingLabels = FLUID_LABELS, qwenHelperPath, qwenCacheDir } = deps;
+  const builtIn: ReprocessEngine = {
+    id: FLUID_ENGINE_ID,
+    provider: 'fluid',
+    model: modelOf(FLUID_ENGINE_ID),
+    label: (helper ?? missingLabels).engineLabel,
+    downloaded: !!helper,
+    wordTimings: true,
+    ...unavailable([!helper, 'helper-missing']),
+  };
+  const qwen = [...QWEN_MODELS].map(([model, { label, downloadBytes }]): ReprocessEngine => {
+    const downloaded = isQwenModelDownloaded(model, qwenCacheDir);
+    const reason = unavailable([!qwenHelperPath, 'helper-missing'], [!downloaded, 'not-downloaded']);
+    return {
+      id: `qwen:${model}`,
+      provider: 'qwen',
+      model,
+      label,
+      downloaded,
+      wordTimings: true,
+      downloadBytes,
+      ...reason,
+    };
+  });
+  return [builtIn, ...qwen, ...listLocalEngines(deps)];
+}
+
+export function listLocalEngines(
+  deps: Pick<EngineDeps, 'whisper' | 'parakeet' | 'binaries'>,
+): ReprocessEngine[] {
+  return listLocalTranscriptionModels(deps).map(({ provider, model, downloaded }) => {
+    const wordTimings = provider === 'whisper' ? WHISPER_DTW_PRESETS.has(model) : provider === 'nvidia';
+    const server = provider === 'whisper' ? deps.binaries.whisperServer : sherpaServerFor(model, deps);
+    return {
+      id: `${provider}:${model}`,
+      provider,
+      model,
+      ...labelOf(provider, model, downloaded),
+      downloaded,
+      wordTimings,
+      ...unavailable(
+        [!wordTimings, 'no-word-timings'],
+        [!server, 'engine-missing'],
+        [!downloaded, 'not-downloaded'],
+      ),
+    };
+  });
+}
+
+export const listDiarizationEngines = ({
+  helper,
+  missingLabels = FLUID_LABELS,
+}: EngineDeps): DiarizationEngine[] => [
+  {
+    id: FLUID_DIARIZER_ID,
+    provider: 'fluid',
+    model: modelOf(FLUID_DIARIZER_ID),
+    label: (helper ?? missingLabels).diarizerLabel,
+    downloaded: !!helper,
+    maxSpeakers: null,
+    ...unavailable([!helper, 'helper-missing']),
+  },
+];

@@ -1,0 +1,74 @@
+import { stat } from 'node:fs/promises';
+import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
+import { retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
+import {
+  baseLanguage,
+  finishWords,
+  isSpeakerTurn,
+  isTimedWord,
+  SAMPLE_RATE,
+  type TimedWord,
+} from '../../../shared/meetings/words/timedWords.ts';
+import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
+import type { BuiltInHelper, WordOptions } from './engineDeps.ts';
+import { runHelper } from './runHelper.ts';
+import { wavSamples } from './wavFiles.ts';
+
+export interface SpeakerOptions {
+  signal?: AbortSignal | undefined;
+  /** Exactly so many voices; null detects how many. */
+  numSpeakers?: number | null | undefined;
+}
+
+interface QwenEngine {
+  program: string;
+  helperModel: string;
+  cacheDir: string;
+  /** Its times are tighter than Qwen's own. */
+  retimer: BuiltInHelper | null;
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+export async function builtInWords(
+  helper: BuiltInHelper,
+  wav: string,
+  { signal, language }: WordOptions,
+): Promise<TimedWord[]> {
+  const args = ['transcribe', '--input', wav, ...helper.wordOptions(baseLanguage(language))];
+  return listOf((await runHelper(helper.path, args, signal)).words).filter(isTimedWord);
+}
+
+export async function builtInSpeakers(
+  helper: BuiltInHelper,
+  wav: string,
+  { signal, numSpeakers }: SpeakerOptions,
+): Promise<DiarizationSegment[]> {
+  const count = numSpeakers && numSpeakers > 0 ? ['--num-speakers', String(numSpeakers)] : [];
+  const seconds = (await stat(wav)).size / PCM16_MONO_16K_BYTES_PER_SECOND;
+  const args = ['--input', wav, ...count, ...helper.speakerOptions(seconds)];
+  return listOf((await runHelper(helper.path, args, signal)).segments).filter(isSpeakerTurn);
+}
+
+export async function qwenWords(
+  { program, helperModel, cacheDir, retimer }: QwenEngine,
+  wav: string,
+  { signal, ...options }: WordOptions,
+): Promise<TimedWord[]> {
+  const language = baseLanguage(options.language);
+  const cuts = planChunks(await wavSamples(wav)).map(([start]) => (start / SAMPLE_RATE).toFixed(3));
+  const optional = {
+    '--language': language,
+    '--cuts': cuts.slice(1).join(),
+    '--context': options.context?.trim(),
+  };
+  const args = [
+    ...['transcribe', '--input', wav, '--model', helperModel, '--cache-dir', cacheDir],
+    ...Object.entries(optional).flatMap(([name, value]) => (value ? [name, value] : [])),
+  ];
+  const words = listOf((await runHelper(program, args, signal)).words).filter(isTimedWord);
+  // The built-in engine knows English only.
+  const canRetime = retimer && words.length > 0 && (language ?? 'en') === 'en';
+  return finishWords(canRetime ? retimeWords(words, await builtInWords(retimer, wav, { signal })) : words);
+}

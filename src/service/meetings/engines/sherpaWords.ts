@@ -1,0 +1,142 @@
+import { once } from 'node:events';
+import type { WebSocket } from 'ws';
+import { attempt } from '../../../shared/attempt.ts';
+import { planChunks, toFloats } from '../../../shared/meetings/words/planChunks.ts';
+import { finishWords, SAMPLE_RATE, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { type SherpaResult, sherpaTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { findAvailablePort } from '../../core/processes/localPorts.ts';
+import type { ServerProcess, ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+import { waitForClose } from '../../core/processes/stopProcess.ts';
+import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';
+import { connectTo } from '../../speech/sherpa/parakeetConnection.ts';
+import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
+import { sherpaThreads, type WordOptions } from './engineDeps.ts';
+import { assertNotCancelled, RUN_TIMEOUT_MS } from './runHelper.ts';
+import { withServer } from './runServer.ts';
+import { wavSamples } from './wavFiles.ts';
+
+const PORTS = [6040, 6059] as const;
+/** Longest chunk and searched stretch. A streaming model takes any length; its bound only spares memory. */
+const STREAM_SECONDS = [600, 30] as const;
+const STREAM_SEND_SAMPLES = 8000;
+/** A connection is seen to break a moment before its server is seen to have ended. */
+const EXIT_GRACE_MS = 500;
+
+interface SherpaEngine {
+  program: string;
+  model: string;
+  folder: string;
+}
+
+interface Connection {
+  server: ServerProcess;
+  port: number;
+  signal: AbortSignal | undefined;
+}
+
+type StreamResult = SherpaResult & { segment?: number; start_time?: number };
+
+export async function sherpaWords(
+  { program, model, folder }: SherpaEngine,
+  wav: string,
+  { signal }: WordOptions,
+  needs: ServerProcessNeeds,
+): Promise<TimedWord[]> {
+  const port = await findAvailablePort(...PORTS);
+  const args = buildParakeetWsArgs({ id: model, folder, language: null }, { port, threads: sherpaThreads() })
+    // One connection at a time.
+    .map((arg) => arg.replace(/^(--num-work-threads)=.*/, '$1=1'));
+  const isReady = (server: ServerProcess) => server.startupOutput.includes('Listening on:');
+  const isOnline = getModelRuntime(model) === 'online';
+  return withServer(
+    { program, args, pidFile: 'reprocess-sherpa', isReady, signal },
+    needs,
+    async (server) => {
+      const samples = await wavSamples(wav);
+      const decode = isOnline ? decodeStream : decodeChunk;
+      const words: TimedWord[] = [];
+      for (const [start, end] of isOnline ? planChunks(samples, ...STREAM_SECONDS) : planChunks(samples)) {
+        const chunk = toFloats(samples.subarray(start, end));
+        words.push(...(await decode(chunk, start / SAMPLE_RATE, { server, port, signal })));
+      }
+      return finishWords(words.sort((first, second) => first.start - second.start));
+    },
+  );
+}
+
+/** Answers all that the server said before the connection closed. */
+async function converse(
+  { port, signal }: Connection,
+  open: (socket: WebSocket) => void,
+  reply: (socket: WebSocket, message: string) => void,
+): Promise<string[]> {
+  assertNotCancelled(signal);
+  const socket = connectTo(port);
+  const messages: string[] = [];
+  const cut = () => socket.terminate();
+  const timer = setTimeout(cut, RUN_TIMEOUT_MS);
+  signal?.addEventListener('abort', cut);
+  socket.on('open', () => open(socket));
+  socket.on('message', (message) => {
+    messages.push(String(message));
+    reply(socket, String(message));
+  });
+  await once(socket, 'close').finally(() => {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', cut);
+  });
+  assertNotCancelled(signal);
+  return messages;
+}
+
+async function decodeChunk(
+  samples: Float32Array,
+  offset: number,
+  connection: Connection,
+): Promise<TimedWord[]> {
+  const answers = await converse(
+    connection,
+    (socket) => socket.send(buildClipFrame(samples)),
+    (socket) => socket.send('Done'),
+  );
+  const answer = answers.at(-1);
+  if (answer === undefined) throw new Error('sherpa-onnx closed before it returned a result');
+  try {
+    return sherpaTokensToWords(JSON.parse(answer), offset);
+  } catch (failure) {
+    throw new Error(`Unreadable sherpa-onnx result: ${messageOf(failure)}`);
+  }
+}
+
+async function decodeStream(
+  samples: Float32Array,
+  offset: number,
+  connection: Connection,
+): Promise<TimedWord[]> {
+  const send = (socket: WebSocket) => {
+    for (let start = 0; start < samples.length; start += STREAM_SEND_SAMPLES) {
+      socket.send(samples.subarray(start, start + STREAM_SEND_SAMPLES));
+    }
+    socket.send('Done');
+  };
+  const messages = await converse(
+    connection,
+    send,
+    (socket, message) => message === 'Done!' && socket.close(),
+  );
+  // Else half a transcript would be saved as the whole.
+  if (!messages.includes('Done!') && (await waitForClose(connection.server.process, EXIT_GRACE_MS))) {
+    throw new Error('sherpa-onnx ended before it had heard the whole recording');
+  }
+  const segments = new Map<number, StreamResult>();
+  for (const message of messages) {
+    const result = attempt((): StreamResult | null => JSON.parse(message), null);
+    if (result) segments.set(result.segment ?? segments.size, result);
+  }
+  // Each segment counts its times from its own start.
+  return [...segments.values()].flatMap((result) =>
+    sherpaTokensToWords(result, offset + (Number(result.start_time) || 0)),
+  );
+}

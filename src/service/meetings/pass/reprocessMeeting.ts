@@ -1,0 +1,76 @@
+import { type MeetingAudioMeta, secondsBetween, timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
+import { type AlignedTranscript, REMOTE_PREFIX, ROOM_PREFIX } from '../alignment/records.ts';
+import type { PassOptions, PassProgress } from './passOptions.ts';
+import { reprocessSession, type SessionResult } from './reprocessSession.ts';
+
+/** A whole note, in seconds of its timeline. */
+export interface PassResult extends AlignedTranscript {
+  /** Of the voices on the call. */
+  embeddings: Map<string, Float32Array>;
+  run: {
+    engineId: string;
+    /** The clusters are the very same as in the last pass. */
+    speakersReused: boolean;
+  };
+}
+
+/** Rebuilds a transcript from a note's kept audio. Writes nothing but the stage cache. Null when no track is there. */
+export async function reprocessMeeting(
+  meta: MeetingAudioMeta,
+  options: PassOptions,
+): Promise<PassResult | null> {
+  const { noteId, sessions } = meta;
+  const results: SessionResult[] = [];
+  for (const [sessionIndex, session] of sessions.entries()) {
+    const onProgress = (progress: PassProgress) =>
+      options.onProgress?.({ ...progress, sessionIndex, sessionCount: sessions.length });
+    const result = await reprocessSession(noteId, session, { ...options, onProgress });
+    if (result) results.push(result);
+  }
+  if (results.length === 0) return null;
+  const joined = joinSessions(results, timelineOrigin(meta));
+  options.logger.debug('Meeting reprocessed', { noteId, ...joined.stats }, 'meeting-audio');
+  const used = results.flatMap((result) => result.used);
+  const engineId = used[0]?.engineId ?? options.engineId;
+  // Turns that a pass found and then broke off have never been given speakers of the note.
+  const lastRun = meta.pipeline?.ranAt ?? '';
+  const speakersReused = used.every(({ turnsFoundAt }) => turnsFoundAt !== null && turnsFoundAt <= lastRun);
+  return { ...joined, run: { engineId, speakersReused } };
+}
+
+/** Each session is diarized by itself, so its clusters mean nothing in another. */
+function scopeSpeaker(speaker: string, session: number): string {
+  const prefix = [REMOTE_PREFIX, ROOM_PREFIX].find((start) => speaker.startsWith(start));
+  return prefix ? `${prefix}s${session}_${speaker.slice(prefix.length)}` : speaker;
+}
+
+function joinSessions(results: readonly SessionResult[], origin: number | null): Omit<PassResult, 'run'> {
+  const joined: Omit<PassResult, 'run'> = {
+    segments: [],
+    callEndedAt: null,
+    stats: {},
+    embeddings: new Map(),
+  };
+  for (const [index, { segments, callEndedAt, stats, embeddings, ...session }] of results.entries()) {
+    const shift = secondsBetween(origin, session.origin);
+    const scoped = (speaker: string) => (results.length > 1 ? scopeSpeaker(speaker, index) : speaker);
+    // What was followed by another recording belongs to the meeting.
+    const isLast = index === results.length - 1;
+    for (const segment of segments) {
+      joined.segments.push({
+        ...segment,
+        speaker: scoped(segment.speaker),
+        timestamp: segment.timestamp + shift,
+        end: segment.end + shift,
+        afterCall: isLast && segment.afterCall,
+      });
+    }
+    for (const [speaker, vector] of embeddings) joined.embeddings.set(scoped(speaker), vector);
+    for (const [name, count] of Object.entries(stats)) {
+      joined.stats[name] = name === 'coupling' ? count : (joined.stats[name] ?? 0) + count;
+    }
+    joined.callEndedAt = callEndedAt === null ? null : callEndedAt + shift;
+  }
+  joined.stats.sessions = results.length;
+  return joined;
+}

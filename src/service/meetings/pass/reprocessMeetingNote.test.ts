@@ -1,0 +1,233 @@
+import { basename } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
+import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
+import { storedLines } from '../alignment/recordedNoteType.ts';
+import { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import { rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
+import { type JobNeeds, reprocessMeetingNote } from './reprocessMeetingNote.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const START = 1_800_000_000_000;
+const bed = storageTestBed();
+
+const spoken = (text: string, from: number) =>
+  text.split(' ').map((word, index) => ({ word, start: from + index * 0.1, end: from + (index + 1) * 0.1 }));
+const chat = (count: number) => Array(count).fill('chat').join(' ');
+
+/** Each recording: two voices on the call until second 4, the user at 5, and what else they say from 8 on. */
+async function meeting(transcript: object[] = [], afterCall = '') {
+  const { database } = bed;
+  const archive = new MeetingAudioArchive({ root: scratchFolder() });
+  const { id } = database.notes.saveNote('Planning', '', 'meeting').note;
+  const write = (lines: object[]) => database.notes.updateNote(id, { transcript: JSON.stringify(lines) });
+  const record = (startedAt: number, micSeconds = 12) =>
+    archive.archive(id, {
+      system: rawTrack(tones(12, [[0, 4]]), startedAt),
+      mic: rawTrack(tones(micSeconds, [[5, 12]]), startedAt),
+    });
+  const calls: string[] = [];
+  const told: string[] = [];
+  const needs: JobNeeds = {
+    archive,
+    database,
+    logger: bed.logger,
+    ffmpegPath: 'ffmpeg',
+    defaults: { engineId: FLUID_ENGINE_ID, diarizerId: FLUID_DIARIZER_ID },
+    engineUnavailable: (engineId) => (engineId === 'whisper:small' ? 'not-downloaded' : null),
+    diarizerUnavailable: () => null,
+    async transcribe(engineId, wav) {
+      calls.push(`${engineId} ${basename(wav)}`);
+      const mic = [...spoken('Mine', 5), ...(afterCall ? spoken(afterCall, 8) : [])];
+      return { words: wav.endsWith('mic.wav') ? mic : [...spoken('First', 0.2), ...spoken('Second', 3.5)] };
+    },
+    async diarize(_id, wav, { numSpeakers }) {
+      calls.push(`${numSpeakers} voices ${basename(wav)}`);
+      return {
+        segments: [
+          { start: 0, end: 2, speaker: 'speaker_0' },
+          { start: 3, end: 4, speaker: 'speaker_1' },
+        ],
+      };
+    },
+    transcriptionContext: () => null,
+    afterCallTitle: ({ title }) => `${title} (after the call)`,
+    isNoteRecording: () => false,
+    onProgress: () => undefined,
+    onNoteUpdated: () => told.push('updated'),
+    onNoteAdded: () => told.push(`added, with ${archive.read(id)?.splitNoteId} on record`),
+    log: () => undefined,
+    track: (_event, { outcome }) => told.push(outcome ?? ''),
+  };
+  write(transcript);
+  await record(START);
+  const lines = (noteId = id) => storedLines(database.notes.getNote(noteId)?.transcript ?? null);
+  const read = (noteId = id) =>
+    lines(noteId).map(
+      ({ timestamp, speaker, speakerName, text }) =>
+        `${timestamp?.toFixed(1)} ${speakerName ?? speaker}: ${text}`,
+    );
+  const request = (more: object) =>
+    archive.setPendingRequest(id, {
+      id: 'r',
+      requestedAt: null,
+      redo: { words: true, speakers: true },
+      ...more,
+    });
+  const run = (more: Partial<JobNeeds> = {}) => reprocessMeetingNote(id, { ...needs, ...more });
+  return { id, archive, needs, calls, told, write, record, lines, read, request, run };
+}
+
+const live = (timestamp: number, speaker: string, speakerName?: string) => ({
+  text: 'Live',
+  source: 'system',
+  timestamp,
+  speaker,
+  speakerName,
+});
+
+test('a pass rewrites the note, keeps its names and its place, and forgets speakers that are gone', async () => {
+  const { id, archive, read, told, run } = await meeting([
+    live(START + 300, 'speaker_1', 'Dana'),
+    live(START + 9000, 'speaker_0', 'Nobody'),
+  ]);
+  const { speakers, notes } = bed.database;
+  speakers.setSpeakerMapping(id, 'speaker_1', null, 'Dana');
+  speakers.setSpeakerMapping(id, 'speaker_0', null, 'Nobody');
+  bed.database.sql("UPDATE notes SET updated_at = '2020-01-01 00:00:00'").run();
+
+  expect(await run()).toEqual({ call: 3, afterCall: 0, splitNoteId: null });
+  expect(read()).toEqual(['0.2 Dana: First', '3.5 speaker_2: Second', '5.0 you: Mine']);
+  expect([...notes.getSpeakerNames(id)]).toEqual([['speaker_1', 'Dana']]);
+  expect([notes.getNote(id)?.updated_at, told, archive.unprocessedNoteIds()]).toEqual([
+    '2020-01-01 00:00:00',
+    ['updated', 'success'],
+    [],
+  ]);
+});
+
+test('a resumed note keeps the order, times and names of both recordings', async () => {
+  const { lines, read, write, record, run } = await meeting([live(START + 300, 'speaker_0', 'Dana')]);
+  await run();
+  write([...lines(), live(START + 603_400, 'speaker_2', 'Sam')]);
+  await record(START + 600_000);
+  await run();
+
+  expect(read()).toEqual([
+    ...['0.2 Dana: First', '3.5 speaker_1: Second', '5.0 you: Mine'],
+    ...['600.2 speaker_3: First', '603.5 Sam: Second', '605.0 you: Mine'],
+  ]);
+});
+
+test('what is not redone comes from the cache, unless the count of people has changed', async () => {
+  const { id, archive, calls, request, run } = await meeting();
+  await run({ defaults: { engineId: 'whisper:base', diarizerId: FLUID_DIARIZER_ID } });
+  const callsFor = async (wanted: object) => {
+    calls.length = 0;
+    request(wanted);
+    await run();
+    return calls;
+  };
+  expect(await callsFor({ redo: { speakers: true }, numSpeakers: 4 })).toEqual([
+    '3 voices system.wav',
+    'null voices mic.wav',
+  ]);
+  expect(archive.read(id)?.pipeline).toMatchObject({ engineId: 'whisper:base', numSpeakers: 4 });
+  expect(await callsFor({ redo: { words: true } })).toEqual([
+    'whisper:base system.wav',
+    'whisper:base mic.wav',
+  ]);
+  expect(await callsFor({ redo: { words: true }, numSpeakers: null })).toContain('null voices system.wav');
+  expect(archive.read(id)?.pendingRequest).toBeUndefined();
+});
+
+test('a pass that stepped aside goes on with what it had finished', async () => {
+  const { needs, calls, told, run } = await meeting();
+  const resumesFrom = new Date().toISOString();
+  const cancel = new AbortController();
+  const onProgress: JobNeeds['onProgress'] = ({ track }) => track === 'mic' && cancel.abort();
+  await expect(run({ signal: cancel.signal, onProgress })).rejects.toThrow('Cancelled');
+  calls.length = 0;
+  await run({ ...needs, resumesFrom });
+
+  expect(calls).toEqual([`${FLUID_ENGINE_ID} mic.wav`, 'null voices mic.wav']);
+  expect(told).toEqual(['updated', 'success']);
+});
+
+test('a default engine that is gone gives way to the built-in one; one that the user named does not', async () => {
+  const { calls, request, run } = await meeting();
+  await run({ defaults: { engineId: 'whisper:small', diarizerId: FLUID_DIARIZER_ID } });
+  request({ engineId: 'whisper:small' });
+  await run();
+  expect(calls.filter((call) => /:.*system/.test(call))).toEqual([
+    `${FLUID_ENGINE_ID} system.wav`,
+    'whisper:small system.wav',
+  ]);
+});
+
+test('a diarizer that fails costs the speakers and not the words', async () => {
+  const { read, run } = await meeting();
+  await run({ diarize: () => Promise.reject(new Error('No model')) });
+  expect(read()).toEqual(['0.2 undefined: First Second', '5.0 you: Mine']);
+});
+
+type Meeting = Awaited<ReturnType<typeof meeting>>;
+
+test.each<[string, (note: Meeting) => Promise<unknown>, string, boolean]>([
+  [
+    'a microphone that broke off',
+    (note) => note.record(START + 60_000, 6).then(() => note.run()),
+    'mic-coverage',
+    false,
+  ],
+  ['no words in the audio', (note) => note.run({ transcribe: async () => ({}) }), 'no-words', false],
+  [
+    'a recording that began meanwhile',
+    (note) => note.run({ isNoteRecording: () => note.calls.length > 0 }),
+    'recording',
+    true,
+  ],
+])('%s leaves the transcript as it is', async (_name, act, skipped, isTriedAgain) => {
+  const note = await meeting([live(START, 'speaker_0')]);
+  expect(await act(note)).toEqual({ skipped });
+  expect([note.lines(), note.archive.unprocessedNoteIds().length > 0]).toEqual([
+    [live(START, 'speaker_0')],
+    isTriedAgain,
+  ]);
+});
+
+test('lines of a recording whose audio is not here are given up only when the user asks', async () => {
+  const { read, request, run } = await meeting([live(START - 3_600_000, 'speaker_0')]);
+  expect(await run()).toEqual({ skipped: 'lines-without-audio' });
+  request({});
+  await run();
+  expect(read()).toHaveLength(3);
+});
+
+test('a goodbye after the call stays in the note', async () => {
+  const { read, run } = await meeting([], chat(24));
+  expect(await run()).toMatchObject({ afterCall: 0, splitNoteId: null });
+  expect(read().at(-1)).toBe(`8.0 you: ${chat(24)}`);
+});
+
+test('a talk after the call becomes a note with its own audio, once, and that of a later recording is not lost', async () => {
+  const { id, archive, read, told, record, request, run } = await meeting([], chat(25));
+  const splitId = id + 1;
+  expect(await run()).toEqual({ call: 3, afterCall: 1, splitNoteId: splitId });
+  expect(told).toEqual(['updated', `added, with ${splitId} on record`, 'success']);
+  expect(bed.database.notes.getNote(splitId)).toMatchObject({
+    title: 'Planning (after the call)',
+    auto_title: 'Planning (after the call)',
+    note_type: 'personal',
+    created_at: '2027-01-15 08:00:06',
+  });
+  expect(read(splitId)).toEqual([expect.stringMatching(/^(1\.9|2\.0) you: chat/)]);
+  expect(archive.read(splitId)?.sessions[0]?.tracks.mic?.durationSeconds).toBeCloseTo(6, 0);
+
+  request({});
+  expect(await run()).toEqual({ call: 3, afterCall: 0, splitNoteId: null });
+  await record(START + 600_000);
+  expect(await run()).toMatchObject({ splitNoteId: null });
+  expect(read().at(-1)).toBe(`608.0 you: ${chat(25)}`);
+});

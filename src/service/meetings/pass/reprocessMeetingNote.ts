@@ -1,0 +1,194 @@
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
+import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
+import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';
+import { storedLines } from '../alignment/recordedNoteType.ts';
+import { evaluateArchiveCoverage, extentOf } from '../archive/coverage.ts';
+import type { LogMeetingEvent } from '../capture/records.ts';
+import type { PassOptions, PassProgress } from './passOptions.ts';
+import { type PassResult, reprocessMeeting } from './reprocessMeeting.ts';
+import { type ReprocessPlan, resolvePlan } from './reprocessPlan.ts';
+import { type SavingNeeds, saveRebuiltNote } from './saveRebuiltNote.ts';
+
+/** A line is stamped by a provider, or when its text came back, so it may lie a little outside of its recording. */
+const LINE_SLACK_MS = 120_000;
+
+/** Null: there was nothing to do, and nothing is recorded. */
+export type JobResult =
+  { call: number; afterCall: number; splitNoteId: number | null } | { skipped: string } | null;
+
+export interface JobNeeds
+  extends SavingNeeds,
+    Pick<
+      PassOptions,
+      'ffmpegPath' | 'transcribe' | 'diarize' | 'embed' | 'signal' | 'resumesFrom' | 'logger'
+    > {
+  defaults: Pick<ReprocessPlan, 'engineId' | 'diarizerId'>;
+  /** Why it cannot run now, or null. */
+  engineUnavailable(engineId: string): string | null;
+  diarizerUnavailable(diarizerId: string): string | null;
+  transcriptionContext(note: NoteItem): string | null;
+  isNoteRecording(noteId: number): boolean;
+  onProgress(progress: PassProgress & { engineId: string }): void;
+  onNoteUpdated(note: NoteItem): void;
+  onNoteAdded(note: NoteItem): void;
+  log: LogMeetingEvent;
+  track(event: 'post_meeting_pass_completed', properties: Record<string, string>): void;
+}
+
+/** Rebuilds one note from its kept audio. Wherever that cannot safely replace the transcript, the note stays as it is. */
+export async function reprocessMeetingNote(noteId: number, needs: JobNeeds): Promise<JobResult> {
+  const meta = needs.archive.read(noteId);
+  return meta && new Job(noteId, meta, needs).run();
+}
+
+class Job {
+  readonly #noteId: number;
+  readonly #meta: MeetingAudioMeta;
+  readonly #needs: JobNeeds;
+  readonly #plan: ReprocessPlan;
+
+  constructor(noteId: number, meta: MeetingAudioMeta, needs: JobNeeds) {
+    this.#noteId = noteId;
+    this.#meta = meta;
+    this.#needs = needs;
+    this.#plan = resolvePlan(meta, needs.defaults);
+  }
+
+  async run(): Promise<JobResult> {
+    const before = this.#writableNote();
+    if (!before || 'skipped' in before) return before;
+    this.#fallBackToBuiltIn();
+    const { reason, sessionId, sessions } = evaluateArchiveCoverage(this.#meta);
+    if (reason) return this.#refuse(reason, { sessionId, sessions });
+    if (!this.#plan.requestId && hasLinesWithoutAudio(before, this.#meta))
+      return this.#refuse('lines-without-audio');
+    const result = await this.#pass(before);
+    if (!result?.segments.length) return this.#refuse('no-words');
+    // A pass takes minutes, and what happened to the note meanwhile counts.
+    const note = this.#writableNote();
+    return !note || 'skipped' in note ? note : this.#save(note, result);
+  }
+
+  /** A note that records gets another pass at its stop, which also serves a waiting request. */
+  #writableNote(): NoteItem | { skipped: string } | null {
+    const { database, isNoteRecording, log } = this.#needs;
+    const note = database.notes.getNote(this.#noteId);
+    if (!note || note.deleted_at !== null) return null;
+    if (!isNoteRecording(note.id)) return note;
+    log('reprocess-deferred', { noteId: note.id, reason: 'recording' });
+    return { skipped: 'recording' };
+  }
+
+  /** What the user named is never swapped: a failure tells them more than a quiet substitute. */
+  #fallBackToBuiltIn(): void {
+    const { engineUnavailable, diarizerUnavailable, log } = this.#needs;
+    const plan = this.#plan;
+    const choices = [
+      ['engine', 'engineId', plan.redo.words, engineUnavailable, FLUID_ENGINE_ID],
+      ['diarizer', 'diarizerId', plan.redo.speakers, diarizerUnavailable, FLUID_DIARIZER_ID],
+    ] as const;
+    for (const [name, field, isRedone, unavailable, fallback] of choices) {
+      if (!isRedone || this.#meta.pendingRequest?.[field] || plan[field] === fallback) continue;
+      const reason = unavailable(plan[field]);
+      if (!reason) continue;
+      log(`reprocess-${name}-fallback`, { noteId: this.#noteId, [field]: plan[field], reason, fallback });
+      plan[field] = fallback;
+    }
+  }
+
+  async #pass(note: NoteItem): Promise<PassResult | null> {
+    const needs = this.#needs;
+    // Only a count that the user set: a calendar's would merge real people whenever it is wrong.
+    const expected = normalizeStoredSpeakerCount(note.expected_speaker_count);
+    const requestedAt = this.#meta.pendingRequest?.requestedAt ?? '';
+    try {
+      return await reprocessMeeting(this.#meta, {
+        ...needs,
+        ...this.#plan,
+        // A later request may want other words than those that were finished.
+        resumesFrom: needs.resumesFrom && needs.resumesFrom >= requestedAt ? needs.resumesFrom : null,
+        remoteSpeakers: expected && Math.max(1, expected - 1),
+        context: needs.transcriptionContext(note),
+        onProgress: (progress) => needs.onProgress({ ...progress, engineId: this.#plan.engineId }),
+      });
+    } catch (failure) {
+      if (!needs.signal?.aborted) this.#report('failed');
+      throw failure;
+    }
+  }
+
+  async #save(note: NoteItem, result: PassResult): Promise<JobResult> {
+    const needs = this.#needs;
+    const { requestId, diarizerId, numSpeakers, redo } = this.#plan;
+    const { engineId } = result.run;
+    needs.onProgress({ stage: 'saving', track: null, engineId: this.#plan.engineId });
+    const saved = saveRebuiltNote(note, this.#meta, result, needs);
+    const { call, afterCall, speakerIds, splitOff } = saved;
+    const splitNoteId = splitOff?.id ?? null;
+    // Before the audio is copied: a quit meanwhile would else split the note once more at the next start.
+    const pipeline = { engineId, diarizerId, numSpeakers, ranAt: new Date().toISOString(), speakerIds };
+    needs.archive.markReprocessed(note.id, { pipeline, splitNoteId, requestId });
+    if (saved.updated) needs.onNoteUpdated(saved.updated);
+    if (splitOff) {
+      needs.onNoteAdded(splitOff);
+      await this.#copyAudio(splitOff.id, result.callEndedAt ?? 0);
+    }
+    needs.log('reprocess-done', {
+      noteId: note.id,
+      sessions: this.#meta.sessions.length,
+      callSegments: call.length,
+      afterCallSegments: afterCall.length,
+      split: splitOff !== null,
+      earlierSplit: saved.earlierSplit,
+      engineId,
+      redo,
+      numSpeakers,
+    });
+    this.#report('success', new Set(call.flatMap(({ speaker }) => speaker ?? [])).size);
+    return { call: call.length, afterCall: afterCall.length, splitNoteId };
+  }
+
+  /** The new note has its transcript either way, and the meeting keeps all of the audio. */
+  async #copyAudio(splitNoteId: number, fromSeconds: number): Promise<void> {
+    const { archive, logger } = this.#needs;
+    await archive.copyTail(this.#noteId, splitNoteId, fromSeconds).catch((error) => {
+      logger.warn(
+        'Audio after the call was not copied',
+        { splitNoteId, error: messageOf(error) },
+        'meeting-audio',
+      );
+    });
+  }
+
+  /** Recorded, so that the note is not tried again at every start. */
+  #refuse(reason: string, details = {}): JobResult {
+    this.#needs.archive.markReprocessSkipped(this.#noteId, reason, details, this.#plan.requestId);
+    this.#needs.log('reprocess-skipped', { noteId: this.#noteId, reason, ...details });
+    this.#report('skipped');
+    return { skipped: reason };
+  }
+
+  #report(outcome: 'success' | 'skipped' | 'failed', speakers = 0): void {
+    const familyOf = (id: string) => id.split(':')[0] ?? '';
+    this.#needs.track('post_meeting_pass_completed', {
+      engine: familyOf(this.#plan.engineId),
+      diarizer: familyOf(this.#plan.diarizerId),
+      speakers_bucket: countBucket(speakers) ?? '0',
+      outcome,
+    });
+  }
+}
+
+/** Lines of a recording that was made on another device, or whose audio never reached the archive. */
+function hasLinesWithoutAudio(note: NoteItem, { sessions }: MeetingAudioMeta): boolean {
+  const extents = sessions.flatMap((session) => tracksOf(session).map(([, track]) => extentOf(track)));
+  const hasAudio = (time: number) =>
+    extents.some(([start, end]) => time >= start - LINE_SLACK_MS && time <= end + LINE_SLACK_MS);
+  return storedLines(note.transcript).some(
+    ({ timestamp = 0 }) => isEpochStamp(timestamp) && !hasAudio(timestamp),
+  );
+}

@@ -1,0 +1,116 @@
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import {
+  earliestStart,
+  type MeetingAudioMeta,
+  secondsBetween,
+  timelineOrigin,
+} from '../../../shared/meetings/audioMeta.ts';
+import { toBlob } from '../../../shared/speakers/voiceVector.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import { buildNoteSegments, type NoteSegments } from '../alignment/buildNoteSegments.ts';
+import { resolveRecordedNoteType, storedLines } from '../alignment/recordedNoteType.ts';
+import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import type { PassResult } from './reprocessMeeting.ts';
+
+/** A goodbye after the call's last sound is no conversation of its own. */
+const SPLIT_MIN_WORDS = 25;
+
+export interface SavingNeeds {
+  archive: MeetingAudioArchive;
+  database: Pick<DatabaseManager, 'notes' | 'speakers' | 'operation'>;
+  afterCallTitle(note: NoteItem): string;
+}
+
+export interface SavedRebuild extends NoteSegments {
+  /** Null when no word fell into the call, and the note stays as it was. */
+  updated: NoteItem | null;
+  /** Holds what was said after the call. */
+  splitOff: NoteItem | null;
+  earlierSplit: number | null;
+}
+
+const wordsIn = (lines: readonly TranscriptSegment[]): number =>
+  lines.reduce((count, { text }) => count + (text.match(/\S+/g)?.length ?? 0), 0);
+
+/** Writes a pass's result in one transaction. It is no edit, so the note keeps its place in every list. */
+export function saveRebuiltNote(
+  note: NoteItem,
+  meta: MeetingAudioMeta,
+  result: PassResult,
+  needs: SavingNeeds,
+): SavedRebuild {
+  const [earlierSplit = null] = needs.archive.splitNoteIds(note.id);
+  const lines = divideLines(note, meta, result, earlierSplit, needs);
+  return needs.database.operation('Error saving a rebuilt transcript', () => ({
+    ...lines,
+    earlierSplit,
+    updated: lines.call.length > 0 ? replaceTranscript(note.id, lines, result, needs) : null,
+    splitOff: lines.afterCall.length > 0 ? splitOff(note, meta, lines.afterCall, result, needs) : null,
+  }));
+}
+
+/** A note is split once at most. Talk after the call that gets no note of its own stays at the end of this one. */
+function divideLines(
+  note: NoteItem,
+  meta: MeetingAudioMeta,
+  result: PassResult,
+  earlierSplit: number | null,
+  { archive }: SavingNeeds,
+): NoteSegments {
+  const previous = storedLines(note.transcript);
+  const fixedIds = result.run.speakersReused ? meta.pipeline?.speakerIds : undefined;
+  const inheritance = { fixedIds, origin: timelineOrigin(meta) };
+  const lines = buildNoteSegments(result, previous, inheritance);
+  if (earlierSplit === null && wordsIn(lines.afterCall) >= SPLIT_MIN_WORDS) return lines;
+  if (earlierSplit !== null && holdsEndOf(meta, archive.read(earlierSplit)))
+    return { ...lines, afterCall: [] };
+  const segments = result.segments.map((segment) => ({ ...segment, afterCall: false }));
+  return buildNoteSegments({ ...result, segments }, previous, inheritance);
+}
+
+/** False when the meeting was resumed after its split: the talk after its last call is then in no other note. */
+function holdsEndOf(meeting: MeetingAudioMeta, split: MeetingAudioMeta | null): boolean {
+  const last = meeting.sessions.at(-1);
+  if (!last || meeting.sessions.length === 1) return true;
+  const lastStart = secondsBetween(timelineOrigin(meeting), earliestStart(last));
+  return split?.splitFrom !== undefined && split.splitFrom.startSeconds >= lastStart;
+}
+
+function replaceTranscript(
+  noteId: number,
+  { call, speakerIds }: NoteSegments,
+  { embeddings }: PassResult,
+  { database }: SavingNeeds,
+): NoteItem | null {
+  const { note } = database.notes.updateNote(noteId, { transcript: JSON.stringify(call) }, { touch: false });
+  const kept = new Set(call.flatMap(({ speaker }) => speaker ?? []));
+  database.speakers.pruneNoteSpeakers(noteId, [...kept]);
+  const voices = [...embeddings].flatMap(([cluster, vector]) => {
+    const speaker = speakerIds[cluster];
+    return speaker && kept.has(speaker) ? [[speaker, toBlob(vector)] as const] : [];
+  });
+  if (voices.length > 0) database.speakers.saveNoteSpeakerEmbeddings(noteId, Object.fromEntries(voices));
+  return note ?? null;
+}
+
+function splitOff(
+  meeting: NoteItem,
+  meta: MeetingAudioMeta,
+  lines: readonly TranscriptSegment[],
+  { callEndedAt }: PassResult,
+  { database: { notes }, afterCallTitle }: SavingNeeds,
+): NoteItem {
+  const [title, transcript] = [afterCallTitle(meeting), JSON.stringify(lines)];
+  const type = resolveRecordedNoteType({
+    currentType: meeting.note_type,
+    systemAudioHeard: false,
+    transcript,
+  });
+  const seconds = lines.at(-1)?.endTimestamp ?? null;
+  const { note } = notes.saveNote(title, '', type, null, seconds, meeting.folder_id, meeting.space_id);
+  const origin = timelineOrigin(meta);
+  if (origin !== null) notes.setNoteCreatedAt(note.id, origin + (callEndedAt ?? 0) * 1000);
+  // Marked as automatic, the title may be replaced by one that is made from the transcript.
+  return notes.updateNote(note.id, { transcript, auto_title: title }).note ?? note;
+}

@@ -1,0 +1,143 @@
+import { existsSync } from 'node:fs';
+import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import type { Push } from '../../core/hub/hub.ts';
+import type { Speakers } from '../../speakers/createSpeakers.ts';
+import type { StoppedRecording as Recording } from '../../speakers/meeting/diarizeRecording.ts';
+import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
+import type { Notes } from '../../storage/notes/notes.ts';
+import { positiveIdOrNull } from '../../storage/values.ts';
+import { resolveRecordedNoteType } from '../alignment/recordedNoteType.ts';
+import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import { removeQuietly } from '../archive/sessionFiles.ts';
+import type { ArchiveTracks, CaptureStats, LogMeetingEvent } from '../capture/records.ts';
+import type { WrapUps } from './wrapUps.ts';
+
+/** What a stop hands over. It is this recording's alone, so the next one may start at once. */
+export interface StoppedRecording extends Omit<Recording, 'pcmPath'> {
+  diarizationSessionId: string;
+  noteId: number | null;
+  /** Null when no audio reached the track that would be diarized. */
+  pcmPath: string | null;
+  window: ShellWindow | null;
+  archiveTracks: ArchiveTracks;
+}
+
+export interface AtStopNeeds {
+  archive: Pick<MeetingAudioArchive, 'archive' | 'recover'>;
+  notes: Pick<Notes, 'getNote' | 'updateNote'>;
+  effects: Pick<NoteEffects, 'noteUpdated'>;
+  speakers: Pick<Speakers, 'canDiarizeRecording' | 'diarizeRecording'>;
+  wrapUps: WrapUps;
+  onArchived(noteId: number): void;
+  push: Push;
+  trackTelemetry(event: 'meeting_recording_stopped', properties: Record<string, string | boolean>): void;
+  log: LogMeetingEvent;
+  logger: Logger;
+}
+
+const pathsOf = (tracks: ArchiveTracks): string[] => tracksOf({ tracks }).map(([, { pcmPath }]) => pcmPath);
+
+const withIds = (lines: readonly StoredTranscriptSegment[]): TranscriptSegment[] =>
+  lines.map((line, index) => ({ ...line, id: line.id ?? `segment-${index}` }));
+
+/** All that follows a recording's stop and need not be done before the stop answers. */
+export class AtStop {
+  readonly #needs: AtStopNeeds;
+
+  constructor(needs: AtStopNeeds) {
+    this.#needs = needs;
+  }
+
+  countStoppedRecording({ system, mic }: CaptureStats, systemAudioHeard: boolean): void {
+    const bucket = durationBucket(Math.max(system.seconds, mic.seconds) * 1000);
+    if (!bucket) return;
+    this.#needs.trackTelemetry('meeting_recording_stopped', {
+      duration_bucket: bucket,
+      system_audio: systemAudioHeard,
+    });
+  }
+
+  classifyRecordedNote(noteId: number | null, systemAudioHeard: boolean): NoteType | null {
+    const { notes, effects, logger } = this.#needs;
+    try {
+      const note = noteId && positiveIdOrNull(noteId) ? notes.getNote(noteId) : null;
+      if (!note || note.deleted_at !== null) return null;
+      const type = resolveRecordedNoteType({
+        currentType: note.note_type,
+        systemAudioHeard,
+        transcript: note.transcript,
+      });
+      const retyped = type !== note.note_type && notes.updateNote(note.id, { note_type: type }).note;
+      if (retyped) effects.noteUpdated(retyped);
+      return type;
+    } catch (error) {
+      logger.warn('Recorded note type update failed', { noteId, error: messageOf(error) }, 'meeting-audio');
+      return null;
+    }
+  }
+
+  /** The archive comes second: it takes away the raw file that the diarizer reads. */
+  startOrSkipDiarization(stopped: StoppedRecording): void {
+    const { noteId, archiveTracks } = stopped;
+    void this.#needs.wrapUps.track(this.#tellSpeakers(stopped).then(() => this.#keep(noteId, archiveTracks)));
+  }
+
+  /** Never fails. */
+  finishMeetingAudio(noteId: number | null, tracks: ArchiveTracks): Promise<void> {
+    return this.#needs.wrapUps.track(this.#keep(noteId, tracks));
+  }
+
+  /** For what a quit or a crash left behind. Answers whether its raw files are gone; else it is worth another try. */
+  async recoverRecording(noteId: number | null, tracks: ArchiveTracks): Promise<boolean> {
+    const { archive, notes, wrapUps } = this.#needs;
+    const owner = noteId !== null && notes.getNote(noteId) ? noteId : null;
+    await wrapUps.track(this.#keep(owner, tracks, (id) => archive.recover(id, tracks)));
+    return !pathsOf(tracks).some((path) => existsSync(path));
+  }
+
+  /** The last words of a recording reach its note only this way, so they go out whatever the diarizer does. */
+  async #tellSpeakers(stopped: StoppedRecording): Promise<void> {
+    const { speakers, push, logger } = this.#needs;
+    const { diarizationSessionId: sessionId, noteId, pcmPath, segments, window } = stopped;
+    let found: { segments: readonly StoredTranscriptSegment[] } | undefined;
+    try {
+      if (pcmPath && speakers.canDiarizeRecording(stopped.speakerConfig)) {
+        found = await speakers.diarizeRecording({ ...stopped, pcmPath });
+      }
+    } catch (error) {
+      logger.warn('Background diarization failed', { error: messageOf(error) }, 'speaker');
+    }
+    const lines = withIds(found?.segments ?? segments);
+    push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines });
+  }
+
+  async #keep(
+    noteId: number | null,
+    tracks: ArchiveTracks,
+    store = (id: number): Promise<MeetingAudioMeta | null> => this.#needs.archive.archive(id, tracks),
+  ): Promise<void> {
+    const { onArchived, log, logger } = this.#needs;
+    if (noteId === null || positiveIdOrNull(noteId) === null) {
+      await Promise.all(pathsOf(tracks).map(removeQuietly));
+      return;
+    }
+    try {
+      if (await store(noteId)) onArchived(noteId);
+      else log('archive-empty', { noteId });
+    } catch (failure) {
+      const about = { noteId, error: messageOf(failure) };
+      log('archive-failed', about);
+      logger.error('Meeting audio archive failed; raw capture left in place', {
+        ...about,
+        paths: pathsOf(tracks),
+      });
+    }
+  }
+}

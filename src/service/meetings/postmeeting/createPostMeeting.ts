@@ -1,0 +1,103 @@
+import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { meetingMedia } from '../archive/meetingMedia.ts';
+import { MeetingPlayback } from '../archive/meetingPlayback.ts';
+import { gatherEngineDeps } from '../engines/gatherEngineDeps.ts';
+import { QwenDownloads } from '../engines/qwenDownloads.ts';
+import type { LocalFileOptions } from '../engines/transcribeLocalFile.ts';
+import type { JobResult } from '../pass/reprocessMeetingNote.ts';
+import { scheduleAfterStart } from './afterStart.ts';
+import { AtStop } from './atStop.ts';
+import { noteFollowUps } from './noteFollowUps.ts';
+import { PassEngines, unavailableIn } from './passEngines.ts';
+import { registerPostMeetingChannels } from './postMeetingChannels.ts';
+import type { PostMeetingNeeds } from './postMeetingNeeds.ts';
+import { type PassRun, ReprocessQueue } from './reprocessQueue.ts';
+import { ReprocessRequests } from './reprocessRequests.ts';
+import { WrapUps } from './wrapUps.ts';
+
+export type PostMeeting = ReturnType<typeof createPostMeeting>;
+
+/** All that happens to a meeting after its stop: its speakers, its kept audio, its playback and the pass over it. */
+export function createPostMeeting(needs: PostMeetingNeeds) {
+  const { hub, database, speech, speakers } = needs;
+  const common = { ...needs, push: hub.push, notes: database.notes };
+  const engines = new PassEngines(() =>
+    gatherEngineDeps({
+      logger: needs.logger,
+      pidFiles: needs.pidFiles,
+      whisper: speech.whisper.models,
+      parakeet: speech.parakeet.models,
+      diarization: speakers.diarization,
+    }),
+  );
+  const wrapUps = new WrapUps();
+  const playback = new MeetingPlayback({ ...needs, getFFmpegPath });
+  const queue = new ReprocessQueue({
+    ...common,
+    wrapUps,
+    canRunPass: () => engines.canRunPass(),
+    runPass: (noteId, run) => runPass(noteId, run, engines, needs),
+    onDone: (...noteIds) => playback.prepare(...noteIds),
+    titleOf: (noteId) => database.notes.getNote(noteId)?.title ?? null,
+  });
+  const requests = new ReprocessRequests({ ...needs, engines, queue });
+  const atStop = new AtStop({
+    ...common,
+    effects: needs.notes.effects,
+    wrapUps,
+    onArchived: (id) => queue.add(id),
+  });
+  const qwen = new QwenDownloads({
+    ...common,
+    engineDeps: engines.deps,
+    downloads: speech.downloads,
+    signal: queue.ending,
+  });
+  registerPostMeetingChannels(hub, { ...common, queue, requests, engines, playback, qwen });
+  const callOff = scheduleAfterStart({ ...needs, queue, engines });
+
+  return {
+    atStop,
+    wrapUps,
+    queue,
+    requests,
+    engines,
+    playback,
+    /** Answers the players of the windows. */
+    serveMedia: meetingMedia({ archive: needs.archive, playback }),
+    requestNoteAutoTitle: noteFollowUps(needs).requestNoteAutoTitle,
+    async transcribeLocalFile(path: string, options: LocalFileOptions) {
+      const { transcribeLocalFile } = await import('../engines/transcribeLocalFile.ts');
+      return transcribeLocalFile(path, options, { ...speech, engineDeps: engines.deps });
+    },
+    stop() {
+      callOff();
+      return queue.stop();
+    },
+  };
+}
+
+async function runPass(
+  noteId: number,
+  run: PassRun,
+  engines: PassEngines,
+  needs: PostMeetingNeeds,
+): Promise<JobResult> {
+  if (!engines.canRunPass()) return null;
+  const { speakers, translate } = needs;
+  const { reprocessMeetingNote } = await import('../pass/reprocessMeetingNote.ts');
+  return reprocessMeetingNote(noteId, {
+    ...needs,
+    ...run,
+    ...noteFollowUps(needs),
+    ...(await engines.runs()),
+    ffmpegPath: getFFmpegPath(),
+    defaults: engines.defaults,
+    engineUnavailable: (id) => unavailableIn(engines.listEngines(), id),
+    diarizerUnavailable: (id) => unavailableIn(engines.listDiarizers(), id),
+    embed: speakers.embedder(),
+    transcriptionContext: (note) => speakers.transcriptionContextFor(note),
+    afterCallTitle: ({ title }) => translate('notes.meeting.afterCallTitle', { title }),
+    track: needs.trackTelemetry,
+  });
+}

@@ -1,0 +1,53 @@
+import type { DiarizationEngine, ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import {
+  FLUID_DIARIZER_ID,
+  FLUID_ENGINE_ID,
+  isWellFormedId,
+  parseEngineId,
+} from '../../../shared/meetings/engineIds.ts';
+import type { EngineDeps } from '../engines/engineDeps.ts';
+import { listDiarizationEngines, listReprocessEngines } from '../engines/engineLists.ts';
+
+/** Why that entry cannot run now, or null. */
+export function unavailableIn(list: Array<ReprocessEngine | DiarizationEngine>, id: string): string | null {
+  const entry = list.find((candidate) => candidate.id === id);
+  return entry ? (entry.unavailableReason ?? null) : 'unknown';
+}
+
+/** What a pass can run with at this moment, and what it takes when no request names anything. */
+export class PassEngines {
+  readonly deps: () => EngineDeps;
+  defaults = { engineId: FLUID_ENGINE_ID, diarizerId: FLUID_DIARIZER_ID };
+
+  constructor(deps: () => EngineDeps) {
+    this.deps = deps;
+  }
+
+  canRunPass(): boolean {
+    return this.deps().helper !== null;
+  }
+
+  listEngines(): ReprocessEngine[] {
+    return listReprocessEngines(this.deps());
+  }
+
+  listDiarizers(): DiarizationEngine[] {
+    return listDiarizationEngines(this.deps());
+  }
+
+  /** One that cannot run now is taken too: its model may be downloaded later. */
+  setDefaults(chosen: { engineId?: string; diarizerId?: string } | undefined): IpcResult {
+    const { engineId = this.defaults.engineId, diarizerId = this.defaults.diarizerId } = chosen ?? {};
+    if (!parseEngineId(engineId)) return { success: false, error: 'invalid-engine' };
+    if (!isWellFormedId(diarizerId)) return { success: false, error: 'invalid-diarizer' };
+    this.defaults = { engineId, diarizerId };
+    return { success: true };
+  }
+
+  /** The code that runs engines is loaded when the first one runs. */
+  async runs(changes: Partial<EngineDeps> = {}) {
+    const { createEngineRuns } = await import('../engines/runEngines.ts');
+    return createEngineRuns({ ...this.deps(), ...changes });
+  }
+}
