@@ -4,10 +4,8 @@ import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
 import { downmixToMono, needsWavConversion } from './audioContainer.ts';
 import { analyserRms } from './audioLevel.ts';
 import { DictationCues } from './dictationCues.ts';
-import { PcmContext } from './pcmContext.ts';
 import processorSource from './pcmStreamingProcessor.js?raw';
 import { PcmTap } from './pcmTap.ts';
-import { PcmWorklet } from './pcmWorklet.ts';
 import { buildWav, encodeWav } from './wav.ts';
 
 interface Processor {
@@ -142,17 +140,6 @@ describe('the 16 kHz copy of a recording', () => {
     await vi.advanceTimersByTimeAsync(1000);
     expect(await wav).toBeNull();
   });
-});
-
-it('loads the worklet once into a shared context, and again after that was closed', async () => {
-  const audio = new FakeAudio();
-  const shared = new PcmContext(audio.platform, new PcmWorklet());
-  const first = await shared.getOrCreate();
-  const addModule = vi.spyOn(first.audioWorklet, 'addModule');
-  expect(await shared.getOrCreate()).toBe(first);
-  expect(addModule).not.toHaveBeenCalled();
-  await first.close();
-  expect(await shared.getOrCreate()).not.toBe(first);
 });
 
 describe('dictation cues', () => {

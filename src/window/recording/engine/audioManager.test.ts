@@ -3,6 +3,8 @@ import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
+import { noReasoning } from '../testing/noReasoning.ts';
+import { noStreaming } from '../testing/noStreaming.ts';
 import type { BatchRecording, DictationRecording, ProcessingPipeline } from '../types.ts';
 import { AudioManager } from './audioManager.ts';
 import type { EngineCore } from './parts.ts';
@@ -57,7 +59,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
     bridge,
     logger: silentLogger,
     textRules: {} as never,
-    refineTranscript: async (transcript) => transcript.trim(),
+    createReasoning: noReasoning,
     resolveMicrophone: async () => ({ mode: 'system', status: 'unavailable', device: null }),
     followsSystemDefaultMic: () => true,
     createHistory: () => ({
@@ -78,6 +80,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
         },
       };
     },
+    createStreaming: () => noStreaming,
     platform: audio.platform,
   });
   engine.setCallbacks({

@@ -13,7 +13,6 @@ import { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import type { ResolveMicrophone } from '../microphone/preferredMicrophone.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
-import { noStreaming } from '../streaming/noStreaming.ts';
 import type {
   AgentSelectionContext,
   AudioManagerCallbacks,
@@ -22,14 +21,16 @@ import type {
   MicCaptureStatus,
   PreparedCapture,
 } from '../types.ts';
-import { DictationLanguage, type RefineTranscript, type TextRules } from './dictationLanguage.ts';
+import { DictationLanguage, type TextRules } from './dictationLanguage.ts';
 import { DictationRequest } from './dictationRequest.ts';
 import { createEngineState, isBusy } from './engineState.ts';
 import type {
   DictationPasteOptions,
   EngineCore,
   HistoryPart,
+  ReasoningPart,
   StreamingPart,
+  StreamingSurroundings,
   TranscriptionPart,
 } from './parts.ts';
 import { ProcessingPipelines } from './processingPipelines.ts';
@@ -39,11 +40,12 @@ export interface AudioManagerNeeds {
   bridge: RecordingBridge;
   logger: Logger;
   textRules: TextRules;
-  refineTranscript: RefineTranscript;
+  createReasoning: (core: Pick<EngineCore, 'state' | 'request'>) => ReasoningPart;
   resolveMicrophone: ResolveMicrophone;
   followsSystemDefaultMic: (settings: RecordingSettings) => boolean;
   createHistory: (core: EngineCore) => HistoryPart;
   createTranscription: (core: EngineCore, history: HistoryPart) => TranscriptionPart;
+  createStreaming: (surroundings: StreamingSurroundings) => StreamingPart;
   platform?: AudioPlatform;
 }
 
@@ -56,7 +58,7 @@ export class AudioManager {
   readonly #microphone: MicrophoneAccess;
   readonly #recovery: ActiveMicRecoveryController;
   readonly #batch: BatchRecorder;
-  readonly #streaming: StreamingPart = noStreaming;
+  readonly #streaming: StreamingPart;
   readonly #history: HistoryPart;
   readonly #transcription: TranscriptionPart;
 
@@ -66,15 +68,16 @@ export class AudioManager {
     const state = createEngineState();
     const pipelines = new ProcessingPipelines(state);
     const request = new DictationRequest({ bridge, getSettings, logger });
+    const reasoning = needs.createReasoning({ state, request });
     const language = new DictationLanguage({
       request,
       getSettings,
       rules: needs.textRules,
-      refine: needs.refineTranscript,
+      refine: (...dictation) => reasoning.refine(...dictation),
     });
     this.#needs = needs;
     this.#platform = platform;
-    this.#core = { state, pipelines, request, language };
+    this.#core = { state, pipelines, request, language, reasoning };
     this.#history = needs.createHistory(this.#core);
     this.#transcription = needs.createTranscription(this.#core, this.#history);
     this.#microphone = new MicrophoneAccess({
@@ -96,10 +99,8 @@ export class AudioManager {
     this.#recovery = new ActiveMicRecoveryController({
       mediaDevices: platform.mediaDevices,
       acquire: (reason) => this.#acquireReplacement(reason),
-      onRecovered: (replacement, previous) =>
-        state.isStreaming
-          ? this.#streaming.replaceMic(replacement, previous)
-          : this.#batch.replaceMic(replacement),
+      onRecovered: (replacement) =>
+        (state.isStreaming ? this.#streaming : this.#batch).replaceMic(replacement),
       onStatusChange: (status) => this.#reportMicCaptureStatus(status),
     });
     this.#batch = new BatchRecorder({
@@ -122,6 +123,17 @@ export class AudioManager {
         transcription: this.#transcription,
         history: this.#history,
       }),
+    });
+    this.#streaming = needs.createStreaming({
+      core: this.#core,
+      history: this.#history,
+      platform,
+      worklet: this.#worklet,
+      microphone: this.#microphone,
+      followMicrophone: (stream) =>
+        void this.#recovery.start(stream, { followDefault: needs.followsSystemDefaultMic(getSettings()) }),
+      stopFollowingMicrophone: () => this.#recovery.stop(),
+      startBatch: () => this.startRecording(),
     });
   }
 
@@ -190,6 +202,7 @@ export class AudioManager {
 
   startRecording(): Promise<boolean> {
     this.#transcription.warmUp();
+    this.#core.reasoning.warmUp();
     return this.#batch.start();
   }
   stopRecording(): boolean {
@@ -217,6 +230,7 @@ export class AudioManager {
     return this.#streaming.warmUp();
   }
   startStreamingRecording(): Promise<boolean> {
+    this.#core.reasoning.warmUp();
     return this.#streaming.start();
   }
   stopStreamingRecording(): Promise<boolean> {
@@ -242,6 +256,7 @@ export class AudioManager {
     pipelines.cancel();
     this.#streaming.requestCancellation();
     this.#transcription.abort();
+    this.#core.reasoning.cancel();
     request.forgetCaptures();
     // A streamed dictation reports idle itself; earlier, a start would be accepted that it still blocks.
     if (state.isFinalizingStreaming) return true;

@@ -1,11 +1,15 @@
 import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
+import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import type { PcmWorklet } from '../audio/pcmWorklet.ts';
+import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import type {
   BatchRecording,
   DictationRecording,
   DictationTranscriptionResult,
   ProcessingPipeline,
+  WasCancelled,
 } from '../types.ts';
-import type { DictationLanguage } from './dictationLanguage.ts';
+import type { DictationLanguage, RefineTranscript } from './dictationLanguage.ts';
 import type { DictationRequest } from './dictationRequest.ts';
 import type { EngineState } from './engineState.ts';
 import type { ProcessingPipelines } from './processingPipelines.ts';
@@ -16,6 +20,22 @@ export interface EngineCore {
   pipelines: ProcessingPipelines;
   request: DictationRequest;
   language: DictationLanguage;
+  reasoning: ReasoningPart;
+}
+
+/** What a language model does with a transcript. Only an edit of selected text can fail; else the spoken words stand. */
+export interface ReasoningPart {
+  /** Is ready by the time the user has spoken. */
+  warmUp(): void;
+  isAvailable(): Promise<boolean>;
+  refine: RefineTranscript;
+  /** A stream knows the language that it listened in. */
+  refineStreamed(
+    text: string,
+    spokenLanguage: string | undefined,
+    wasCancelled: WasCancelled,
+  ): Promise<string>;
+  cancel(): void;
 }
 
 /** Turns a finished recording into the dictation's one outcome, reported through the callbacks. */
@@ -47,6 +67,19 @@ export interface TranscriptionFailure {
 
 export type DictationPasteOptions = PasteOptions & { fromStreaming?: boolean };
 
+/** What the engine lends to its streaming part. */
+export interface StreamingSurroundings {
+  core: EngineCore;
+  history: HistoryPart;
+  platform: AudioPlatform;
+  worklet: PcmWorklet;
+  microphone: MicrophoneAccess;
+  /** From now on another microphone takes over when this one fails. */
+  followMicrophone(stream: MediaStream): void;
+  stopFollowingMicrophone(): void;
+  startBatch(): Promise<boolean>;
+}
+
 /** Recording over a live connection to a speech provider. */
 export interface StreamingPart {
   readonly finalText: string;
@@ -54,12 +87,12 @@ export interface StreamingPart {
   shouldUse(): boolean;
   getProviderName(): string;
   warmUp(): Promise<boolean>;
-  start(forceDefaultMic?: boolean): Promise<boolean>;
+  start(): Promise<boolean>;
   stop(): Promise<boolean>;
   cancel(): Promise<boolean>;
   /** Whatever still waits for a provider or a model gives up at its next step. */
   requestCancellation(): void;
-  replaceMic(replacement: MediaStream, previous: MediaStream): Promise<void>;
+  replaceMic(replacement: MediaStream): Promise<void>;
   getAudioLevel(): number | null;
   close(): void;
 }

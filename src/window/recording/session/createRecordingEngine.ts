@@ -1,32 +1,44 @@
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
-import { getSettings, useSettingsStore } from '../../settings/index.ts';
+import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
 import { trackTelemetry } from '../../telemetry/index.ts';
 import * as textRules from '../../text/index.ts';
 import { type AudioPlatform, browserAudio } from '../audio/audioPlatform.ts';
 import { AudioManager } from '../engine/audioManager.ts';
+import type { EngineCore } from '../engine/parts.ts';
 import { DictationHistory } from '../history/dictationHistory.ts';
 import { followsSystemDefaultMic } from '../microphone/microphoneSelection.ts';
 import { createMicrophoneResolver } from '../microphone/preferredMicrophone.ts';
+import { createLazyReasoning } from '../reasoning/lazyReasoning.ts';
+import { streamingBinding } from '../streaming/streamingProviders.ts';
+import { StreamingRecorder } from '../streaming/streamingRecorder.ts';
 import type { SpeechEngine } from '../transcription/speechEngine.ts';
 import { Transcription } from '../transcription/transcription.ts';
-import { getAPIKey } from '../transcription/transcriptionKey.ts';
 
 const outside = { bridge, getSettings, logger };
 
-const cloud: SpeechEngine = async () => {
-  await getAPIKey(getSettings(), bridge);
-  throw new Error('Recordings cannot be sent to a cloud provider yet. Choose a local model in Settings.');
-};
+const onSettingsChange = (listener: (settings: SettingsFields) => void) =>
+  useSettingsStore.subscribe(listener);
+
+/** Whoever dictates locally never loads it. */
+const cloudOf =
+  (core: EngineCore): SpeechEngine =>
+  async (...dictation) => {
+    const [{ createCloudEngine }, { providerFetch }] = await Promise.all([
+      import('../transcription/cloudEngine.ts'),
+      import('../../providers/providerFetch.ts'),
+    ]);
+    return createCloudEngine({ ...outside, ...core, fetch: providerFetch })(...dictation);
+  };
 
 /** The pill's recording engine with everything it needs of this window. */
 export const createRecordingEngine = (platform: AudioPlatform = browserAudio): AudioManager =>
   new AudioManager({
     ...outside,
     platform,
-    settings: { get: getSettings, subscribe: (listener) => useSettingsStore.subscribe(listener) },
+    settings: { get: getSettings, subscribe: onSettingsChange },
     textRules,
-    refineTranscript: async (transcript) => transcript.trim(),
+    createReasoning: createLazyReasoning,
     resolveMicrophone: createMicrophoneResolver({
       platform: bridge.getPlatform(),
       getSettings,
@@ -35,5 +47,14 @@ export const createRecordingEngine = (platform: AudioPlatform = browserAudio): A
     }),
     followsSystemDefaultMic,
     createHistory: ({ state }) => new DictationHistory({ ...outside, trackTelemetry, state }),
-    createTranscription: (core, history) => new Transcription({ ...outside, core, history, cloud }),
+    createTranscription: (core, history) =>
+      new Transcription({ ...outside, core, history, cloud: cloudOf(core) }),
+    createStreaming: (surroundings) =>
+      new StreamingRecorder({
+        ...outside,
+        ...surroundings,
+        onSettingsChange,
+        bindingOf: (provider) => streamingBinding(bridge, provider),
+        cloud: cloudOf(surroundings.core),
+      }),
   });

@@ -124,7 +124,7 @@ interface Fallback {
 
 /** Hands a recording on which the local engine fails to the cloud, where the user allows it. */
 export function withCloudFallback({ name, local, cloud, getSettings }: Fallback): SpeechEngine {
-  return async (recording, wasCancelled) => {
+  return async (recording, wasCancelled, signal) => {
     try {
       return await local(recording, wasCancelled);
     } catch (error) {
@@ -133,7 +133,7 @@ export function withCloudFallback({ name, local, cloud, getSettings }: Fallback)
       const message = `${name} failed: ${failure.message}`;
       if (!getSettings().allowOpenAIFallback) throw new Error(message);
       try {
-        return { ...(await cloud(recording, wasCancelled)), source: 'openai-fallback' };
+        return { ...(await cloud(recording, wasCancelled, signal)), source: 'openai-fallback' };
       } catch (fallbackError) {
         const second = toDictationFailure(fallbackError);
         if (second.selectionEditFatal) throw second;

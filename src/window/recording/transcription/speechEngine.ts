@@ -8,6 +8,8 @@ import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from 
 export type SpeechEngine = (
   recording: BatchRecording,
   wasCancelled: WasCancelled,
+  /** Ends an upload; the local engines cannot be interrupted. */
+  signal?: AbortSignal,
 ) => Promise<DictationTranscriptionResult>;
 
 export interface SpeechEngineNeeds {

@@ -7,6 +7,7 @@ import { createEngineState } from '../engine/engineState.ts';
 import { ProcessingPipelines } from '../engine/processingPipelines.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow } from '../rules/speechGate.ts';
+import { noReasoning } from '../testing/noReasoning.ts';
 import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 import type { SpeechEngine } from './speechEngine.ts';
 import { Transcription } from './transcription.ts';
@@ -61,6 +62,7 @@ function setScene({ changes, answers = [], cloud }: Scene) {
       state,
       pipelines,
       request,
+      reasoning: noReasoning(),
       language: new DictationLanguage({ request, getSettings, rules: textRules, refine }),
     },
     history: {

@@ -38,6 +38,7 @@ export class Transcription implements TranscriptionPart {
   readonly #needs: TranscriptionNeeds;
   readonly #whisper: SpeechEngine;
   readonly #parakeet: SpeechEngine;
+  #upload: AbortController | undefined;
 
   constructor(needs: TranscriptionNeeds) {
     const { cloud, getSettings } = needs;
@@ -92,15 +93,17 @@ export class Transcription implements TranscriptionPart {
     }
   }
 
-  /** The local engines cannot be interrupted. */
-  abort(): void {}
+  abort(): void {
+    this.#upload?.abort();
+  }
 
   async #transcribe(
     recording: BatchRecording,
     wasCancelled: WasCancelled,
   ): Promise<DictationTranscriptionResult> {
     if (this.#isSilent(recording)) return { success: true, text: '' };
-    const heard = await this.#chooseEngine()(recording, wasCancelled);
+    this.#upload = new AbortController();
+    const heard = await this.#chooseEngine()(recording, wasCancelled, this.#upload.signal);
     // The 16 kHz copy is whole even where the recording itself lost a piece.
     const lostPart = recording.salvagedRecording === true && !heard.decodedRawWav;
     return {
@@ -151,7 +154,7 @@ export class Transcription implements TranscriptionPart {
   }
 }
 
-const describeFailure = ({
+export const describeFailure = ({
   message,
   code,
   messageKey,

@@ -1,0 +1,132 @@
+import type { StreamingOptions, StreamingStart, StreamingStop } from '../../../shared/bridge/cloudSpeech.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
+import type { StreamingProviderBinding } from './streamingProviders.ts';
+
+const STREAMING_FINAL_QUIET_MS = 250;
+const FIXED_SETTLE_MS = 300;
+
+interface LiveTranscriptNeeds {
+  binding: StreamingProviderBinding;
+  onPartial(text: string): void;
+  onError(message: string): void;
+  logger: Logger;
+}
+
+/** One dictation's session with its provider: the sound goes in, and the text so far stands here. */
+export class LiveTranscript {
+  finalText = '';
+  /** The turn in progress; empty when none is open. */
+  partialText = '';
+  /** What the provider or the connection first complained of. */
+  failure: string | undefined;
+  readonly #needs: LiveTranscriptNeeds;
+  readonly #unsubscribes: Array<() => void>;
+  /** Providers drop what comes before their session, so the first words wait here. */
+  #earlyFrames: Uint8Array[] | null = [];
+  #onChange: (() => void) | undefined;
+  #endWait: (() => void) | undefined;
+  #isStarted = false;
+  #stopping: Promise<StreamingStop> | undefined;
+
+  constructor(needs: LiveTranscriptNeeds) {
+    const { binding } = needs;
+    this.#needs = needs;
+    this.#unsubscribes = [
+      binding.onPartial((text) => {
+        this.#change(this.finalText, text);
+        needs.onPartial(text);
+      }),
+      binding.onFinal((text) => this.#change(text, '')),
+      binding.onSessionEnd(({ text }) => {
+        this.finalText = text || this.finalText;
+      }),
+      binding.onError((message) => {
+        this.failure ??= message;
+        needs.onError(message);
+      }),
+    ];
+  }
+
+  async start(options: StreamingOptions): Promise<StreamingStart> {
+    this.#isStarted = true;
+    const answer = await this.#needs.binding.start(options);
+    if (!answer.success) return answer;
+    const frames = this.#earlyFrames ?? [];
+    this.#earlyFrames = null;
+    for (const frame of frames) this.send(frame);
+    return answer;
+  }
+
+  send(frame: Uint8Array): void {
+    if (this.#earlyFrames) this.#earlyFrames.push(frame);
+    else if (!this.#stopping) this.#needs.binding.send(frame);
+  }
+
+  /** All sound has been sent. Answers the dictation's text, and the model where the service names it. */
+  async finish(): Promise<{ text: string; model: string | undefined }> {
+    if (!this.#stopping && this.failure === undefined) {
+      this.#needs.binding.finalize?.();
+      await this.#settled();
+    }
+    const answer = await this.#stop();
+    this.#unsubscribe();
+    // After a break no final will come for the words that were heard last.
+    const heard =
+      this.failure === undefined
+        ? this.finalText
+        : buildLiveTranscriptionPreview(this.finalText, this.partialText);
+    return { text: heard || this.partialText || answer.text || '', model: answer.model };
+  }
+
+  /** Nothing more is heard of it; settles when the service has let go too. */
+  async abandon(): Promise<void> {
+    this.#unsubscribe();
+    this.#endWait?.();
+    await this.#stop();
+  }
+
+  #change(finalText: string, partialText: string): void {
+    this.finalText = finalText;
+    this.partialText = partialText;
+    this.#onChange?.();
+  }
+
+  /** Until no turn is open and nothing has come for a moment. */
+  #settled(): Promise<void> {
+    const { finalCeilingMs } = this.#needs.binding;
+    return new Promise((resolve) => {
+      let quiet: ReturnType<typeof setTimeout> | undefined;
+      const end = () => {
+        clearTimeout(quiet);
+        clearTimeout(ceiling);
+        this.#onChange = undefined;
+        resolve();
+      };
+      const ceiling = setTimeout(end, finalCeilingMs ?? FIXED_SETTLE_MS);
+      this.#endWait = end;
+      if (finalCeilingMs === undefined) return;
+      this.#onChange = () => {
+        clearTimeout(quiet);
+        if (!this.partialText) quiet = setTimeout(end, STREAMING_FINAL_QUIET_MS);
+      };
+      this.#onChange();
+    });
+  }
+
+  #stop(): Promise<StreamingStop> {
+    const { binding, logger } = this.#needs;
+    this.#stopping ??= (this.#isStarted ? binding.stop() : Promise.resolve({ success: true })).catch(
+      (error) => {
+        logger.debug('Streaming disconnect error', { error: messageOf(error) }, 'streaming');
+        return { success: false };
+      },
+    );
+    return this.#stopping;
+  }
+
+  #unsubscribe(): void {
+    for (const unsubscribe of this.#unsubscribes.splice(0)) unsubscribe();
+  }
+}

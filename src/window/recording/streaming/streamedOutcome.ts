@@ -1,0 +1,83 @@
+import type { Logger } from '../../../shared/logger.ts';
+import { getBaseLanguageCode } from '../../text/index.ts';
+import type { EngineCore, HistoryPart } from '../engine/parts.ts';
+import { heardNothing, type SpeechEngine, toDictationFailure } from '../transcription/speechEngine.ts';
+import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
+
+/** What a streamed dictation has left when its session is over. */
+export interface Streamed {
+  text: string;
+  provider: string;
+  model: string | undefined;
+  /** What broke the stream, if anything did. */
+  failure: string | undefined;
+  durationSeconds: number;
+  recording: DictationRecording | null;
+}
+
+export interface OutcomeNeeds {
+  core: Pick<EngineCore, 'language' | 'reasoning'>;
+  history: Pick<HistoryPart, 'saveFailedTranscription'>;
+  cloud: SpeechEngine;
+  logger: Logger;
+}
+
+/** A shorter recording without text was most likely a slip of the finger. */
+export const WORTH_KEEPING_SECONDS = 2;
+
+async function refined(
+  { text: rawText, provider, model }: Streamed,
+  signal: AbortSignal,
+  { core: { language, reasoning } }: OutcomeNeeds,
+): Promise<DictationTranscriptionResult> {
+  const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage()) || undefined;
+  const text = await language.finalizeChineseScript(
+    await reasoning.refineStreamed(rawText, spoken, () => signal.aborted),
+  );
+  return { success: true, text, rawText, source: `${provider}-streaming`, model: model ?? null };
+}
+
+/** Where that fails too, the recording waits in the history. */
+async function fromRecording(
+  { recording, failure, durationSeconds }: Streamed,
+  signal: AbortSignal,
+  { cloud, history, logger }: OutcomeNeeds,
+): Promise<DictationTranscriptionResult | null> {
+  if (!recording) return null;
+  if (durationSeconds <= WORTH_KEEPING_SECONDS && failure === undefined) {
+    recording.release?.();
+    return null;
+  }
+  logger.info(
+    'Streaming produced no text, falling back to batch transcription',
+    { durationSeconds },
+    'streaming',
+  );
+  try {
+    return await cloud(recording, () => signal.aborted, signal);
+  } catch (error) {
+    const second = toDictationFailure(error);
+    if (second.selectionEditFatal || signal.aborted) throw second;
+    if (!heardNothing(second)) logger.error('Batch fallback failed', { error: second.message });
+    void history.saveFailedTranscription(recording, failure === undefined ? second : { message: failure });
+    return null;
+  }
+}
+
+/** The finished text of a streamed dictation, from its recording where the stream gave none. Null when there is none. */
+export async function streamedOutcome(
+  streamed: Streamed,
+  signal: AbortSignal,
+  needs: OutcomeNeeds,
+): Promise<DictationTranscriptionResult | null> {
+  const { recording, failure } = streamed;
+  const result = await (streamed.text ? refined : fromRecording)(streamed, signal, needs);
+  return (
+    result && {
+      ...result,
+      clientTranscriptionId: crypto.randomUUID(),
+      ...(recording && { recording, analyticsOccurredAt: recording.analyticsOccurredAt }),
+      ...(failure !== undefined && { warning: 'truncated' }),
+    }
+  );
+}

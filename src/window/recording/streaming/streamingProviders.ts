@@ -1,0 +1,89 @@
+import type {
+  StreamingOptions,
+  StreamingSessionEnd,
+  StreamingStart,
+  StreamingStop,
+  StreamingWarmup,
+} from '../../../shared/bridge/cloudSpeech.ts';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import {
+  REALTIME_MODELS,
+  type StreamingProviderName,
+} from '../../../shared/speech/dictationStreamingRouting.ts';
+import { isSelfHostedTranscription } from '../../../shared/speech/isSelfHostedTranscription.ts';
+import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
+import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
+
+type Subscribe<Payload> = (listener: (payload: Payload) => void) => () => void;
+
+/** How the window reaches one provider's session in the service. */
+export interface StreamingProviderBinding {
+  warmup(options: StreamingOptions): Promise<StreamingWarmup>;
+  start(options: StreamingOptions): Promise<StreamingStart>;
+  send(frame: Uint8Array): void;
+  finalize?(): void;
+  stop(): Promise<StreamingStop>;
+  onPartial: Subscribe<string>;
+  onFinal: Subscribe<string>;
+  onError: Subscribe<string>;
+  onSessionEnd: Subscribe<StreamingSessionEnd>;
+  /** With it, a stop waits up to this long for the text to settle instead of pausing for a fixed time. */
+  finalCeilingMs?: number;
+}
+
+const PUSH_NAMES = {
+  deepgram: 'Deepgram',
+  assemblyAi: 'AssemblyAi',
+  gemini: 'Gemini',
+  corti: 'Corti',
+} as const;
+
+const ownChannels = (bridge: Bridge, name: keyof typeof PUSH_NAMES): StreamingProviderBinding => ({
+  warmup: bridge[`${name}StreamingWarmup`],
+  start: bridge[`${name}StreamingStart`],
+  send: bridge[`${name}StreamingSend`],
+  finalize:
+    name === 'assemblyAi' ? bridge.assemblyAiStreamingForceEndpoint : bridge[`${name}StreamingFinalize`],
+  stop: bridge[`${name}StreamingStop`],
+  onPartial: bridge[`on${PUSH_NAMES[name]}PartialTranscript`],
+  onFinal: bridge[`on${PUSH_NAMES[name]}FinalTranscript`],
+  onError: bridge[`on${PUSH_NAMES[name]}Error`],
+  onSessionEnd: bridge[`on${PUSH_NAMES[name]}SessionEnd`],
+});
+
+const realtimeChannels = (bridge: Bridge): StreamingProviderBinding => ({
+  warmup: bridge.dictationRealtimeWarmup,
+  start: bridge.dictationRealtimeStart,
+  send: bridge.dictationRealtimeSend,
+  stop: bridge.dictationRealtimeStop,
+  onPartial: bridge.onDictationRealtimePartial,
+  onFinal: bridge.onDictationRealtimeFinal,
+  onError: bridge.onDictationRealtimeError,
+  onSessionEnd: bridge.onDictationRealtimeSessionEnd,
+  finalCeilingMs: 2000,
+});
+
+export function streamingBinding(bridge: Bridge, provider: StreamingProviderName): StreamingProviderBinding {
+  if (provider === 'gemini') return { ...ownChannels(bridge, provider), finalCeilingMs: 3000 };
+  if (provider === 'assemblyai') return ownChannels(bridge, 'assemblyAi');
+  if (provider === 'deepgram' || provider === 'corti') return ownChannels(bridge, provider);
+  return realtimeChannels(bridge);
+}
+
+/** Whether the next dictation is heard while it is spoken, or recorded first. */
+export function shouldUseStreaming(settings: SettingsFields): boolean {
+  if (settings.useLocalWhisper || isSelfHostedTranscription(settings)) return false;
+  const { cloudTranscriptionModel: model } = settings;
+  const provider = settings.cloudTranscriptionProvider || 'openai';
+  if (provider === 'corti') return Boolean(settings.cortiClientId && settings.cortiClientSecret);
+  if (!transcriptionProviderApiKey(provider, settings)) return false;
+  if (provider === 'tinfoil' || provider === 'gemini') {
+    return (
+      getTranscriptionProvider(provider)?.models.some(({ id, streaming }) => id === model && streaming) ===
+      true
+    );
+  }
+  return STREAMING_ONLY_PROVIDERS.has(provider) || (provider === 'openai' && REALTIME_MODELS.has(model));
+}

@@ -1,0 +1,300 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
+import type { StreamingStart } from '../../../shared/bridge/cloudSpeech.ts';
+import { silentLogger as logger } from '../../../shared/logger.ts';
+import { getSettings as defaults, type SettingsFields } from '../../settings/index.ts';
+import * as textRules from '../../text/index.ts';
+import { AudioManager } from '../engine/audioManager.ts';
+import type { RecordingBridge } from '../recordingBridge.ts';
+import { FakeAudio, FakeRecorder, FakeStream } from '../testing/fakeAudio.ts';
+import { noReasoning } from '../testing/noReasoning.ts';
+import type { SpeechEngine } from '../transcription/speechEngine.ts';
+import { type StreamingProviderBinding, shouldUseStreaming } from './streamingProviders.ts';
+import { StreamingRecorder } from './streamingRecorder.ts';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
+
+const cloudSettings = (changes: Partial<SettingsFields> = {}): SettingsFields => ({
+  ...defaults(),
+  transcriptionMode: 'providers',
+  useLocalWhisper: false,
+  cloudTranscriptionProvider: 'openai',
+  cloudTranscriptionModel: 'gpt-4o-transcribe',
+  openaiApiKey: 'saved',
+  ...changes,
+});
+
+class PromptRecorder extends FakeRecorder {
+  override stop(): void {
+    this.finish('sound');
+  }
+}
+
+/** `events` is all that the provider, the session and the history hear, in order. */
+function setScene() {
+  const events: string[] = [];
+  const note = (event: string) => void events.push(event);
+  const audio = new FakeAudio();
+  const listeners = new Map<string, (payload: never) => void>();
+  const on = (name: string) => (listener: (payload: never) => void) => {
+    listeners.set(name, listener);
+    return () => void listeners.delete(name);
+  };
+  const scene = {
+    settings: cloudSettings(),
+    onSettingsChange: (): void => undefined,
+    started: Promise.resolve<StreamingStart>({ success: true }),
+    cloud: vi.fn<SpeechEngine>(() => Promise.reject(new Error('takes no recordings'))),
+  };
+  const binding: StreamingProviderBinding = {
+    warmup: async () => ({ success: events.push('warm-up') > 0 }),
+    start: () => scene.started,
+    send: (frame) => note(`frame ${frame[0]}`),
+    stop: async () => ({ success: events.push('provider stopped') > 0 }),
+    onPartial: on('partial'),
+    onFinal: on('final'),
+    onError: on('error'),
+    onSessionEnd: on('end'),
+    finalCeilingMs: 2000,
+  };
+  const getSettings = () => scene.settings;
+  const bridge = new Proxy({} as RecordingBridge, {
+    get: (_bridge, name) => async () => (name === 'releaseRecording' ? note('copy released') : undefined),
+  });
+  const engine = new AudioManager({
+    settings: { get: getSettings, subscribe: () => () => undefined },
+    bridge,
+    logger,
+    textRules,
+    platform: { ...audio.platform, createRecorder: () => new PromptRecorder() as unknown as MediaRecorder },
+    createReasoning: noReasoning,
+    resolveMicrophone: async () => ({ mode: 'system', status: 'unavailable', device: null }),
+    followsSystemDefaultMic: () => true,
+    createHistory: () => ({
+      safePaste: async () => true,
+      saveTranscription: async () => true,
+      saveFailedTranscription: async (_recording, { message }) => note(`kept: ${message}`),
+      saveDiscardedTranscription: async () => undefined,
+      reportDictationCompleted: () => undefined,
+    }),
+    createTranscription: () => ({
+      warmUp: () => undefined,
+      abort: () => undefined,
+      processAudio: async () => undefined,
+    }),
+    createStreaming: (surroundings) =>
+      new StreamingRecorder({
+        ...surroundings,
+        bridge,
+        logger,
+        getSettings,
+        cloud: scene.cloud,
+        bindingOf: () => binding,
+        onSettingsChange: (listener) => {
+          scene.onSettingsChange = listener;
+          return () => undefined;
+        },
+      }),
+  });
+  engine.setCallbacks({
+    onStateChange: ({ isRecording, isProcessing, micCaptureStatus }) =>
+      micCaptureStatus ?? note(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle'),
+    onError: ({ description, messageKey }) => note(`error: ${messageKey ?? description}`),
+    onTranscriptionComplete: ({ text, source, warning }) =>
+      note(`result: ${[text, source, warning].filter(Boolean).join(', ')}`),
+  });
+  const push = (name: string, payload: unknown) => listeners.get(name)?.(payload as never);
+  const speak = (sample: number) => audio.worklets.at(-1)?.hear([sample]);
+  /** Lets all that is under way end, and answers what happened since the last look. */
+  const settled = async () => {
+    await pass(5000);
+    return events.splice(0);
+  };
+  const begin = async () => {
+    await engine.startStreamingRecording();
+    events.length = 0;
+  };
+  return Object.assign(scene, { engine, audio, events, push, speak, settled, begin });
+}
+
+it.each<[Partial<SettingsFields>, boolean]>([
+  [{ cloudTranscriptionProvider: '' }, true],
+  [{ openaiApiKey: '' }, false],
+  [{ useLocalWhisper: true }, false],
+  [{ transcriptionMode: 'self-hosted', remoteTranscriptionUrl: 'http://nas.local' }, false],
+  [{ cloudTranscriptionProvider: 'groq', groqApiKey: 'saved' }, false],
+  [{ cloudTranscriptionProvider: 'deepgram', deepgramApiKey: 'saved' }, true],
+  [{ cloudTranscriptionProvider: 'corti', cortiClientId: 'id' }, false],
+  [
+    {
+      cloudTranscriptionProvider: 'gemini',
+      geminiApiKey: 'saved',
+      cloudTranscriptionModel: 'gemini-3.5-transcribe',
+    },
+    false,
+  ],
+])('with %j a dictation is streamed: %s', (changes, isStreamed) => {
+  expect(shouldUseStreaming(cloudSettings(changes))).toBe(isStreamed);
+});
+
+it('keeps the first words until the provider listens, and applies a stop that came meanwhile', async () => {
+  const scene = setScene();
+  const { engine, speak, push, settled } = scene;
+  const session = deferred<StreamingStart>();
+  scene.started = session.promise;
+  void engine.startStreamingRecording();
+  await pass();
+  speak(1);
+  speak(2);
+  expect([await engine.stopStreamingRecording(), await engine.warmupStreamingConnection()]).toEqual([
+    true,
+    false,
+  ]);
+  expect(await settled()).toEqual(['recording']);
+  session.resolve({ success: true });
+  await pass();
+  push('final', 'Hello');
+  expect(await settled()).toEqual([
+    'frame 1',
+    'frame 2',
+    'processing',
+    'provider stopped',
+    'result: Hello, openai-realtime-streaming',
+    'idle',
+    'warm-up',
+  ]);
+  expect(scene.audio.mediaDevices.openCount).toBe(0);
+});
+
+it.each([
+  ['nothing is open', false, null, 250],
+  ['a turn is open and its final comes', true, 400, 650],
+  ['a turn stays open', true, null, 2000],
+])('waits for the text to settle when %s', async (_when, isOpen, finalAt, stopAt) => {
+  const { engine, begin, push, events } = setScene();
+  await begin();
+  if (isOpen) push('partial', 'Hel');
+  if (finalAt) setTimeout(() => push('final', 'Hello'), finalAt);
+  void engine.stopStreamingRecording();
+  await pass(stopAt - 1);
+  expect(events).not.toContain('provider stopped');
+  await pass(1);
+  expect(events).toContain('provider stopped');
+});
+
+it('delivers all that was heard when the connection breaks, as a part', async () => {
+  const { begin, push, settled } = setScene();
+  await begin();
+  push('final', 'One.');
+  push('partial', 'Tw');
+  push('error', 'Connection lost');
+  expect(await settled()).toEqual([
+    'error: Connection lost',
+    'processing',
+    'provider stopped',
+    'result: One. Tw, openai-realtime-streaming, truncated',
+    'idle',
+    'warm-up',
+  ]);
+});
+
+it.each([
+  ['a slip of the finger', 1000, null, ['copy released', 'result: ']],
+  ['a recording that another way hears', 3000, 'Hello', ['result: Hello, openai']],
+  ['a recording that nobody takes', 3000, null, ['kept: takes no recordings', 'result: ']],
+])('makes the best of a stream without text: %s', async (_what, milliseconds, text, outcome) => {
+  const { engine, begin, cloud, settled } = setScene();
+  if (text) cloud.mockResolvedValue({ success: true, text, source: 'openai' });
+  await begin();
+  await pass(milliseconds);
+  void engine.stopStreamingRecording();
+  expect((await settled()).filter((event) => /^(result|kept|copy)/.test(event))).toEqual(outcome);
+});
+
+it('keeps the recording of a stream that broke before its first word, and leaves the reason standing', async () => {
+  const { begin, push, settled } = setScene();
+  await begin();
+  push('error', 'Connection lost');
+  expect((await settled()).filter((event) => event.includes(':'))).toEqual([
+    'error: Connection lost',
+    'kept: Connection lost',
+  ]);
+});
+
+it('keeps what was said while a start failed slowly, and says why', async () => {
+  const scene = setScene();
+  const failure = { success: false, error: 'timeout', code: 'NETWORK_ERROR', messageKey: 'slow.network' };
+  scene.started = new Promise((resolve) => setTimeout(() => resolve(failure), 3000));
+  const started = scene.engine.startStreamingRecording();
+  expect(await scene.settled()).toEqual([
+    'recording',
+    'processing',
+    'kept: timeout',
+    'provider stopped',
+    'idle',
+    'error: slow.network',
+  ]);
+  expect([await started, scene.audio.mediaDevices.openCount]).toEqual([false, 0]);
+});
+
+it('records as a whole when the provider is not set up', async () => {
+  const scene = setScene();
+  scene.started = Promise.resolve({ success: false, code: 'NO_API' });
+  expect(await scene.engine.startStreamingRecording()).toBe(true);
+  expect([scene.engine.getState(), scene.audio.mediaDevices.openCount]).toMatchObject([
+    { isRecording: true, isStreaming: false },
+    1,
+  ]);
+});
+
+it.each(['cancel', 'cleanup'])('never records after a %s while the microphone opens', async (end) => {
+  const { engine, audio, settled } = setScene();
+  const microphone = deferred<FakeStream>();
+  audio.mediaDevices.open = () => microphone.promise;
+  const started = engine.startStreamingRecording();
+  await pass();
+  if (end === 'cancel') await engine.cancelStreamingRecording();
+  else engine.cleanup();
+  expect(await started).toBe(false);
+  microphone.resolve(new FakeStream());
+  expect([await settled(), audio.mediaDevices.openCount]).toEqual([
+    end === 'cancel' ? ['processing', 'idle'] : [],
+    0,
+  ]);
+});
+
+it('delivers nothing of a dictation that is cancelled while its text settles, and nothing of it reaches the next', async () => {
+  const { engine, begin, push, settled } = setScene();
+  await begin();
+  push('partial', 'Secret');
+  void engine.stopStreamingRecording();
+  await pass(100);
+  engine.cancelProcessing();
+  expect((await settled()).sort()).toEqual(['copy released', 'idle', 'processing', 'provider stopped']);
+  await begin();
+  expect([engine.streamingPartialText, engine.getState().isStreaming]).toEqual(['', true]);
+});
+
+it('goes on with another microphone when one dies', async () => {
+  const { engine, audio, begin, speak, settled } = setScene();
+  await begin();
+  audio.mediaDevices.opened[0]?.tracks[0]?.die();
+  await pass(1000);
+  speak(7);
+  expect(await settled()).toEqual(['frame 7']);
+  expect([audio.worklets[0]?.source, engine.getState().isStreaming]).toEqual([
+    audio.mediaDevices.opened[1],
+    true,
+  ]);
+});
+
+it('shares one warm-up, and closes its session when the user chooses a local engine', async () => {
+  const scene = setScene();
+  await Promise.all([scene.engine.warmupStreamingConnection(), scene.engine.warmupStreamingConnection()]);
+  scene.onSettingsChange();
+  scene.settings = cloudSettings({ useLocalWhisper: true });
+  scene.onSettingsChange();
+  expect(await scene.settled()).toEqual(['warm-up', 'provider stopped']);
+});

@@ -1,0 +1,283 @@
+import type { StreamingOptions } from '../../../shared/bridge/cloudSpeech.ts';
+import { codedError } from '../../../shared/codedError.ts';
+import {
+  buildStreamingSessionOptions,
+  resolveStreamingProviderName,
+  type StreamingProviderName,
+} from '../../../shared/speech/dictationStreamingRouting.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import { isBusy } from '../engine/engineState.ts';
+import type { StreamingPart, StreamingSurroundings } from '../engine/parts.ts';
+import {
+  type DictationFailure,
+  type SpeechEngine,
+  toDictationFailure,
+} from '../transcription/speechEngine.ts';
+import { describeFailure } from '../transcription/transcription.ts';
+import type { RouteKind } from '../types.ts';
+import { LiveTranscript } from './liveTranscript.ts';
+import { StreamedAudio, type StreamedAudioNeeds } from './streamedAudio.ts';
+import { streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
+import { type StreamingProviderBinding, shouldUseStreaming } from './streamingProviders.ts';
+import { describeStreamingStartError, LOCAL_ENGINE_INSTEAD } from './streamingStartError.ts';
+import { StreamingWarmup } from './streamingWarmup.ts';
+
+export interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
+  bridge: StreamedAudioNeeds['bridge'] & { dismissDictationPreview(): Promise<unknown> };
+  bindingOf(provider: StreamingProviderName): StreamingProviderBinding;
+  cloud: SpeechEngine;
+  getSettings(): SettingsFields;
+  onSettingsChange(listener: () => void): () => void;
+}
+
+/** All that belongs to one dictation, so that nothing of it can reach the next. */
+interface Session {
+  provider: StreamingProviderName;
+  live: LiveTranscript;
+  audio: StreamedAudio;
+  cancellation: AbortController;
+  isStopWanted: boolean;
+  /** The one stop or cancel, which later ones join. */
+  ending?: Promise<boolean>;
+}
+
+/** Fails as soon as the signal does; a cold microphone and a handshake can each take many seconds. */
+const unlessAborted = <Answer>(promise: Promise<Answer>, signal: AbortSignal): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
+    promise.then(resolve, reject);
+  });
+
+/** Dictation over a live connection: the provider hears the words while they are spoken. */
+export class StreamingRecorder implements StreamingPart {
+  readonly #needs: StreamingRecorderNeeds;
+  readonly #warmup: StreamingWarmup;
+  readonly #stopFollowingSettings: () => void;
+  #session: Session | null = null;
+
+  constructor(needs: StreamingRecorderNeeds) {
+    const { state } = needs.core;
+    this.#needs = needs;
+    this.#warmup = new StreamingWarmup({
+      ...needs,
+      chosenProvider: () => (this.shouldUse() ? this.getProviderName() : null),
+      options: () => this.#optionsFor(this.getProviderName(), needs.getSettings().preferredLanguage),
+      isIdle: () => !(this.#session || state.isClosed || state.isStartInProgress || state.isRecording),
+    });
+    this.#stopFollowingSettings = needs.onSettingsChange(() => this.#warmup.followChoice());
+  }
+
+  get finalText(): string {
+    return this.#session?.live.finalText ?? '';
+  }
+
+  get partialText(): string {
+    return this.#session?.live.partialText ?? '';
+  }
+
+  shouldUse(): boolean {
+    return shouldUseStreaming(this.#needs.getSettings());
+  }
+
+  getProviderName(): StreamingProviderName {
+    return resolveStreamingProviderName({ settings: this.#needs.getSettings(), context: 'dictation' });
+  }
+
+  getAudioLevel(): number | null {
+    return this.#session?.audio.level ?? null;
+  }
+
+  warmUp(): Promise<boolean> {
+    return this.#warmup.warmUp();
+  }
+
+  /** Answers whether the dictation runs; a failure has then been reported. */
+  async start(): Promise<boolean> {
+    const { state, reasoning } = this.#needs.core;
+    if (this.#session || state.isClosed || state.isStartInProgress || isBusy(state)) return false;
+    const session = this.#createSession();
+    state.isStartInProgress = true;
+    state.isStreamingStartInProgress = true;
+    reasoning.warmUp();
+    const failure = await this.#connect(session).then(() => null, toDictationFailure);
+    state.isStartInProgress = false;
+    state.isStreamingStartInProgress = false;
+    if (session.cancellation.signal.aborted) return false;
+    if (failure) return this.#giveUp(session, failure);
+    return session.isStopWanted ? this.stop() : true;
+  }
+
+  async stop(): Promise<boolean> {
+    const session = this.#session;
+    if (!session) return false;
+    if (session.ending) return session.ending;
+    session.isStopWanted = true;
+    if (this.#needs.core.state.isStreamingStartInProgress) return true;
+    return this.#end(session, () => this.#finish(session));
+  }
+
+  async cancel(): Promise<boolean> {
+    const { core, bridge } = this.#needs;
+    const session = this.#session;
+    if (!session) return false;
+    this.requestCancellation();
+    core.reasoning.cancel();
+    core.request.forgetCaptures();
+    bridge.dismissDictationPreview().catch(() => undefined);
+    return session.ending ?? this.#end(session, () => session.live.abandon().then(() => true));
+  }
+
+  requestCancellation(): void {
+    this.#abandon();
+    this.#session?.audio.forget();
+  }
+
+  async replaceMic(replacement: MediaStream): Promise<void> {
+    if (!this.#session) throw new Error('Streaming audio pipeline is unavailable');
+    this.#session.audio.replaceMic(replacement);
+  }
+
+  /** The user did not cancel, so what was said stays on the disk to be recovered. */
+  close(): void {
+    this.#stopFollowingSettings();
+    this.#abandon();
+    this.#warmup.close();
+  }
+
+  #optionsFor(providerName: StreamingProviderName, language: string): StreamingOptions {
+    const settings = this.#needs.getSettings();
+    const { voiceAgentRequested } = this.#needs.core.request;
+    const keyterms = settings.customDictionary;
+    return buildStreamingSessionOptions({ providerName, settings, language, keyterms, voiceAgentRequested });
+  }
+
+  get #routeKind(): RouteKind {
+    return this.#needs.core.request.translationRequested ? 'translation' : null;
+  }
+
+  #createSession(): Session {
+    const { core, bindingOf, logger } = this.#needs;
+    const provider = this.getProviderName();
+    const audio = new StreamedAudio((frame) => live.send(frame), this.#needs);
+    const live: LiveTranscript = new LiveTranscript({
+      binding: bindingOf(provider),
+      logger,
+      onPartial: (text) => core.state.callbacks.onPartialTranscript?.(text),
+      onError: (description) => {
+        logger.error('Streaming provider error', { provider, error: description });
+        core.state.callbacks.onError?.({ title: 'Streaming Error', description });
+        this.stop().catch((error) => logger.error('Auto-stop after connection loss failed', error));
+      },
+    });
+    this.#session = { provider, live, audio, cancellation: new AbortController(), isStopWanted: false };
+    return this.#session;
+  }
+
+  async #connect({ provider, live, audio, cancellation: { signal } }: Session): Promise<void> {
+    const { core, followMicrophone, logger } = this.#needs;
+    const requestedAt = performance.now();
+    const stream = await unlessAborted(audio.open(signal), signal);
+    signal.throwIfAborted();
+    const micReadyMs = Math.round(performance.now() - requestedAt);
+    this.#report('recording');
+    logger.info(
+      'Recording started',
+      { provider, micReadyMs, label: stream.getAudioTracks()[0]?.label },
+      'streaming',
+    );
+    followMicrophone(stream);
+    const options = this.#optionsFor(provider, core.language.getEffectiveSttLanguage());
+    const answer = await unlessAborted(live.start(options), signal);
+    if (!answer.success) throw codedError(answer.error || 'Failed to start streaming session', answer);
+    const timing = { totalMs: Math.round(performance.now() - requestedAt) };
+    logger.info(
+      'Streaming start timing',
+      { ...timing, usedWarmConnection: answer.usedWarmConnection },
+      'streaming',
+    );
+  }
+
+  /** What was said while the provider kept the user waiting goes to the history. */
+  async #giveUp(session: Session, failure: DictationFailure): Promise<boolean> {
+    const { core, history, getSettings, startBatch, logger } = this.#needs;
+    const { state } = core;
+    const hadMicrophone = state.isRecording;
+    const isLocalNow = failure.code === 'NETWORK_ERROR' && getSettings().useLocalWhisper;
+    await this.#end(session, async () => {
+      const { recording, durationSeconds } = await session.audio.end(this.#routeKind);
+      if (recording && durationSeconds > WORTH_KEEPING_SECONDS)
+        void history.saveFailedTranscription(recording, failure);
+      else session.audio.forget();
+      await session.live.abandon();
+      return false;
+    });
+    if (session.cancellation.signal.aborted) return false;
+    if (isLocalNow) state.callbacks.onError?.(LOCAL_ENGINE_INSTEAD);
+    if (isLocalNow || failure.code === 'NO_API') return startBatch();
+    logger.error('Failed to start streaming recording', {
+      provider: session.provider,
+      error: failure.message,
+    });
+    state.callbacks.onError?.(describeStreamingStartError(failure, hadMicrophone));
+    return false;
+  }
+
+  /** Reports the processing before the first wait, so that no press gets in between, and idle however it ends. */
+  #end(session: Session, work: () => Promise<boolean>): Promise<boolean> {
+    this.#needs.core.pipelines.supersede();
+    this.#report('processing');
+    this.#needs.stopFollowingMicrophone();
+    session.ending = work().finally(() => {
+      this.#session = null;
+      this.#report('idle');
+    });
+    return session.ending;
+  }
+
+  async #finish(session: Session): Promise<boolean> {
+    const { core, history, logger } = this.#needs;
+    const { provider, live, audio } = session;
+    const { signal } = session.cancellation;
+    const stoppedAt = performance.now();
+    const recorded = await audio.end(this.#routeKind);
+    logger.info('Recording stopped', { durationSeconds: recorded.durationSeconds }, 'streaming');
+    const streamed = { ...recorded, ...(await live.finish()), provider, failure: live.failure };
+    if (signal.aborted) return true;
+    const timing = {
+      totalStopMs: Math.round(performance.now() - stoppedAt),
+      textLength: streamed.text.length,
+    };
+    logger.info('Streaming stop timing', timing, 'streaming');
+    const outcome = await streamedOutcome(streamed, signal, this.#needs).catch(toDictationFailure);
+    if (signal.aborted) return true;
+    const { callbacks } = core.state;
+    if (outcome instanceof Error) {
+      callbacks.onError?.(describeFailure(outcome));
+      if (recorded.recording) void history.saveFailedTranscription(recorded.recording, outcome);
+    } else if (outcome) {
+      callbacks.onTranscriptionComplete?.({ ...outcome, ...core.request.takeDirectives() });
+      history.reportDictationCompleted(outcome);
+    }
+    void session.ending?.then(() => {
+      // After a break the user has been told the reason, and "nothing heard" would take its place.
+      if (!outcome && live.failure === undefined)
+        callbacks.onTranscriptionComplete?.({ success: true, text: '' });
+      return this.warmUp();
+    });
+    return !(outcome instanceof Error);
+  }
+
+  #abandon(): void {
+    this.#session?.cancellation.abort();
+    this.#session?.audio.close();
+    void this.#session?.live.abandon();
+  }
+
+  #report(phase: 'recording' | 'processing' | 'idle'): void {
+    const { state } = this.#needs.core;
+    const isRecording = phase === 'recording';
+    const flags = { isRecording, isStreaming: isRecording, isProcessing: phase === 'processing' };
+    Object.assign(state, flags, { isFinalizingStreaming: flags.isProcessing });
+    state.callbacks.onStateChange?.(flags);
+  }
+}

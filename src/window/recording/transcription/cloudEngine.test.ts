@@ -1,0 +1,155 @@
+import { expect, it, vi } from 'vitest';
+import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
+import { silentLogger as logger } from '../../../shared/logger.ts';
+import { getSettings as defaults, type SettingsFields } from '../../settings/index.ts';
+import * as rules from '../../text/index.ts';
+import { DictationLanguage } from '../engine/dictationLanguage.ts';
+import { type CloudEngineNeeds, createCloudEngine } from './cloudEngine.ts';
+
+const recording = {
+  audio: new Blob(['sound'], { type: 'audio/webm' }),
+  durationSeconds: 2,
+  analyticsOccurredAt: '2026-03-05T14:07:09.123Z',
+  routeKind: null,
+};
+const EVENTS = { headers: { 'content-type': 'text/event-stream' } };
+
+function engineWith(changes: Partial<SettingsFields>, reply = () => Response.json({ text: 'heard' })) {
+  const settings: SettingsFields = {
+    ...defaults(),
+    transcriptionMode: 'providers',
+    useLocalWhisper: false,
+    allowLocalFallback: false,
+    preferredLanguage: 'de-AT',
+    customDictionary: ['Orvane', '<Big Name>'],
+    openaiApiKey: savedKeyPlaceholder('openai'),
+    mistralApiKey: savedKeyPlaceholder('mistral'),
+    xaiApiKey: savedKeyPlaceholder('xai'),
+    ...changes,
+  };
+  const getSettings = () => settings;
+  const fetch = vi.fn(async (_url: RequestInfo | URL, _request?: RequestInit) => reply());
+  const service = vi.fn(async (_request: object) => ({ text: 'heard' }));
+  const local = vi.fn(async (): Promise<object> => ({ success: true, text: 'heard here' }));
+  const bridge = {
+    getSecretKeyStatus: async () => ({}),
+    transcribeLocalWhisper: local,
+    proxyMistralTranscription: service,
+    proxyXaiTranscription: service,
+  } as unknown as CloudEngineNeeds['bridge'];
+  const request = { translationRequested: false, translationApplied: false };
+  const language = new DictationLanguage({
+    request,
+    getSettings,
+    rules,
+    refine: async (text) => `${text}, refined`,
+  });
+  const engine = createCloudEngine({
+    bridge,
+    fetch,
+    language,
+    getSettings,
+    logger,
+    reasoning: { isAvailable: async () => true },
+  });
+  return {
+    fetch,
+    service,
+    local,
+    transcribe: (signal?: AbortSignal) => engine(recording, () => false, signal),
+  };
+}
+
+it.each<[Partial<SettingsFields>, string, object]>([
+  [
+    { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'gpt-transcribe' },
+    'model=gpt-transcribe language=de keywords[]=Orvane keywords[]=Big Name stream=true',
+    { authorization: `Bearer ${savedKeyPlaceholder('openai')}` },
+  ],
+  [
+    {
+      transcriptionMode: 'self-hosted',
+      remoteTranscriptionUrl: 'http://nas.local',
+      remoteTranscriptionModel: 'own',
+      cloudTranscriptionProvider: 'mistral',
+    },
+    'model=own language=de prompt=Orvane, <Big Name>',
+    {},
+  ],
+  [
+    {
+      cloudTranscriptionProvider: 'custom',
+      cloudTranscriptionModel: 'deployment',
+      cloudTranscriptionBaseUrl: 'https://acme.openai.azure.com',
+      customTranscriptionApiKey: savedKeyPlaceholder('custom-transcription'),
+      customDictionary: [],
+    },
+    'model=deployment language=de',
+    { 'api-key': savedKeyPlaceholder('custom-transcription') },
+  ],
+])('uploads with %j', async (settings, fields, headers) => {
+  const { transcribe, fetch } = engineWith(settings);
+  expect(await transcribe()).toMatchObject({
+    text: 'heard, refined',
+    rawText: 'heard',
+    source: 'openai-reasoned',
+  });
+  const request = fetch.mock.calls[0]?.[1];
+  const sent = [...(request?.body as FormData)].slice(1).map(([name, value]) => `${name}=${value}`);
+  expect([sent.join(' '), request?.headers]).toEqual([fields, headers]);
+});
+
+it.each([
+  ['mistral', { contextBias: ['Orvane', '<Big', 'Name>'] }],
+  ['xai', { keyterms: ['Orvane', '<Big Name>'] }],
+])(
+  'hands the dictionary to %s in its own form, and takes no echo of it for speech',
+  async (provider, bias) => {
+    const { transcribe, service } = engineWith({ cloudTranscriptionProvider: provider });
+    expect(await transcribe()).toMatchObject({ source: `${provider}-reasoned` });
+    expect(service.mock.calls).toMatchObject([[{ language: 'de', ...bias }]]);
+    service.mockResolvedValue({ text: 'Orvane, Big Name' });
+    await expect(transcribe()).rejects.toMatchObject({ code: 'DICTIONARY_ECHO' });
+  },
+);
+
+it.each([
+  [
+    'data: {"type":"transcript.text.delta","delta":"a"}\r\n\r\ndata:{"type":"transcript.text.done","text":"whole"}',
+    'whole',
+  ],
+  [
+    ': ping\ndata: {"type":"transcript.text.delta","delta":"a"}\ndata: {broken\ndata: {"type":"transcript.text.segment","text":"b"}\ndata: [DONE]\n',
+    'ab',
+  ],
+])('reads the events %j', async (events, rawText) => {
+  expect(await engineWith({}, () => new Response(events, EVENTS)).transcribe()).toMatchObject({ rawText });
+});
+
+it.each<[Partial<SettingsFields>, string]>([
+  [
+    { cloudTranscriptionProvider: 'deepgram', deepgramApiKey: savedKeyPlaceholder('deepgram') },
+    'STREAMING_ONLY_PROVIDER',
+  ],
+  [{ cloudTranscriptionProvider: 'groq' }, 'API_KEY_MISSING'],
+  [{ cloudTranscriptionProvider: 'custom' }, 'CUSTOM_ENDPOINT_INVALID'],
+])('sends nothing anywhere with %j', async (settings, code) => {
+  const { transcribe, fetch } = engineWith(settings);
+  await expect(transcribe()).rejects.toMatchObject({ code });
+  expect(fetch).not.toHaveBeenCalled();
+});
+
+it('has local Whisper step in where that is allowed, but not after a cancel', async () => {
+  const { transcribe, local } = engineWith(
+    { allowLocalFallback: true },
+    () => new Response('down', { status: 503 }),
+  );
+  expect(await transcribe()).toMatchObject({ text: 'heard here, refined', source: 'local-fallback' });
+  local.mockRejectedValue(new Error('no model'));
+  await expect(transcribe()).rejects.toMatchObject({
+    message: 'OpenAI API failed: API Error: 503 down. Local fallback also failed: no model',
+    code: 'SERVER_ERROR',
+  });
+  await expect(transcribe(AbortSignal.abort())).rejects.toMatchObject({ name: 'AbortError' });
+  expect(local).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,137 @@
+import { isAbortError } from '../../../shared/async/abortError.ts';
+import type { Bridge } from '../../../shared/bridge/index.ts';
+import { codedError } from '../../../shared/codedError.ts';
+import { withNetworkCause } from '../../../shared/networkErrors.ts';
+import { resolveSelfHostedTranscriptionModel } from '../../../shared/speech/isSelfHostedTranscription.ts';
+import {
+  type CloudRoute,
+  getBatchTranscriptionModel,
+  resolveByokModel,
+  resolveTranscriptionRoute,
+} from '../../../shared/speech/transcriptionRoute.ts';
+import type { SettingsFields } from '../../settings/index.ts';
+import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
+import { dictionaryEchoError, getBaseLanguageCode } from '../../text/index.ts';
+import type { EngineCore } from '../engine/parts.ts';
+import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import { transcribeByUpload, type UploadNeeds } from './cloudUpload.ts';
+import { type ProxyBridge, transcribeByService } from './proxiedProviders.ts';
+import {
+  type DictationFailure,
+  heardNothing,
+  type SpeechEngine,
+  toDictationFailure,
+} from './speechEngine.ts';
+import { getAPIKey } from './transcriptionKey.ts';
+
+export interface CloudEngineNeeds extends UploadNeeds {
+  bridge: ProxyBridge & Pick<Bridge, 'getSecretKeyStatus' | 'transcribeLocalWhisper'>;
+  language: EngineCore['language'];
+  reasoning: Pick<EngineCore['reasoning'], 'isAvailable'>;
+  getSettings(): SettingsFields;
+}
+
+interface Job {
+  recording: BatchRecording;
+  settings: SettingsFields;
+  spoken: string | undefined;
+  wasCancelled: WasCancelled;
+  signal: AbortSignal | undefined;
+}
+
+const providerOf = (settings: SettingsFields) => settings.cloudTranscriptionProvider || 'openai';
+const bytesOf = async ({ audio }: BatchRecording) => new Uint8Array(await audio.arrayBuffer());
+
+const modelOf = (settings: SettingsFields): string =>
+  resolveSelfHostedTranscriptionModel(settings) ??
+  getBatchTranscriptionModel(providerOf(settings)) ??
+  resolveByokModel(providerOf(settings), settings.cloudTranscriptionModel);
+
+/** Whoever asks has decided against the local engines already. */
+function routeOf(settings: SettingsFields, model: string): CloudRoute {
+  const route = resolveTranscriptionRoute({
+    settings: { ...settings, useLocalWhisper: false },
+    hasProviderKey: transcriptionProviderApiKey(providerOf(settings), settings) !== '',
+    request: { model },
+  });
+  if (route.transport === 'error') throw codedError(route.message, route);
+  return route as CloudRoute;
+}
+
+async function hear({ recording, settings, spoken, signal }: Job, model: string, needs: CloudEngineNeeds) {
+  const { bridge, language } = needs;
+  // The route comes first: it names the real trouble where the look for a key would blame OpenAI's.
+  const route = routeOf(settings, model);
+  const key = await getAPIKey(settings, bridge);
+  if (route.transport === 'http-batch') {
+    const upload = { audio: recording.audio, endpoint: route.endpoint, provider: providerOf(settings) };
+    const rawText = await transcribeByUpload({ ...upload, model, spoken, key, signal }, needs);
+    return { rawText, mayEcho: true, source: 'openai' };
+  }
+  const hints = {
+    model,
+    language: spoken,
+    prompt: language.getWhisperPrompt(settings),
+    dictionary: settings.customDictionary,
+  };
+  const heard = await transcribeByService(route, { audioBuffer: await bytesOf(recording), ...hints }, bridge);
+  return { ...heard, source: route.provider };
+}
+
+async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<DictationTranscriptionResult> {
+  const { language, reasoning } = needs;
+  const startedAt = performance.now();
+  const model = modelOf(job.settings);
+  const { rawText, mayEcho, source } = await hear(job, model, needs);
+  if (mayEcho && language.isDictionaryEcho(rawText)) throw dictionaryEchoError();
+  const heardAt = performance.now();
+  const text = await language.processTranscription(rawText, source, job.wasCancelled);
+  const timings = {
+    transcriptionProcessingDurationMs: Math.round(heardAt - startedAt),
+    reasoningProcessingDurationMs: Math.round(performance.now() - heardAt),
+  };
+  const label = (await reasoning.isAvailable()) ? `${source}-reasoned` : source;
+  return { success: true, text: text || rawText.trim(), rawText, source: label, model, timings };
+}
+
+async function transcribeHereInstead(
+  { recording, settings, spoken, wasCancelled }: Job,
+  cloudFailure: DictationFailure,
+  { bridge, language }: CloudEngineNeeds,
+): Promise<DictationTranscriptionResult> {
+  const model = settings.fallbackWhisperModel || 'base';
+  const source = 'local-fallback';
+  try {
+    const answer = await bridge.transcribeLocalWhisper(await bytesOf(recording), {
+      model,
+      ...(spoken && { language: spoken }),
+    });
+    if (!answer.success || !answer.text) throw cloudFailure;
+    const text = await language.processTranscription(answer.text, source, wasCancelled);
+    return { success: true, text: text || answer.text.trim(), rawText: answer.text, source, model };
+  } catch (error) {
+    const second = toDictationFailure(error);
+    if (second.selectionEditFatal) throw second;
+    const message = `OpenAI API failed: ${cloudFailure.message}. Local fallback also failed: ${second.message}`;
+    throw codedError(message, cloudFailure);
+  }
+}
+
+/** The chosen provider or the user's own server, and after its failure local Whisper, where the user allows that. */
+export function createCloudEngine(needs: CloudEngineNeeds): SpeechEngine {
+  const { language, getSettings } = needs;
+  return async (recording, wasCancelled, signal) => {
+    const settings = getSettings();
+    const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings)) || undefined;
+    const job = { recording, settings, spoken, wasCancelled, signal };
+    try {
+      return await transcribeInCloud(job, needs);
+    } catch (error) {
+      const failure = toDictationFailure(withNetworkCause(error));
+      const isFinal =
+        isAbortError(failure) || failure.selectionEditFatal || heardNothing(failure) || wasCancelled();
+      if (isFinal || !settings.allowLocalFallback || getSettings().useLocalWhisper) throw failure;
+      return transcribeHereInstead(job, failure, needs);
+    }
+  };
+}

@@ -1,0 +1,111 @@
+import { abortError } from '../../../shared/async/abortError.ts';
+import { attempt } from '../../../shared/attempt.ts';
+import { codedError } from '../../../shared/codedError.ts';
+import { isAzureOpenAIEndpoint } from '../../../shared/config/endpointRules.ts';
+import { keyHeaders } from '../../../shared/config/providerOrigins.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { detailsOfStatus } from '../../../shared/speech/failedStatus.ts';
+import { byokFileSizeLimit } from '../../../shared/speech/transcriptionRoute.ts';
+import {
+  dictionaryKeywords,
+  dictionaryPromptLimit,
+  trimDictionaryPrompt,
+  usesTranscriptionKeywords,
+} from '../../text/index.ts';
+import { convertToWav, needsWavConversion } from '../audio/audioContainer.ts';
+import type { DictationLanguage } from '../engine/dictationLanguage.ts';
+
+export interface Upload {
+  audio: Blob;
+  endpoint: string;
+  /** As the settings name it. */
+  provider: string;
+  model: string;
+  spoken: string | undefined;
+  /** What stands for the key; null for a server that takes none. */
+  key: string | null;
+  signal: AbortSignal | undefined;
+}
+
+export interface UploadNeeds {
+  fetch: typeof fetch;
+  language: Pick<DictationLanguage, 'getWhisperPrompt' | 'getCustomDictionaryPrompt'>;
+  logger: Logger;
+}
+
+const EXTENSIONS = Object.entries({ ogg: 'ogg', mp4: 'mp4', mpeg: 'mp3', wav: 'wav' });
+const STREAMING_MODELS = /^(gpt-transcribe$|gpt-4o-transcribe(-diarize)?$|gpt-4o-mini-transcribe)/;
+
+const audioExtensionForMime = (type: string): string =>
+  EXTENSIONS.find(([part]) => type.includes(part))?.[1] ?? 'webm';
+
+/** Some servers of the user's own take nothing but WAV, which is several times as large. */
+async function uploadAudio({ audio, provider }: Upload, { logger }: UploadNeeds): Promise<Blob> {
+  if (!needsWavConversion(provider, audio.type, audio.size)) return audio;
+  try {
+    const wav = await convertToWav(audio);
+    return wav.size <= byokFileSizeLimit(provider) ? wav : audio;
+  } catch (error) {
+    logger.warn(
+      'WAV re-encode failed; uploading original container',
+      { error: messageOf(error) },
+      'transcription',
+    );
+    return audio;
+  }
+}
+
+function formOf(audio: Blob, upload: Upload, { language }: UploadNeeds): FormData {
+  const { provider, model, spoken } = upload;
+  const dictionary = language.getCustomDictionaryPrompt();
+  const takesKeywords = usesTranscriptionKeywords(model);
+  const wholePrompt = language.getWhisperPrompt(undefined, takesKeywords ? null : dictionary);
+  const { prompt } = trimDictionaryPrompt(wholePrompt, dictionaryPromptLimit(upload));
+  const form = new FormData();
+  form.append('file', audio, `audio.${audioExtensionForMime(audio.type)}`);
+  form.append('model', model);
+  if (spoken) form.append('language', spoken);
+  if (prompt) form.append('prompt', prompt);
+  for (const keyword of takesKeywords ? dictionaryKeywords(dictionary) : [])
+    form.append('keywords[]', keyword);
+  if (provider === 'openai' && STREAMING_MODELS.test(model)) form.append('stream', 'true');
+  return form;
+}
+
+/** Only the whole text is of use, so the events are read once they are all there. */
+function textOfEvents(body: string): string {
+  let collected = '';
+  for (const line of body.split('\n')) {
+    const data = /^data:(.*)/.exec(line.trim())?.[1] ?? '';
+    const { type, text, delta } = Object(attempt(() => JSON.parse(data), null));
+    if (type === 'transcript.text.done' && typeof text === 'string') return text;
+    if (type === 'transcript.text.delta') collected += delta ?? '';
+    if (type === 'transcript.text.segment') collected += text ?? '';
+  }
+  return collected;
+}
+
+async function textOf(response: Response): Promise<string> {
+  const { status, ok, headers } = response;
+  const body = await response.text();
+  if (!ok) throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status));
+  if (headers.get('content-type')?.includes('text/event-stream')) return textOfEvents(body);
+  try {
+    return String(Object(JSON.parse(body)).text ?? '');
+  } catch (error) {
+    throw new Error(`Failed to parse API response: ${messageOf(error)}`);
+  }
+}
+
+/** What an OpenAI-compatible endpoint hears in a recording. */
+export async function transcribeByUpload(upload: Upload, needs: UploadNeeds): Promise<string> {
+  const { endpoint, key, signal } = upload;
+  const body = formOf(await uploadAudio(upload, needs), upload, needs);
+  if (signal?.aborted) throw abortError('Transcription cancelled');
+  const headers = key ? keyHeaders(isAzureOpenAIEndpoint(endpoint) ? 'azure' : 'bearer', key) : {};
+  const send = needs.fetch;
+  const text = await textOf(await send(endpoint, { method: 'POST', headers, body, signal }));
+  if (text.trim()) return text;
+  throw new Error('No text transcribed - audio may be too short, silent, or in an unsupported format');
+}

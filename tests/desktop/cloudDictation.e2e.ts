@@ -1,0 +1,188 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import type { RetrySettings, TranscriptionItem } from '../../src/shared/bridge/history.ts';
+import type { StoredSettings } from '../../src/window/settings/table/index.ts';
+import { CORTI_CLIENT_ID, KEYS } from '../servers/providers/accounts.ts';
+import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
+import { formOf, refusal } from '../servers/providers/routes.ts';
+import { openTextField } from './openTextField.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const HEARD = 'Grüße from the cloud.';
+const WRONG_KEY = 'a-key-with-a-typo-51c7';
+let desktop: VirtualDesktop;
+let providers: ProviderServer;
+let orvane: Orvane;
+let speech: string;
+
+beforeAll(async () => {
+  [desktop, providers] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
+  providers.world.heard = HEARD;
+  speech = join(desktop.home, 'speech.wav');
+  await desktop.run('flite', ['-voice', 'rms', '-t', 'Good morning.', '-o', speech]);
+  orvane = await launchOrvane(desktop, {
+    env: { ...providers.env, ORVANE_LOG_LEVEL: 'debug' },
+    settings: { useCleanupModel: false, showTranscriptionPreview: true, customDictionary: ['Orvane'] },
+  });
+  const { bridge } = orvane;
+  await Promise.all([
+    bridge.saveOpenAIKey(KEYS.openai),
+    bridge.saveGroqKey(KEYS.groq),
+    bridge.saveMistralKey(KEYS.mistral),
+    bridge.saveGeminiKey(KEYS.gemini),
+    bridge.saveDeepgramKey(KEYS.deepgram),
+    bridge.saveAssemblyAIKey(KEYS.assemblyai),
+    bridge.saveCortiClientId(CORTI_CLIENT_ID),
+    bridge.saveCortiClientSecret(KEYS['corti-client-secret']),
+    bridge.saveCustomTranscriptionKey(KEYS['custom-transcription']),
+  ]);
+});
+afterEach(() => expect(providers.world.complaints).toEqual([]));
+afterAll(async () => {
+  await orvane?.quit();
+  await Promise.all([desktop?.stop(), providers?.stop()]);
+});
+
+/** As if the user had chosen it before this page was loaded. */
+async function choose(provider: string, model: string, more: Partial<StoredSettings> = {}): Promise<void> {
+  const chosen = {
+    transcriptionMode: 'providers',
+    useLocalWhisper: false,
+    cloudTranscriptionProvider: provider,
+    cloudTranscriptionModel: model,
+    ...more,
+  };
+  const pill = await orvane.window('pill');
+  await pill.evaluate((entries) => {
+    for (const [name, value] of entries) localStorage.setItem(name, String(value));
+  }, Object.entries(chosen));
+  providers.reset();
+  await pill.reload();
+  await pill.getByRole('button').first().waitFor();
+}
+
+const latest = () =>
+  orvane.rows<TranscriptionItem>('SELECT * FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
+const pillText = async () => (await orvane.window('pill')).locator('body').innerText();
+
+async function dictated(): Promise<string> {
+  const before = latest()?.id;
+  const closeField = await openTextField(desktop);
+  await orvane.waitFor('Paste successful', await orvane.say(speech));
+  await expect.poll(() => latest()?.id !== before && latest()?.has_audio).toBe(1);
+  return closeField();
+}
+
+async function failedDictation(): Promise<TranscriptionItem> {
+  const before = latest()?.id;
+  await orvane.say(speech);
+  await expect
+    .poll(() => latest()?.id !== before && latest())
+    .toMatchObject({ status: 'failed', has_audio: 1 });
+  return latest() as TranscriptionItem;
+}
+
+it.each([
+  ['openai', 'gpt-transcribe', {}, 'audio.webm'],
+  ['mistral', 'voxtral-mini-latest', {}, 'audio.webm'],
+  ['custom', 'own-model', { cloudTranscriptionBaseUrl: 'https://models.example.org/v1' }, 'audio.wav'],
+])('sends a recording to %s and pastes its text', async (provider, model, more, fileName) => {
+  await choose(provider, model, more);
+  expect(await dictated()).toBe(HEARD);
+  const forms = await Promise.all(providers.requests.filter(({ method }) => method === 'POST').map(formOf));
+  expect(forms.map((form) => [form.get('model'), (form.get('file') as File).name])).toEqual([
+    [model, fileName],
+  ]);
+});
+
+it("reaches the user's own server without a key", async () => {
+  await choose('openai', '', {
+    transcriptionMode: 'self-hosted',
+    remoteTranscriptionUrl: `${providers.localUrl}/v1`,
+  });
+  expect(await dictated()).toBe(HEARD);
+  expect(providers.requests.map(({ headers }) => headers.get('authorization'))).toEqual([null]);
+});
+
+it.each([
+  ['openai', 'gpt-4o-mini-transcribe', 'openai-realtime-streaming'],
+  ['deepgram', 'nova-3', 'deepgram-streaming'],
+  ['assemblyai', 'universal-3-5-pro', 'assemblyai-streaming'],
+  ['gemini', 'gemini-3.5-transcribe-live', 'gemini-streaming'],
+  ['corti', 'corti-transcribe', 'corti-streaming'],
+])('streams to %s, with the first word in the pill before the end', async (provider, model, source) => {
+  await choose(provider, model);
+  const pill = await orvane.window('pill');
+  await pill.evaluate('globalThis.previews = []; orvane.onPreviewText((text) => previews.push(text))');
+  expect(await dictated()).toBe(HEARD);
+  expect(await pill.evaluate('previews[0]')).toBe('Grüße');
+  expect(latest()).toMatchObject({ text: HEARD, provider: source, status: 'completed' });
+});
+
+it('pastes what a stream had heard when its connection is cut, and says that it is a part', async () => {
+  await choose('deepgram', 'nova-3');
+  const closeField = await openTextField(desktop);
+  const from = orvane.log.length;
+  const pill = await orvane.window('pill');
+  await pill.evaluate('globalThis.previews = []; orvane.onPreviewText((text) => previews.push(text))');
+  await desktop.key('F8');
+  await orvane.waitFor('Streaming start timing', from);
+  await desktop.speak(speech);
+  await pill.waitForFunction('previews.length > 0');
+  for (const { socket } of providers.sessions) socket.terminate();
+  await orvane.waitFor('Paste successful', from);
+  expect(await closeField()).toBe('Grüße');
+  await expect.poll(pillText).toMatch(/partial/i);
+  await expect.poll(latest).toMatchObject({ text: 'Grüße', has_audio: 1 });
+});
+
+it.each([
+  ['a wrong key', () => orvane.bridge.saveGroqKey(WRONG_KEY), 'INVALID_KEY', 'Incorrect API key'],
+  [
+    'a rate limit',
+    () => providers.answerNext(/groq/, () => refusal(429, 'Slow down')),
+    'PROVIDER_RATE_LIMITED',
+    'rate-limited',
+  ],
+  [
+    'a cut connection',
+    () => providers.answerNext(/groq/, () => 'cut'),
+    'NETWORK_ERROR',
+    'Connection was refused',
+  ],
+])(
+  'keeps the recording after %s, says why, and has another provider hear it',
+  async (_why, spoil, code, notice) => {
+    await choose('groq', 'whisper-large-v3');
+    await spoil();
+    const { id, error_code } = await failedDictation();
+    await orvane.bridge.saveGroqKey(KEYS.groq);
+    expect(error_code).toBe(code);
+    await expect.poll(pillText).toContain(notice);
+    const messages = orvane.rows<TranscriptionItem>('SELECT error_message FROM transcriptions');
+    expect(JSON.stringify([messages, await pillText()])).not.toContain(WRONG_KEY);
+
+    const other = { useLocalWhisper: false, cloudTranscriptionProvider: 'gemini' } as RetrySettings;
+    await orvane.bridge.retryTranscription(id, other);
+    expect(latest()).toMatchObject({ id, text: HEARD, status: 'completed', provider: 'gemini' });
+  },
+);
+
+it('has left no key in any window, log or file', async () => {
+  const pill = await orvane.window('pill');
+  const storage = await pill.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]));
+  await orvane.quit();
+  const files = readdirSync(orvane.userData, { recursive: true, encoding: 'utf8' })
+    .map((name) => join(orvane.userData, name))
+    .filter((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
+  const places = {
+    storage,
+    log: orvane.log,
+    ...Object.fromEntries(files.map((path) => [path, readFileSync(path, 'latin1')])),
+  };
+  const keys = [...Object.values(KEYS), WRONG_KEY];
+  const leaks = Object.entries(places).filter(([, text]) => keys.some((key) => text.includes(key)));
+  expect(leaks.map(([place]) => place)).toEqual([]);
+});
