@@ -74,7 +74,11 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   await panel.openSettings();
   expect(shell.windows).toEqual([window]);
   expect(window).toMatchObject({ visible: true, focused: true });
-  expect(push.sent).toEqual([['onShowSettings']]);
+  expect(push.sent).toEqual([
+    ['onControlPanelVisibilityChanged', false],
+    ['onControlPanelVisibilityChanged', true],
+    ['onShowSettings'],
+  ]);
   window.crashed = true;
   await panel.createControlPanelWindow();
   expect(window.crashed).toBe(false);
