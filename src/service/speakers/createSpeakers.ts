@@ -11,6 +11,7 @@ import {
 import { DiarizationManager } from './diarization/diarizationManager.ts';
 import { DiarizationModels } from './diarization/diarizationModels.ts';
 import type { LiveLine } from './diarization/mergeWithTranscript.ts';
+import { registerVoiceDirectoryChannels } from './directory/voiceDirectoryChannels.ts';
 import { SpeakerEmbeddings } from './embedding/speakerEmbeddings.ts';
 import { type RefreshHelp, runFingerprintRefresh } from './embedding/speakerFingerprintRefresh.ts';
 import { LiveSpeakerIdentifier } from './live/liveSpeakerIdentifier.ts';
@@ -70,6 +71,7 @@ export function createSpeakers(needs: SpeakersNeeds) {
     meeting,
     settings,
   });
+  registerVoiceDirectoryChannels(hub, common);
 
   return {
     diarization,

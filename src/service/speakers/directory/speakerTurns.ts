@@ -1,0 +1,78 @@
+import type { VoiceClip } from '../../../shared/bridge/speakerRecords.ts';
+import { toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
+import type { Transcript } from '../storedTranscript.ts';
+import { roundTo } from './numbers.ts';
+
+export const CLIP_MAX_SECONDS = 12;
+const CLIP_TEXT_MAX = 160;
+const MAX_TURN_GAP_SECONDS = 8;
+const MAX_TURN_SECONDS = 90;
+
+export interface SpeakerTalk {
+  talkSeconds: number;
+  /** The start of the speaker's longest turn. */
+  clip: VoiceClip | null;
+}
+
+interface Turn {
+  speaker: string;
+  start: number;
+  end: number;
+  text: string;
+  /** Its lines' own lengths, without the pauses between them. */
+  spoken: number;
+}
+
+/** Cut as the note's own view cuts them, so that a clip is a turn that the note shows. */
+function turnsOf(transcript: Transcript): Turn[] {
+  const turns: Turn[] = [];
+  let open = null as Turn | null;
+  for (const { speaker, start, end, text } of toTimeline(transcript)) {
+    if (!speaker || !text?.trim()) {
+      open = null;
+      continue;
+    }
+    if (
+      open?.speaker !== speaker ||
+      start - open.end >= MAX_TURN_GAP_SECONDS ||
+      end - open.start > MAX_TURN_SECONDS
+    ) {
+      open = { speaker, start, end, text: '', spoken: 0 };
+      turns.push(open);
+    }
+    open.end = Math.max(open.end, end);
+    open.text += ` ${text}`;
+    open.spoken += end - start;
+  }
+  return turns;
+}
+
+function clipOf({ start, end, text }: Turn, origin: number): VoiceClip {
+  const words = text.replace(/\s+/g, ' ').trim();
+  return {
+    start: roundTo(3, start),
+    end: roundTo(3, Math.min(end, start + CLIP_MAX_SECONDS)),
+    epochStartMs: Number.isFinite(origin) ? Math.round(origin + start * 1000) : null,
+    text: words.length > CLIP_TEXT_MAX ? `${words.slice(0, CLIP_TEXT_MAX).trimEnd()}…` : words,
+  };
+}
+
+export function speakerTurns(transcript: Transcript): Map<string, SpeakerTalk> {
+  const turns = turnsOf(transcript);
+  const origin = transcript.reduce(
+    (earliest, { timestamp = 0 }) => (isEpochStamp(timestamp) ? Math.min(earliest, timestamp) : earliest),
+    Number.POSITIVE_INFINITY,
+  );
+  const talkOf = (speaker: string): SpeakerTalk => {
+    const own = turns.filter((turn) => turn.speaker === speaker);
+    // What lies before 0 was said before the kept audio begins.
+    const playable = own.filter(({ start, end }) => start >= 0 && end > start);
+    const [longest] = playable.sort((a, b) => b.end - b.start - (a.end - a.start));
+    const seconds = own.reduce((sum, { spoken }) => sum + spoken, 0);
+    return { talkSeconds: roundTo(1, seconds), clip: longest ? clipOf(longest, origin) : null };
+  };
+  return new Map(
+    [...new Set(turns.map(({ speaker }) => speaker))].map((speaker) => [speaker, talkOf(speaker)]),
+  );
+}

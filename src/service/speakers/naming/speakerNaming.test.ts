@@ -1,0 +1,215 @@
+import { describe, expect, it } from 'vitest';
+import { cosineSimilarity, toFloat32 } from '../../../shared/speakers/voiceVector.ts';
+import { like, voice } from '../testing/madeVectors.ts';
+import { speakersTestBed } from '../testing/speakersTestBed.ts';
+
+const bed = speakersTestBed();
+const [ANN, BO] = [voice(0), voice(1)];
+
+async function name(noteId: number, displayName: string, email?: string) {
+  const answer = await bed.ask('setSpeakerMapping', noteId, 'speaker_0', displayName, email);
+  if (!answer.success) throw new Error(answer.error);
+  await bed.settle();
+  return answer;
+}
+const matched = (noteId: number, rematch = false) => {
+  bed.running.speakers.naming.matchNoteSpeakerProfilesNow(noteId, { rematch });
+  return noteId;
+};
+const mappingsOf = (...noteIds: number[]) =>
+  noteIds.flatMap((noteId) => bed.database.speakers.getSpeakerMappings(noteId));
+
+describe('naming a voice', () => {
+  it('names it in older meetings too, without moving them up the list', async () => {
+    const [here, same, alike] = [
+      bed.meeting([ANN]),
+      bed.meeting([BO, ANN]),
+      bed.meeting([like(ANN, 0.7, 2)]),
+    ];
+    const locked = bed.meeting([ANN], { lines: { speakerLocked: true } });
+    const onMicrophone = bed.meeting([ANN], { lines: { source: 'mic' } });
+    const busy = bed.meeting([ANN]);
+    bed.busy.add(busy);
+    bed.database.sql("UPDATE notes SET updated_at = '2020-01-01'").run();
+
+    expect(await name(here, 'Ann')).toEqual({ success: true, profileId: 1, correction: null });
+    expect([same, alike].map(bed.labels)).toEqual([['(unnamed)', 'Ann'], ['Ann?']]);
+    expect(mappingsOf(alike, locked, onMicrophone, busy)).toEqual([]);
+    const untouched = (id: number) => [
+      'onNoteUpdated',
+      expect.objectContaining({ id, updated_at: '2020-01-01' }),
+    ];
+    expect(bed.running.pushed).toEqual([untouched(same), untouched(alike)]);
+  });
+
+  it('anew renames the person everywhere, but for lines that were given to somebody else', async () => {
+    const [here, other, reassigned] = [bed.meeting([ANN]), bed.meeting([ANN]), bed.meeting([ANN])];
+    await name(here, 'Ann', 'ann@firm.test');
+    bed.edit(reassigned, { speakerName: 'Cy' });
+    expect(await name(here, 'Ann Lee')).toEqual({ success: true, profileId: 1, correction: null });
+    expect([other, reassigned].map(bed.labels)).toEqual([['Ann Lee'], ['Cy']]);
+
+    await name(other, 'ann@firm.test', 'ann@firm.test');
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: 'Ann Lee', sample_count: 3 }]);
+  });
+
+  it('in a meeting that went to a list teaches who is on it, until the name is taken off', async () => {
+    const invited = ['team@firm.test'];
+    const [here, later] = [bed.meeting([ANN], { invited }), bed.meeting([ANN], { invited })];
+    await name(here, 'Ann', 'ann@else.test');
+    expect(bed.labels(later)).toEqual(['Ann']);
+    await bed.ask('removeSpeakerMapping', here, 'speaker_0');
+    expect(bed.labels(matched(later, true))).toEqual(['(unnamed)']);
+    expect(mappingsOf(later)).toEqual([]);
+  });
+
+  it('is refused for a note that is gone or busy, unless the recording itself writes', async () => {
+    const noteId = bed.meeting([ANN]);
+    bed.busy.add(noteId);
+    const writes = (id: number) => [
+      bed.ask('setSpeakerMapping', id, 'speaker_0', 'Ann'),
+      bed.ask('saveNoteSpeakerEmbeddings', id, { speaker_0: [1] }),
+    ];
+    const refused = await Promise.all([
+      ...writes(noteId),
+      bed.ask('removeSpeakerMapping', noteId, 'speaker_0'),
+    ]);
+    expect(refused).toEqual(Array(3).fill({ success: false, error: 'TRANSCRIPT_BUSY', busy: 'queued' }));
+    expect(await Promise.all(writes(99))).toEqual(Array(2).fill({ success: false, error: 'Note not found' }));
+    expect(await bed.ask('saveNoteSpeakerEmbeddings', noteId, {}, { origin: 'recording' })).toEqual({
+      success: true,
+    });
+    expect(await bed.ask('getSpeakerProfiles')).toEqual([]);
+    await bed.settle();
+  });
+});
+
+describe('correcting a name that the system picked', () => {
+  /** Bo sounds a little like Ann, and got her name wherever he spoke. */
+  const NEARLY_ANN = like(ANN, 0.8, 1);
+  const ALSO_BO = like(NEARLY_ANN, 0.99, 3);
+
+  async function corrected(before: () => void = () => undefined) {
+    bed.person('Ann', ANN, 'ann@firm.test');
+    const here = matched(bed.meeting([NEARLY_ANN]));
+    const plain = matched(bed.meeting([ALSO_BO]));
+    const withList = matched(bed.meeting([ALSO_BO], { invited: ['ann@firm.test', 'team@firm.test'] }));
+    const reallyAnn = matched(bed.meeting([ANN]));
+    const withoutBo = matched(bed.meeting([ALSO_BO], { invited: ['ann@firm.test', 'cy@firm.test'] }));
+    const others = [plain, withList, reallyAnn, withoutBo];
+    before();
+    const was = { transcripts: others.map(bed.transcript), mappings: mappingsOf(...others) };
+    const { correction } = await name(here, 'Bo', 'bo@firm.test');
+    return {
+      here,
+      plain,
+      withList,
+      others,
+      was,
+      correction,
+      undo: () => bed.ask('speakerCorrectionUndo', { id: correction?.id ?? 0 }),
+    };
+  }
+
+  it('follows the voice into other meetings, and an undo puts back exactly what stood', async () => {
+    const { here, others, was, correction, undo } = await corrected();
+    expect(correction).toMatchObject({ fromName: 'Ann', toName: 'Bo', switched: 1, review: 1 });
+    expect(others.flatMap(bed.labels)).toEqual(['Bo', 'Bo?', 'Ann', 'Ann']);
+    const later = bed.meeting([ALSO_BO], { invited: ['ann@firm.test', 'cy@firm.test'] });
+    expect(bed.running.speakers.naming.matchNoteSpeakerProfilesNow(later)?.matches).toEqual([]);
+
+    bed.restart();
+    expect(await undo()).toMatchObject({ success: true, restored: 2, skipped: 0 });
+    expect({ transcripts: others.map(bed.transcript), mappings: mappingsOf(...others) }).toEqual(was);
+    expect(mappingsOf(here)).toMatchObject([{ display_name: 'Bo', source: 'user' }]);
+    expect(bed.database.speakerCorrections.getSpeakerProfileRejections().size).toBe(0);
+    expect(await undo()).toEqual({ success: false, error: 'not-found' });
+    await bed.settle();
+  });
+
+  it('is undone in a note that a window has saved since, but not where the user has decided', async () => {
+    const { plain, withList, undo } = await corrected();
+    bed.edit(plain);
+    bed.edit(withList, { speakerLocked: true });
+    bed.busy.add(plain);
+    expect(await undo()).toEqual({ success: false, error: 'TRANSCRIPT_BUSY', noteIds: [plain] });
+    bed.busy.clear();
+    expect(await undo()).toEqual({ success: true, restored: 1, skipped: 1, noteIds: [plain] });
+    expect([plain, withList].flatMap(bed.labels)).toEqual(['Ann', 'Bo?']);
+    await bed.settle();
+  });
+
+  it.each([
+    ['the user locked', () => bed.edit(2, { speakerLocked: true })],
+    [
+      'came from the Voices screen',
+      () => bed.database.sql("UPDATE speaker_mappings SET source = 'voices' WHERE note_id = 2").run(),
+    ],
+    ['is in Recently deleted', () => bed.database.deletedNotes.deleteNotes([2])],
+    ['a pass is about to rewrite', () => bed.busy.add(2)],
+  ])('leaves a name alone that %s', async (_, before) => {
+    const { plain, correction } = await corrected(before);
+    expect([correction?.switched, bed.labels(plain)]).toEqual([0, ['Ann']]);
+  });
+
+  it('rebuilds a profile that was made from the wrong voice, and the undo brings that back', async () => {
+    const ann = bed.person('Ann', like(BO, 0.95, 2));
+    bed.database.speakers.setSpeakerMapping(bed.meeting([ANN]), 'speaker_0', ann.id, 'Ann', {
+      source: 'user',
+    });
+    const { correction } = await name(matched(bed.meeting([BO])), 'Bo');
+    const likeAnn = () =>
+      cosineSimilarity(ANN, toFloat32(bed.database.speakers.getProfile(ann.id)?.embedding) ?? BO);
+    expect(likeAnn()).toBe(1);
+    await bed.ask('speakerCorrectionUndo', { id: correction?.id ?? 0 });
+    expect(likeAnn()).toBe(0);
+  });
+
+  it.each([0, 1.5, '1'])('is not undone by the id %o', async (id) => {
+    expect(await bed.running.call('speakerCorrectionUndo', { id })).toEqual({
+      success: false,
+      error: 'invalid-id',
+    });
+  });
+});
+
+describe('a meeting of two', () => {
+  const overrun = (noteId: number) => {
+    const { database } = bed;
+    database
+      .sql("INSERT INTO calendar_events (id, calendar_id, start_time, end_time) VALUES ('e', 'c', ?, ?)")
+      .run('2020-01-01T09:00:00Z', '2020-01-01T10:00:00Z');
+    database.notes.updateNote(noteId, { calendar_event_id: 'e' });
+  };
+  const ruleOut = () => {
+    const { id, embedding } = bed.person('Ann', ANN, 'ann@firm.test');
+    bed.database
+      .sql('INSERT INTO speaker_profile_rejections (profile_id, embedding) VALUES (?, ?)')
+      .run(id, embedding);
+  };
+
+  it.each<[string, string[], ((noteId: number) => void) | null, string]>([
+    ['is named after the invitee', ['ann@firm.test'], null, 'ann@firm.test'],
+    ['also when the user is listed twice', ['ann@firm.test', 'ME@own.test'], null, 'ann@firm.test'],
+    ['is none with two invitees', ['ann@firm.test', 'bo@firm.test'], null, '(unnamed)'],
+    ['is none with a list', ['staff@firm.test'], null, '(unnamed)'],
+    ['is none past its event', ['ann@firm.test'], overrun, '(unnamed)'],
+    ['keeps a voice apart that the user ruled out', ['ann@firm.test'], ruleOut, '(unnamed)'],
+  ])('%s', async (_, invited, before, label) => {
+    const noteId = bed.meeting([ANN], { invited });
+    before?.(noteId);
+    await bed.ask('saveNoteSpeakerEmbeddings', noteId, {});
+    await bed.settle();
+    expect(bed.labels(noteId)).toEqual([label]);
+  });
+});
+
+it('takes a threshold only from its range, and matches by it', async () => {
+  expect(await bed.ask('setSpeakerMatchThreshold', 0.6)).toEqual({
+    success: false,
+    error: 'Threshold out of range',
+  });
+  expect(await bed.ask('setSpeakerMatchThreshold', 0.95)).toEqual({ success: true });
+  bed.person('Ann', ANN);
+  expect(bed.labels(matched(bed.meeting([like(ANN, 0.9, 1)])))).toEqual(['Ann?']);
+});
