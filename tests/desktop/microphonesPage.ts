@@ -9,6 +9,7 @@ import {
 import { createMicrophoneResolver } from '../../src/window/recording/microphone/preferredMicrophone.ts';
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
+import { noReasoning } from '../../src/window/recording/testing/noReasoning.ts';
 
 let settings = {
   useLocalWhisper: true,
@@ -35,7 +36,7 @@ const manager = new AudioManager({
   bridge,
   logger: silentLogger,
   textRules: {} as never,
-  refineTranscript: async (transcript) => transcript,
+  createReasoning: noReasoning,
   resolveMicrophone: createMicrophoneResolver({
     platform: 'linux',
     getSettings: () => settings,

@@ -5,6 +5,7 @@ import { convertToWav } from '../../src/window/recording/audio/audioContainer.ts
 import { AudioManager } from '../../src/window/recording/engine/audioManager.ts';
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
+import { noReasoning } from '../../src/window/recording/testing/noReasoning.ts';
 import type { BatchRecording } from '../../src/window/recording/types.ts';
 
 export interface RecordedSound {
@@ -39,7 +40,7 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     } as unknown as RecordingBridge,
     logger: silentLogger,
     textRules: {} as never,
-    refineTranscript: async (transcript) => transcript,
+    createReasoning: noReasoning,
     resolveMicrophone: async () => ({ mode: 'system', status: 'chromium-default', device: null }),
     followsSystemDefaultMic: () => true,
     createHistory: () => ({}) as never,

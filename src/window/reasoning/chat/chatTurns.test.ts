@@ -30,7 +30,7 @@ function openChat(stored: Stored, more: Partial<ChatView> = {}) {
   const shown = { messages: [] as Message[], agentState: 'idle', activeToolName: '' };
   const saved = vi.fn();
   const view: ChatView = {
-    setMessages: (change) => void (shown.messages = change(shown.messages)),
+    setMessages: (change) => Object.assign(shown, { messages: change(shown.messages) }),
     onStreamComplete: saved,
     ...more,
   };

@@ -139,10 +139,10 @@ export class NoteActionRunner {
   stop(noteId: number): void {
     const run = this.#runs.get(noteId);
     if (run?.phase !== 'streaming') return;
-    if (!run.text.trim()) return this.cancel(noteId);
     run.phase = 'stopped';
     run.abort.abort();
-    this.#show(run, { status: 'stopped', streaming: false });
+    if (run.text.trim()) this.#show(run, { status: 'stopped', streaming: false });
+    else this.cancel(noteId);
   }
 
   /** When the save fails the text stays, and can be kept again or copied. */
