@@ -26,6 +26,7 @@ export type ConsentCardEvent =
 
 /** What the dialog shows that a team's policy puts before a recording. */
 export interface ConsentConfirmRequest {
+  noteId: number | null;
   message: string;
   orgName: string | null;
 }

@@ -1,13 +1,23 @@
 import { bridge } from '../bridge/index.ts';
+import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
 import { i18n } from '../settings/index.ts';
+import { inBackground } from './inBackground.ts';
 import { getNoteState, openNoteInTree } from './store/index.ts';
 
-/** Saves an untitled note and opens it. Without a folder the service files it under "Personal". */
+/**
+ * Saves an untitled note, opens it and records into it, unless a recording runs. Without a folder the service files
+ * it under "Personal".
+ */
 export async function createNoteIn(spaceId: number | null, folderId: number | null): Promise<void> {
   const title = i18n.t('notes.list.untitledNote');
   const { note } = await bridge.saveNote(title, '', 'personal', null, null, folderId, spaceId);
   if (!note) return;
   openNoteInTree(note);
+  if (getMeetingRecordingState().isRecording) return;
+  const started = import('./noteRecordings.ts').then(({ startRecordingForNote }) =>
+    startRecordingForNote(note),
+  );
+  inBackground(started, 'Failed to record into a new note');
 }
 
 /** In the container that is open. */

@@ -1,9 +1,16 @@
-import { setActiveNoteId, useActiveNoteId } from '../notes/store/index.ts';
+import { bridge } from '../bridge/index.ts';
+import { useIsNarrowWindow, useIsRecordingInNarrowWindow } from '../meetings/recording/useNarrowWindow.ts';
+import { setActiveNoteId, useNoteStore } from '../notes/store/index.ts';
 import { usePanelStore } from './panelNavigation.ts';
 
-/** In a narrow window an open note takes all the room. */
+/** In a narrow window an open note, or a meeting that is being recorded, takes all the room. */
 export function useSidePanelLayout() {
+  const isNarrow = useIsNarrowWindow();
+  const isRecording = useIsRecordingInNarrowWindow();
   const showsNotes = usePanelStore(({ activeView }) => activeView === 'personal-notes');
-  const hasNote = useActiveNoteId() !== null;
-  return { isOn: innerWidth < 1024 && showsNotes && hasNote, exit: () => setActiveNoteId(null) };
+  const hasNote = useNoteStore(({ activeNoteId }) => activeNoteId !== null);
+  return {
+    isOn: isRecording || (isNarrow && showsNotes && hasNote),
+    exit: () => (isRecording ? void bridge.restoreFromMeetingMode() : setActiveNoteId(null)),
+  };
 }

@@ -27,7 +27,11 @@ export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
   home: { label: 'sidebar.home', icon: HomeIcon },
   insights: { label: 'sidebar.insights', icon: BarChartIcon },
   chat: { label: 'sidebar.chat', icon: ChatIcon },
-  'personal-notes': { label: 'sidebar.notes', icon: NotebookIcon },
+  'personal-notes': {
+    label: 'sidebar.notes',
+    icon: NotebookIcon,
+    page: lazyPart(() => import('../notes/PersonalNotesView.tsx'), 'PersonalNotesView'),
+  },
   upload: { label: 'sidebar.upload', icon: UploadIcon },
   dictionary: { label: 'sidebar.dictionary', icon: BookIcon },
   voices: { label: 'sidebar.voices', icon: UsersIcon },
@@ -38,6 +42,7 @@ export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.t
 
 /** What lives over every view for as long as the panel does: controllers, hosts of dialogs, notices. */
 export const PANEL_COMPANIONS: Readonly<Record<string, ComponentType>> = {
+  search: lazyPart(() => import('./search/CommandSearch.tsx'), 'CommandSearch'),
   notices: lazyPart(() => import('./PanelNotices.tsx'), 'PanelNotices'),
   noteWork: lazyPart(() => import('./NoteWorkHost.tsx'), 'NoteWorkHost'),
 };

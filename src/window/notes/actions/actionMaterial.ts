@@ -1,0 +1,47 @@
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import {
+  buildLlmTranscript,
+  buildMeetingContext,
+  collectKnownPeople,
+} from '../../../shared/meetings/llmTranscript.ts';
+import { parseTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { summarySourceHash } from '../../../shared/notes/noteContentHash.ts';
+import type { Translate } from '../../../shared/translate.ts';
+
+type Source = Pick<NoteItem, 'content' | 'transcript' | 'participants'>;
+
+export const hasActionMaterial = ({ content, transcript }: Source): boolean =>
+  Boolean(content.trim() || transcript);
+
+/** What an action runs over: the user's own notes, who was there, and what was said. `names` are by speaker. */
+export function buildActionMaterial(
+  { content, transcript, participants }: Source,
+  names: Record<string, string>,
+  t: Translate,
+) {
+  const segments = transcript?.trimStart().startsWith('[') ? parseTranscriptSegments(transcript) : [];
+  const isMeetingNote = segments.length > 0;
+  const identity = { participants: parseAttendeeList(participants) };
+  const you = t('notes.speaker.you');
+  const lines = buildLlmTranscript(segments, names, you, t) || (transcript === '[]' ? '' : transcript);
+  const parts = [
+    content.trim() && content,
+    isMeetingNote && buildMeetingContext(identity, you),
+    lines && `## Meeting Transcript\n${lines}`,
+  ];
+  return {
+    material: parts.filter(Boolean).join('\n\n'),
+    contentHash: summarySourceHash(content, transcript),
+    isMeetingNote,
+    knownPeople: isMeetingNote ? collectKnownPeople(identity, names, segments) : [],
+  };
+}
+
+/** The note has changed since its summary was written. */
+export const isSummaryStale = ({
+  enhanced_content,
+  enhanced_at_content_hash: hash,
+  content,
+  transcript,
+}: NoteItem): boolean => Boolean(enhanced_content && hash) && summarySourceHash(content, transcript) !== hash;

@@ -1,0 +1,43 @@
+import type { ActionItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { isAppOwnedTitle, placeholderTitles } from '../../../shared/notes/autoNoteTitle.ts';
+import { bridge } from '../../bridge/index.ts';
+import { getMeetingRecordingState } from '../../meetings/recording/meetingRecordingState.ts';
+import { noteActions } from '../../reasoning/noteActions/index.ts';
+import { i18n } from '../../settings/index.ts';
+import { noteDrafts } from '../openNote.ts';
+import { buildActionMaterial, hasActionMaterial } from './actionMaterial.ts';
+
+/** What a running recording has heard is newer than what its note has stored. Afterwards the note knows better. */
+function transcriptOf(note: NoteItem): string | null {
+  const { isRecording, recordingNoteId, segments } = getMeetingRecordingState();
+  const isLive = isRecording && recordingNoteId === note.id && segments.length > 0;
+  return isLive ? serializeTranscriptSegments(segments) : note.transcript;
+}
+
+/** Without them the speakers stay unnamed. */
+const speakerNamesOf = (noteId: number): Promise<Record<string, string>> =>
+  bridge
+    .getSpeakerMappings(noteId)
+    .then((mappings) =>
+      Object.fromEntries(mappings.map(({ speaker_id, display_name }) => [speaker_id, display_name])),
+    )
+    .catch(() => ({}));
+
+/** Takes the note as it is shown. The runner streams, saves and tells of failures. */
+export async function runNoteAction(
+  action: ActionItem,
+  note: NoteItem,
+  eventName: string | null,
+): Promise<void> {
+  const source = { ...note, transcript: transcriptOf(note) };
+  if (!hasActionMaterial(source)) return;
+  // An edit of the old summary must not be saved over the new one
+  const [names] = await Promise.all([source.transcript ? speakerNamesOf(note.id) : {}, noteDrafts.flush()]);
+  await noteActions.run({
+    noteId: note.id,
+    action,
+    ...buildActionMaterial(source, names, i18n.t),
+    allowTitleGeneration: isAppOwnedTitle(note, placeholderTitles(i18n.t), eventName),
+  });
+}

@@ -1,0 +1,151 @@
+// Markdown into the editor's document. What the editor has no form for stays in it as its source text.
+import type { JSONContent } from '@tiptap/core';
+import type { Link, List, ListItem, Nodes, PhrasingContent, RootContent } from 'mdast';
+import { fromMarkdown } from 'mdast-util-from-markdown';
+import { gfmFromMarkdown } from 'mdast-util-gfm';
+import { gfm } from 'micromark-extension-gfm';
+import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
+
+/** A block of the document, and where it stands in the text. */
+export interface ReadBlock {
+  json: JSONContent;
+  start: number;
+  end: number;
+}
+
+type Marks = NonNullable<JSONContent['marks']>;
+
+const DEEPEST_HEADING = 3;
+const MARK_OF = { strong: 'bold', emphasis: 'italic', delete: 'strike' } as const;
+/** A box with nothing behind it is no task to the parser. */
+const BARE_BOX = /^\[([ xX])\]$/;
+
+const OPTIONS = {
+  // Bare addresses stay text, as they were written
+  extensions: [
+    gfm({ singleTilde: false }),
+    { disable: { null: ['protocolAutolink', 'wwwAutolink', 'emailAutolink'] } },
+  ],
+  mdastExtensions: gfmFromMarkdown().map((extension) => ({ ...extension, transforms: [] })),
+};
+
+const spanOf = (first: Nodes, last: Nodes = first) => ({
+  start: first.position?.start.offset ?? 0,
+  end: last.position?.end.offset ?? 0,
+});
+
+/** Without what the lists and quotes around it put before its further lines. */
+function sourceOf(node: Nodes, markdown: string, indent: number): string {
+  const { start, end } = spanOf(node);
+  return markdown.slice(start, end).replace(new RegExp(`\\r?\\n[ \\t>]{0,${indent}}`, 'g'), '\n');
+}
+
+const plain = (text: string): JSONContent[] => (text ? [{ type: 'text', text }] : []);
+
+const textLines = (text: string, marks: Marks): JSONContent[] =>
+  text
+    .split(/\r?\n/)
+    .flatMap((line, index) => [
+      ...(index > 0 ? [{ type: 'hardBreak', attrs: { soft: true }, marks }] : []),
+      ...(line ? [{ type: 'text', text: line, marks }] : []),
+    ]);
+
+function mentionOf({ url, children }: Link): JSONContent | null {
+  const text = children.map((child) => ('value' in child ? child.value : '')).join('');
+  const label = text.replace(/^@/, '').trim();
+  const isMention = url.startsWith(MENTION_HREF_PREFIX) && label !== '';
+  return isMention ? { type: 'mention', attrs: { label, email: parseMentionEmail(url) } } : null;
+}
+
+function readInline(
+  nodes: PhrasingContent[],
+  source: (node: Nodes) => string,
+  marks: Marks = [],
+): JSONContent[] {
+  const within = (mark: Marks[number]) => [...marks.filter(({ type }) => type !== mark.type), mark];
+  return nodes.flatMap((node): JSONContent[] => {
+    if (node.type === 'text') return textLines(node.value, marks);
+    if (node.type === 'break') return [{ type: 'hardBreak', marks }];
+    if (node.type === 'inlineCode')
+      return textLines(node.value.replace(/\r?\n/g, ' '), within({ type: 'code' }));
+    if (node.type === 'strong' || node.type === 'emphasis' || node.type === 'delete') {
+      return readInline(node.children, source, within({ type: MARK_OF[node.type] }));
+    }
+    if (node.type !== 'link' || node.children.length === 0)
+      return textLines(source(node), within({ type: 'source' }));
+    const mention = mentionOf(node);
+    if (mention) return [{ ...mention, marks }];
+    return readInline(
+      node.children,
+      source,
+      within({ type: 'link', attrs: { href: node.url, title: node.title } }),
+    );
+  });
+}
+
+function readItem(item: ListItem, isOrdered: boolean, markdown: string): JSONContent {
+  const blocks = readChildren(item.children, markdown);
+  const [lead = { type: 'paragraph' }, ...rest] =
+    blocks[0]?.type === 'paragraph' ? blocks : [undefined, ...blocks];
+  const inline = lead.content ?? [];
+  const bareBox = inline.length === 1 ? BARE_BOX.exec(inline[0]?.text ?? '')?.[1] : undefined;
+  const checked = item.checked ?? (bareBox && !isOrdered ? bareBox !== ' ' : null);
+  const leadWith = (content: JSONContent[]) => [{ ...lead, content }, ...rest] as JSONContent[];
+  if (checked === null) return { type: 'listItem', content: leadWith(inline) };
+  if (!isOrdered)
+    return { type: 'taskItem', attrs: { checked }, content: leadWith(item.checked === null ? [] : inline) };
+  const box = textLines(checked ? '[x] ' : '[ ] ', [{ type: 'source' }]);
+  return { type: 'listItem', content: leadWith([...box, ...inline]) };
+}
+
+/** The editor keeps tasks and plain items in lists of their own, so one list may become several. */
+function readList({ children, ordered, start }: List, markdown: string): ReadBlock[] {
+  const runs: ReadBlock[] = [];
+  for (const item of children) {
+    const json = readItem(item, ordered === true, markdown);
+    const type = ordered ? 'orderedList' : json.type === 'taskItem' ? 'taskList' : 'bulletList';
+    const run = runs.at(-1);
+    if (run?.json.type === type) {
+      run.json.content?.push(json);
+      run.end = spanOf(item).end;
+    } else runs.push({ json: { type, attrs: { start: start ?? 1 }, content: [json] }, ...spanOf(item) });
+  }
+  return runs;
+}
+
+function readBlock(node: RootContent, markdown: string): JSONContent {
+  const source = (part: Nodes) => sourceOf(part, markdown, (node.position?.start.column ?? 1) - 1);
+  if (node.type === 'paragraph') return { type: 'paragraph', content: readInline(node.children, source) };
+  if (node.type === 'heading' && node.depth <= DEEPEST_HEADING) {
+    return { type: 'heading', attrs: { level: node.depth }, content: readInline(node.children, source) };
+  }
+  if (node.type === 'blockquote') {
+    const content = readChildren(node.children, markdown);
+    return { type: 'blockquote', content: content.length > 0 ? content : [{ type: 'paragraph' }] };
+  }
+  if (node.type === 'code') {
+    const language = [node.lang, node.meta].filter(Boolean).join(' ') || null;
+    return { type: 'codeBlock', attrs: { language }, content: plain(node.value) };
+  }
+  if (node.type === 'thematicBreak') return { type: 'horizontalRule' };
+  return { type: 'sourceBlock', content: plain(source(node)) };
+}
+
+const readBlocks = (nodes: RootContent[], markdown: string): ReadBlock[] =>
+  nodes.flatMap((node) =>
+    node.type === 'list' ? readList(node, markdown) : { json: readBlock(node, markdown), ...spanOf(node) },
+  );
+
+const readChildren = (nodes: RootContent[], markdown: string): JSONContent[] =>
+  readBlocks(nodes, markdown).map(({ json }) => json);
+
+/** Each two line ends beyond those that part two blocks stand for an empty paragraph. */
+export function readMarkdown(markdown: string): ReadBlock[] {
+  const blocks = readBlocks(fromMarkdown(markdown, OPTIONS).children, markdown);
+  return blocks.flatMap((block, index) => {
+    const gap = markdown.slice(blocks[index - 1]?.end ?? 0, block.start);
+    const pairs = Math.floor((gap.split('\n').length - 1) / 2);
+    const empty = { json: { type: 'paragraph' }, start: block.start, end: block.start };
+    return [...Array.from({ length: index === 0 ? pairs : pairs - 1 }, () => empty), block];
+  });
+}

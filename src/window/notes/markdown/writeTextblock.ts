@@ -1,0 +1,104 @@
+// A paragraph or a heading as Markdown, with no more backslashes than it needs to read back the same.
+import { Fragment, type Mark, type Node } from '@tiptap/pm/model';
+import type { Heading, PhrasingContent } from 'mdast';
+import { gfmToMarkdown } from 'mdast-util-gfm';
+import { type Options, toMarkdown } from 'mdast-util-to-markdown';
+import { buildMentionMarkdown } from '../../../shared/notes/mentionMarkdown.ts';
+import { readMarkdown } from './readMarkdown.ts';
+
+const WRAPPER_OF: Partial<Record<string, 'strong' | 'emphasis' | 'delete'>> = {
+  bold: 'strong',
+  italic: 'emphasis',
+  strike: 'delete',
+};
+
+const ESCAPED: Options = { extensions: [gfmToMarkdown()] };
+const AS_TYPED: Options = { ...ESCAPED, handlers: { text: ({ value }) => value, break: () => '  \n' } };
+
+const has = (node: Node, name: string) => node.marks.some(({ type }) => type.name === name);
+const wraps = ({ type }: Mark) => type.name === 'link' || type.name in WRAPPER_OF;
+
+function leafOf(node: Node): PhrasingContent {
+  const { text = '', attrs, type } = node;
+  if (type.name === 'hardBreak') return attrs.soft ? { type: 'text', value: '\n' } : { type: 'break' };
+  if (type.name === 'mention') {
+    return { type: 'html', value: buildMentionMarkdown({ name: attrs.label, email: attrs.email }) };
+  }
+  if (has(node, 'source')) return { type: 'html', value: text };
+  return { type: has(node, 'code') ? 'inlineCode' : 'text', value: text };
+}
+
+const isBlank = (node: Node | undefined) =>
+  node !== undefined && (node.type.name === 'hardBreak' || (node.text?.trim() === '' && !has(node, 'code')));
+
+/** Cuts the blanks at both ends of a text into nodes of their own. */
+function withLooseEnds(node: Node): Node[] {
+  if (!node.text || has(node, 'code')) return [node];
+  const [, ...pieces] = /^(\s*)(.*?)(\s*)$/s.exec(node.text) ?? [];
+  return pieces.filter(Boolean).map((piece) => node.type.schema.text(piece, node.marks));
+}
+
+/** Markdown lets neither an emphasis nor a paragraph begin or end with a blank. */
+function splitBlankEnds(nodes: readonly Node[]): [before: Node[], core: Node[], after: Node[]] {
+  const start = nodes.findIndex((node) => !isBlank(node));
+  if (start === -1) return [[...nodes], [], []];
+  const end = nodes.findLastIndex((node) => !isBlank(node)) + 1;
+  return [nodes.slice(0, start), nodes.slice(start, end), nodes.slice(end)];
+}
+
+function reachOf(mark: Mark, nodes: readonly Node[], start: number): number {
+  let end = start;
+  while (mark.isInSet(nodes[end]?.marks ?? [])) end += 1;
+  return end;
+}
+
+function wrap(mark: Mark, nodes: readonly Node[]): PhrasingContent[] {
+  const inner = nodes.map((node) => node.mark(mark.removeFromSet(node.marks)));
+  const type = WRAPPER_OF[mark.type.name];
+  if (!type)
+    return [{ type: 'link', url: mark.attrs.href, title: mark.attrs.title, children: phrasingOf(inner) }];
+  const [before, core, after] = splitBlankEnds(inner);
+  const wrapped = core.length > 0 ? [{ type, children: phrasingOf(core) }] : [];
+  return [...before.map(leafOf), ...wrapped, ...after.map(leafOf)];
+}
+
+/** The mark that reaches furthest goes outermost. */
+function phrasingOf(nodes: readonly Node[]): PhrasingContent[] {
+  const phrasing: PhrasingContent[] = [];
+  for (let index = 0, node = nodes[0]; node; node = nodes[index]) {
+    const [widest] = node.marks
+      .filter(wraps)
+      .map((mark) => ({ mark, end: reachOf(mark, nodes, index) }))
+      .sort((one, other) => other.end - one.end);
+    phrasing.push(...(widest ? wrap(widest.mark, nodes.slice(index, widest.end)) : [leafOf(node)]));
+    index = widest?.end ?? index + 1;
+  }
+  return phrasing;
+}
+
+/** What a block looks like: text that only looks like a picture or a tag is the same as one that was read so. */
+function lookOf(nodes: readonly Node[]): Fragment {
+  const shown = (node: Node) => node.marks.filter(({ type }) => type.name !== 'source' && !isBlank(node));
+  return Fragment.fromArray(nodes.flatMap(withLooseEnds).map((node) => node.mark(shown(node))));
+}
+
+function readsBack(markdown: string, block: Node, nodes: readonly Node[]): boolean {
+  const [only, ...more] = readMarkdown(markdown);
+  if (!only || more.length > 0) return false;
+  const read = block.type.schema.nodeFromJSON(only.json);
+  return read.sameMarkup(block) && lookOf(read.children).eq(lookOf(nodes));
+}
+
+export function writeTextblock(block: Node): string {
+  const [, nodes] = splitBlankEnds(block.children.flatMap(withLooseEnds));
+  const write = (options: Options) => {
+    const children = phrasingOf(nodes);
+    const depth: Heading['depth'] | undefined = block.attrs.level;
+    const tree = depth
+      ? ({ type: 'heading', depth, children } as const)
+      : ({ type: 'paragraph', children } as const);
+    return toMarkdown(tree, options).trimEnd();
+  };
+  const [asTyped, escaped] = [write(AS_TYPED), write(ESCAPED)];
+  return asTyped === escaped || readsBack(asTyped, block, nodes) ? asTyped : escaped;
+}

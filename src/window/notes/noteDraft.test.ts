@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Deferred, deferred } from '../../shared/async/deferred.ts';
+import type { IpcResult } from '../../shared/ipcResult.ts';
+import { type DraftTexts, NoteDrafts, withDraft } from './noteDraft.ts';
+import { madeNote } from './testing/madeNote.ts';
+
+let drafts: NoteDrafts;
+let writes: Array<[noteId: number, texts: DraftTexts]>;
+let answers: Array<Deferred<IpcResult>>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  writes = [];
+  answers = [];
+  drafts = new NoteDrafts({
+    write(noteId, texts) {
+      const answer = deferred<IpcResult>();
+      writes.push([noteId, texts]);
+      answers.push(answer);
+      return answer.promise;
+    },
+    warn: () => undefined,
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+const shownOver = (row: DraftTexts) =>
+  withDraft(madeNote({ id: 1, ...row }), drafts.store.getState().unconfirmed[1]);
+async function answer(index: number, success = true): Promise<void> {
+  answers[index]?.resolve({ success });
+  await vi.advanceTimersByTimeAsync(0);
+}
+
+test('title and text go together a second after the last key, and the summary goes by itself', () => {
+  drafts.edit(1, 'enhanced_content', 'Summary');
+  drafts.edit(1, 'title', 'Plan');
+  vi.advanceTimersByTime(900);
+  drafts.edit(1, 'content', 'Text');
+  vi.advanceTimersByTime(999);
+  expect(writes).toEqual([[1, { enhanced_content: 'Summary' }]]);
+  vi.advanceTimersByTime(1);
+  expect(writes[1]).toEqual([1, { title: 'Plan', content: 'Text' }]);
+});
+
+test('a flush sends all that waits at once, each note its own', () => {
+  drafts.edit(1, 'content', 'Text');
+  drafts.edit(1, 'enhanced_content', 'Summary');
+  drafts.edit(2, 'title', 'Other');
+  void drafts.flush();
+  vi.runAllTimers();
+  expect(writes).toEqual([
+    [1, { content: 'Text', enhanced_content: 'Summary' }],
+    [2, { title: 'Other' }],
+  ]);
+});
+
+test('a title that comes while the user types is shown and never overwritten', () => {
+  drafts.edit(1, 'content', 'Typed');
+  expect(shownOver({ title: 'Generated', content: 'Old' })).toMatchObject({
+    title: 'Generated',
+    content: 'Typed',
+  });
+  vi.runAllTimers();
+  expect(writes).toEqual([[1, { content: 'Typed' }]]);
+});
+
+test('an old row cannot bring the old text back until the last write is answered', async () => {
+  for (const text of ['a', 'ab', 'a']) {
+    drafts.edit(1, 'content', text);
+    vi.runAllTimers();
+  }
+  await answer(0);
+  await answer(1);
+  expect(shownOver({ content: 'ab' }).content).toBe('a');
+  await answer(2);
+  expect(shownOver({ content: 'From elsewhere' }).content).toBe('From elsewhere');
+  expect(drafts.store.getState().isSaving).toBe(false);
+});
+
+test('what could not be written stays, and goes with the next save', async () => {
+  drafts.edit(1, 'content', 'Typed');
+  vi.runAllTimers();
+  await answer(0, false);
+  expect(shownOver({ content: 'Old' }).content).toBe('Typed');
+  drafts.edit(1, 'title', 'Plan');
+  vi.runAllTimers();
+  expect(writes[1]).toEqual([1, { title: 'Plan', content: 'Typed' }]);
+});

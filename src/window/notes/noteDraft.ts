@@ -1,0 +1,129 @@
+// The working copy of the open note. It follows the stored row, except in what the user has typed and the service has
+// not yet confirmed.
+import { createStore } from 'zustand';
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import type { IpcResult } from '../../shared/ipcResult.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+
+export type DraftField = 'title' | 'content' | 'enhanced_content';
+export type DraftTexts = Partial<Record<DraftField, string>>;
+
+interface DraftState {
+  /** By note, since one may be left, and even opened again, before its last write is answered. */
+  unconfirmed: Readonly<Partial<Record<number, DraftTexts>>>;
+  isSaving: boolean;
+}
+
+export interface NoteDraftNeeds {
+  write(noteId: number, texts: DraftTexts): Promise<IpcResult>;
+  warn(message: string, error: string): void;
+}
+
+interface Write {
+  noteId: number;
+  texts: DraftTexts;
+  answer: Promise<IpcResult>;
+}
+
+const SAVE_AFTER_MS = 1000;
+
+/** Typing in the summary never holds back the text's save, nor the other way round. */
+const GROUPS: Record<DraftField, readonly DraftField[]> = {
+  title: ['title', 'content'],
+  content: ['title', 'content'],
+  enhanced_content: ['enhanced_content'],
+};
+
+const pick = (texts: DraftTexts, keep: (field: DraftField) => boolean): DraftTexts =>
+  Object.fromEntries(Object.entries(texts).filter(([field]) => keep(field as DraftField)));
+
+/** The note as the user sees it. */
+export const withDraft = (note: NoteItem, texts: DraftTexts | undefined): NoteItem =>
+  texts ? { ...note, ...texts } : note;
+
+export class NoteDrafts {
+  readonly store = createStore<DraftState>(() => ({ unconfirmed: {}, isSaving: false }));
+  readonly #needs: NoteDraftNeeds;
+  /** What is not on its way yet. Only these fields are written, so a title that came meanwhile stays. */
+  readonly #unsent = new Map<number, DraftTexts>();
+  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>();
+  /** Those that are on their way. */
+  readonly #writes = new Set<Write>();
+
+  constructor(needs: NoteDraftNeeds) {
+    this.#needs = needs;
+  }
+
+  edit(noteId: number, field: DraftField, text: string): void {
+    this.#unsent.set(noteId, { ...this.#unsent.get(noteId), [field]: text });
+    this.#setUnconfirmed(noteId, { ...this.#unconfirmed(noteId), [field]: text });
+    const timer = `${noteId}:${GROUPS[field]}`;
+    clearTimeout(this.#timers.get(timer));
+    const save = () => this.#send(noteId, (other) => GROUPS[field].includes(other));
+    this.#timers.set(timer, setTimeout(save, SAVE_AFTER_MS));
+  }
+
+  /** Sends all that waits in this very instant. Settles when the service has answered. */
+  readonly flush = async (): Promise<void> => {
+    for (const timer of this.#timers.values()) clearTimeout(timer);
+    this.#timers.clear();
+    for (const noteId of [...this.#unsent.keys()]) this.#send(noteId, () => true);
+    await Promise.all([...this.#writes].map(({ answer }) => answer));
+  };
+
+  /** For a note that is gone, and takes no more writes. */
+  forget(noteId: number): void {
+    this.#unsent.delete(noteId);
+    this.#setUnconfirmed(noteId, {});
+  }
+
+  #send(noteId: number, isDue: (field: DraftField) => boolean): void {
+    const unsent = this.#unsent.get(noteId) ?? {};
+    const texts = pick(unsent, isDue);
+    if (Object.keys(texts).length === 0) return;
+    this.#unsent.set(
+      noteId,
+      pick(unsent, (field) => !isDue(field)),
+    );
+    const answer = this.#needs
+      .write(noteId, texts)
+      .catch((failure) => ({ success: false, error: messageOf(failure) }));
+    const write = { noteId, texts, answer };
+    this.#writes.add(write);
+    this.store.setState({ isSaving: true });
+    void answer.then((result) => this.#settle(write, result));
+  }
+
+  /** What could not be written stays on the screen, and goes with the next save. */
+  #settle(write: Write, { success, error }: IpcResult): void {
+    const { noteId, texts } = write;
+    this.#writes.delete(write);
+    this.store.setState({ isSaving: this.#writes.size > 0 });
+    const shown = this.#unconfirmed(noteId);
+    const wasLastWord = (field: DraftField) => field in texts && !this.#hasNewer(noteId, field);
+    if (success) {
+      this.#setUnconfirmed(
+        noteId,
+        pick(shown, (field) => !wasLastWord(field)),
+      );
+    } else {
+      this.#unsent.set(noteId, { ...pick(shown, wasLastWord), ...this.#unsent.get(noteId) });
+      this.#needs.warn('Failed to save note', error ?? '');
+    }
+  }
+
+  #hasNewer(noteId: number, field: DraftField): boolean {
+    const underWay = [...this.#writes].filter((write) => write.noteId === noteId).map(({ texts }) => texts);
+    return [this.#unsent.get(noteId) ?? {}, ...underWay].some((texts) => field in texts);
+  }
+
+  #unconfirmed(noteId: number): DraftTexts {
+    return this.store.getState().unconfirmed[noteId] ?? {};
+  }
+
+  #setUnconfirmed(noteId: number, texts: DraftTexts): void {
+    this.store.setState(({ unconfirmed: { [noteId]: _before, ...others } }) => ({
+      unconfirmed: Object.keys(texts).length > 0 ? { ...others, [noteId]: texts } : others,
+    }));
+  }
+}

@@ -1,0 +1,32 @@
+import { useMemo } from 'react';
+import { useStore } from 'zustand';
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import { PAGE_ENDING } from '../../shared/windows/pageEnding.ts';
+import { bridge } from '../bridge/index.ts';
+import { logger } from '../logger.ts';
+import { NoteDrafts, withDraft } from './noteDraft.ts';
+import { subscribeNoteEvents, useActiveNote, useNoteStore } from './store/index.ts';
+
+/** All that is typed into a note goes through here. */
+export const noteDrafts = new NoteDrafts({
+  write: bridge.updateNote,
+  warn: (message, error) => void logger.warn(message, { error }, 'notes'),
+});
+
+useNoteStore.subscribe(({ activeNoteId }, before) => {
+  if (activeNoteId !== before.activeNoteId) void noteDrafts.flush();
+});
+subscribeNoteEvents((event) => {
+  if (event.type === 'deleted') noteDrafts.forget(event.id);
+});
+// A page that ends does not take its views down first
+for (const moment of [PAGE_ENDING, 'beforeunload', 'blur']) addEventListener(moment, noteDrafts.flush);
+
+/** The open note with what the user has typed into it. */
+export function useShownNote(): NoteItem | null {
+  const note = useActiveNote();
+  const texts = useStore(noteDrafts.store, ({ unconfirmed }) => (note ? unconfirmed[note.id] : undefined));
+  return useMemo(() => note && withDraft(note, texts), [note, texts]);
+}
+
+export const useIsSaving = (): boolean => useStore(noteDrafts.store, ({ isSaving }) => isSaving);

@@ -1,0 +1,108 @@
+// What the command search lists for a query.
+import type { ConversationPreview } from '../../shared/bridge/conversations.ts';
+import type { TranscriptionItem } from '../../shared/bridge/history.ts';
+import type { LabelItem } from '../../shared/bridge/labelRecords.ts';
+import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../shared/bridge/noteRecords.ts';
+import type { Translate } from '../../shared/translate.ts';
+import { matchLabelsForQuery } from '../labels/labelQuery.ts';
+import { folderDisplayName, folderMatchesQuery, spaceDisplayName } from '../notes/folderNames.ts';
+import { containerKeyOf, type NoteContainer } from '../notes/store/containerKeys.ts';
+
+export type FoundNote = NoteItem | NoteListItem;
+
+export type SearchRow = { key: string } & (
+  | { kind: 'label'; label: LabelItem }
+  | { kind: 'container'; container: NoteContainer; name: string; hint: string }
+  | { kind: 'note'; note: FoundNote; details: string }
+  | { kind: 'transcript'; transcription: TranscriptionItem }
+  | { kind: 'conversation'; conversation: ConversationPreview }
+);
+
+export interface Places {
+  spaces: readonly SpaceItem[];
+  folders: readonly FolderItem[];
+}
+
+export interface SearchFacts extends Places {
+  query: string;
+  /** Narrows the notes, and nothing else. */
+  spaceId: number | null;
+  labels: readonly LabelItem[];
+  notes: readonly FoundNote[];
+  transcriptions: readonly TranscriptionItem[];
+}
+
+const MOST_CONTAINERS = 5;
+const MOST_TRANSCRIPTS = 5;
+export const SNIPPET_LENGTH = 90;
+/** More than any snippet is made of; a note may be a megabyte long. */
+const SNIPPET_SOURCE_LENGTH = 2000;
+
+export const snippetOf = (note: FoundNote): string =>
+  ('preview' in note ? note.preview : note.content)
+    .slice(0, SNIPPET_SOURCE_LENGTH)
+    .replace(/#{1,6}\s+|[*_~`]+/g, '')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/[\r\n]+/g, ' ')
+    .trim()
+    .slice(0, SNIPPET_LENGTH);
+
+function spaceNameOf(spaceId: number, { spaces }: Places, t: Translate): string {
+  const space = spaces.find(({ id }) => id === spaceId);
+  return space ? spaceDisplayName(space, t) : '';
+}
+
+function noteRow(note: FoundNote, places: Places, t: Translate): SearchRow {
+  const folder = places.folders.find(({ id }) => id === note.folder_id);
+  const location = [spaceNameOf(note.space_id, places, t), folder && folderDisplayName(folder, t)]
+    .filter(Boolean)
+    .join(' / ');
+  return {
+    kind: 'note',
+    key: `n:${note.id}`,
+    note,
+    details: [location, snippetOf(note)].filter(Boolean).join(' · '),
+  };
+}
+
+function containerRows(query: string, places: Places, t: Translate): SearchRow[] {
+  const wanted = query.trim().toLowerCase();
+  if (!wanted) return [];
+  const row = (container: NoteContainer, name: string, hint = ''): SearchRow => ({
+    kind: 'container',
+    key: containerKeyOf(container),
+    container,
+    name,
+    hint,
+  });
+  const spaces = places.spaces
+    .filter((space) => spaceDisplayName(space, t).toLowerCase().includes(wanted))
+    .map((space) => row({ spaceId: space.id, folderId: null }, spaceDisplayName(space, t)));
+  const folders = places.folders
+    .filter((folder) => folderMatchesQuery(folder, t, wanted))
+    .map((folder) => {
+      const hint = places.spaces.length > 1 ? spaceNameOf(folder.space_id, places, t) : '';
+      return row({ spaceId: folder.space_id, folderId: folder.id }, folderDisplayName(folder, t), hint);
+    });
+  return [...spaces, ...folders].slice(0, MOST_CONTAINERS);
+}
+
+/** In the order in which they are shown and the keys walk through them. */
+export function buildSearchRows(facts: SearchFacts, t: Translate): SearchRow[] {
+  const { query, spaceId, labels, notes, transcriptions } = facts;
+  return [
+    ...matchLabelsForQuery(labels, query).map(
+      (label): SearchRow => ({ kind: 'label', key: `l:${label.id}`, label }),
+    ),
+    ...containerRows(query, facts, t),
+    ...notes
+      .filter((note) => spaceId === null || note.space_id === spaceId)
+      .map((note) => noteRow(note, facts, t)),
+    ...transcriptions
+      .filter(({ text }) => text.trim() && text.toLowerCase().includes(query.toLowerCase()))
+      .slice(0, MOST_TRANSCRIPTS)
+      .map(
+        (transcription): SearchRow => ({ kind: 'transcript', key: `t:${transcription.id}`, transcription }),
+      ),
+  ];
+}

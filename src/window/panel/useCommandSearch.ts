@@ -1,0 +1,80 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { wasHandled } from '../../shared/bridge/port.ts';
+import { bridge } from '../bridge/index.ts';
+import { parseLabelQuery } from '../labels/labelQuery.ts';
+import { useLabels } from '../labels/labelStore.ts';
+import { buildSearchRows, type FoundNote, type SearchRow } from './commandSearchRows.ts';
+
+const TYPING_PAUSE_MS = 200;
+const MOST_LABELED_NOTES = 50;
+const RECENT_TRANSCRIPTS = 50;
+const MOST_CONVERSATIONS = 20;
+const NOTHING: never[] = [];
+
+/** The answer to the newest `ask`. Until it has come, and when it fails, the last one stays. */
+function useNewestAnswer<Row>(ask: () => Promise<Row[]>, pause = 0): { rows: Row[]; isPending: boolean } {
+  const [answered, setAnswered] = useState<{ ask?: unknown; rows: Row[] }>({ rows: NOTHING });
+  useEffect(() => {
+    let isNewest = true;
+    const timer = setTimeout(async () => {
+      const rows = await ask().catch(() => null);
+      if (isNewest) setAnswered((last) => ({ ask, rows: rows && wasHandled(rows) ? rows : last.rows }));
+    }, pause);
+    return () => {
+      isNewest = false;
+      clearTimeout(timer);
+    };
+  }, [ask, pause]);
+  return { rows: answered.rows, isPending: answered.ask !== ask };
+}
+
+const askSpaces = () => bridge.getSpaces();
+const askFolders = () => bridge.getFolders();
+const askTranscriptions = () => bridge.getTranscriptions(RECENT_TRANSCRIPTS);
+const pauseFor = (query: string) => (query.trim() ? TYPING_PAUSE_MS : 0);
+
+/** Labels, places, notes and recent dictations. */
+export function useEverythingSearch(query: string, spaceId: number | null) {
+  const { t } = useTranslation();
+  const labels = useLabels();
+  const { rows: spaces } = useNewestAnswer(askSpaces);
+  const { rows: folders } = useNewestAnswer(askFolders);
+  const { rows: transcriptions } = useNewestAnswer(askTranscriptions);
+  const filter = useMemo(() => parseLabelQuery(query, labels), [query, labels]);
+
+  const askNotes = useCallback(async (): Promise<FoundNote[]> => {
+    const { token, label, text } = filter;
+    if (!query.trim()) return bridge.getNotes();
+    if (token === null) return bridge.searchNotes(query, undefined, spaceId, null);
+    return label
+      ? bridge.getLabelNotes(label.id, { state: 'applied', query: text, limit: MOST_LABELED_NOTES })
+      : [];
+  }, [query, filter, spaceId]);
+  const { rows: notes, isPending } = useNewestAnswer(askNotes, pauseFor(query));
+
+  const rows = useMemo(
+    () => buildSearchRows({ query, spaceId, labels, spaces, folders, notes, transcriptions }, t),
+    [query, spaceId, labels, spaces, folders, notes, transcriptions, t],
+  );
+  return { rows, isPending, spaces, filter, hasLabels: labels.length > 0 };
+}
+
+export function useConversationSearch(query: string) {
+  const ask = useCallback(
+    () =>
+      query.trim()
+        ? bridge.semanticSearchConversations(query, MOST_CONVERSATIONS)
+        : bridge.getAgentConversationsWithPreview(MOST_CONVERSATIONS, 0, false),
+    [query],
+  );
+  const { rows: conversations, isPending } = useNewestAnswer(ask, pauseFor(query));
+  const rows = useMemo(
+    () =>
+      conversations.map(
+        (conversation): SearchRow => ({ kind: 'conversation', key: `c:${conversation.id}`, conversation }),
+      ),
+    [conversations],
+  );
+  return { rows, isPending };
+}

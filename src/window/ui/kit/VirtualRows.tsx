@@ -1,0 +1,59 @@
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
+import { type ComponentProps, type ReactNode, useCallback, useLayoutEffect, useState } from 'react';
+
+interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> {
+  rows: readonly Row[];
+  /** In pixels. Keep the function the same between renders. */
+  heightOf(row: Row): number;
+  /** Rows that must exist even out of sight: one that has the focus, or is being dragged. */
+  keep?(row: Row): boolean;
+  children(row: Row): ReactNode;
+}
+
+/** Draws only those rows of a long list that are in sight of the `kit-scroll` around it, or nearly so. */
+export function VirtualRows<Row extends { key: string }>({
+  rows,
+  heightOf,
+  keep,
+  children,
+  ...props
+}: VirtualRowsProps<Row>) {
+  const [list, setList] = useState<HTMLDivElement | null>(null);
+  const [scrollMargin, setScrollMargin] = useState(0);
+  const scroller = list?.closest('.kit-scroll') ?? null;
+
+  // What stands above the list can change its height at any time
+  useLayoutEffect(() => {
+    if (!list || !scroller) return;
+    const top = list.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+    setScrollMargin(Math.round(top + scroller.scrollTop));
+  });
+
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller,
+    getItemKey: useCallback((index: number) => rows[index]?.key ?? index, [rows]),
+    estimateSize: (index) => heightOf(rows[index] as Row),
+    rangeExtractor(range) {
+      const kept = keep ? rows.flatMap((row, index) => (keep(row) ? index : [])) : [];
+      return [...new Set([...defaultRangeExtractor(range), ...kept])].sort((one, other) => one - other);
+    },
+    overscan: 12,
+    scrollMargin,
+  });
+
+  return (
+    <div ref={setList} {...props} style={{ position: 'relative', height: virtualizer.getTotalSize() }}>
+      {virtualizer.getVirtualItems().map(({ key, index, start, size }) => (
+        <div
+          key={key}
+          role="none"
+          className="absolute inset-x-0"
+          style={{ top: start - scrollMargin, height: size }}
+        >
+          {children(rows[index] as Row)}
+        </div>
+      ))}
+    </div>
+  );
+}

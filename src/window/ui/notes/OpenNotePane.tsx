@@ -1,0 +1,88 @@
+import { useTranslation } from 'react-i18next';
+import type { ActionItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { DETAILED_NOTES_KEY } from '../../../shared/storage/builtinActions.ts';
+import { bridge } from '../../bridge/index.ts';
+import {
+  stopMeetingRecording,
+  useMeetingRecordingStore,
+} from '../../meetings/recording/meetingRecordingStore.ts';
+import { hasActionMaterial, isSummaryStale } from '../../notes/actions/actionMaterial.ts';
+import { useNoteActions } from '../../notes/actions/noteActionsStore.ts';
+import { runNoteAction } from '../../notes/actions/runNoteAction.ts';
+import { folderDisplayName } from '../../notes/folderNames.ts';
+import { startRecordingForNote } from '../../notes/noteRecordings.ts';
+import { noteDrafts, useIsSaving, useShownNote } from '../../notes/openNote.ts';
+import { useFolders } from '../../notes/store/index.ts';
+import { useCalendarEvent } from '../../notes/useCalendarEvent.ts';
+import type { NoteCommands } from '../../notes/useNoteCommands.ts';
+import { noteActions, useNoteActionState } from '../../reasoning/noteActions/index.ts';
+import { NoteActionPicker } from './actions/NoteActionPicker.tsx';
+import { NotePage } from './NotePage.tsx';
+
+interface OpenNotePaneProps {
+  commands: NoteCommands;
+  onManageActions(): void;
+}
+
+const editTitle = (noteId: number, text: string) => noteDrafts.edit(noteId, 'title', text);
+const editContent = (noteId: number, text: string) => noteDrafts.edit(noteId, 'content', text);
+const editSummary = (noteId: number, text: string) => noteDrafts.edit(noteId, 'enhanced_content', text);
+
+function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { note: NoteItem }) {
+  const { t } = useTranslation();
+  const folder = useFolders().find(({ id }) => id === note.folder_id);
+  const event = useCalendarEvent(note.calendar_event_id);
+  const eventName = event?.summary || null;
+  const isRecording = useMeetingRecordingStore(
+    (live) => live.isRecording && live.recordingNoteId === note.id,
+  );
+  const hasLiveLines = useMeetingRecordingStore(({ segments }) => isRecording && segments.length > 0);
+  const actionStream = useNoteActionState(note.id);
+  const summaryAction = useNoteActions().find(
+    ({ translation_key }) => translation_key === DETAILED_NOTES_KEY,
+  );
+  const run = (action: ActionItem | undefined) => action && void runNoteAction(action, note, eventName);
+  const canRun = actionStream.status !== 'processing' && (hasLiveLines || hasActionMaterial(note));
+  const summary = note.enhanced_content;
+
+  return (
+    <NotePage
+      note={note}
+      onTitleChange={editTitle}
+      onContentChange={editContent}
+      enhancement={
+        summary ? { content: summary, isStale: isSummaryStale(note), onChange: editSummary } : undefined
+      }
+      isSaving={useIsSaving()}
+      isRecording={isRecording}
+      onStartRecording={() => startRecordingForNote(note)}
+      onStopRecording={() => stopMeetingRecording()}
+      onExportNote={(format) => noteDrafts.flush().then(() => bridge.exportNote(note.id, format))}
+      onExportTranscript={(format) => bridge.exportTranscript(note.id, format)}
+      onDeleteNote={commands.deleteNote}
+      folderName={folder ? folderDisplayName(folder, t) : null}
+      onMoveToFolder={commands.moveToFolder}
+      onCreateFolderAndMove={commands.createFolderAndMove}
+      calendarEventName={eventName}
+      calendarEventStart={event?.start_time ?? null}
+      actionStream={actionStream}
+      onStopAction={() => noteActions.stop(note.id)}
+      onKeepStoppedAction={() => noteActions.keep(note.id)}
+      onDiscardStoppedAction={() => noteActions.discard(note.id)}
+      onGenerateSummary={() => run(summaryAction)}
+      actionPicker={
+        <NoteActionPicker onRunAction={run} onManageActions={onManageActions} disabled={!canRun} />
+      }
+    />
+  );
+}
+
+/** Only this part of the notes is drawn anew at a keystroke. */
+export function OpenNotePane(props: OpenNotePaneProps) {
+  const note = useShownNote();
+  return note ? (
+    <LoadedNote key={note.id} note={note} {...props} />
+  ) : (
+    <div aria-busy="true" className="h-full" />
+  );
+}

@@ -1,0 +1,127 @@
+import { useCallback, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useShallow } from 'zustand/react/shallow';
+import { inBackground } from '../../notes/inBackground.ts';
+import { recordRequestedMeeting } from '../../notes/noteRecordings.ts';
+import { noteDrafts } from '../../notes/openNote.ts';
+import {
+  containerKeyOf,
+  loadNoteTree,
+  useFolders,
+  useNoteStore,
+  useSpaces,
+} from '../../notes/store/index.ts';
+import { useNoteCommands } from '../../notes/useNoteCommands.ts';
+import { setMeetingRecordingRequest, usePanelStore } from '../../panel/panelNavigation.ts';
+import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
+import { readFlag, writePreference } from '../../preferences.ts';
+import { classNames } from '../kit/classNames.ts';
+import { Button } from '../kit/controls/index.ts';
+import { SparklesIcon, WarningIcon } from '../kit/icons/index.ts';
+import { lazyPart } from '../kit/lazyPart.tsx';
+import { EmptyStateCard } from '../kit/page/index.ts';
+import { NoteActionsManagerDialog } from './actions/NoteActionsManagerDialog.tsx';
+import { ContainerOverview } from './lists/ContainerOverview.tsx';
+import { NoteKindView } from './lists/NoteKindView.tsx';
+import { RecentlyDeletedView } from './lists/RecentlyDeletedView.tsx';
+import { OpenNotePane } from './OpenNotePane.tsx';
+import { NotesTree } from './tree/NotesTree.tsx';
+
+const NotesOnboardingCard = lazyPart(
+  () => import('./actions/NotesOnboardingCard.tsx'),
+  'NotesOnboardingCard',
+);
+
+const INTRODUCED = 'notesOnboardingComplete';
+
+const loadTree = () => inBackground(loadNoteTree());
+
+/** Starts the recording that the service has asked for, as soon as its note is open. */
+function useMeetingRecordingRequest(): void {
+  const request = usePanelStore(({ meetingRecordingRequest }) => meetingRecordingRequest);
+  const note = useNoteStore(({ activeNote }) => (activeNote?.id === request?.noteId ? activeNote : null));
+  useEffect(() => {
+    if (!request || !note) return;
+    // Taken at once: each change of the note would otherwise start it again
+    setMeetingRecordingRequest(null);
+    inBackground(
+      recordRequestedMeeting(note, request.folderId),
+      'Failed to handle automatic meeting recording request',
+    );
+  }, [request, note]);
+}
+
+/** What the main pane shows while no note is open. */
+function ListPane() {
+  const { t } = useTranslation();
+  const { view, context, isLoading } = useNoteStore(
+    useShallow((notes) => ({
+      view: notes.activeView,
+      context: notes.activeContext,
+      isLoading: notes.isTreeLoading,
+    })),
+  );
+  const space = useSpaces().find(({ id }) => id === context?.spaceId);
+  const folder = useFolders().find(({ id }) => id === context?.folderId);
+  if (view === 'trash') return <RecentlyDeletedView />;
+  if (view) return <NoteKindView key={view} view={view} />;
+  if (context && space)
+    return <ContainerOverview key={containerKeyOf(context)} space={space} folder={folder} />;
+  if (isLoading) return <div aria-busy="true" />;
+  return (
+    <EmptyStateCard icon={WarningIcon} title={t('notes.list.couldNotLoad')} className="h-full border-0">
+      <Button size="sm" onClick={loadTree}>
+        {t('common.retry')}
+      </Button>
+    </EmptyStateCard>
+  );
+}
+
+function NotesColumns() {
+  const { t } = useTranslation();
+  const commands = useNoteCommands();
+  const hasOpenNote = useNoteStore(({ activeNoteId }) => activeNoteId !== null);
+  const isTreeAway = useSidePanelLayout().isOn;
+  const [isManagingActions, setIsManagingActions] = useState(false);
+  const manageActions = useCallback(() => setIsManagingActions(true), []);
+  return (
+    <div className="flex h-full">
+      <div
+        inert={isTreeAway}
+        className={classNames(
+          'flex-none overflow-clip transition-[width] duration-300',
+          isTreeAway ? 'w-0' : 'w-52',
+        )}
+      >
+        <div className="flex h-full w-52 flex-col border-border-subtle border-e">
+          <div className="px-2 pt-3 pb-px">
+            <button type="button" className="notes-tree-row kit-focusable" onClick={manageActions}>
+              <SparklesIcon size={15} />
+              {t('notes.sidebar.actions')}
+            </button>
+          </div>
+          <NotesTree commands={commands} />
+        </div>
+      </div>
+      <div className="min-w-0 flex-1">
+        {hasOpenNote ? <OpenNotePane commands={commands} onManageActions={manageActions} /> : <ListPane />}
+      </div>
+      <NoteActionsManagerDialog open={isManagingActions} onOpenChange={setIsManagingActions} />
+    </div>
+  );
+}
+
+/** The notes: their tree, and beside it a note or a list. */
+export function PersonalNotesView() {
+  const [isIntroduced, setIsIntroduced] = useState(() => readFlag(INTRODUCED));
+  useMeetingRecordingRequest();
+  useEffect(() => {
+    loadTree();
+    return () => void noteDrafts.flush();
+  }, []);
+  const finishIntroduction = () => {
+    writePreference(INTRODUCED, true);
+    setIsIntroduced(true);
+  };
+  return isIntroduced ? <NotesColumns /> : <NotesOnboardingCard onComplete={finishIntroduction} />;
+}

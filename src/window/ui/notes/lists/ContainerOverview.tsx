@@ -1,0 +1,92 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { FolderItem, SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
+import { createNote } from '../../../notes/createNote.ts';
+import { folderDisplayName } from '../../../notes/folderNames.ts';
+import {
+  folderContainerKey,
+  loadMoreContainer,
+  setActiveNoteId,
+  spaceContainerKey,
+  useFolders,
+  useNoteStore,
+} from '../../../notes/store/index.ts';
+import { usePagedNotes } from '../../../notes/usePagedNotes.ts';
+import { readPreference, writePreference } from '../../../preferences.ts';
+import { FolderIcon, LockIcon } from '../../kit/icons/index.ts';
+import { Callout } from '../../kit/page/index.ts';
+import { AddExistingNotesDialog } from './AddExistingNotesDialog.tsx';
+import { ListPage, NewNoteButton } from './ListPage.tsx';
+import { NoteList } from './NoteList.tsx';
+
+const INTRO = { key: 'containerOverviewIntroVersion', version: 1 };
+
+function Intro() {
+  const { t } = useTranslation();
+  const [isSeen, setIsSeen] = useState(() => Number(readPreference(INTRO.key)) >= INTRO.version);
+  if (isSeen) return null;
+  const dismiss = () => {
+    writePreference(INTRO.key, INTRO.version);
+    setIsSeen(true);
+  };
+  return (
+    <Callout
+      icon={LockIcon}
+      title={t('notes.overview.banner.title.private')}
+      dismissLabel={t('notes.overview.banner.dismiss')}
+      onDismiss={dismiss}
+    >
+      {t('notes.overview.banner.body.private')}
+    </Callout>
+  );
+}
+
+/** A folder's rows are the store's. A space lists all its notes, in folders or not. */
+function useContainerNotes(space: SpaceItem, folder: FolderItem | undefined) {
+  const key = folder ? folderContainerKey(folder.id) : spaceContainerKey(space.id);
+  const ofSpace = usePagedNotes(folder ? null : { spaceId: space.id });
+  const page = useNoteStore(({ containers }) => containers[key]);
+  const count = useNoteStore(({ counts }) => counts[key]);
+  if (!folder) return ofSpace;
+  return {
+    items: page?.items ?? null,
+    total: count ?? page?.items.length ?? 0,
+    hasMore: Boolean(page?.nextCursor),
+    loadingMore: page?.loadingMore ?? false,
+    loadMore: () => loadMoreContainer(key),
+  };
+}
+
+export function ContainerOverview({ space, folder }: { space: SpaceItem; folder: FolderItem | undefined }) {
+  const { t } = useTranslation();
+  const [isAdding, setIsAdding] = useState(false);
+  const { items, total, ...paging } = useContainerNotes(space, folder);
+  const folderCount = useFolders().filter(({ space_id }) => !folder && space_id === space.id).length;
+  const facts = [
+    ...(folderCount > 0 ? [t('notes.overview.meta.folders', { count: folderCount })] : []),
+    t('notes.spaces.noteCount', { count: total }),
+  ];
+  return (
+    <ListPage
+      icon={folder ? FolderIcon : LockIcon}
+      title={folder ? folderDisplayName(folder, t) : space.name}
+      subtitle={folder?.shared_space_id ? t('notes.sharing.shared') : t('notes.overview.subtitle.private')}
+      facts={items ? facts.join(' · ') : ''}
+      action={Boolean(items?.length) && <NewNoteButton onClick={createNote} />}
+    >
+      {!folder?.shared_space_id && <Intro />}
+      {items && (
+        <NoteList
+          notes={items}
+          paging={paging}
+          onOpenNote={({ id }) => setActiveNoteId(id)}
+          onNewNote={createNote}
+          onAddExisting={folder && (() => setIsAdding(true))}
+        />
+      )}
+      {folder && (
+        <AddExistingNotesDialog open={isAdding} onOpenChange={setIsAdding} targetFolderId={folder.id} />
+      )}
+    </ListPage>
+  );
+}

@@ -1,0 +1,103 @@
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../../bridge/index.ts';
+import { isStop, type TreeRow } from '../../../notes/tree/treeRows.ts';
+import type { NotesTreeModel } from '../../../notes/tree/useNotesTree.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { type ButtonProps, IconButton } from '../../kit/controls/index.ts';
+import { FolderOpenIcon, MoreIcon } from '../../kit/icons/index.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '../../kit/menus/index.ts';
+import './tree.css';
+
+export interface RowProps<Row extends TreeRow = TreeRow> {
+  row: Row;
+  tree: NotesTreeModel;
+}
+
+interface TreeItemProps extends RowProps, ComponentProps<'div'> {
+  /** Buttons at the end of the row, seen while the pointer or the focus is on it. */
+  actions?: ReactNode;
+}
+
+/** What all rows have in common: their place among the others, the focus and the keys. */
+export function TreeItem({ row, tree, actions, className, children, ...props }: TreeItemProps) {
+  const item = useRef<HTMLDivElement>(null);
+  const { wantedKey, focusRow } = tree;
+  const { dragOverKey, dropSuccessKey } = tree.drag.dragState;
+  useEffect(() => {
+    if (wantedKey !== row.key) return;
+    (isStop(row) ? item.current : item.current?.querySelector('button'))?.focus();
+    focusRow(null);
+  }, [wantedKey, row, focusRow]);
+
+  return (
+    <div
+      ref={item}
+      role="treeitem"
+      aria-level={row.parent ? 2 : 1}
+      aria-selected={isStop(row) && tree.shownKey === row.key}
+      tabIndex={tree.tabKey === row.key ? 0 : -1}
+      data-drop={dragOverKey === row.key ? 'over' : dropSuccessKey === row.key ? 'done' : undefined}
+      className={classNames('notes-tree-row kit-focusable', className)}
+      onFocus={() => tree.setFocusedKey(row.key)}
+      onClick={() => tree.activate(row)}
+      onKeyDown={(event) => isStop(row) && tree.pressKey(event, row)}
+      {...props}
+    >
+      {children}
+      {actions && (
+        // Clicks in their menus come through here as well, and are not meant for the row
+        <span role="none" className="notes-tree-actions" onClick={(event) => event.stopPropagation()}>
+          {actions}
+        </span>
+      )}
+    </div>
+  );
+}
+
+export const RowButton = (props: ButtonProps & { label: string }) => (
+  <IconButton className="size-5.5 rounded-md" {...props} />
+);
+
+export function RowMenu({ children }: { children: ReactNode }) {
+  const { t } = useTranslation();
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <RowButton label={t('common.actions')}>
+          <MoreIcon size={14} />
+        </RowButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="start" className="min-w-48">
+        {children}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+/** Whether every note is a Markdown file too. */
+export const useHasNoteFiles = (): boolean => useSettingsStore(({ noteFilesEnabled }) => noteFilesEnabled);
+
+const FILE_MANAGERS = { darwin: 'Finder', win32: 'Explorer', linux: 'Files' };
+
+export function ShowFileItem({ onSelect }: { onSelect(): void }) {
+  const { t } = useTranslation();
+  return (
+    <DropdownMenuItem onSelect={onSelect}>
+      <FolderOpenIcon size={15} />
+      {t('notes.context.showInFileManager', { manager: FILE_MANAGERS[bridge.getPlatform()] })}
+    </DropdownMenuItem>
+  );
+}
+
+/** A row's name for a screen reader, which does not see the number at its end. */
+export function useCountedName(name: string, count: number): string {
+  const { t } = useTranslation();
+  return count > 0 ? `${name}, ${t('notes.spaces.noteCount', { count })}` : name;
+}

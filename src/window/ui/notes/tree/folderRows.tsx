@@ -1,0 +1,182 @@
+import type { ComponentProps } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../../bridge/index.ts';
+import { createNoteIn } from '../../../notes/createNote.ts';
+import { folderDisplayName } from '../../../notes/folderNames.ts';
+import {
+  folderContainerKey,
+  setContainerExpanded,
+  spaceContainerKey,
+  toggleContainer,
+} from '../../../notes/store/index.ts';
+import type { FolderRow, NewFolderRow, SpaceRow } from '../../../notes/tree/treeRows.ts';
+import { NameInput } from '../../kit/controls/index.ts';
+import {
+  CheckIcon,
+  ChevronRightIcon,
+  FolderIcon,
+  FolderOpenIcon,
+  type Icon,
+  LockIcon,
+  PencilIcon,
+  PlusIcon,
+  TrashIcon,
+  UsersIcon,
+} from '../../kit/icons/index.ts';
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../kit/menus/index.ts';
+import {
+  RowButton,
+  RowMenu,
+  type RowProps,
+  ShowFileItem,
+  TreeItem,
+  useCountedName,
+  useHasNoteFiles,
+} from './TreeItem.tsx';
+
+/** The icon gives way to an arrow while the pointer is on its row. */
+export const Twisty = ({
+  icon: Sign,
+  size = 15,
+  ...props
+}: ComponentProps<'span'> & { icon: Icon; size?: number }) => (
+  <span aria-hidden="true" className="notes-tree-twisty" {...props}>
+    <Sign size={size} />
+    <ChevronRightIcon size={13} />
+  </span>
+);
+
+function FolderNameField(props: ComponentProps<typeof NameInput>) {
+  const { t } = useTranslation();
+  const label = t('notes.folders.folderName');
+  return (
+    <div role="treeitem" tabIndex={-1} aria-level={1} aria-selected={false} aria-label={label}>
+      <NameInput aria-label={label} placeholder={label} className="h-7 rounded-lg px-2" {...props} />
+    </div>
+  );
+}
+
+export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
+  const { t } = useTranslation();
+  const title = t('notes.spaces.privateSpaces');
+  const startFolder = () => {
+    setContainerExpanded(row.key, true);
+    tree.setIsNamingFolder(true);
+  };
+  return (
+    <TreeItem
+      row={row}
+      tree={tree}
+      aria-label={title}
+      aria-expanded={row.isExpanded}
+      className="notes-tree-heading"
+      {...tree.drag.dropTargetHandlers({ spaceId: row.space.id, folderId: null })}
+      actions={
+        <RowButton label={t('notes.context.newFolder')} onClick={startFolder}>
+          <PlusIcon size={14} />
+        </RowButton>
+      }
+    >
+      <button type="button" className="kit-focusable" onClick={() => toggleContainer(row.key)}>
+        <Twisty icon={LockIcon} size={13} />
+        <span className="kit-eyebrow truncate">{title}</span>
+      </button>
+    </TreeItem>
+  );
+}
+
+export function NewFolderItemRow({ row: { space }, tree }: RowProps<NewFolderRow>) {
+  return (
+    <FolderNameField
+      onDone={async (name, by) => {
+        tree.setIsNamingFolder(false);
+        const folder = name ? await tree.folders.create(name, space.id) : undefined;
+        if (by === 'key') tree.focusRow(folder ? folderContainerKey(folder.id) : spaceContainerKey(space.id));
+      }}
+    />
+  );
+}
+
+function FolderMenu({ row: { key, folder, count }, tree }: RowProps<FolderRow>) {
+  const { t } = useTranslation();
+  const hasFiles = useHasNoteFiles();
+  const { canShare, canDelete, teamName: team } = tree.folders.sharingOf(folder);
+  if (folder.is_default && !hasFiles) return null;
+  return (
+    <RowMenu>
+      {hasFiles && <ShowFileItem onSelect={() => bridge.showFolderInExplorer(folder.name)} />}
+      {!folder.is_default && (
+        <>
+          {hasFiles && <DropdownMenuSeparator />}
+          <DropdownMenuItem onSelect={() => tree.setRenamingKey(key)}>
+            <PencilIcon size={15} />
+            {t('notes.context.rename')}
+          </DropdownMenuItem>
+          {canShare && (
+            <DropdownMenuItem onSelect={() => tree.folders.askToShare(folder)}>
+              <UsersIcon size={15} />
+              {team ? t('notes.sharing.shareWith', { team }) : t('notes.sharing.shareWithTeam')}
+            </DropdownMenuItem>
+          )}
+          {canDelete && <DropdownMenuSeparator />}
+          {canDelete && (
+            <DropdownMenuItem
+              className="kit-row-destructive"
+              onSelect={() => tree.folders.askToDelete(folder, count)}
+            >
+              <TrashIcon size={15} />
+              {t('notes.context.delete')}
+            </DropdownMenuItem>
+          )}
+        </>
+      )}
+    </RowMenu>
+  );
+}
+
+export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
+  const { t } = useTranslation();
+  const { key, folder, count, isExpanded } = row;
+  const name = folderDisplayName(folder, t);
+  const countedName = useCountedName(name, count);
+  const { shared, teamName: team } = tree.folders.sharingOf(folder);
+  const sharedText = team ? t('notes.sharing.sharedWith', { team }) : t('notes.sharing.shared');
+
+  if (tree.renamingKey === key) {
+    const rename = (newName: string | null, by: 'key' | 'blur') => {
+      tree.setRenamingKey(null);
+      if (by === 'key') tree.focusRow(key);
+      if (newName && newName !== folder.name) void tree.folders.rename(folder, newName);
+    };
+    return <FolderNameField defaultValue={folder.name} onDone={rename} />;
+  }
+  return (
+    <TreeItem
+      row={row}
+      tree={tree}
+      aria-label={countedName}
+      aria-expanded={isExpanded}
+      title={shared ? `${name} · ${sharedText}` : name}
+      {...tree.drag.dropTargetHandlers({ spaceId: folder.space_id, folderId: folder.id, folder })}
+      actions={
+        <>
+          <RowButton label={t('notes.list.newNote')} onClick={() => createNoteIn(folder.space_id, folder.id)}>
+            <PlusIcon size={14} />
+          </RowButton>
+          <FolderMenu row={row} tree={tree} />
+        </>
+      }
+    >
+      <Twisty
+        icon={isExpanded ? FolderOpenIcon : FolderIcon}
+        onClick={(event) => {
+          event.stopPropagation();
+          toggleContainer(key);
+        }}
+      />
+      <bdi className="truncate">{name}</bdi>
+      {shared && <UsersIcon size={12} role="img" aria-label={sharedText} />}
+      {tree.drag.dragState.dropSuccessKey === key && <CheckIcon size={13} className="text-success" />}
+    </TreeItem>
+  );
+}

@@ -1,0 +1,127 @@
+import { useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
+import { spaceDisplayName } from '../../../notes/folderNames.ts';
+import type { SearchRow } from '../../../panel/commandSearchRows.ts';
+import {
+  openContainer,
+  openLabel,
+  openNote,
+  setCommandSearchOpen,
+  showView,
+  usePanelStore,
+} from '../../../panel/panelNavigation.ts';
+import { useEverythingSearch } from '../../../panel/useCommandSearch.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { ChevronDownIcon } from '../../kit/icons/index.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../../kit/menus/index.ts';
+import { LabelDot } from '../../labels/LabelChip.tsx';
+import { SearchDialog, SearchPalette } from './SearchPalette.tsx';
+
+function goTo(row: SearchRow): void {
+  if (row.kind === 'label') openLabel(row.label.id);
+  else if (row.kind === 'container') openContainer(row.container.spaceId, row.container.folderId);
+  else if (row.kind === 'note') openNote(row.note.id, row.note.folder_id, row.note.space_id);
+  else showView('home');
+  setCommandSearchOpen(false);
+}
+
+interface SpaceFilterProps {
+  spaces: readonly SpaceItem[];
+  spaceId: number | null;
+  onChange(spaceId: number | null): void;
+  onClosed(): void;
+}
+
+function SpaceFilter({ spaces, spaceId, onChange, onClosed }: SpaceFilterProps) {
+  const { t } = useTranslation();
+  const chosen = spaces.find(({ id }) => id === spaceId);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="secondary" size="sm">
+          {chosen ? spaceDisplayName(chosen, t) : t('commandSearch.allSpaces')}
+          <ChevronDownIcon size={12} />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        align="end"
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          onClosed();
+        }}
+      >
+        <DropdownMenuItem onSelect={() => onChange(null)}>{t('commandSearch.allSpaces')}</DropdownMenuItem>
+        <DropdownMenuSeparator />
+        {spaces.map((space) => (
+          <DropdownMenuItem key={space.id} onSelect={() => onChange(space.id)}>
+            {spaceDisplayName(space, t)}
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function EverythingSearch() {
+  const { t } = useTranslation();
+  const input = useRef<HTMLInputElement>(null);
+  const [query, setQuery] = useState('');
+  const [spaceId, setSpaceId] = useState<number | null>(null);
+  const { spaces, filter, hasLabels, ...found } = useEverythingSearch(query, spaceId);
+  const { token, label } = filter;
+  const nothingFound = query.trim() ? t('commandSearch.noResults') : t('commandSearch.emptyState');
+  const headings = {
+    label: t('labels.search.section'),
+    container: t('commandSearch.sections.jumpTo'),
+    note: label ? (
+      <>
+        <LabelDot color={label.color} />
+        {t('labels.search.labelled', { name: label.name })}
+      </>
+    ) : (
+      t('commandSearch.sections.notes')
+    ),
+    transcript: t('commandSearch.sections.transcripts'),
+  };
+  return (
+    <SearchPalette
+      {...found}
+      query={query}
+      onQueryChange={setQuery}
+      inputRef={input}
+      placeholder={t('commandSearch.placeholder')}
+      emptyText={token && !label ? t('labels.search.noLabel', { name: token }) : nothingFound}
+      headings={headings}
+      hint={hasLabels && t('labels.search.hint')}
+      filter={
+        spaces.length > 1 && (
+          <SpaceFilter
+            spaces={spaces}
+            spaceId={spaceId}
+            onChange={setSpaceId}
+            onClosed={() => input.current?.focus()}
+          />
+        )
+      }
+      onChoose={goTo}
+    />
+  );
+}
+
+/** Finds labels, folders, notes and recent dictations, and goes there. */
+export function CommandSearch() {
+  const isOpen = usePanelStore(({ commandSearchOpen }) => commandSearchOpen);
+  if (!isOpen) return null;
+  return (
+    <SearchDialog open onOpenChange={setCommandSearchOpen}>
+      <EverythingSearch />
+    </SearchDialog>
+  );
+}

@@ -1,0 +1,164 @@
+import { Fragment, type KeyboardEvent, type ReactNode, type Ref, useEffect, useId, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { clamp } from '../../../../shared/clamp.ts';
+import type { SearchRow } from '../../../panel/commandSearchRows.ts';
+import { IconButton } from '../../kit/controls/index.ts';
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/dialogs/index.ts';
+import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
+import { KbdChip } from '../../kit/page/index.ts';
+import { SearchResult } from './SearchResult.tsx';
+import '../../kit/menus/menu.css';
+
+export interface OpenState {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+}
+
+/** What stands in it is made anew at each opening. */
+export function SearchDialog({ children, ...state }: OpenState & { children: ReactNode }) {
+  const { t } = useTranslation();
+  return (
+    <Dialog {...state}>
+      <DialogContent hideClose className="mt-[12vh] flex max-h-[80vh] max-w-xl flex-col gap-0 p-0">
+        <DialogTitle className="sr-only">{t('commandSearch.title')}</DialogTitle>
+        <DialogDescription className="sr-only">{t('commandSearch.description')}</DialogDescription>
+        {children}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface SearchPaletteProps {
+  query: string;
+  onQueryChange(query: string): void;
+  placeholder: string;
+  rows: readonly SearchRow[];
+  /** The rows are still those of an earlier query. */
+  isPending: boolean;
+  emptyText: string;
+  headings?: Partial<Record<SearchRow['kind'], ReactNode>>;
+  /** Stands before the text field. */
+  filter?: ReactNode;
+  hint?: string | false;
+  inputRef?: Ref<HTMLInputElement>;
+  onChoose(row: SearchRow): void;
+}
+
+function KeyHints({ hint }: Pick<SearchPaletteProps, 'hint'>) {
+  const { t } = useTranslation();
+  const hints = [
+    [['↑', '↓'], t('commandSearch.footer.navigate')],
+    [['↵'], t('commandSearch.footer.open')],
+    [['Esc'], t('commandSearch.footer.dismiss')],
+  ] as const;
+  return (
+    <div className="flex flex-none items-center gap-4 border-border-subtle border-t px-4 py-2.5 text-muted-foreground text-xs">
+      {hints.map(([keys, text]) => (
+        <span key={text} className="flex items-center gap-1">
+          {keys.map((key) => (
+            <KbdChip key={key} variant="ghost">
+              {key}
+            </KbdChip>
+          ))}
+          <span className="ms-0.5">{text}</span>
+        </span>
+      ))}
+      {hint && <span className="ms-auto truncate">{hint}</span>}
+    </div>
+  );
+}
+
+/** One text field, and under it what it finds. */
+export function SearchPalette(props: SearchPaletteProps) {
+  const { query, onQueryChange, placeholder, rows, isPending, headings = {}, onChoose } = props;
+  const { t } = useTranslation();
+  const listId = useId();
+  // New rows begin at the top again
+  const [mark, setMark] = useState({ rows, index: 0 });
+  const highlighted = mark.rows === rows ? mark.index : 0;
+  /** Enter came before the answer: it is meant for what the answer brings. */
+  const [isChoosing, setIsChoosing] = useState(false);
+  const row = rows[highlighted];
+  const rowId = row && listId + row.key;
+
+  useEffect(() => document.getElementById(rowId ?? '')?.scrollIntoView({ block: 'nearest' }), [rowId]);
+  useEffect(() => {
+    if (!isChoosing || (isPending && highlighted === 0)) return;
+    setIsChoosing(false);
+    if (row) onChoose(row);
+  }, [isChoosing, isPending, highlighted, row, onChoose]);
+
+  function pressKey(event: KeyboardEvent): void {
+    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0;
+    if (event.nativeEvent.isComposing || (step === 0 && event.key !== 'Enter')) return;
+    event.preventDefault();
+    if (step === 0) setIsChoosing(true);
+    else setMark({ rows, index: clamp(highlighted + step, 0, rows.length - 1) });
+  }
+
+  return (
+    <>
+      <div className="kit-dialog-search">
+        <FindIcon size={16} />
+        <input
+          ref={props.inputRef}
+          role="combobox"
+          aria-label={placeholder}
+          aria-expanded={rows.length > 0}
+          aria-controls={listId}
+          aria-activedescendant={rowId}
+          placeholder={placeholder}
+          value={query}
+          onChange={(event) => onQueryChange(event.target.value)}
+          onKeyDown={pressKey}
+        />
+        {query && (
+          <IconButton
+            label={t('commandSearch.clear')}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => onQueryChange('')}
+          >
+            <CloseIcon size={14} />
+          </IconButton>
+        )}
+        {props.filter}
+      </div>
+      <div
+        id={listId}
+        role="listbox"
+        aria-label={t('commandSearch.title')}
+        hidden={rows.length === 0}
+        className="kit-scroll max-h-85 scroll-pt-9 scroll-pb-2 p-2"
+      >
+        {rows.map((listed, index) => (
+          <Fragment key={listed.key}>
+            {listed.kind !== rows[index - 1]?.kind && headings[listed.kind] && (
+              <div aria-hidden="true" className="kit-eyebrow flex items-center gap-1.5 px-2.5 pt-2 pb-1">
+                {headings[listed.kind]}
+              </div>
+            )}
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys go to the text field */}
+            <div
+              id={listId + listed.key}
+              role="option"
+              tabIndex={-1}
+              aria-selected={index === highlighted}
+              data-highlighted={index === highlighted ? '' : undefined}
+              className="kit-row gap-3"
+              onPointerMove={() => index !== highlighted && setMark({ rows, index })}
+              onClick={() => onChoose(listed)}
+            >
+              <SearchResult row={listed} />
+            </div>
+          </Fragment>
+        ))}
+      </div>
+      {rows.length === 0 && (
+        <p role="status" className="grid h-28 place-items-center text-muted-foreground">
+          {!isPending && props.emptyText}
+        </p>
+      )}
+      <KeyHints hint={props.hint ?? false} />
+    </>
+  );
+}
