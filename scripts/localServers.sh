@@ -50,7 +50,8 @@ prepare_speech_server() {
   touch "$small_recogniser/whisper-models/ggml-base.bin"
 }
 
-# Takes minutes, so it goes on beside the running application, with what the user's work leaves over.
+# Takes minutes, so it goes on beside the running application, with what the user's work leaves over. In a session of
+# its own the kernel would give it an equal share of the processor, whatever its priority.
 prepare_language_model_server() {
-  setsid --fork nice -n 19 ionice -c 3 -t scripts/buildLlamaServer.sh </dev/null &>build/llama-server.out
+  (nohup nice -n 19 ionice -c 3 -t scripts/buildLlamaServer.sh </dev/null &>>build/llama-server.out &)
 }

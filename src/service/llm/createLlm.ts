@@ -8,7 +8,7 @@ import { watchChats } from './inference/watchChats.ts';
 import { LocalModels, type LocalModelsNeeds } from './models/localModels.ts';
 import { type ModelChannelNeeds, registerModelChannels } from './models/modelChannels.ts';
 import { LocalEmbeddings, type LocalEmbeddingsNeeds } from './search/localEmbeddings.ts';
-import { QdrantManager } from './search/qdrantManager.ts';
+import { QdrantManager, type QdrantNeeds } from './search/qdrantManager.ts';
 import { VectorIndex } from './search/vectorIndex.ts';
 import { findLlamaPrograms } from './server/llamaPrograms.ts';
 import { LlamaServerManager, type LlamaServerNeeds } from './server/llamaServerManager.ts';
@@ -17,6 +17,7 @@ import { type ProgramChannelNeeds, registerProgramChannels } from './server/prog
 export interface LlmNeeds
   extends LocalModelsNeeds,
     LocalEmbeddingsNeeds,
+    QdrantNeeds,
     Omit<LlamaServerNeeds, 'findPrograms'>,
     Omit<ModelChannelNeeds, 'models'>,
     Omit<ProgramChannelNeeds, 'server'>,

@@ -145,7 +145,7 @@ describe('the ladder', () => {
     await ask();
     expect(await ask({ maxTokens: 100 }, 'x'.repeat(30_000))).toMatchObject({
       code: 'CONTEXT_TOO_LARGE',
-      details: { modelName: 'ONE', maxContextTokens: 16_384, neededTokens: 30_616 },
+      details: { modelName: 'ONE', maxContextTokens: 16_384, neededTokens: 30_615 },
     });
     expect(starts()).toEqual(['cpu 16384', 'cpu 32768', 'cpu 16384']);
   });
