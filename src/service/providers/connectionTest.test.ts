@@ -39,6 +39,10 @@ it.each([
     'passed',
   );
   expect(await outcomeOf({ provider, model: 'listed', apiKey: 'wrong' })).toBe('credentialsRejected');
+  // Where the list is public, a chat without messages is sent on purpose.
+  expect(server().world.complaints.splice(0)).toHaveLength(
+    ['openrouter', 'tinfoil'].includes(provider) ? 1 : 0,
+  );
 });
 
 const corti = { provider: 'corti', scope: 'transcription', clientId: CORTI_CLIENT_ID } as const;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { bridge } from '../../bridge/index.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
@@ -8,6 +8,11 @@ import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
 import { createRecordingEngine } from './createRecordingEngine.ts';
 import { atRest, DictationSession } from './dictationSession.ts';
 
+// The engine loads these at its first dictation, which takes longer than any test may.
+beforeAll(
+  () => Promise.all([import('../reasoning/reasoningStep.ts'), import('../../reasoning/reasoning.ts')]),
+  60_000,
+);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
@@ -64,6 +69,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
     await settle();
   };
   const finishRecording = async () => {
+    await vi.dynamicImportSettled();
     audio.recorders.at(-1)?.finish('sound');
     await settle();
   };

@@ -94,9 +94,9 @@ it.each<[Partial<SettingsFields>, string, object]>([
     rawText: 'heard',
     source: 'openai-reasoned',
   });
-  const request = fetch.mock.calls[0]?.[1];
-  const sent = [...(request?.body as FormData)].slice(1).map(([name, value]) => `${name}=${value}`);
-  expect([sent.join(' '), request?.headers]).toEqual([fields, headers]);
+  const request = fetch.mock.calls[0]?.[1] ?? {};
+  const sent = [...(request.body as FormData)].slice(1).map(([name, value]) => `${name}=${value}`);
+  expect([sent.join(' '), request.headers]).toEqual([fields, headers]);
 });
 
 it.each([
