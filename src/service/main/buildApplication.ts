@@ -266,6 +266,7 @@ export function buildApplication({
         ...speech,
         llm,
         meetings,
+        speakers,
         onnx: background.onnx,
         userData,
         database: background.database,
@@ -294,6 +295,7 @@ export function buildApplication({
     settingsFile: environment.file,
     openPath: (path) => shell.openPath(path),
   });
+  scope.onStop(() => windows.controlPanel.letPageSave());
   // The first to hear of the end: every helper and every page is closed on purpose from then on.
   scope.onStop(() => telemetry.beginTelemetryShutdown());
   return {

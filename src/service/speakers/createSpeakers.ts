@@ -106,6 +106,9 @@ export function createSpeakers(needs: SpeakersNeeds) {
         logger.debug('Diarization model auto-download error (non-fatal)', { error: messageOf(error) });
       });
     },
-    stop: () => void models.cancelDownload(),
+    async stop(): Promise<void> {
+      models.cancelDownload();
+      await diarization.shutdown();
+    },
   };
 }

@@ -21,6 +21,7 @@ export interface EraseNeeds {
   llm: { shutDown(): Promise<void>; models: { deleteAllModels(): Promise<void> } };
   onnx: { stop(): Promise<void> };
   meetings: { stop(): Promise<unknown> };
+  speakers: { stop(): Promise<void> };
   database: Pick<Store, 'close' | 'deleteFiles'>;
   environment: { clearAllPersistedData(): Promise<unknown> };
   autoStart: { setAutoStartEnabled(enabled: boolean): Promise<void> };
@@ -57,6 +58,7 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     ['Meetings stop', () => needs.meetings.stop()],
     ['Parakeet stop', () => needs.parakeet.stopServer()],
     ['Whisper stop', () => needs.whisper.stopServer()],
+    ['Diarization stop', () => needs.speakers.stop()],
     ['Vector index stop', () => needs.llm.shutDown()],
     ['Embedding worker stop', () => needs.onnx.stop()],
     ['DB close', () => database.close()],

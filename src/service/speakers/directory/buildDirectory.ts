@@ -9,6 +9,8 @@ import { inferOwnerNames, inferSelfEmails, type PreparedNote, prepareNote } from
 import { type DirectoryContext, namingContext, rankCandidates } from './rankCandidates.ts';
 import { speakerTurns } from './speakerTurns.ts';
 
+const NOTES_BETWEEN_YIELDS = 32;
+
 export interface BuiltDirectory extends CardSources {
   /** In the order in which they are shown. */
   clusters: DirectoryCard[];
@@ -32,12 +34,31 @@ const contactNames = (contacts: DirectorySnapshot['contacts']): Map<string, stri
     }),
   );
 
-function membersOf(notes: readonly PreparedNote[], voices: readonly VoiceItem[]): CardSources['memberOf'] {
+/** Reading a year of transcripts in one go would hold up a dictation for a second. */
+async function mapInChunks<Item, Result>(
+  items: readonly Item[],
+  make: (item: Item) => Result,
+  { onYield }: ClusterOptions,
+) {
+  const results: Result[] = [];
+  for (const item of items) if (results.push(make(item)) % NOTES_BETWEEN_YIELDS === 0) await onYield?.();
+  return results;
+}
+
+async function membersOf(
+  notes: readonly PreparedNote[],
+  voices: readonly VoiceItem[],
+  options: ClusterOptions,
+): Promise<CardSources['memberOf']> {
   const voiced = new Set(voices.map(({ noteId }) => noteId));
+  const factsOf = ({ id, title, date, transcript }: PreparedNote) =>
+    [id, { title, date, turns: speakerTurns(transcript) }] as const;
   const facts = new Map(
-    notes
-      .filter(({ id }) => voiced.has(id))
-      .map(({ id, title, date, transcript }) => [id, { title, date, turns: speakerTurns(transcript) }]),
+    await mapInChunks(
+      notes.filter(({ id }) => voiced.has(id)),
+      factsOf,
+      options,
+    ),
   );
   return ({ noteId, speakerId }): VoiceMember => {
     const note = facts.get(noteId);
@@ -51,12 +72,12 @@ export async function buildDirectory(
   snapshot: DirectorySnapshot,
   options: DirectoryOptions = {},
 ): Promise<BuiltDirectory> {
-  const notes = snapshot.notes.map(prepareNote);
+  const notes = await mapInChunks(snapshot.notes, prepareNote, options);
   const noteById = new Map(notes.map((note) => [note.id, note]));
   const selfEmails = inferSelfEmails(notes, options.selfEmails ?? []);
   const voices = collectVoices(snapshot, noteById, selfEmails);
   const dimension = voices[0]?.vector.length ?? 0;
-  const memberOf = membersOf(notes, voices);
+  const memberOf = await membersOf(notes, voices, options);
   // The result is kept for as long as the application runs, and needs none of the words.
   for (const note of notes) note.transcript = [];
 

@@ -158,12 +158,10 @@ export function cannotLink(
 }
 
 /** The people on whom all calendars agree; null where none says anything. */
-export const commonInvitees = (parts: readonly Constraints[]): ReadonlySet<string> | null =>
-  parts.reduce<ReadonlySet<string> | null>(
-    (common, { invitees }) =>
-      common && invitees ? new Set([...common].filter((email) => invitees.has(email))) : (common ?? invitees),
-    null,
-  );
+export function commonInvitees(parts: readonly Constraints[]): ReadonlySet<string> | null {
+  const [first, ...others] = parts.map(({ invitees }) => invitees).filter((invitees) => invitees !== null);
+  return first ? new Set([...first].filter((email) => others.every((other) => other.has(email)))) : null;
+}
 
 export const mergeConstraints = (parts: readonly Constraints[]): Constraints => ({
   notes: new Set(parts.flatMap(({ notes }) => [...notes])),

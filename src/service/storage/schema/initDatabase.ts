@@ -1,13 +1,12 @@
 import type { Database } from 'better-sqlite3';
 import type { Logger } from '../../../shared/logger.ts';
-import { calendarGroupTables } from '../speakers/calendarGroupMembers.ts';
-import { speakerProvenanceTables } from '../speakers/speakerCorrections.ts';
 import { actionTables, conversationTables } from './assistantTables.ts';
 import { counterTables, dictionaryTables, historyTables } from './dictationTables.ts';
 import { calendarTables, speakerTables } from './meetingTables.ts';
 import { indexNotes } from './noteSearchIndex.ts';
 import { folderTables, noteTables } from './noteTables.ts';
 import { rebuildFolders } from './rebuildFolders.ts';
+import { calendarGroupTables, speakerProvenanceTables } from './speakerNameTables.ts';
 import { addFoldersAndSpace, fillGaps, keepBuiltinActions } from './standingRows.ts';
 import { completeTables, type TableGroup } from './tables.ts';
 import { runVersionedSteps } from './versionedSteps.ts';

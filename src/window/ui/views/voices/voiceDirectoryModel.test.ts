@@ -37,7 +37,7 @@ const card = (id: string, more: Partial<VoiceCluster> = {}): VoiceCluster => ({
   ...more,
 });
 const cards = (ids: string) => [...ids].map((id) => card(id));
-const after = (...actions: VoicesAction[]) => actions.reduce(voicesReducer, initialVoicesState);
+const stateAfter = (...actions: VoicesAction[]) => actions.reduce(voicesReducer, initialVoicesState);
 
 describe('the focus', () => {
   it.each([
@@ -48,7 +48,7 @@ describe('the focus', () => {
   ])('in %s goes from the confirmed %s, which leaves "%s", to %s', (before, id, left, activeId) => {
     const confirmed = { type: 'confirmed', id, noteIds: [1], clusters: cards(left) } as const;
     expect(
-      after({ type: 'loaded', clusters: cards(before) }, { type: 'focus', id }, confirmed).activeId,
+      stateAfter({ type: 'loaded', clusters: cards(before) }, { type: 'focus', id }, confirmed).activeId,
     ).toBe(activeId);
   });
 
@@ -58,10 +58,10 @@ describe('the focus', () => {
       clusters: [...cards('ab'), card('once', { meetingCount: 1 })],
     };
     const far: VoicesAction = { type: 'move', delta: 9 };
-    expect(after(loaded, { type: 'move', delta: -1 }).activeId).toBe('a');
-    expect(after(loaded, far).activeId).toBe('b');
-    expect(after(loaded, { type: 'toggleOnce' }, far).activeId).toBe('once');
-    expect(after(loaded, { type: 'toggleOnce' }, far, { type: 'toggleOnce' }).activeId).toBe('a');
+    expect(stateAfter(loaded, { type: 'move', delta: -1 }).activeId).toBe('a');
+    expect(stateAfter(loaded, far).activeId).toBe('b');
+    expect(stateAfter(loaded, { type: 'toggleOnce' }, far).activeId).toBe('once');
+    expect(stateAfter(loaded, { type: 'toggleOnce' }, far, { type: 'toggleOnce' }).activeId).toBe('a');
   });
 });
 
@@ -74,7 +74,7 @@ it('counts what was named and skipped, and takes it back on an undo', () => {
     { type: 'confirmed', id: 'a', noteIds: [1, 2], clusters: cards('bc') },
     { type: 'skipped', id: 'b', clusters: cards('c') },
   ];
-  expect(voicesProgress(after(...handled))).toEqual({ named: 1, total: 3, remaining: 1 });
+  expect(voicesProgress(stateAfter(...handled))).toEqual({ named: 1, total: 3, remaining: 1 });
   const undone: VoicesAction = {
     type: 'undone',
     kind: 'apply',
@@ -82,14 +82,14 @@ it('counts what was named and skipped, and takes it back on an undo', () => {
     focusId: 'a',
     noteIds: [1, 2],
   };
-  const state = after(...handled, undone, undone);
+  const state = stateAfter(...handled, undone, undone);
   expect(state).toMatchObject({ activeId: 'a', named: 0, skipped: 1, namedNoteIds: [], membersOpenId: null });
   expect(Object.keys(state.drafts)).toEqual(['c']);
 });
 
 it('confirms with the edited pre-fill, also after the service has changed its mind, and without the unticked', () => {
   const prefilled = card('a', { prefill: { name: 'Ann ', email: null, profileId: 4, source: 'profile' } });
-  const state = after(
+  const state = stateAfter(
     { type: 'loaded', clusters: [prefilled] },
     { type: 'draft', id: 'a', patch: { email: ' Ann@A.test' } },
     ...['1:speaker_0', '2:speaker_0', '1:speaker_0'].map(
