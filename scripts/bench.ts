@@ -3,10 +3,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { atRest } from './bench/atRest.ts';
+import { clickToSound } from './bench/clickToSound.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
 import { keyProxy } from './bench/keyProxy.ts';
 import { Microphone } from './bench/microphone.ts';
 import { pressToSound } from './bench/pressToSound.ts';
+import { releaseToCleanedText } from './bench/releaseToCleanedText.ts';
 import { releaseToText } from './bench/releaseToText.ts';
 import { searchByMeaning } from './bench/searchByMeaning.ts';
 import { buildStage, makeSettings } from './bench/stage.ts';
@@ -31,7 +33,9 @@ try {
   print(await releaseToText(stage));
   print(...(await atRest(application)));
   await application.quit();
+  print(await releaseToCleanedText(stage));
   print(await keyProxy(stage.desktop));
+  print(await clickToSound(stage.desktop));
 } finally {
   await stage.stop();
 }

@@ -68,6 +68,18 @@ test.each<[string, StoredTranscriptSegment[], object, number[]]>([
   });
 });
 
+test.each([{}, { endTimestamp: 20 }])(
+  'a quick and longer answer (%j) gives its name to nobody else',
+  (end) => {
+    const segments = [said(A, 10), said(B, 15.1)];
+    const previous = [old('speaker_0', 10), old('speaker_1', 15, { text: 'A much longer answer', ...end })];
+    expect(buildNoteSegments({ segments, callEndedAt: null }, previous).speakerIds).toEqual({
+      [A]: 'speaker_0',
+      [B]: 'speaker_1',
+    });
+  },
+);
+
 test('names and locks survive, guesses do not, and talk after the call counts from its end', () => {
   const previous = [
     old('speaker_0', 10, { speakerName: 'Sam' }),

@@ -2,6 +2,8 @@ import { isEpochStamp, type StoredTranscriptSegment } from '../../../shared/meet
 import { type AlignedSegment, REMOTE_PREFIX, ROOM_PREFIX } from './records.ts';
 
 const VOTE_REACH_SECONDS = 1;
+/** Tells about how long a live line took, which has no end. */
+const CHARACTERS_PER_SECOND = 15;
 
 export interface Inheritance {
   /** What each cluster became in the last run; only when the clusters are the very same. */
@@ -10,8 +12,10 @@ export interface Inheritance {
   origin?: number | null;
 }
 
+/** A line of the transcript that is replaced, in seconds. */
 interface Voter {
-  time: number;
+  start: number;
+  end: number;
   id: string;
   weight: number;
 }
@@ -52,21 +56,13 @@ export function inheritSpeakerIds(
   for (const { prefix } of SIDES) for (const cluster of unnamed(prefix)) claim(cluster, fixedIds[cluster]);
   const secondsOf = clockOf(previous, origin);
   for (const { prefix, holds } of SIDES) {
-    const voters = previous
-      .filter(holds)
-      .flatMap(({ speaker = '', timestamp, text }): Voter[] =>
-        Number.isFinite(timestamp) && numberOf(speaker) !== null
-          ? [{ time: secondsOf(timestamp ?? 0), id: speaker, weight: text?.length || 1 }]
-          : [],
-      );
+    const voters = previous.filter(holds).flatMap((line) => voterOf(line, secondsOf) ?? []);
+    const votes = countVotes(
+      segments.filter(({ speaker }) => speaker.startsWith(prefix)),
+      voters,
+    );
     const ranked = unnamed(prefix)
-      .map((cluster) => ({
-        cluster,
-        ...bestVote(
-          segments.filter(({ speaker }) => speaker === cluster),
-          voters,
-        ),
-      }))
+      .map((cluster) => ({ cluster, ...bestVote(votes.get(cluster)) }))
       .sort((first, second) => second.weight - first.weight);
     for (const { cluster, id } of ranked) claim(cluster, id);
     for (const cluster of unnamed(prefix)) ids[cluster] = `speaker_${nextNumber++}`;
@@ -86,17 +82,42 @@ function clockOf(
   return (stamp) => (isEpochStamp(stamp) ? (stamp - (origin ?? firstLive)) / 1000 : stamp);
 }
 
-function bestVote(
+function voterOf(line: StoredTranscriptSegment, secondsOf: (stamp: number) => number): Voter | null {
+  const { speaker: id, timestamp, endTimestamp } = line;
+  if (!id || numberOf(id) === null || typeof timestamp !== 'number') return null;
+  const [start, weight] = [secondsOf(timestamp), line.text?.length || 1];
+  const end =
+    typeof endTimestamp === 'number' ? secondsOf(endTimestamp) : start + weight / CHARACTERS_PER_SECOND;
+  return { start, end, id, weight };
+}
+
+/**
+ * A line votes once, for the paragraph that it shares most of its time with. An answer begins the moment that the
+ * question ends; voting for both, it would hand its name to the one who asked.
+ */
+function countVotes(
   segments: readonly AlignedSegment[],
   voters: readonly Voter[],
-): { id?: string; weight: number } {
-  const votes = new Map<string, number>();
-  for (const { timestamp, end } of segments) {
-    for (const { time, id, weight } of voters) {
-      if (time < timestamp - VOTE_REACH_SECONDS || time > end + VOTE_REACH_SECONDS) continue;
-      votes.set(id, (votes.get(id) ?? 0) + weight);
-    }
+): Map<string, Map<string, number>> {
+  const votes = new Map<string, Map<string, number>>();
+  for (const { start, end, id, weight } of voters) {
+    const shared = (segment: AlignedSegment) =>
+      Math.min(end, segment.end) - Math.max(start, segment.timestamp);
+    const [own] = segments
+      .filter(
+        (segment) =>
+          (segment.timestamp - VOTE_REACH_SECONDS <= start && start <= segment.end + VOTE_REACH_SECONDS) ||
+          shared(segment) > 0,
+      )
+      .sort((first, second) => shared(second) - shared(first));
+    if (!own) continue;
+    const ofCluster = votes.get(own.speaker) ?? new Map<string, number>();
+    votes.set(own.speaker, ofCluster.set(id, (ofCluster.get(id) ?? 0) + weight));
   }
+  return votes;
+}
+
+function bestVote(votes: ReadonlyMap<string, number> = new Map()): { id?: string; weight: number } {
   const [id, weight = 0] = [...votes].sort((first, second) => second[1] - first[1])[0] ?? [];
   return { id, weight };
 }

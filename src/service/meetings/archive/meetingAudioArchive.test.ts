@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
 import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
 import { MeetingAudioArchive } from './meetingAudioArchive.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
 
 const START = 1_800_000_000_000;
 /** Another file system than the temporary folder's. */

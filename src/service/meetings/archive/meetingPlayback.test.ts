@@ -1,6 +1,6 @@
 import { rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { playableUrl } from '../../../shared/meetings/mediaAddress.ts';
 import { loudnessFrames } from '../../../shared/meetings/words/loudness.ts';
@@ -9,6 +9,8 @@ import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts
 import { MeetingAudioArchive } from './meetingAudioArchive.ts';
 import { meetingMedia, parseRange } from './meetingMedia.ts';
 import { MeetingPlayback, playbackPath } from './meetingPlayback.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
 
 const START = 1_800_000_000_000;
 

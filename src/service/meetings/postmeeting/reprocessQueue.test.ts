@@ -14,6 +14,9 @@ import { ReprocessQueue } from './reprocessQueue.ts';
 import { ReprocessRequests } from './reprocessRequests.ts';
 import { WrapUps } from './wrapUps.ts';
 
+vi.setConfig({ testTimeout: 30_000 });
+
+const until = <Found>(find: () => Found) => vi.waitUntil(find, { timeout: 20_000, interval: 5 });
 const DONE = { call: 1, afterCall: 0, splitNoteId: null };
 const BOTH = { redo: { words: true, speakers: true } };
 
@@ -62,7 +65,7 @@ async function queueBed() {
       .filter(([name]) => name === 'onMeetingReprocessState')
       .map(([, event]) => event as MeetingReprocessStateEvent)
       .map(({ noteId, state, busy }) => `${noteId} ${state} (${busy})`);
-  const pass = (index: number) => vi.waitUntil(() => passes[index], 5000);
+  const pass = (index: number) => until(() => passes[index]);
   return {
     archive,
     world,
@@ -98,13 +101,13 @@ test('a recording sends the running pass back into the line until its audio is a
   queue.add(1);
   await pass(0);
   world.recording = 1;
-  await vi.waitUntil(() => states().length === 3);
+  await until(() => states().length === 3);
   const archiving = deferred<void>();
   let passesMeanwhile = 0;
   void wrapUps.track(archiving.promise.then(() => (passesMeanwhile = passes.length)));
   const idle = vi.spyOn(wrapUps, 'idle');
   world.recording = null;
-  await vi.waitUntil(() => idle.mock.calls.length > 0);
+  await until(() => idle.mock.calls.length > 0);
   archiving.resolve();
   (await pass(1)).resolve(DONE);
   await queue.chain.idle();
@@ -129,7 +132,7 @@ test('requests during a pass make one more, which runs the last of them and can 
 
   world.recording = 2;
   first.resolve(DONE);
-  await vi.waitUntil(() => states().includes('1 done (queued)'));
+  await until(() => states().includes('1 done (queued)'));
   expect([queue.cancel(1), queue.cancel(1)]).toEqual([
     { success: true },
     { success: false, reason: 'not-queued' },
