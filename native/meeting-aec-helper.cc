@@ -88,7 +88,13 @@ class Canceller {
     filter_->high_pass_filter()->Enable(true);
   }
 
-  void play(const Samples& samples) { played_.append(samples); }
+  void play(const Samples& samples) {
+    played_.append(samples);
+    const auto isLoud = [](int16_t sample) { return std::abs(sample) > LOUD; };
+    if (!firstSearchEnd_ && std::any_of(samples.begin(), samples.end(), isLoud)) {
+      firstSearchEnd_ = heard_.end() + count(FIRST_SEARCH_MS);
+    }
+  }
 
   // Answers as much cleaned sound as can be had by now.
   Samples hear(const Samples& samples) {
@@ -111,6 +117,8 @@ class Canceller {
   static constexpr int KEPT_MS = 3000, BLOCK_MS = 10;
   // The microphone waits so long for the loudspeakers' sound, which some sources pause while nothing plays.
   static constexpr int LONGEST_WAIT_MS = 300;
+  // Once, at their first loud sound, it waits for the echo to be found: else that would pass as the user's words.
+  static constexpr int FIRST_SEARCH_MS = 1500, LOUD = 1000;
   static constexpr int SEARCH_EVERY_MS = 250, SOUGHT_MS = 750, LATEST_ECHO_MS = 900, SKETCH_RATE = 4000;
   // How far ahead of its echo the filter gets a sound. It learns the room anew after each change, so it may vary.
   static constexpr int LEAD_MS = 40, LEAD_TOLERANCE_MS = 20;
@@ -118,6 +126,7 @@ class Canceller {
   long count(int milliseconds) const { return static_cast<long>(rate_) * milliseconds / 1000; }
 
   bool isBlockDue() const {
+    if (!lastFound_ && firstSearchEnd_ && heard_.end() < *firstSearchEnd_) return false;
     const long end = done_ + count(BLOCK_MS);
     return end <= heard_.end() && (end + offset_ <= played_.end() || heard_.end() - end > count(LONGEST_WAIT_MS));
   }
@@ -129,8 +138,8 @@ class Canceller {
     const auto place = findEcho(heard_.sketch(heardFrom, count(SOUGHT_MS), step), played_.sketch(playedFrom, searched, step));
     if (!place) return;
     const long found = playedFrom + *place * step - heardFrom + count(LEAD_MS);
-    // Two voices can be alike by chance, but hardly twice in the same place.
-    const bool isSure = lastFound_ && std::abs(found - *lastFound_) <= count(2);
+    // Two voices can be alike by chance, but hardly twice in the same place. The first find has nothing to spoil.
+    const bool isSure = !lastFound_ || std::abs(found - *lastFound_) <= count(2);
     if (isSure && std::abs(found - offset_) > count(LEAD_TOLERANCE_MS)) offset_ = found;
     lastFound_ = found;
   }
@@ -155,7 +164,7 @@ class Canceller {
   // Added to a position of the microphone, it gives that of the loudspeakers which goes with it.
   long offset_ = 0;
   long done_ = 0, nextSearch_ = 0;
-  std::optional<long> lastFound_;
+  std::optional<long> lastFound_, firstSearchEnd_;
 };
 
 [[noreturn]] void fail(const char* message) {

@@ -1,5 +1,6 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { MeetingEchoLeakDetector } from '../sound/meetingEchoLeakDetector.ts';
+import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import type { MeetingAecManager } from '../systemAudio/meetingAecManager.ts';
 import type { MicSegmentSuppression } from './records.ts';
 
@@ -20,9 +21,13 @@ interface EchoControlNeeds {
 }
 
 /** What the transcribers ask about the echo. */
-export type EchoEvidence = Pick<EchoControl, 'isSystemSpeakingSince' | 'isMicMostlyEcho' | 'judgeMicLine'>;
+export type EchoEvidence = Pick<
+  EchoControl,
+  'isSystemSpeakingSince' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine'
+>;
 
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
+const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
 
 /** Keeps the loudspeakers out of one meeting's microphone: by the canceller, or without it by muting. */
 export class EchoControl {
@@ -39,7 +44,8 @@ export class EchoControl {
     const { canceller, logger, onMicChunk } = this.#needs;
     try {
       this.#isCancelling = await canceller.start({
-        onMicChunk,
+        // The faint rest of an echo is enough for a recogniser to make up words.
+        onMicChunk: (bytes) => onMicChunk(this.gateMic(bytes)),
         onWarning: (warning) => logger.debug('Meeting AEC helper warning', warning, 'meeting'),
         onError: (error) => this.#doWithoutCanceller(error.message),
       });
@@ -74,6 +80,18 @@ export class EchoControl {
 
   isSystemSpeakingSince(start: number): boolean {
     return this.#detector.isSystemSpeaking(start);
+  }
+
+  /** Silence in the place of a chunk in which the user cannot have spoken. */
+  gateMic(bytes: Uint8Array): Uint8Array {
+    const isSystemSpeaking = () => this.isSystemSpeakingSince(Date.now() - MEETING_MIC_BLEED_LOOKBACK_MS);
+    const chunk = {
+      ...computeChunkStats(bytes),
+      mode: 'streaming',
+      source: 'mic',
+      isSystemSpeaking,
+    } as const;
+    return resolveMicChunkAction(chunk).action === 'zero' ? new Uint8Array(bytes.byteLength) : bytes;
   }
 
   isMicMostlyEcho(): boolean {

@@ -75,7 +75,8 @@ function buildGraph(
 export const openPcmPipeline: OpenPcmPipeline = async (stream, onFrame) => {
   let context: AudioContext | undefined;
   try {
-    context = new AudioContext({ sampleRate: MEETING_SAMPLE_RATE });
+    // With the usual short buffers a busy machine loses samples, and the track drifts away from the others' sound.
+    context = new AudioContext({ sampleRate: MEETING_SAMPLE_RATE, latencyHint: 'playback' });
     await prepare(context);
     return buildGraph(context, stream, onFrame);
   } catch (error) {

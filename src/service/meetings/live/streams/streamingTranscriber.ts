@@ -1,6 +1,6 @@
 import type { MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../../shared/logger.ts';
-import { computeChunkStats, resolveMicChunkAction } from '../../sound/meetingMicGate.ts';
+import { computeChunkStats } from '../../sound/meetingMicGate.ts';
 import type { EchoEvidence } from '../echoControl.ts';
 import type { LiveTranscript } from '../liveTranscript.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from '../records.ts';
@@ -15,7 +15,6 @@ interface StreamingTranscriberNeeds {
 }
 
 const STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS = 3000;
-const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
 const CHUNKS_BETWEEN_LEVEL_LINES = 200;
 
 /** Sends a meeting's sound to a provider as it comes, and its text to the transcript. */
@@ -44,16 +43,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
     if (this.#chunkCounts[source]++ % CHUNKS_BETWEEN_LEVEL_LINES === 0) {
       logger.debug(`Meeting ${source} audio stats`, computeChunkStats(chunk.bytes), 'meeting');
     }
-    const isSystemSpeaking = () => echo.isSystemSpeakingSince(Date.now() - MEETING_MIC_BLEED_LOOKBACK_MS);
-    const isGated =
-      source === 'mic' &&
-      resolveMicChunkAction({
-        ...computeChunkStats(chunk.bytes),
-        mode: 'streaming',
-        source,
-        isSystemSpeaking,
-      }).action === 'zero';
-    streams.send(source, isGated ? { bytes: new Uint8Array(chunk.bytes.byteLength) } : chunk);
+    streams.send(source, source === 'mic' ? { bytes: echo.gateMic(chunk.bytes) } : chunk);
   }
 
   dropSystem(): Promise<void> {

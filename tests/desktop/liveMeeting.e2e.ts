@@ -1,0 +1,166 @@
+// A meeting on a real desktop: the others come out of the loudspeaker, and the microphone hears them too.
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { attempt } from '../../src/shared/attempt.ts';
+import { parseTranscriptSegments } from '../../src/shared/meetings/transcript/transcriptSegments.ts';
+import type { TranscriptSegment } from '../../src/shared/meetings/transcriptSegment.ts';
+import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
+import { KEYS } from '../servers/providers/accounts.ts';
+import { startProviderServer } from '../servers/providers/providerServer.ts';
+import { addEcho, meetingRecorderIn } from './meetingRecorder.ts';
+import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const PATIENTLY = { timeout: 30_000 };
+let desktop: VirtualDesktop;
+let orvane: Orvane;
+
+const inHome = (...names: string[]) => join(desktop.home, ...names);
+const theySay = (name: string) => desktop.run('paplay', ['-d', 'vspeaker', inHome(`${name}.wav`)]);
+const userSays = () => desktop.speak(inHome('answer.wav'));
+const wordsOf = (lines: readonly TranscriptSegment[], side: string) =>
+  lines.flatMap(({ source, text }) => (source === side ? text.toLowerCase() : [])).join(' ');
+
+async function launch({ env, settings }: LaunchOptions = {}): Promise<void> {
+  orvane = await launchOrvane(desktop, {
+    env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models'), ...env },
+    settings: {
+      meetingTranscriptionMode: 'local',
+      meetingLocalTranscriptionProvider: 'whisper',
+      meetingWhisperModel: 'base',
+      ...settings,
+    },
+  });
+}
+
+async function startMeeting(options?: LaunchOptions) {
+  await launch(options);
+  const recorder = await meetingRecorderIn(await orvane.window('pill'));
+  const noteId = (await orvane.bridge.saveNote('Planning', '')).note?.id ?? 0;
+  await recorder.start(noteId);
+  expect(await recorder.state()).toMatchObject({ isRecording: true, error: null });
+  const heard = async (side: string) => wordsOf((await recorder.state()).segments, side);
+  return { ...recorder, noteId, heard };
+}
+
+/** Whether each track of a note is in the archive, with speech on it. */
+async function keptTracks(noteId: number): Promise<Record<string, boolean>> {
+  const folder = join(orvane.userData, 'meeting-audio', String(noteId));
+  await expect
+    .poll(async () => (await orvane.bridge.getMeetingAudioStatus(noteId)).hasAudio, PATIENTLY)
+    .toBe(true);
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  const hasSound = async (track: string) => {
+    const path = join(folder, files.find((file) => file.endsWith(`${track}.m4a`)) ?? '');
+    const report = await desktop.run('sh', ['-c', 'ffmpeg -i "$0" -af volumedetect -f null - 2>&1', path]);
+    return Number(/max_volume: (\S+)/.exec(report)?.[1]) > -20;
+  };
+  return { mic: await hasSound('mic'), system: await hasSound('system') };
+}
+
+/** The programs of this desktop whose command line matches. */
+function processesOf(pattern: RegExp): number[] {
+  const isOurs = (id: string) =>
+    pattern.test(readFileSync(`/proc/${id}/cmdline`, 'utf8')) &&
+    readFileSync(`/proc/${id}/environ`, 'utf8').includes(desktop.home);
+  return readdirSync('/proc')
+    .filter((id) => /^\d+$/.test(id) && attempt(() => isOurs(id), false))
+    .map(Number);
+}
+const SOUND_HELPERS = /Meeting sound|meeting-aec-helper/;
+const kill = (pattern: RegExp) => {
+  for (const id of processesOf(pattern)) process.kill(id, 'SIGKILL');
+};
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ sound: true });
+  const voices = [
+    [
+      'question',
+      'rms',
+      'Good morning everybody. We should talk about the weather and the price of the new house.',
+    ],
+    ['remark', 'rms', 'The children will travel to the mountains in the summer.'],
+    ['answer', 'slt', 'Thank you very much. I will send the letter to the office tomorrow.'],
+  ];
+  for (const [name, voice = '', text = ''] of voices) {
+    await desktop.run('flite', ['-voice', voice, '-t', text, '-o', inHome(`${name}.wav`)]);
+  }
+  await installSmallRecogniser(inHome('resources'));
+  mkdirSync(inHome('models', 'whisper-models'), { recursive: true });
+  writeFileSync(inHome('models', 'whisper-models', 'ggml-base.bin'), '');
+  addEcho(desktop);
+});
+afterEach(() => orvane?.quit());
+afterAll(() => desktop?.stop());
+
+it('writes both sides down while they speak, none twice, and keeps lines and sound', async () => {
+  const meeting = await startMeeting();
+  await theySay('question');
+  await theySay('remark');
+  await userSays();
+  await expect.poll(() => meeting.heard('mic'), PATIENTLY).toMatch(/letter|office|tomorrow/);
+  expect(await meeting.heard('system')).toMatch(/(weather|price|house).*(children|mountains|summer)/);
+  await meeting.stop();
+
+  const note = await orvane.bridge.getNote(meeting.noteId);
+  const lines = parseTranscriptSegments(note?.transcript);
+  expect(note?.note_type).toBe('meeting');
+  expect(wordsOf(lines, 'mic')).not.toMatch(/morning|weather|price|house|children|mountains|summer/);
+  expect(wordsOf(lines, 'system')).not.toMatch(/letter|office|tomorrow/);
+  expect(await keptTracks(meeting.noteId)).toEqual({ mic: true, system: true });
+  expect(processesOf(SOUND_HELPERS)).toEqual([]);
+});
+
+const endings: Record<string, () => Promise<unknown>> = {
+  'the service is killed': async () => orvane.process.kill('SIGKILL') && orvane.ended().then(() => launch()),
+  'the browser is killed': async () => {
+    await desktop.run('pkill', ['-KILL', '-f', `^[^ ]*chromium --user-data-dir.*${orvane.userData}/browser`]);
+    await orvane.ended();
+    await launch();
+  },
+  'the user quits': () => orvane.quit().then(() => launch()),
+  'the page is loaded again': async () => (await orvane.window('pill')).reload(),
+};
+
+it.each(Object.keys(endings))('has the sound so far in the archive after %s', async (ending) => {
+  const { noteId } = await startMeeting();
+  await Promise.all([theySay('remark'), userSays()]);
+  await endings[ending]?.();
+  expect(await keptTracks(noteId)).toEqual({ mic: true, system: true });
+  await expect.poll(() => processesOf(SOUND_HELPERS)).toEqual([]);
+});
+
+it('goes on when its sound programs and its speech server are killed', async () => {
+  const meeting = await startMeeting();
+  await theySay('question');
+  await expect.poll(() => meeting.heard('system'), PATIENTLY).not.toBe('');
+  kill(/Meeting sound|meeting-aec-helper|whisper-server/);
+  await expect.poll(async () => (await meeting.state()).systemAudioInterrupted?.recovering).toBe(true);
+  await expect.poll(() => processesOf(SOUND_HELPERS)).toHaveLength(1);
+  await userSays();
+  await theySay('remark');
+  await meeting.stop();
+  expect(await meeting.heard('system')).toMatch(/children|mountains|summer/);
+  expect(await meeting.heard('mic')).toMatch(/letter|office|tomorrow/);
+});
+
+it('comes back after its streaming provider was out of reach, with what was said meanwhile', async () => {
+  const provider = await startProviderServer();
+  onTestFinished(provider.stop);
+  const meeting = await startMeeting({
+    env: { ...provider.env, OPENAI_API_KEY: KEYS.openai },
+    settings: { meetingTranscriptionMode: 'providers', meetingCloudTranscriptionProvider: 'openai' },
+  });
+  expect(provider.sessions).toHaveLength(2);
+  for (let refusals = 0; refusals < 4; refusals++) provider.serveNext(({ socket }) => socket.terminate());
+  for (const { socket } of provider.sessions) socket.terminate();
+  provider.world.heard = 'Said during the outage.';
+  await theySay('remark');
+  await expect.poll(async () => (await meeting.state()).systemPartial, PATIENTLY).toBe('Said');
+  await meeting.stop();
+  expect(await meeting.heard('system')).toBe('said during the outage.');
+});

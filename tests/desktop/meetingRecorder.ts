@@ -1,0 +1,43 @@
+// Drives the window's meeting recorder in the running application, without any of its views.
+import type { JSHandle, Page } from 'playwright-core';
+import { build, type Rolldown } from 'vite';
+import type { VirtualDesktop } from './virtualDesktop.ts';
+
+type Store = typeof import('../../src/window/meetings/recording/meetingRecordingStore.ts');
+
+let bundle: Promise<string> | undefined;
+
+async function buildStore(): Promise<string> {
+  const entry = 'src/window/meetings/recording/meetingRecordingStore.ts';
+  // A second port in one page would take the first one's answers.
+  const load = (id: string) =>
+    id.endsWith('/window/bridge/index.ts') ? 'export const bridge = orvane;' : null;
+  const [{ output }] = (await build({
+    configFile: 'vite.config.ts',
+    root: '.',
+    logLevel: 'error',
+    plugins: [{ name: 'bridge-of-the-page', enforce: 'pre', load }],
+    build: { write: false, lib: { entry, formats: ['iife'], name: 'store' } },
+    define: { 'process.env.NODE_ENV': '"production"' },
+  })) as [Rolldown.RolldownOutput];
+  return `(() => { ${output[0].code}; return store; })()`;
+}
+
+/** Puts a recorder into a page that has none, such as the pill's. */
+export async function meetingRecorderIn(page: Page) {
+  bundle ??= buildStore();
+  const store: JSHandle<Store> = await page.evaluateHandle(await bundle);
+  return {
+    start: (noteId: number) =>
+      store.evaluate(({ startRecording }, id) => startRecording({ noteId: id }), noteId),
+    stop: () => store.evaluate(({ stopMeetingRecording }) => stopMeetingRecording()),
+    state: () => store.evaluate(({ useMeetingRecordingStore }) => useMeetingRecordingStore.getState()),
+  };
+}
+
+/** From now on the microphone hears the loudspeaker, later and softer, as in a room. */
+export function addEcho(desktop: VirtualDesktop): void {
+  const room =
+    'parec -d vspeaker.monitor --latency-msec=30 | pacat -d vmicpipe --latency-msec=120 --volume=52000';
+  desktop.start('sh', ['-c', room]);
+}
