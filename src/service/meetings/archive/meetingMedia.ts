@@ -7,8 +7,8 @@ import { positiveIdOrNull } from '../../storage/values.ts';
 import type { MeetingAudioArchive } from './meetingAudioArchive.ts';
 import { type MeetingPlayback, playbackPath } from './meetingPlayback.ts';
 
-/** Each answer crosses the browser's pipe in one piece. A player asks on from where it ends. */
-const LARGEST_ANSWER = 1 << 20;
+/** Half a minute of sound. A jump is heard only once its whole answer has crossed the browser's pipe. */
+const LARGEST_ANSWER = 1 << 18;
 const NOT_FOUND: PageResponse = { status: 404, headers: { 'Content-Type': 'text/plain' } };
 const AUDIO_HEADERS = { 'Content-Type': 'audio/mp4', 'Accept-Ranges': 'bytes', 'Cache-Control': 'no-cache' };
 

@@ -92,15 +92,15 @@ test.each([
   expect(parseRange(header, 1000)).toEqual(range);
 });
 
-test('a missing file is built for its first request, and a long one comes a megabyte at a time', async () => {
+test('a missing file is built for its first request, and a long one comes in pieces', async () => {
   const { session, ask } = await recordedNote();
   const first = await ask();
   expect([first.status, first.body?.length]).toEqual([200, statSync(playbackPath(session)).size]);
 
   writeFileSync(playbackPath(session), Buffer.alloc(3 << 20).fill('abc'));
   const part = await ask(undefined, { range: 'bytes=1-' });
-  expect([part.status, part.headers?.['Content-Range']]).toEqual([206, `bytes 1-${1 << 20}/${3 << 20}`]);
-  expect([part.body?.length, String(part.body?.slice(0, 3))]).toEqual([1 << 20, 'bca']);
+  expect([part.status, part.headers?.['Content-Range']]).toEqual([206, `bytes 1-${1 << 18}/${3 << 20}`]);
+  expect([part.body?.length, String(part.body?.slice(0, 3))]).toEqual([1 << 18, 'bca']);
   expect(await ask(undefined, { range: 'bytes=1-' }, 'HEAD')).toEqual({ status: 206, headers: part.headers });
   expect((await ask(undefined, { range: 'bytes=9999999-' })).status).toBe(416);
   expect((await ask(undefined, {}, 'POST')).status).toBe(405);
