@@ -8,7 +8,7 @@ export interface GoogleCalendar {
   is_selected: Flag;
   is_primary: Flag;
   sync_token: string | null;
-  sync_token_expires_at?: string | null;
+  sync_token_expires_at?: number | null;
   account_email?: string | null;
 }
 

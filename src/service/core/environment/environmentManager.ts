@@ -54,6 +54,8 @@ export class EnvironmentManager {
   readonly #env: Record<string, string | undefined>;
   readonly #logger: Logger;
   readonly #crypto: SecretCrypto;
+  /** The one sealing of the service, also for the secrets of other areas. */
+  readonly crypto: SecretCrypto;
   readonly #sealedFiles: SealedFiles;
   readonly #secrets: SecretKeyStore;
   #keysOpened: Promise<void> | null = null;
@@ -64,6 +66,7 @@ export class EnvironmentManager {
     this.file = new EnvironmentFile(join(userData, '.env'));
     for (const [key, value] of readEnvironmentSync(this.file.path)) env[key] = value;
     this.#crypto = crypto;
+    this.crypto = crypto;
     this.#sealedFiles = new SealedFiles(userData, crypto);
     this.#secrets = new SecretKeyStore({
       env,

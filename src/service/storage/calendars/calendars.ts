@@ -1,26 +1,17 @@
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
+import { type Interval, intervalOf } from '../../../shared/calendar/eventTime.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Store } from '../store.ts';
+import { AppleCalendars } from './appleCalendars.ts';
+import { CalendarAccounts } from './calendarAccounts.ts';
+import { dedupedEventsQuery, SELECTED_CALENDAR_EVENT_FILTER } from './calendarEventQuery.ts';
+import { NO_NOTE_LINKS } from './calendarEventWrites.ts';
+import { Contacts } from './contacts.ts';
 
-export interface GoogleTokenRow {
-  id: number;
-  google_email: string;
-  /** Both tokens are sealed. */
-  access_token: string;
-  refresh_token: string;
-  /** Epoch milliseconds. */
-  expires_at: number;
-  scope: string;
-}
-
-export interface AppleCalendarRow {
-  id: string;
-  title: string;
-  color: string | null;
-  source_name: string | null;
-}
-
+const AVAILABILITY_PROVIDERS = ['google', 'microsoft', 'apple', 'fantastical'];
+const TAKES_PLACE = "status IN ('confirmed', 'tentative')";
 const SELF_EMAILS_KEPT_MS = 60_000;
 
 const ownEntriesOf = (table: string, list: string, condition = 'true') => `
@@ -34,20 +25,67 @@ const SELF_EMAIL_SOURCES = [
   ownEntriesOf('calendar_events', 'attendees'),
 ];
 
+/** The events of all calendars, in one table. Each provider writes them through its own part. */
 export class Calendars {
+  readonly google: CalendarAccounts;
+  readonly microsoft: CalendarAccounts;
+  readonly apple: AppleCalendars;
+  readonly contacts: Contacts;
   readonly #store: Store;
   #selfEmails: { at: number; emails: Set<string> } | null = null;
 
   constructor(store: Store) {
     this.#store = store;
+    this.google = new CalendarAccounts(store, 'google');
+    this.microsoft = new CalendarAccounts(store, 'microsoft');
+    this.apple = new AppleCalendars(store);
+    this.contacts = new Contacts(store);
   }
 
-  getAllGoogleTokens(): GoogleTokenRow[] {
-    return this.#store.sql<GoogleTokenRow>('SELECT * FROM google_calendar_tokens').all();
+  /** Timed events that are under way. */
+  getActiveEvents(now = Date.now()): CalendarEvent[] {
+    return this.getUpcomingEvents(0, now);
   }
 
-  getAppleCalendars(): AppleCalendarRow[] {
-    return this.#store.sql<AppleCalendarRow>('SELECT * FROM apple_calendars').all();
+  /** Timed events that are under way, or begin within so many minutes. */
+  getUpcomingEvents(windowMinutes = 1440, now = Date.now()): CalendarEvent[] {
+    const upcoming = dedupedEventsQuery(`${TAKES_PLACE} AND is_all_day = 0
+      AND unixepoch(start_time) <= @now + @window AND (unixepoch(start_time) > @now OR unixepoch(end_time) > @now)`);
+    return this.#store
+      .sql<CalendarEvent>(upcoming)
+      .all({ now: Math.floor(now / 1000), window: windowMinutes * 60 });
+  }
+
+  /** Of the calendars that the user wants read, whole days included. Those are local days, which SQL cannot tell. */
+  getCalendarEventsInRange(
+    range: Interval,
+    providers: readonly string[] = AVAILABILITY_PROVIDERS,
+  ): CalendarEvent[] {
+    if (!(range.end > range.start)) throw new RangeError('Invalid calendar event range');
+    const ofProviders = dedupedEventsQuery(
+      `${TAKES_PLACE} AND provider IN (SELECT value FROM json_each(?)) AND ${SELECTED_CALENDAR_EVENT_FILTER}`,
+    );
+    return this.#store
+      .sql<CalendarEvent>(ofProviders)
+      .all(JSON.stringify(providers))
+      .filter((event) => {
+        const interval = intervalOf(event);
+        return interval !== null && interval.start < range.end && interval.end > range.start;
+      });
+  }
+
+  getNoteByCalendarEventId(eventId: string): NoteItem | null {
+    const linked = this.#store.sql<NoteItem>(
+      'SELECT * FROM notes WHERE calendar_event_id = ? AND deleted_at IS NULL',
+    );
+    return linked.get(eventId) ?? null;
+  }
+
+  /** Nothing writes events of this source any more; those that notes link to stay. Answers how many went. */
+  retireFantasticalEvents(): number {
+    return this.#store
+      .sql(`DELETE FROM calendar_events WHERE provider = 'fantastical' AND ${NO_NOTE_LINKS}`)
+      .run().changes;
   }
 
   /** Of any provider and status. Null where it cannot be read. */

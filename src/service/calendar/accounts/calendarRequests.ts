@@ -1,0 +1,49 @@
+import { httpError } from '../../../shared/async/apiRetryStrategy.ts';
+import { attempt } from '../../../shared/attempt.ts';
+import type { ProviderFetch } from '../../core/network/proxyFetch.ts';
+import type { ApiGet, CalendarProvider, TokenAnswer } from './accountProvider.ts';
+
+const REQUEST_MS = 10_000;
+
+function parseAnswer(text: string) {
+  const answer = attempt(() => JSON.parse(text), null);
+  if (typeof answer === 'object' && answer !== null) return answer;
+  throw new Error(`Invalid JSON response: ${text.slice(0, 200)}`);
+}
+
+export const apiOf =
+  (
+    { addresses, apiHeaders }: CalendarProvider,
+    fetch: ProviderFetch,
+    accessToken: () => Promise<string>,
+  ): ApiGet =>
+  async (address) => {
+    // The links to further pages come from outside, and the token goes along
+    const url = new URL(address.startsWith('/') ? addresses.api + address : address);
+    if (url.origin !== new URL(addresses.api).origin) throw new Error(`A link leads away to ${url.origin}`);
+    const headers = { Authorization: `Bearer ${await accessToken()}`, ...apiHeaders };
+    const response = await fetch(url.href, { headers, signal: AbortSignal.timeout(REQUEST_MS) });
+    const text = await response.text();
+    if (response.status < 400) return parseAnswer(text);
+    const message: unknown = attempt(() => JSON.parse(text).error.message, null);
+    throw httpError(typeof message === 'string' ? message : `API error ${response.status}`, response.status);
+  };
+
+export const postForm = (
+  fetch: ProviderFetch,
+  url: string,
+  fields: Record<string, string>,
+): Promise<Response> =>
+  fetch(url, {
+    method: 'POST',
+    body: new URLSearchParams(fields),
+    secret: fields.refresh_token ?? fields.token ?? fields.code ?? '',
+    signal: AbortSignal.timeout(REQUEST_MS),
+  });
+
+/** A token address tells of a failure in its answer, whatever the status. */
+export async function readTokenAnswer(response: Response): Promise<TokenAnswer | { refusal: string }> {
+  const answer = parseAnswer(await response.text());
+  if (!answer.error && typeof answer.access_token === 'string') return answer;
+  return { refusal: String(answer.error_description || answer.error || `status ${response.status}`) };
+}

@@ -1,0 +1,73 @@
+import type { SecretCrypto } from '../../core/secrets/secretCrypto.ts';
+import type { CalendarAccounts, TokenRow } from '../../storage/calendars/calendarAccounts.ts';
+
+/** No provider's token begins like this. A stored one without it was written before tokens were sealed. */
+const SEALED = 'sealed:';
+
+export type Sealing = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt'>;
+
+/** The tokens of one provider's accounts. Where nothing can seal them they last for this run only. */
+export class TokenVault {
+  readonly #accounts: CalendarAccounts;
+  readonly #crypto: Sealing;
+  readonly #unsealable = new Map<string, TokenRow>();
+
+  constructor(accounts: CalendarAccounts, crypto: Sealing) {
+    this.#accounts = accounts;
+    this.#crypto = crypto;
+  }
+
+  /** The accounts that can be asked, the oldest first. */
+  get emails(): string[] {
+    const usable = ({ email, refresh_token }: TokenRow) =>
+      refresh_token !== '' || this.#unsealable.has(email);
+    return this.#accounts
+      .getAllTokens()
+      .filter(usable)
+      .map(({ email }) => email);
+  }
+
+  async read(email: string): Promise<TokenRow | null> {
+    const row = this.#accounts.getAllTokens().find((stored) => stored.email === email);
+    if (!row?.refresh_token) return (row && this.#unsealable.get(email)) ?? null;
+    return {
+      ...row,
+      access_token: await this.#open(row.access_token),
+      refresh_token: await this.#open(row.refresh_token),
+    };
+  }
+
+  async add(tokens: TokenRow): Promise<void> {
+    const row = await this.#seal(tokens);
+    this.#accounts.saveTokens(row);
+    if (!row.refresh_token) this.#unsealable.set(tokens.email, tokens);
+  }
+
+  async renew(tokens: TokenRow): Promise<void> {
+    const row = await this.#seal(tokens);
+    if (this.#accounts.renewTokens(row) && !row.refresh_token) this.#unsealable.set(tokens.email, tokens);
+  }
+
+  /** Null: every account. */
+  remove(email: string | null): void {
+    this.#accounts.removeAccount(email);
+    if (email === null) this.#unsealable.clear();
+    else this.#unsealable.delete(email);
+  }
+
+  async #seal(tokens: TokenRow): Promise<TokenRow> {
+    const canSeal = await this.#crypto.isAvailable();
+    const seal = async (token: string) =>
+      canSeal ? SEALED + (await this.#crypto.encrypt(token)).toString('base64') : '';
+    return {
+      ...tokens,
+      access_token: await seal(tokens.access_token),
+      refresh_token: await seal(tokens.refresh_token),
+    };
+  }
+
+  async #open(stored: string): Promise<string> {
+    if (!stored.startsWith(SEALED)) return stored;
+    return (await this.#crypto.decrypt(Buffer.from(stored.slice(SEALED.length), 'base64'))).value;
+  }
+}
