@@ -12,7 +12,7 @@ build_packages=(make gcc g++ ccache cmake git python3 pkg-config libglib2.0-dev 
   libwebrtc-audio-processing-dev)
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
-  xvfb openbox picom hsetroot x11-utils x11-apps imagemagick mousepad xterm
+  xvfb openbox picom hsetroot x11-utils x11-xkb-utils x11-apps imagemagick mousepad xterm
   pulseaudio dbus-x11 flite sox zip openssl gnome-keyring libsecret-tools
   gnome-settings-daemon-common libglib2.0-bin dconf-gsettings-backend xdg-desktop-portal libkf5globalaccel-bin
 )

@@ -37,6 +37,8 @@ export interface WindowSpec {
   background?: string;
   focusable?: boolean;
   resizable?: boolean;
+  /** The user moves it by what its page marks as a title bar, and resizes it by its edges. */
+  hasGrips?: boolean;
   inTaskbar?: boolean;
   level?: WindowLevel;
   allWorkspaces?: boolean;
@@ -51,6 +53,8 @@ export interface ContextMenuRequest extends Point {
   selectedText: string;
   editable: boolean;
 }
+
+export type EditCommand = 'cut' | 'copy' | 'paste' | 'selectAll';
 
 export interface ShellWindowEvents {
   show: [];
@@ -80,6 +84,8 @@ export interface ShellWindowEvents {
   /** The page wanted a new window for this address. There is none. */
   'new-window': [url: string];
   'context-menu': [request: ContextMenuRequest];
+  /** A command key that the page has not used, as in "Ctrl+W". */
+  accelerator: [keys: string];
   /** One text that the page handed to its port. They arrive in the order of sending. */
   message: [text: string];
 }
@@ -132,6 +138,7 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   getBounds(): Rect;
   /** The bounds it returns to when it is neither maximised, minimised nor full screen. */
   getNormalBounds(): Rect;
+  /** One that is maximised or full screen leaves that state first. */
   setBounds(bounds: Rect): Promise<void>;
   setMinimumSize(size: Size): void;
   setResizable(on: boolean): void;
@@ -147,6 +154,10 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   setInputRegion(region: Rect[] | null): void;
   /** A menu over the page; `at` counts from the window's corner, as a `context-menu` event does. One level, no keys. */
   popUpMenu(items: readonly MenuItem[], at: Point): void;
+  /** Does to the focused field or the selection what the keys of that command would. */
+  edit(command: EditCommand): void;
+  /** Magnifies this window's page alone. */
+  setZoom(factor: number): void;
   /** Hides it from screen capture. No effect on X11. */
   setContentProtection(on: boolean): void;
   /**

@@ -1,10 +1,12 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { updateMembers } from '../../shared/bridge/application.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Hub } from '../core/hub/hub.ts';
-import { type ApplicationFolders, applicationFolders } from '../core/processes/applicationFolders.ts';
+import {
+  type ApplicationFolders,
+  applicationFolders,
+  isPackaged,
+} from '../core/processes/applicationFolders.ts';
 import { ownAppImage } from '../core/processes/ownAppImage.ts';
 import { AppImageUpdater } from './appImageUpdater.ts';
 import { loadUpdateConfig } from './updateConfig.ts';
@@ -23,14 +25,13 @@ interface UpdateParts extends Pick<UpdateManagerNeeds, 'version' | 'isBusy' | 'r
 /** Builds the updates of this installation, and answers the windows. */
 export function createUpdates({ platform, userData, hub, folders, ...needs }: UpdateParts): UpdateManager {
   const { version, logger } = needs;
-  const { source } = folders ?? applicationFolders();
-  const isPackaged = !existsSync(join(source, 'src'));
-  const appImage = ownAppImage(process.env, { source });
+  const places = folders ?? applicationFolders();
+  const appImage = ownAppImage(process.env, places);
   // Nothing here could install a release on another system
   const config = platform === 'linux' ? loadUpdateConfig() : null;
   const updates = new UpdateManager({
     ...needs,
-    unsupportedReason: unsupportedReason({ isPackaged, platform, appImage, config }),
+    unsupportedReason: unsupportedReason({ isPackaged: isPackaged(places), platform, appImage, config }),
     client: config && appImage ? new AppImageUpdater({ config, appImage, version, logger }) : null,
     prefs: new UpdatePrefsStore({ userData, logger }),
     pushState: (state) => hub.push.toAll('onUpdatesStateChanged', state),

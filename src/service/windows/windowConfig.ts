@@ -15,6 +15,8 @@ export type OverlayRole = 'main' | 'notification';
 const pagePath = (role: WindowRole): string => `/${PAGE_QUERIES[role]}`;
 
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
+/** Less than a third of a small display, which it takes beside a meeting. */
+export const CONTROL_PANEL_MIN_SIZE: Size = { width: 400, height: 420 };
 export const NOTIFICATION_SIZE: Size = { width: 392, height: 92 };
 /** The control panel's own frames while the first run is in it. */
 export const ONBOARDING_WINDOW_SIZES: Readonly<Record<'compact' | 'expanded', Size>> = {
@@ -72,5 +74,7 @@ export const controlPanelSpec = ({ platform }: Desktop): WindowSpec => ({
   transparent: platform === 'darwin',
   background: platform === 'darwin' ? '#00000000' : '#1c1c2e',
   resizable: true,
+  minSize: CONTROL_PANEL_MIN_SIZE,
+  hasGrips: platform !== 'darwin',
   inTaskbar: true,
 });

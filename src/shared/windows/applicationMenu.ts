@@ -126,3 +126,26 @@ export function controlPanelMenu({ platform, packaged }: MenuFacts): readonly Me
     { label: 'menu.help', items: [{ action: 'open-documentation', label: 'menu.learnMore' }] },
   ];
 }
+
+/** What the platforms give their standard entries. Those of the Edit menu are the text fields' own. */
+const STANDARD_KEYS: Partial<Record<MenuAction, readonly string[]>> = {
+  close: ['Ctrl+W'],
+  reload: ['Ctrl+R'],
+  'force-reload': ['Ctrl+Shift+R'],
+  'reset-zoom': ['Ctrl+0'],
+  'zoom-in': ['Ctrl++', 'Ctrl+Shift++', 'Ctrl+='],
+  'zoom-out': ['Ctrl+-'],
+  'toggle-full-screen': ['F11'],
+};
+
+/** The entry of a menu that these keys choose. */
+export function actionOfKeys(menu: readonly MenuEntry[], keys: string): MenuAction | undefined {
+  const actions = menu.map((entry) => {
+    if (entry === 'separator') return undefined;
+    if (typeof entry === 'object' && 'items' in entry) return actionOfKeys(entry.items, keys);
+    const { action, accelerator } =
+      typeof entry === 'string' ? { action: entry, accelerator: undefined } : entry;
+    return accelerator === keys || STANDARD_KEYS[action]?.includes(keys) ? action : undefined;
+  });
+  return actions.find(Boolean);
+}

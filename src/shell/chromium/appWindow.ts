@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { holds, samePlace, sameRect, sameSize, toPage, toScreen, wholePixels } from '../geometry.ts';
 import type {
+  EditCommand,
   MenuItem,
   Point,
   Rect,
@@ -11,7 +12,9 @@ import type {
   WindowSpec,
 } from '../index.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
+import type { PointerMove } from '../x11/pointer.ts';
 import type { Skin } from '../x11/skin.ts';
+import { followGrip } from './grips.ts';
 import type { Page } from './page.ts';
 
 export interface AppWindowNeeds {
@@ -27,6 +30,7 @@ export interface AppWindowNeeds {
   /** Answers how to stop that. */
   hearPresses(listener: (at: Point) => void): () => void;
   followPointer(window: ShellWindow, place?: (wanted: Rect) => Point): Promise<void>;
+  trackPointer(): AsyncIterable<PointerMove>;
 }
 
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
@@ -41,6 +45,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   readonly #needs: AppWindowNeeds;
   #destroyed = false;
   #visible = false;
+  #zoom = 1;
   #bounds: Rect;
   #announcedBounds: Rect;
   #limits: Pick<WindowSpec, 'minSize' | 'maxSize'> & { resizable: boolean };
@@ -171,6 +176,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
 
   async setBounds(bounds: Rect): Promise<void> {
+    if (this.maximized || this.fullScreen)
+      await this.#desktop.leaveStates([...MAXIMIZED, '_NET_WM_STATE_FULLSCREEN']);
     const next = wholePixels(bounds);
     if (this.#destroyed || sameRect(next, this.#bounds)) return;
     const before = this.#desktop.bounds;
@@ -213,6 +220,13 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   popUpMenu(items: readonly MenuItem[], at: Point): void {
     this.#page.popUpMenu(items, at);
   }
+  edit(command: EditCommand): void {
+    this.#page.edit(command);
+  }
+  setZoom(factor: number): void {
+    this.#zoom = factor;
+    this.#page.zoom(factor, this.#bounds);
+  }
   setContentProtection(): void {
     // X11 has no way to keep a window out of screen captures
   }
@@ -231,6 +245,11 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     page.on('navigate', (url) => this.emit('navigate', url));
     page.on('new-window', (url) => this.emit('new-window', url));
     page.on('context-menu', (request) => this.emit('context-menu', request));
+    page.on('accelerator', (keys) => this.emit('accelerator', keys));
+    page.on('grip', (grip) => {
+      // The window may go while it is held
+      followGrip(this, grip, this.#needs.trackPointer(), this.#limits.minSize).catch(() => undefined);
+    });
     page.on('message', (text) => this.emit('message', text));
     page.once('closed', () => {
       this.#destroyed = true;
@@ -252,7 +271,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     const before = this.#announcedBounds;
     this.#bounds = this.#announcedBounds = toPage(this.#desktop.bounds, this.#needs.scale);
     if (!samePlace(before, this.#bounds)) this.emit('move');
-    if (!sameSize(before, this.#bounds)) this.emit('resize');
+    if (sameSize(before, this.#bounds)) return;
+    if (this.#zoom !== 1) this.setZoom(this.#zoom);
+    this.emit('resize');
   }
 
   #statesChanged(): void {

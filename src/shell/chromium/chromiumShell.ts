@@ -18,7 +18,7 @@ import type {
 import { X11Clipboard } from '../x11/clipboard.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { FocusHistory } from '../x11/focusHistory.ts';
-import { followPointer } from '../x11/pointer.ts';
+import { followPointer, trackPointer } from '../x11/pointer.ts';
 import { Presses } from '../x11/presses.ts';
 import { readScaleFactor } from '../x11/scaleFactor.ts';
 import { XServer } from '../x11/server.ts';
@@ -87,6 +87,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         scale,
         returnFocus: () => focus.giveBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
+        trackPointer: () => trackPointer(server, scale),
         hearPresses: (listener) => presses.listen(listener),
       }),
     );

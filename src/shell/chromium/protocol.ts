@@ -55,6 +55,16 @@ export interface Commands {
   'Emulation.setDefaultBackgroundColorOverride': Command<{
     color: { r: number; g: number; b: number; a: number };
   }>;
+  'Emulation.clearDeviceMetricsOverride': Command<None>;
+  'Emulation.setDeviceMetricsOverride': Command<{
+    width: number;
+    height: number;
+    scale: number;
+    deviceScaleFactor: 0;
+    mobile: false;
+    dontSetVisibleSize: true;
+  }>;
+  'Input.dispatchKeyEvent': Command<{ type: 'rawKeyDown'; commands: string[] }>;
   'Fetch.enable': Command<{ patterns: { urlPattern: string }[] }>;
   'Fetch.failRequest': Command<{ requestId: string; errorReason: 'Aborted' | 'AccessDenied' | 'Failed' }>;
   'Fetch.fulfillRequest': Command<{

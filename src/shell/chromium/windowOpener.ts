@@ -19,6 +19,7 @@ export interface WindowOpenerNeeds {
   scale: number;
   returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
+  trackPointer: AppWindowNeeds['trackPointer'];
   hearPresses: AppWindowNeeds['hearPresses'];
 }
 /** A window between the wish for it and its first page. */
@@ -93,7 +94,7 @@ export class WindowOpener {
     page.on('new-window', () => this.#nursery.expectPopup());
     const [desktop] = await Promise.all([
       born.then((nativeId) => DesktopWindow.adopt(server, nativeId, bounds)),
-      page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background)),
+      page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background), spec.hasGrips),
     ]);
     dress(desktop, spec);
     const skin = spec.transparent ? await makeTransparent(server, desktop, session) : null;

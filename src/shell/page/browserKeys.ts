@@ -2,9 +2,9 @@ import type { PageKeyEvent, PageScope } from './pageScope.ts';
 
 /**
  * Keeps the browser's own keys (new tab, print, find, developer tools …) from doing anything in an application window.
- * The page gets every key first and may use it; what edits text stays.
+ * The page gets every key first and may use it; what edits text stays. The others are reported, as in "Ctrl+Shift+R".
  */
-export function silenceBrowserKeys(page: PageScope): void {
+export function silenceBrowserKeys(page: PageScope, report: (accelerator: string) => void): void {
   const browserKey = /^(F\d+|Browser.*|Launch.*)$/;
   const editing = /^([acvxyz]|Insert|Delete|Backspace|Enter|Home|End|Arrow.*)$/i;
   const editingWithShift = /^([vz]|Home|End|Arrow.*)$/i;
@@ -16,7 +16,11 @@ export function silenceBrowserKeys(page: PageScope): void {
       !event.altKey &&
       !event.metaKey &&
       (event.shiftKey ? editingWithShift : editing).test(event.key);
-    if (browserKey.test(event.key) || (commands && !editsText)) event.preventDefault();
+    if (event.defaultPrevented || !(browserKey.test(event.key) || (commands && !editsText))) return;
+    event.preventDefault();
+    const held = { Command: event.metaKey, Ctrl: event.ctrlKey, Alt: event.altKey, Shift: event.shiftKey };
+    const modifiers = Object.entries(held).flatMap(([name, isHeld]) => (isHeld ? name : []));
+    report([...modifiers, event.key.toUpperCase()].join('+'));
   };
   // The last listener to be added is the last to hear. Before the page's own, it would make them believe that the key
   // had been used already.
@@ -25,4 +29,6 @@ export function silenceBrowserKeys(page: PageScope): void {
     page.addEventListener('keydown', silence);
   };
   page.addEventListener('keydown', listenLast, { capture: true });
+  // The browser would zoom all windows at once
+  page.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 }

@@ -28,6 +28,12 @@ export interface PagePointerEvent extends PageEvent {
   readonly clientX: number;
   readonly clientY: number;
   readonly target: unknown;
+  readonly button: number;
+  /** Which click of a row of clicks it is. */
+  readonly detail: number;
+}
+interface PageDragEvent extends PageEvent {
+  readonly dataTransfer: { readonly types: readonly string[]; dropEffect: string };
 }
 export interface PageElement {
   textContent: string;
@@ -38,8 +44,8 @@ export interface PageElement {
   append(...children: PageElement[]): void;
   attachShadow(options: { mode: 'closed' }): PageShadow;
   addEventListener(
-    type: 'click' | 'pointerdown',
-    listener: (event: { stopPropagation(): void }) => void,
+    type: 'click' | 'pointerdown' | 'mousedown',
+    listener: (event: PageEvent & { stopPropagation(): void }) => void,
   ): void;
   remove(): void;
   focus(): void;
@@ -55,12 +61,17 @@ interface PageEvents {
   beforeunload: PageEvent;
   contextmenu: PagePointerEvent;
   keydown: PageKeyEvent;
+  mousedown: PagePointerEvent;
+  wheel: PageEvent & { readonly ctrlKey: boolean };
+  dragover: PageDragEvent;
+  drop: PageDragEvent;
+  DOMContentLoaded: PageEvent;
 }
 
 type PageListening = <Type extends keyof PageEvents>(
   type: Type,
   listener: (event: PageEvents[Type]) => void,
-  options?: { capture: true },
+  options?: { capture: true } | { passive: false },
 ) => void;
 
 export interface PageScope {

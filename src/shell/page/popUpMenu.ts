@@ -19,8 +19,8 @@ export function popUpMenu(
   const sheet = new page.CSSStyleSheet();
   sheet.replaceSync(`
     menu { all: initial; position: fixed; z-index: 2147483647; box-sizing: border-box; min-width: 120px; padding: 4px;
-      border: 1px solid #8884; border-radius: 8px; color-scheme: light dark; background: Canvas; color: CanvasText;
-      font: 13px system-ui, sans-serif; box-shadow: 0 4px 16px #0004 }
+      border: 1px solid #8884; border-radius: 10px; color-scheme: inherit; background: var(--kit-raised, Canvas);
+      color: var(--color-foreground, CanvasText); font: 13px/18px var(--font-sans, system-ui); box-shadow: 0 4px 16px #0004 }
     button { all: unset; display: block; box-sizing: border-box; width: 100%; padding: 5px 12px; border-radius: 5px }
     button:enabled:is(:hover, :focus) { background: #8883 }
     button:disabled { opacity: 0.5 }
@@ -52,6 +52,8 @@ export function popUpMenu(
     menu.append(entry);
   });
   menu.addEventListener('pointerdown', (event) => event.stopPropagation());
+  // The focus and the selection stay what the menu is about
+  menu.addEventListener('mousedown', (event) => event.preventDefault());
   shadow.append(menu);
   page.document.documentElement.append(host);
   const left = Math.max(0, Math.min(at.x, page.innerWidth - menu.offsetWidth));

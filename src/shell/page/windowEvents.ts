@@ -26,3 +26,14 @@ export function reportContextMenus(page: PageScope, report: (request: PageMenuRe
 export function askBeforeClosing(page: PageScope): void {
   page.addEventListener('beforeunload', (event) => event.preventDefault());
 }
+
+/** The browser would open a file that is dropped where the page does not take one. */
+export function refuseStrayFiles(page: PageScope): void {
+  for (const type of ['dragover', 'drop'] as const) {
+    page.addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'none';
+    });
+  }
+}

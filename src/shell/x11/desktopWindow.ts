@@ -30,6 +30,8 @@ const SPECIAL_STATES = [
 const OBEY_MS = 200;
 /** Window managers move a window before they call it maximised, so a place counts as its own once it rests there. */
 const REST_MS = 250;
+/** Some window managers animate the way out of a maximised state. */
+const LEAVE_MS = 2000;
 const WITHDRAWN = 0;
 const EVERY_WORKSPACE = 0xffffffff;
 const FROM_PAGER = 2; // requests of applications themselves may be ignored; those of the user's tools are not
@@ -110,6 +112,14 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
         this.#server.tell(this.id, '_NET_WM_STATE', [on ? 1 : 0, first, second, FROM_PAGER]);
       }
     });
+  }
+
+  /** Settles when the window manager has let go: until then it would refuse new bounds, or put the old ones back. */
+  async leaveStates(states: readonly WindowState[]): Promise<void> {
+    this.setStates(states, false);
+    const end = Date.now() + LEAVE_MS;
+    do await delay(5);
+    while (states.some((state) => this.has(state)) && Date.now() < end);
   }
 
   setEveryWorkspace(on: boolean): void {

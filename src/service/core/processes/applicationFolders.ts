@@ -22,3 +22,6 @@ function nearestPackage(folder: string): string {
   const parent = dirname(folder);
   return existsSync(join(folder, 'package.json')) || parent === folder ? folder : nearestPackage(parent);
 }
+
+/** A shipped application comes without its sources. */
+export const isPackaged = ({ source } = applicationFolders()): boolean => !existsSync(join(source, 'src'));

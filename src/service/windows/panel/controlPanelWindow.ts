@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
@@ -6,6 +7,7 @@ import type { DragResult } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import type { PageGoneReason, Rect, Shell, ShellWindow } from '../../../shell/index.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { Push } from '../../core/hub/hub.ts';
@@ -14,12 +16,14 @@ import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
 import { pageLoaded, reloadSoon, showAtLast } from '../pageLoad.ts';
 import {
+  CONTROL_PANEL_MIN_SIZE,
   CONTROL_PANEL_SIZE,
   controlPanelSpec,
   type Desktop,
   ONBOARDING_WINDOW_SIZES,
 } from '../windowConfig.ts';
 import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
+import { answerMenus } from './panelMenus.ts';
 import { PendingNavigation, type PendingNote } from './pendingNavigation.ts';
 import {
   clampedBounds,
@@ -44,6 +48,7 @@ export interface ControlPanelWindowNeeds {
 type OnboardingFrame = keyof typeof ONBOARDING_WINDOW_SIZES;
 
 const SAVE_AFTER_MS = 500;
+const LAST_WORDS_MS = 2000;
 
 /** The one ordinary window. Closing it leaves it hidden until the application ends. */
 export class ControlPanelWindow {
@@ -61,8 +66,10 @@ export class ControlPanelWindow {
   readonly #writes = new SerialQueue();
   #window: ShellWindow | null = null;
   #saveSoon: NodeJS.Timeout | undefined;
-  /** Held while the window is docked beside a meeting or has a frame of the first run. */
-  #ownBounds: Rect | null = null;
+  /** To return to, while the window is docked beside a meeting. */
+  #beforeMeeting: Rect | null = null;
+  /** The same while it has a frame of the first run. */
+  #beforeOnboarding: Rect | null = null;
   #onboardingFrame: OnboardingFrame | null = null;
   #quitting = false;
   #callOffLateShow: () => void = () => undefined;
@@ -136,6 +143,11 @@ export class ControlPanelWindow {
     }
     this.#callOffLateShow = showAtLast(window, () => void this.#show(window));
     window.on('loaded', () => this.refreshTitle());
+    answerMenus(window, {
+      ...this.#needs,
+      openSettings: () => void this.openSettings(),
+      mayGoFullScreen: () => this.#onboardingFrame === null,
+    });
     window.on('load-failed', (code, text, url) => {
       loadFailureDialog.show({ windowName: 'Control panel', code, text, url });
       void this.#show(window);
@@ -156,7 +168,8 @@ export class ControlPanelWindow {
     window.once('closed', () => {
       clearTimeout(this.#saveSoon);
       this.#window = null;
-      this.#ownBounds = null;
+      this.#beforeMeeting = null;
+      this.#beforeOnboarding = null;
       this.#onboardingFrame = null;
       this.#surfaced(false);
     });
@@ -199,7 +212,8 @@ export class ControlPanelWindow {
   #saveBounds(): void {
     clearTimeout(this.#saveSoon);
     const window = this.#window;
-    if (!window || window.fullScreen || window.minimized || this.#ownBounds) return;
+    if (!window || window.fullScreen || window.minimized || this.#beforeMeeting || this.#beforeOnboarding)
+      return;
     const bounds: SavedControlPanelBounds = { ...window.getNormalBounds(), maximized: window.maximized };
     this.#writes
       .run(() => replaceFile(this.#boundsFile, JSON.stringify(bounds)))
@@ -213,7 +227,7 @@ export class ControlPanelWindow {
     const window = this.#window;
     if (!window) return;
     if (window.maximized) window.unmaximize();
-    this.#ownBounds ??= window.getNormalBounds();
+    this.#beforeMeeting ??= window.getNormalBounds();
     const { x, y, width, height } = this.#needs.shell.displays.primary().workArea;
     const third = Math.round(width / 3);
     await window.setBounds({ x: x + width - third, y, width: third, height });
@@ -224,8 +238,8 @@ export class ControlPanelWindow {
     const window = this.#window;
     if (!window) return;
     const display = this.#needs.shell.displays.matching(window.getBounds());
-    const bounds = this.#ownBounds ?? centredBounds(CONTROL_PANEL_SIZE, display);
-    this.#ownBounds = null;
+    const bounds = this.#beforeMeeting ?? centredBounds(CONTROL_PANEL_SIZE, display);
+    this.#beforeMeeting = null;
     await window.setBounds(bounds);
   }
 
@@ -243,7 +257,7 @@ export class ControlPanelWindow {
   async #enterOnboardingFrame(window: ShellWindow, frame: OnboardingFrame): Promise<void> {
     if (window.fullScreen) window.setFullScreen(false);
     if (window.maximized) window.unmaximize();
-    this.#ownBounds ??= window.getNormalBounds();
+    this.#beforeOnboarding ??= window.getNormalBounds();
     const display = this.#needs.shell.displays.matching(window.getBounds());
     const bounds = centredBounds(ONBOARDING_WINDOW_SIZES[frame], display);
     window.setMinimumSize(bounds);
@@ -253,12 +267,12 @@ export class ControlPanelWindow {
   }
 
   async #leaveOnboardingFrame(window: ShellWindow): Promise<void> {
-    window.setMinimumSize({ width: 0, height: 0 });
-    if (this.#ownBounds && !window.fullScreen && !window.maximized) {
+    window.setMinimumSize(CONTROL_PANEL_MIN_SIZE);
+    if (this.#beforeOnboarding && !window.fullScreen && !window.maximized) {
       const { workArea } = this.#needs.shell.displays.matching(window.getBounds());
-      await window.setBounds(clampedBounds(this.#ownBounds, workArea));
+      await window.setBounds(clampedBounds(this.#beforeOnboarding, workArea));
     }
-    this.#ownBounds = null;
+    this.#beforeOnboarding = null;
     this.#onboardingFrame = null;
   }
 
@@ -270,6 +284,13 @@ export class ControlPanelWindow {
 
   refreshTitle(): void {
     this.#window?.setTitle(this.#needs.translate('window.controlPanelTitle'));
+  }
+
+  /** A page that ends takes its views with it unasked, and what was typed in the last second. */
+  async letPageSave(): Promise<void> {
+    const saved = this.#window?.evaluate(`dispatchEvent(new Event('${PAGE_ENDING}'))`);
+    // All that the page sends meanwhile arrives before this answer. One that is gone has nothing to save.
+    if (saved) await answerWithin(saved, LAST_WORDS_MS, undefined).catch(() => undefined);
   }
 
   /** From now on a close really closes. */

@@ -138,7 +138,9 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   setContentProtection(on: boolean): void {
     this.contentProtected = on;
   }
-  popUpMenu = nothing;
+  popUpMenu: ShellWindow['popUpMenu'] = nothing;
+  edit: ShellWindow['edit'] = nothing;
+  setZoom: ShellWindow['setZoom'] = nothing;
   setMinimumSize = nothing;
   setResizable = nothing;
   setFocusable = nothing;

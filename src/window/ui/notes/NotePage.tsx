@@ -100,7 +100,7 @@ export function NotePage(props: NotePageProps) {
             value={note.title}
             aria-label={titleHint}
             placeholder={titleHint}
-            className="field-sizing-content resize-none font-display text-[32px] leading-10 tracking-tight outline-none placeholder:text-faint"
+            className="field-sizing-content flex-none resize-none overflow-hidden font-display text-[32px] leading-10 tracking-tight outline-none placeholder:text-faint"
             onChange={({ target }) => props.onTitleChange(note.id, target.value.replaceAll('\n', ' '))}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;

@@ -81,7 +81,9 @@ export function SearchPalette(props: SearchPaletteProps) {
   const row = rows[highlighted];
   const rowId = row && listId + row.key;
 
-  useEffect(() => document.getElementById(rowId ?? '')?.scrollIntoView({ block: 'nearest' }), [rowId]);
+  useEffect(() => {
+    document.getElementById(rowId ?? '')?.scrollIntoView({ block: 'nearest' });
+  }, [rowId]);
   useEffect(() => {
     if (!isChoosing || (isPending && highlighted === 0)) return;
     setIsChoosing(false);

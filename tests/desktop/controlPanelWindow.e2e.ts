@@ -1,0 +1,99 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startApplication } from './application.ts';
+import { type Hands, handsOn } from './hands.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+let desktop: VirtualDesktop;
+let orvane: Orvane;
+let panel: Page;
+let hands: Hands;
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop();
+  orvane = await launchOrvane(desktop, { panel: true });
+  panel = await orvane.window('control-panel');
+  panel.on('dialog', () => undefined);
+  hands = handsOn(desktop, await desktop.window('Control Panel'));
+});
+afterAll(async () => {
+  await orvane?.quit();
+  await desktop?.stop();
+});
+
+const title = async () => {
+  const { x, y } = await hands.bounds();
+  return { x: x + 100, y: y + 25 };
+};
+const size = async () => {
+  const { width, height } = await hands.bounds();
+  return `${width}x${height}`;
+};
+const isShown = async () =>
+  (await desktop.run('xdotool', ['search', '--onlyvisible', '--name', 'Control Panel']).catch(() => '')) !==
+  '';
+
+it('is moved by its title and resized by its edges', async () => {
+  expect(await hands.bounds()).toEqual({ x: 200, y: 50, width: 1200, height: 800 });
+  await hands.drag({ x: 300, y: 75 }, { x: 180, y: 51 });
+  await expect.poll(hands.bounds).toEqual({ x: 80, y: 26, width: 1200, height: 800 });
+  await hands.drag({ x: 1277, y: 823 }, { x: 1217, y: 763 });
+  await hands.drag({ x: 82, y: 400 }, { x: 130, y: 500 });
+  await expect.poll(hands.bounds).toEqual({ x: 128, y: 26, width: 1092, height: 740 });
+});
+
+it('is maximised by two clicks, and docks beside a meeting and takes a frame of the first run even then', async () => {
+  const own = await hands.bounds();
+  await hands.click(await title(), { times: 2 });
+  await panel.getByRole('button', { name: 'Restore' }).waitFor();
+  await orvane.bridge.snapToMeetingMode();
+  await expect.poll(hands.bounds).toEqual({ x: 1067, y: 0, width: 533, height: 900 });
+  await orvane.bridge.restoreFromMeetingMode();
+  await expect.poll(hands.bounds).toEqual(own);
+
+  await panel.getByRole('button', { name: 'Maximize' }).click();
+  await panel.getByRole('button', { name: 'Restore' }).waitFor();
+  await orvane.bridge.setOnboardingWindowMode('compact');
+  await expect.poll(size).toBe('480x624');
+  await orvane.bridge.setOnboardingWindowMode('restore');
+  await expect.poll(hands.bounds).toEqual(own);
+});
+
+it('answers the keys of its menu, and zooms without the pill', async () => {
+  const own = await size();
+  await hands.click(await title());
+  await hands.keys('F11');
+  await expect.poll(size).toBe('1600x900');
+  await hands.keys('F11');
+  await expect.poll(size).toBe(own);
+
+  const pill = await orvane.window('pill');
+  const [width, pillWidth] = await Promise.all([panel, pill].map((page) => page.evaluate(() => innerWidth)));
+  await hands.keys('ctrl+equal', 'ctrl+equal');
+  await expect.poll(() => panel.evaluate(() => innerWidth)).toBe(Math.ceil(Number(width) / 1.25));
+  expect(await pill.evaluate(() => innerWidth)).toBe(pillWidth);
+  const chat = panel.getByRole('navigation').getByRole('button', { name: 'Chat' });
+  const [box, corner] = [await chat.boundingBox(), await hands.bounds()];
+  await hands.click({ x: corner.x + 100, y: corner.y + (Number(box?.y) + 17) * 1.25 });
+  await expect.poll(() => chat.getAttribute('aria-current')).toBe('page');
+  await hands.keys('ctrl+0');
+  await expect.poll(() => panel.evaluate(() => innerWidth)).toBe(width);
+
+  await hands.keys('ctrl+comma');
+  await panel.getByRole('dialog').waitFor();
+  await hands.keys('Escape');
+  await panel.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
+it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was', async (keys) => {
+  const own = await hands.bounds();
+  await panel.evaluate('window.stayed = true');
+  await hands.click(await title());
+  await hands.keys(keys);
+  await expect.poll(isShown).toBe(false);
+  await startApplication(desktop).ended();
+  await expect.poll(isShown).toBe(true);
+  await expect.poll(hands.bounds).toEqual(own);
+  expect(await panel.evaluate('window.stayed')).toBe(true);
+});
