@@ -1,0 +1,156 @@
+// What somebody who plans a small firm's move into a new workshop has said and written in a few weeks.
+
+export interface Person {
+  name: string;
+  email: string;
+}
+
+export interface LivedNote {
+  title: string;
+  folder: string;
+  hoursAgo: number;
+  content: string;
+}
+
+export interface LivedMeeting extends LivedNote {
+  /** The user is not among them. */
+  people: Person[];
+  /** Who speaks: 0 is the user, 1 the first of `people`. A number beyond them is a voice without a name. */
+  lines: Array<[voice: number, text: string]>;
+  summary?: string;
+}
+
+const ANA = { name: 'Ana Ruiz', email: 'ana@harbour.example' };
+const JONAS = { name: 'Jonas Weber', email: 'jonas@harbour.example' };
+const MEI = { name: 'Mei Tanaka', email: 'mei@northlight.example' };
+
+export const WORDS = ['Harbour Works', 'Northlight', 'Tanaka', 'mezzanine', 'three-phase'];
+
+export const DICTATIONS = [
+  'Thanks for the quick answer. Thursday at ten works for me, and I will bring the floor plan.',
+  'Remind me to ask the electrician whether the three-phase line can stay where it is.',
+  'Hi Mei, the samples arrived this morning. The darker oak is the one we want.',
+  'Could you send me the invoice for March again? I cannot find it anywhere.',
+  'Milk, two lemons, coffee beans and something for Sunday.',
+  'The delivery is late because the supplier changed carriers. We expect it by the end of next week and will confirm as soon as we have a tracking number.',
+  'Sounds good to me. Let us go with the second option.',
+];
+
+export const NOTES: LivedNote[] = [
+  {
+    title: 'Moving the workshop',
+    folder: 'Personal',
+    hoursAgo: 0.4,
+    content: `We get the keys on the **first of the month**. The machines go last, so that the old place keeps running until the new one has power.
+
+## Before the move
+
+- [x] Sign the lease
+- [ ] Book the crane — [@Jonas Weber](mention:jonas%40harbour.example)
+- [ ] Tell the insurer about the *mezzanine*
+
+## Costs so far
+
+| Item        | Estimate |
+|-------------|---------:|
+| Electrician |    4,200 |
+| Crane       |      950 |
+
+> Measure the door twice. The planer is 3 cm wider than everybody remembers.
+
+The plan is at [harbour.example/plan](https://harbour.example/plan), under \`v4-final\`.`,
+  },
+  {
+    title: 'Books to read',
+    folder: 'Personal',
+    hoursAgo: 27,
+    content: '1. The one about bridges\n2. The one Ana keeps quoting',
+  },
+  {
+    title: 'Lentil soup',
+    folder: 'Personal',
+    hoursAgo: 120,
+    content: 'Red lentils, cumin, one lemon. **No** potatoes.',
+  },
+  {
+    title: 'ملاحظات الرحلة',
+    folder: 'Personal',
+    hoursAgo: 300,
+    content: 'نغادر يوم الخميس صباحًا ونعود يوم الأحد.',
+  },
+  {
+    title: 'Supplier shortlist',
+    folder: 'Workshop',
+    hoursAgo: 5,
+    content: '- Northlight: good oak, slow\n- Fenn & Sons: fast',
+  },
+  {
+    title:
+      'Everything that the landlord promised on the phone, in the order in which he promised it, so that we can hold him to it when the time comes',
+    folder: 'Workshop',
+    hoursAgo: 75,
+    content: 'A new gate. The roof, before winter. Two more parking places.',
+  },
+  {
+    title: 'Opening day',
+    folder: 'Ideas',
+    hoursAgo: 900,
+    content: 'Invite the neighbours. Let children plane a board.',
+  },
+];
+
+export const DELETED_NOTES: LivedNote[] = [
+  { title: 'Old price list', folder: 'Workshop', hoursAgo: 1500, content: 'No longer valid.' },
+  { title: 'Untitled Note', folder: 'Personal', hoursAgo: 50, content: '' },
+];
+
+export const MEETINGS: LivedMeeting[] = [
+  {
+    title: 'Weekly planning',
+    folder: 'Meetings',
+    hoursAgo: 3,
+    content: 'Ask about the crane.',
+    people: [ANA, JONAS],
+    lines: [
+      [0, 'Good morning. Shall we begin with the move?'],
+      [1, 'Yes. The lease is signed, and we get the keys on the first.'],
+      [2, 'Then I need the crane on the third. The planer does not fit through the side door.'],
+      [0, 'Can you book it today? They were full for two weeks last time.'],
+      [2, 'I will call them right after this.'],
+      [1, 'And I will write to the customers whose orders fall into that week.'],
+    ],
+    summary: `## Decisions
+
+- The machines move on the third, by crane.
+
+## Action items
+
+- [ ] Book the crane — [@Jonas Weber](mention:jonas%40harbour.example)
+- [ ] Write to the customers — [@Ana Ruiz](mention:ana%40harbour.example)`,
+  },
+  {
+    title: 'Northlight: oak samples',
+    folder: 'Meetings',
+    hoursAgo: 29,
+    content: '',
+    people: [MEI],
+    lines: [
+      [1, 'Did the samples reach you?'],
+      [0, 'They did. We would like the darker one, forty boards to begin with.'],
+      [2, 'Forty we have in stock. More would take a month.'],
+      [1, 'I will send you an offer by Friday.'],
+    ],
+  },
+  {
+    title: 'Weekly planning',
+    folder: 'Meetings',
+    hoursAgo: 171,
+    content: '',
+    people: [ANA, JONAS],
+    lines: [
+      [1, 'The landlord has agreed to the new gate.'],
+      [2, 'Did he say when?'],
+      [0, 'Before we move in. I have it in writing.'],
+    ],
+  },
+];

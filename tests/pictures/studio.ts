@@ -1,0 +1,99 @@
+// The application on the lived-in home, ready to show one scene after another.
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { makeLivedInHome } from '../data/livedInHome.ts';
+import { launchOrvane, userDataOf } from '../desktop/orvane.ts';
+import type { VirtualDesktop } from '../desktop/virtualDesktop.ts';
+import type { Scene } from './scene.ts';
+
+export const LOOKS = {
+  light: { theme: 'light' },
+  dark: { theme: 'dark' },
+  arabic: { theme: 'light', direction: 'rtl' },
+} satisfies Record<string, { theme: string; direction?: string }>;
+
+export type Look = keyof typeof LOOKS;
+
+const STORAGE = {
+  notesOnboardingComplete: 'true',
+  sidebarCollapsed: 'false',
+  'notesTree.expanded': '[]',
+  uiLanguage: 'en',
+};
+const USUAL_SIZE = [1200, 800];
+const QUIET_MS = 350;
+
+const AXE_OPTIONS: axe.RunOptions = {
+  resultTypes: ['violations'],
+  rules: {
+    // Names say more than the buttons show, and not always in the same order: "Delete Old price list now"
+    'label-content-name-mismatch': { enabled: false },
+    // An open menu hides the page behind it and keeps the focus to itself, which the rule knows only of dialogs
+    'aria-hidden-focus': { enabled: false },
+  },
+};
+
+const isPage = (shown: unknown): shown is Page => typeof Object(shown).screenshot === 'function';
+
+/** Until nothing in it has changed for a moment, and at most for some seconds: a clock may tick on. */
+const untilQuiet = (page: Page) =>
+  page.evaluate(`new Promise((quiet) => {
+    let timer = setTimeout(quiet, ${QUIET_MS});
+    setTimeout(quiet, 4000);
+    new MutationObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(quiet, ${QUIET_MS});
+    }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
+  }).then(() => document.fonts.ready).then(() => undefined)`);
+
+/** Another window's write, as far as this page can tell. */
+const changeStorage = (page: Page, key: string, newValue: string) =>
+  page.evaluate(
+    (change) => {
+      localStorage.setItem(change.key, change.newValue);
+      dispatchEvent(new StorageEvent('storage', { ...change, storageArea: localStorage }));
+    },
+    { key, newValue },
+  );
+
+/** What `axe-core` finds serious, one line for each element. */
+export async function accessibilityFaults(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(AXE_OPTIONS)})`);
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes.map(
+        ({ html, failureSummary }) =>
+          `${id}: ${html.slice(0, 140)} ${failureSummary?.split('\n')[1]?.slice(0, 200)}`,
+      ),
+    );
+}
+
+export async function openStudio(desktop: VirtualDesktop) {
+  makeLivedInHome(userDataOf(desktop));
+  const orvane = await launchOrvane(desktop, { panel: true, storage: STORAGE });
+  const panel = await orvane.window('control-panel');
+  const window = await desktop.window('Control Panel');
+  panel.setDefaultTimeout(15_000);
+  // The application answers this question itself
+  panel.on('dialog', () => undefined);
+
+  /** Scenes find their way by the English texts, so the language changes only once the scene stands. */
+  async function show(scene: Scene, look: Look): Promise<Page> {
+    const { theme, direction } = { direction: undefined, ...LOOKS[look] };
+    await desktop.run('xdotool', ['windowsize', window, ...(scene.size ?? USUAL_SIZE).map(String)]);
+    await panel.mouse.move(0, 0);
+    for (const [key, value] of Object.entries({ ...STORAGE, theme, ...scene.storage }))
+      await changeStorage(panel, key, value);
+    await Promise.all([panel.waitForEvent('load'), panel.evaluate('setTimeout(() => location.reload())')]);
+    await panel.locator('#root > *').first().waitFor();
+    if (direction) await panel.evaluate(`document.dir = '${direction}'`);
+    const shown = await scene.show(panel, orvane);
+    const page = isPage(shown) ? shown : panel;
+    if (direction) await changeStorage(page, 'uiLanguage', 'ar');
+    await untilQuiet(page);
+    return page;
+  }
+  return { orvane, show };
+}
