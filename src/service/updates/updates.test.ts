@@ -106,6 +106,16 @@ it('installs a downloaded release when the application ends, once', async () => 
   expect(installed()).toBe('newer');
 });
 
+it('leaves the program as it is when it restarts for another reason', async () => {
+  feed.publish('2.0.0', 'new');
+  const { call, reached, updates } = startApplication();
+  await call('updatesCheck');
+  await reached('ready');
+  updates.deferInstallOnQuit();
+  await updates.stop();
+  expect(installed()).toBe(madeAppImage('1.2.3'));
+});
+
 it('only announces a release while the user wants to decide, and remembers that', async () => {
   feed.publish('2.0.0', 'new');
   const { call, reached } = startApplication();

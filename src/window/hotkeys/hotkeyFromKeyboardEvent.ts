@@ -52,10 +52,12 @@ const KEY_CODE_MAP: ReadonlyMap<string, string> = new Map([
 
 export type Modifier = 'Control' | 'Meta' | 'Alt' | 'Shift';
 
-/** In the order in which a hotkey names them. */
-export function heldModifiers({ ctrlKey, metaKey, altKey, shiftKey }: KeyPress): Modifier[] {
+/** In the order in which a hotkey names them. X11 sets the flag of the Super key only after its own press. */
+export function heldModifiers({ code, ctrlKey, metaKey, altKey, shiftKey }: KeyPress): Modifier[] {
   const held = { Control: ctrlKey, Meta: metaKey, Alt: altKey, Shift: shiftKey };
-  return (['Control', 'Meta', 'Alt', 'Shift'] as const).filter((modifier) => held[modifier]);
+  return (['Control', 'Meta', 'Alt', 'Shift'] as const).filter(
+    (modifier) => held[modifier] || code.startsWith(modifier),
+  );
 }
 
 export function modifierName(modifier: Modifier, platform: Platform): string {

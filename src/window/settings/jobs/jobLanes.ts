@@ -6,7 +6,7 @@ import { getCloudModel, getLocalModel, getProviderDisplayName } from '../../spee
 import { getTranscriptionProvider } from '../../speech/transcriptionProviders.ts';
 import { type ResolvedLLMConfig, type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
 import { speechModelDisplayName } from '../models/modelCatalogs.ts';
-import { SMALL_RECOGNISER_LOGO, smallRecogniserName } from '../models/smallRecogniser.ts';
+import { OWN_ENGINE_LOGO, smallRecogniserName } from '../models/smallRecogniser.ts';
 import { type JobTag, LLM_JOBS, type LlmJobTag, type SpeechModelJob } from './jobs.ts';
 import {
   engineLabel,
@@ -111,7 +111,7 @@ export function speechLane(
   if (mode === 'local') {
     if (!localModel) return localLane(null, null);
     if (localProvider === 'whisper' && stoodInModels.includes(localModel))
-      return localLane(smallRecogniserName(), SMALL_RECOGNISER_LOGO);
+      return localLane(smallRecogniserName(), OWN_ENGINE_LOGO);
     return localLane(engineLabel(`${localProvider}:${localModel}`), speechLogoId(localProvider, localModel));
   }
   if (mode === 'self-hosted') return serverLane(route.serverUrl, route.serverModel.trim() || null);

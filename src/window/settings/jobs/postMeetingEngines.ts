@@ -3,7 +3,7 @@ import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.
 import { isReprocessEngineUsable, reprocessEngineLabel } from '../../meetings/reprocess/index.ts';
 import { getASRModelOrganization } from '../../speech/localASROrganization.ts';
 import { DEFAULT_POST_MEETING_ENGINE_ID } from '../index.ts';
-import { SMALL_RECOGNISER_LOGO } from '../models/smallRecogniser.ts';
+import { OWN_ENGINE_LOGO } from '../models/smallRecogniser.ts';
 
 const POST_MEETING_FALLBACK_KEYS = {
   'not-downloaded': 'settings.meeting.postMeeting.fallback.notDownloaded',
@@ -65,6 +65,9 @@ export const isEngineDownloadable = (engine: ReprocessEngine): boolean =>
   !engine.downloaded && !!engine.downloadBytes && !isEngineLeftOut(engine);
 
 export function postMeetingEngineStatus(engine: ReprocessEngine, t: TFunction): string {
+  // The built-in engine lacks models, not its program, and its label says which.
+  if (isEngineLeftOut(engine) && engine.provider === 'fluid')
+    return t('settingsView.meetings.clean.notInstalled');
   if (isEngineLeftOut(engine)) return t('settingsView.picker.engine.notInBuild');
   if (!engine.wordTimings) return t('settingsView.picker.engine.noTimings');
   return engine.downloaded
@@ -78,12 +81,13 @@ export function speechLogoId(family: string, model: string): string {
   return family === 'qwen' || family === 'cohere' ? family : getASRModelOrganization(model);
 }
 
-export const engineLogoId = ({
+/** The built-in engine works with whichever model is on this computer, and names it in its label. */
+export function engineLogoId({
   provider,
   model,
+  label = '',
   standIn,
-}: {
-  provider: string;
-  model: string;
-  standIn?: boolean;
-}): string => (standIn ? SMALL_RECOGNISER_LOGO : speechLogoId(provider, model));
+}: Pick<Partial<ReprocessEngine>, 'label' | 'standIn'> & { provider: string; model: string }): string {
+  const runsAnotherModel = provider === 'fluid' && label !== '' && !label.startsWith('Parakeet');
+  return standIn || runsAnotherModel ? OWN_ENGINE_LOGO : speechLogoId(provider, model);
+}

@@ -5,7 +5,7 @@ import { i18n } from '../index.ts';
 import type { LocalModelOption } from './modelCatalogs.ts';
 
 /** No maker's mark has this name, so the product's own stands for it. */
-export const SMALL_RECOGNISER_LOGO = 'small-recogniser';
+export const OWN_ENGINE_LOGO = 'built-in';
 
 export const smallRecogniserName = (): string => i18n.t('settingsView.models.smallRecogniser');
 
@@ -28,7 +28,7 @@ export function useStoodInModels(): readonly string[] {
 
 export const asSmallRecogniser = (model: LocalModelOption): LocalModelOption => ({
   ...model,
-  logo: SMALL_RECOGNISER_LOGO,
+  logo: OWN_ENGINE_LOGO,
   name: smallRecogniserName(),
   fullName: smallRecogniserName(),
   size: '',

@@ -43,11 +43,9 @@ const MeetingChoiceCards = ({ cards, value, onChange, label }: MeetingChoiceCard
           {title}
           <span className="settings-radio" data-checked={engine.id === value} />
         </span>
-        <span className="flex items-center gap-1.5 text-xs">
+        <span className="flex gap-1.5 text-xs">
           <ProviderLogo id={engineLogoId(engine)} />
-          <bdi className="truncate" title={model}>
-            {model}
-          </bdi>
+          <bdi>{model}</bdi>
         </span>
         <span className="settings-note">{detail}</span>
       </RadioButton>

@@ -1,7 +1,11 @@
 import type { TFunction } from 'i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { DEFAULT_POST_MEETING_ENGINE_ID } from '../../../settings/index.ts';
-import { engineLabel, isEngineLeftOut } from '../../../settings/jobs/postMeetingEngines.ts';
+import {
+  engineLabel,
+  isEngineLeftOut,
+  postMeetingEngineStatus,
+} from '../../../settings/jobs/postMeetingEngines.ts';
 import { formatDecimalSize } from '../../../settings/models/modelSizes.ts';
 import { type QwenAsrDownloads, runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { forMachine } from '../shared/index.ts';
@@ -29,7 +33,7 @@ export interface PostMeetingCard {
 function detailOf(engine: ReprocessEngine, downloads: QwenAsrDownloads, t: TFunction): string {
   const percent = runningPercent(downloads, engine.model);
   if (percent !== null) return t('settingsView.meetings.clean.downloading', { percent });
-  if (isEngineLeftOut(engine)) return t('settingsView.picker.engine.notInBuild');
+  if (isEngineLeftOut(engine)) return postMeetingEngineStatus(engine, t);
   if (engine.id === DEFAULT_POST_MEETING_ENGINE_ID && engine.downloaded)
     return t('settingsView.meetings.clean.fastestDetail');
   if (engine.id === MOST_ACCURATE_ENGINE_ID) return t('settingsView.meetings.clean.accurateDetail');

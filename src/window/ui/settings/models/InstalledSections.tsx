@@ -6,6 +6,7 @@ import { modelsInUseByJob } from '../../../settings/jobs/modelsInUse.ts';
 import { engineLabel } from '../../../settings/jobs/postMeetingEngines.ts';
 import type { LocalModelOption } from '../../../settings/models/modelCatalogs.ts';
 import { formatDecimalSize, sizeOrFallback } from '../../../settings/models/modelSizes.ts';
+import { OWN_ENGINE_LOGO } from '../../../settings/models/smallRecogniser.ts';
 import { type InstalledModels, localModelKey } from '../../../settings/models/useInstalledModels.ts';
 import { formatBytes } from '../../kit/amounts.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -42,7 +43,7 @@ interface InstalledModel {
   name: string;
   bytes: number | null;
   tags: readonly JobTag[];
-  /** Absent for what cannot be deleted here: an engine, and a model that no download would bring back. */
+  /** Absent for what cannot be deleted here: an engine, and the small recogniser. */
   entry?: LocalModelOption;
 }
 
@@ -64,7 +65,7 @@ function listInstalled(
         name: entry.fullName,
         bytes: models.bytesOnDisk(entry),
         tags: tagsOf(key),
-        entry: entry.isOffered ? entry : undefined,
+        entry: entry.logo === OWN_ENGINE_LOGO ? undefined : entry,
       };
     });
   const ofEngines = engines
@@ -90,7 +91,7 @@ function StorageSection({
 }) {
   const { t } = useTranslation();
   const { confirm } = useSettingsNavigation();
-  const unused = installed.filter(({ tags, entry }) => entry && tags.length === 0);
+  const unused = installed.filter(({ tags, entry }) => entry?.isOffered && tags.length === 0);
 
   const askToClear = () =>
     confirm({
@@ -164,7 +165,11 @@ function InstalledRow({
       description:
         tags.length > 0
           ? t('settingsView.models.deleteInUse', { jobs: jobLabels(tags, t) })
-          : t('settingsView.models.deleteUnused'),
+          : t(
+              deleted.isOffered
+                ? 'settingsView.models.deleteUnused'
+                : 'settingsView.models.deleteUnpublished',
+            ),
       confirmText: t('settingsView.models.deleteConfirm'),
       destructive: true,
       onConfirm: () => models.remove(deleted),

@@ -113,9 +113,8 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
         <button
           ref={button}
           type="button"
-          aria-label={apiKey ? t('apiKeyInput.edit') : t('apiKeyInput.add')}
           className={classNames(
-            'kit-field flex h-[30px] items-center gap-2 rounded-lg text-muted-foreground text-xs',
+            'kit-field relative flex h-[30px] items-center gap-2 rounded-lg text-muted-foreground text-xs',
             !apiKey && 'border-border-hover border-dashed bg-transparent',
           )}
           onClick={() => setEditing(true)}
@@ -128,7 +127,10 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
           ) : (
             t('apiKeyInput.placeholder')
           )}
-          <span className="ms-auto">{apiKey ? t('apiKeyInput.editButton') : t('apiKeyInput.addButton')}</span>
+          <span className="sr-only">{apiKey ? t('apiKeyInput.edit') : t('apiKeyInput.add')}</span>
+          <span aria-hidden="true" className="ms-auto">
+            {apiKey ? t('apiKeyInput.editButton') : t('apiKeyInput.addButton')}
+          </span>
         </button>
       )}
       {helpText && <p className="settings-note">{helpText}</p>}

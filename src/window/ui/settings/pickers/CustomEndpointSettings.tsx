@@ -113,8 +113,10 @@ export function CustomEndpointSettings({
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const base = normalizeBaseUrl(baseUrl);
-  const { probe, loading, refresh } = useEndpointModels({ base, apiKey, isExact: !setBaseUrl }, (better) =>
-    setBaseUrl?.(better),
+  const lacksKey = getKeyUrl !== undefined && !apiKey.trim();
+  const { probe, loading, refresh } = useEndpointModels(
+    { base: lacksKey ? '' : base, apiKey, isExact: !setBaseUrl },
+    (better) => setBaseUrl?.(better),
   );
   const isEdited = typed !== null && typed.trim() !== baseUrl.trim();
   const keyLabel = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
@@ -159,9 +161,7 @@ export function CustomEndpointSettings({
           setApiKey={setApiKey}
           helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
         />
-        {getKeyUrl && !apiKey.trim() && (
-          <SettingsWarningText>{t('reasoning.custom.keyRequiredHint')}</SettingsWarningText>
-        )}
+        {lacksKey && <SettingsWarningText>{t('reasoning.custom.keyRequiredHint')}</SettingsWarningText>}
       </SettingsField>
       <SettingsField
         label={t('reasoning.availableModels')}
@@ -173,7 +173,7 @@ export function CustomEndpointSettings({
               </SettingsButton>
             )}
             <SettingsButton
-              disabled={loading || !(typed?.trim() || base)}
+              disabled={loading || lacksKey || !(typed?.trim() || base)}
               onClick={() => (isEdited ? apply(typed) : refresh())}
             >
               {loading ? t('common.loading') : refreshLabel}
@@ -190,7 +190,7 @@ export function CustomEndpointSettings({
         {isEdited ? (
           <p className="settings-note">{t('reasoning.custom.modelsReloadHint')}</p>
         ) : (
-          <ProbeStatus probe={probe} loading={loading} hasChoice={model !== ''} />
+          !lacksKey && <ProbeStatus probe={probe} loading={loading} hasChoice={model !== ''} />
         )}
         {!isEdited && probe && 'models' in probe && (
           <EndpointModelList models={probe.models} selectedModel={model} onModelSelect={setModel} />

@@ -36,7 +36,7 @@ export function PickerFooter({ left, primary, onClose }: PickerFooterProps) {
   }
 
   return (
-    <SettingsSheetFooter className="-mx-6 mt-auto">
+    <SettingsSheetFooter>
       {left}
       <SheetActions>
         <SettingsButton variant="ghost" onClick={onClose}>

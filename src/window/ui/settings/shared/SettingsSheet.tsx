@@ -1,4 +1,5 @@
-import { type ReactNode, useRef } from 'react';
+import { createContext, type ReactNode, use, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/dialogs/index.ts';
@@ -35,14 +36,19 @@ export interface SettingsSheetProps {
   className?: string;
 }
 
-export const SettingsSheetFooter = ({ className, children }: { className?: string; children: ReactNode }) => (
-  <div className={classNames('settings-sheet-footer', className)}>{children}</div>
-);
+const FooterPlace = createContext<HTMLElement | null>(null);
+
+/** Stands under the sheet's body, from wherever in it it is drawn. */
+export function SettingsSheetFooter({ children }: { children: ReactNode }) {
+  const place = use(FooterPlace);
+  return place && createPortal(<div className="settings-sheet-footer">{children}</div>, place);
+}
 
 /** A dialog above the settings. Only its body scrolls. */
 export function SettingsSheet(props: SettingsSheetProps) {
   const { t } = useTranslation();
   const { eyebrow, title, description, children, footer, width = 560, className } = useClosingMessage(props);
+  const [footerPlace, setFooterPlace] = useState<HTMLElement | null>(null);
   return (
     <Dialog open={props.open} onOpenChange={props.onOpenChange}>
       <DialogContent
@@ -73,12 +79,15 @@ export function SettingsSheet(props: SettingsSheetProps) {
             <CloseIcon size={16} />
           </SettingsButton>
         </div>
-        {children && (
-          <div className="flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto px-6 pt-1 pb-5 *:shrink-0 has-[>.settings-sheet-footer]:pb-0">
-            {children}
-          </div>
-        )}
-        {footer && <SettingsSheetFooter>{footer}</SettingsSheetFooter>}
+        <FooterPlace value={footerPlace}>
+          {children && (
+            <div className="flex min-h-0 flex-auto flex-col gap-4 overflow-y-auto ps-6 pe-3.5 pt-1 pb-5 [scrollbar-gutter:stable] *:shrink-0">
+              {children}
+            </div>
+          )}
+          {footer && <SettingsSheetFooter>{footer}</SettingsSheetFooter>}
+        </FooterPlace>
+        <div ref={setFooterPlace} className="flex-none" />
       </DialogContent>
     </Dialog>
   );

@@ -151,6 +151,7 @@ export function LanguageSelector({
     // Modal, or a dialog around it would keep the wheel from its list.
     <Popover modal open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger
+        role="combobox"
         aria-haspopup="listbox"
         aria-label={ariaLabel}
         disabled={disabled}

@@ -1,0 +1,242 @@
+import { act, screen, waitFor, within } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
+import { NO_UPDATES } from '../../../shared/updateState.ts';
+import { getSettings, i18n, type SettingsFields } from '../../settings/index.ts';
+import { SETTINGS_SEARCH_INDEX } from './search/searchIndex.ts';
+import { searchSettings } from './search/searchSettings.ts';
+import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
+import { showSettings } from './testing/showSettings.tsx';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const place = (page: string, anchor: string) =>
+  document.querySelector<HTMLElement>(`[data-settings-page="${page}"] [data-settings-anchor="${anchor}"]`);
+const currentPage = () => document.querySelector('[aria-current="page"]')?.textContent;
+
+it.each([
+  ['mic', ['Microphone', 'Keep the microphone ready', 'Permissions']],
+  ['DELETE  audio', ['Delete all dictation audio?', 'Keep dictation audio for']],
+  ['sign in', ['Account']],
+  ['appéarance', ['Appearance']],
+  ['   ', []],
+])('finds for "%s" the best titles first', (query, titles) => {
+  expect(searchSettings(query, SETTINGS_SEARCH_INDEX, i18n.t).map(({ title }) => title)).toEqual(titles);
+});
+
+it('has a place for everything that the search finds, and no text without its words', async () => {
+  const diarizer = { provider: 'fluid', model: 'm', label: 'One', downloaded: true, maxSpeakers: null };
+  const { user, service } = showSettings('general', {
+    answers: {
+      listReprocessEngines: () => [],
+      listDiarizationEngines: () => [
+        { ...diarizer, id: 'a:b' },
+        { ...diarizer, id: 'a:c' },
+      ],
+      telemetryGetState: () => ({
+        ...NO_TELEMETRY,
+        crashReportsAvailable: true,
+        usageStatisticsAvailable: true,
+      }),
+      cliInstallStatus: () => ({
+        platform: 'linux',
+        supported: true,
+        installed: false,
+        stale: false,
+        conflict: false,
+        target: '',
+        dir: '',
+        launcher: '',
+        onPath: true,
+        pathHint: null,
+        mcpConfig: { mcpServers: { orvane: { command: 'orvane', args: [] } } },
+      }),
+      updatesGetState: () => ({ ...NO_UPDATES, supported: true }),
+    },
+  });
+  await waitFor(() => expect(service.calls).toContainEqual(['updatesGetState']));
+  // The rows of the account page depend on who is signed in.
+  for (const page of SETTINGS_PAGE_IDS.filter((id) => id !== 'account')) {
+    await user.click(screen.getByRole('button', { name: i18n.t(`settingsView.pages.${page}`) }));
+    const entries = SETTINGS_SEARCH_INDEX.filter((entry) => entry.page === page);
+    await waitFor(() => expect(entries.filter(({ anchor }) => !place(page, anchor))).toEqual([]));
+    expect(document.body.textContent).not.toMatch(/\{\{|<link>|__ORVANE|settings(View|Page)\./);
+  }
+});
+
+it('goes to a hit by keys, and lets Escape clear the query before it closes the dialog', async () => {
+  const { user, onOpenChange } = showSettings('nowhere');
+  expect(currentPage()).toBe('General');
+  await user.keyboard('{Control>}f{/Control}mic{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}{Enter}');
+  expect(currentPage()).toBe('Dictation');
+  expect(place('dictation', 'mic-warm')?.className).toContain('settings-search-hit');
+
+  await user.keyboard('zzz');
+  screen.getByText('No settings match.');
+  await user.keyboard('{Escape}');
+  expect([currentPage(), onOpenChange.mock.calls]).toEqual(['Dictation', []]);
+  await user.keyboard('{Escape}');
+  expect(onOpenChange).toHaveBeenCalledWith(false);
+});
+
+it('waits for a place that appears only once the service has answered', async () => {
+  const { user } = showSettings('general');
+  await user.keyboard('{Control>}f{/Control}cloud providers{Enter}');
+  await waitFor(() => expect(place('models', 'providers')?.className).toContain('settings-search-hit'));
+});
+
+it.each<[page: string, title: string, setting: keyof SettingsFields]>([
+  ['general', 'Start without the main window', 'startMinimized'],
+  ['general', 'Allow notifications', 'notificationsEnabled'],
+  ['dictation', 'Tidy up what you say', 'useCleanupModel'],
+  ['dictation', 'Show words as you speak', 'showTranscriptionPreview'],
+  ['dictation', 'Paste into the app automatically', 'autoPasteEnabled'],
+  ['dictation', 'Keep the text on the clipboard', 'keepTranscriptionInClipboard'],
+  ['dictation', 'Learn from your corrections', 'autoLearnCorrections'],
+  ['dictation', 'Dictate and translate', 'useDictationTranslation'],
+  ['dictation', 'Hide it until you start dictating', 'floatingIconAutoHide'],
+  ['dictation', 'Sounds', 'audioCuesEnabled'],
+  ['dictation', 'Pause music while you dictate', 'pauseMediaOnDictation'],
+  ['meetings', 'Notice when a meeting starts', 'notifyMeetingDetection'],
+  ['meetings', 'Remind me before calendar meetings', 'notifyCalendarReminders'],
+  ['meetings', 'Only meetings with a call link', 'notifyCalendarCallsOnly'],
+  ['meetings', 'Identify and label speakers', 'speakerDiarizationEnabled'],
+  ['assistant', 'Use the assistant', 'useDictationAgent'],
+  ['assistant', 'Let it see your screen', 'voiceAgentScreenContext'],
+  ['privacy', 'Keep a history of what you dictate', 'dataRetentionEnabled'],
+  ['privacy', 'Keep dictations you cancel', 'saveDiscardedTranscriptions'],
+])('on the page %s, "%s" switches %s and nothing else', async (page, title, setting) => {
+  const { user } = showSettings(page, {
+    answers: { checkScreenRecordingAccess: () => ({ granted: true, status: 'granted', supported: true }) },
+  });
+  const before = getSettings();
+  await user.click(screen.getByLabelText(title));
+  expect(getSettings()).toEqual({ ...before, [setting]: !before[setting] });
+});
+
+it('tells the service of the notifications, and falls back to tapping when keys cannot be watched', async () => {
+  const { press, service, callsOf } = showSettings('general', { settings: { activationMode: 'push' } });
+  await press('Allow notifications', 'switch');
+  expect(callsOf('syncNotificationPreferences')).toMatchObject([
+    [{ notificationsEnabled: true }],
+    [{ notificationsEnabled: false }],
+  ]);
+  act(() => service.push('onLinuxPttPermissionDenied'));
+  await screen.findByText('Hold to Speak needs extra setup');
+  expect(getSettings().activationMode).toBe('tap');
+});
+
+it('takes only a plausible typing speed, and shows the stored one again afterwards', async () => {
+  const { user } = showSettings('general');
+  const field = screen.getByRole<HTMLInputElement>('spinbutton');
+  await user.tripleClick(field);
+  await user.keyboard('555{Tab}');
+  expect([getSettings().typingWordsPerMinute, field.value]).toEqual([55, '55']);
+});
+
+it('lets a voice-detection number be typed whole before it is made valid', async () => {
+  const { user, press } = showSettings('advanced');
+  await press('Show');
+  const field = screen.getByRole('spinbutton', { name: 'Minimum silence duration (ms)' });
+  for (const [typed, stored] of [
+    ['300{Enter}', 300],
+    ['2500{Tab}', 2000],
+  ] as const) {
+    await user.tripleClick(field);
+    await user.keyboard(typed);
+    expect(getSettings().whisperVadMinSilenceDurationMs).toBe(stored);
+  }
+});
+
+it('switches note files off again when their folder cannot be written', async () => {
+  const { press, callsOf } = showSettings('notes', {
+    settings: { noteFilesPath: '/root/notes' },
+    answers: {
+      noteFilesSetEnabled: (enabled) =>
+        enabled ? { success: false, error: 'Permission denied' } : { success: true },
+    },
+  });
+  await press('Also save notes as files', 'switch');
+  await screen.findByText('Permission denied');
+  expect([getSettings().noteFilesEnabled, callsOf('noteFilesSetEnabled')]).toEqual([
+    false,
+    [
+      [true, '/root/notes'],
+      [false, '/root/notes'],
+    ],
+  ]);
+});
+
+it('imports from Granola after a preview, and says why a file was refused', async () => {
+  const picks = [
+    { canceled: false, success: false, error: 'EMPTY_FILE' },
+    { canceled: false, success: true, total: 3, newCount: 2, duplicateCount: 1 },
+  ];
+  const { press } = showSettings('notes', {
+    answers: {
+      granolaImportPickAndPreview: () => picks.shift() ?? { canceled: true },
+      granolaImportRun: () => ({ success: true, imported: 0, skipped: 3 }),
+    },
+  });
+  await press('Choose file');
+  await screen.findByText('The file is empty.');
+  await press('OK');
+  await press('Choose file');
+  await press('Import 2 notes');
+  await screen.findByText('Imported 0 notes into the "Imported" folder, skipped 3 duplicates');
+});
+
+it('shows the audio that is really left after deleting all of it', async () => {
+  const usages = [{ fileCount: 3, totalBytes: 4096 }];
+  const { press } = showSettings('privacy', {
+    answers: {
+      getAudioStorageUsage: () => usages.shift() ?? { fileCount: 1, totalBytes: 1536 },
+      deleteAllAudio: () => ({ deleted: 2 }),
+    },
+  });
+  await screen.findByText('3 files · 4 KB');
+  await press('Delete all…');
+  await press('Delete audio');
+  await screen.findByText('1 file · 1.5 KB');
+});
+
+it('says so when a reset left something behind, and restarts all the same', async () => {
+  const { press, callsOf } = showSettings('advanced', {
+    answers: { cleanupApp: () => ({ success: false, message: '', errors: ['DB file: busy'] }) },
+  });
+  await press('Reset…');
+  await press('Delete everything');
+  await screen.findByText("Couldn't reset");
+  await waitFor(() => expect(callsOf('relaunchApp')).toHaveLength(1));
+});
+
+it('shows a Wayland desktop what it lacks for pasting, and how to get it', async () => {
+  const present = {
+    hasYdotool: true,
+    hasYdotoold: true,
+    daemonRunning: true,
+    hasService: true,
+    hasGroup: true,
+    hasUdevRule: true,
+  };
+  const missing = {
+    hasWtype: false,
+    hasUinput: false,
+    isNixOS: false,
+    isKde: false,
+    isWlroots: false,
+    hasXclip: false,
+    hasXsel: false,
+  };
+  const status = { isLinux: true, isWayland: true, ...present, ...missing };
+  const { user, press } = showSettings('dictation', { answers: { getYdotoolStatus: () => status } });
+  const row = (
+    await screen.findByText('Rule present but not active. A reboot should fix it.')
+  ).closest<HTMLElement>('.settings-row');
+  await user.click(within(row ?? document.body).getByRole('button', { name: 'Guide' }));
+  await screen.findByText("If reloading didn't help, reboot");
+  await user.keyboard('{Escape}');
+  status.hasUinput = true;
+  await press('Re-check');
+  await screen.findByText('Auto-paste is ready to go.');
+});

@@ -1,0 +1,170 @@
+import { screen, waitFor } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { flushPendingSecretWrites, getSettings } from '../../../settings/index.ts';
+import type { Answers } from '../testing/showSettings.tsx';
+import { showSettings } from '../testing/showSettings.tsx';
+import { buildModelRows, nextOptionRow } from './modelRows.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const listOf = (...models: Array<{ model: string; standIn?: boolean }>) => ({
+  success: true,
+  cache_dir: '',
+  models: models.map((row) => ({ success: true, downloaded: true, size_bytes: 1e8, ...row })),
+});
+
+it('switches a job to a model once it has arrived, and offers the download again after a failure', async () => {
+  const outcomes = [false, true];
+  let onDisk = listOf();
+  const answers: Answers = {
+    listParakeetModels: () => onDisk,
+    downloadParakeetModel(model) {
+      const success = outcomes.shift() ?? false;
+      if (success) onDisk = listOf({ model });
+      return { success, model, downloaded: success, error: 'The line went dead' };
+    },
+  };
+  const { press } = showSettings('dictation', { answers });
+  await press('Change Transcribe');
+  await press(/Parakeet TDT/, 'radio');
+  await press('Download and use');
+  await press('OK');
+  expect(getSettings().localTranscriptionProvider).toBe('whisper');
+  await press('Download and use');
+  await screen.findByRole('button', { name: 'Done' });
+  expect(getSettings()).toMatchObject({
+    localTranscriptionProvider: 'nvidia',
+    parakeetModel: 'parakeet-tdt-0.6b-v3',
+    useLocalWhisper: true,
+  });
+});
+
+it('offers no download that must fail, and never calls the small recogniser Whisper', async () => {
+  const qwen = {
+    id: 'qwen:qwen3-asr-0.6b',
+    provider: 'qwen',
+    model: 'qwen3-asr-0.6b',
+    label: 'Q',
+    downloaded: false,
+    wordTimings: true,
+  } as const;
+  const { press } = showSettings('notes', {
+    answers: {
+      listWhisperModels: () => listOf({ model: 'base', standIn: true }),
+      listReprocessEngines: () => [{ ...qwen, downloadBytes: 2e9, unavailableReason: 'helper-missing' }],
+    },
+  });
+  await screen.findByText('Uploaded audio is transcribed with Small English recogniser');
+  await press('Change Uploads');
+  await press('All models');
+  for (const name of [/Selvara/, /Qwen3-ASR/]) {
+    expect(screen.getByRole('radio', { name }).parentElement?.textContent).toMatch(
+      /Not included( in this build\.)?$/,
+    );
+  }
+  expect(screen.queryByText('Whisper Base')).toBeNull();
+});
+
+it('stores a cloud speech model when it is picked, and the mode only with the button', async () => {
+  const { press } = showSettings('dictation');
+  await press('Change Transcribe');
+  await press('Your API key', 'radio');
+  await press('Groq', 'radio');
+  expect(getSettings().cloudTranscriptionProvider).toBe('openai');
+  await press(/Turbo/, 'radio');
+  expect(getSettings()).toMatchObject({ cloudTranscriptionProvider: 'groq', transcriptionMode: 'local' });
+  await press('Use Groq');
+  expect(getSettings()).toMatchObject({ transcriptionMode: 'providers', useLocalWhisper: false });
+  screen.getByText('No API key for Groq.');
+});
+
+it('repairs a provider that cannot hear a meeting live as soon as it is shown', async () => {
+  const { press } = showSettings('meetings', {
+    settings: { meetingTranscriptionMode: 'providers', cloudTranscriptionProvider: 'groq' },
+  });
+  await press('Change Live transcript');
+  expect(getSettings()).toMatchObject({
+    meetingCloudTranscriptionProvider: 'openai',
+    cloudTranscriptionProvider: 'groq',
+  });
+  expect(screen.queryByRole('radio', { name: 'Custom' })).toBeNull();
+});
+
+it("leaves a language model's choice alone until it is confirmed", async () => {
+  const { press, user } = showSettings('dictation');
+  const pickClaude = async () => {
+    await press('Change Tidy up');
+    await press('Your API key', 'radio');
+    await press('Anthropic', 'radio');
+    await user.click(screen.getAllByRole('radio', { name: /Claude/ })[0] as HTMLElement);
+  };
+  await pickClaude();
+  await press('Cancel');
+  expect(getSettings()).toMatchObject({ cleanupMode: 'local', cleanupModel: '' });
+  await pickClaude();
+  await press(/^Use Claude/);
+  expect(getSettings()).toMatchObject({
+    cleanupMode: 'providers',
+    cleanupProvider: 'anthropic',
+    cleanupModel: expect.stringContaining('claude'),
+  });
+});
+
+it('hands a key to the service, never shows it again, and says when it will not last', async () => {
+  const { press, user, callsOf } = showSettings('models', {
+    answers: { canKeepSecretKeys: () => false, saveOpenAIKey: () => ({ success: true }) },
+  });
+  await user.click((await screen.findAllByRole('button', { name: 'Add key' }))[0] as HTMLElement);
+  await press(/Add API key/);
+  await user.keyboard(' sk-a-very-secret-key {Enter}');
+  await screen.findByText(/no keyring, so a key is kept only until Orvane closes/);
+  expect(document.body.innerHTML).not.toContain('secret-key');
+
+  // Neither an untouched box nor an edit that is called off touches the saved key, and Escape leaves the sheet open.
+  for (const keys of ['{Enter}', 'other{Escape}']) {
+    await press(/Edit API key/);
+    await user.keyboard(keys);
+  }
+  await flushPendingSecretWrites();
+  await press('Remove key');
+  await flushPendingSecretWrites();
+  expect(callsOf('saveOpenAIKey')).toEqual([['sk-a-very-secret-key'], ['']]);
+});
+
+it('clears only the models that no job uses, also by way of another job', async () => {
+  const { press, callsOf } = showSettings('models', {
+    settings: { whisperModel: 'small', transcriptionMode: 'providers', postMeetingEngineId: 'whisper:turbo' },
+    answers: {
+      listWhisperModels: () => listOf({ model: 'small' }, { model: 'turbo' }, { model: 'tiny' }),
+      deleteWhisperModel: (model) => ({ success: true, model, deleted: true }),
+    },
+  });
+  await press('Clear unused');
+  await press('Delete models');
+  await waitFor(() => expect(callsOf('deleteWhisperModel')).toEqual([['tiny']]));
+});
+
+it('groups many models by publisher under the selected one, and steps over the headers', () => {
+  const models = ['plain', 'qwen/b', '~Qwen/a', 'meta/x', 'meta/chosen'].map((value) => ({
+    value,
+    label: value,
+  }));
+  const rows = buildModelRows(models, 'meta/chosen', '');
+  expect(rows.map((row) => (row.kind === 'option' ? row.model.label : row.group))).toEqual([
+    'selected',
+    'meta/chosen',
+    { name: 'meta' },
+    'x',
+    { name: 'qwen' },
+    'a',
+    'b',
+    'other',
+    'plain',
+  ]);
+  expect([
+    nextOptionRow(rows, 1, 'down'),
+    nextOptionRow(rows, 8, 'down'),
+    nextOptionRow(rows, -1, 'up'),
+  ]).toEqual([3, 8, 8]);
+  expect(buildModelRows(models, 'meta/chosen', 'nothing')).toHaveLength(2);
+});

@@ -1,0 +1,66 @@
+import { screen, waitFor, within } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { getSettings } from '../../../settings/index.ts';
+import { showSettings } from '../testing/showSettings.tsx';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const capturing = () => waitFor(() => expect(document.querySelector('[data-capturing]')).not.toBeNull());
+const taken = () => ({ success: true, message: '' });
+
+it('keeps recording after a hotkey that another slot holds, and stores one that the service takes', async () => {
+  const { press, user, callsOf } = showSettings('shortcuts', {
+    settings: { dictationKey: 'F8', meetingKey: 'Shift+Control+K' },
+    answers: { updateHotkey: taken },
+  });
+  await press('Change F8');
+  await capturing();
+  await user.keyboard('{Control>}{Shift>}[KeyK]{/Shift}{/Control}');
+  within(screen.getByRole('status')).getByText('This hotkey is already used for Meeting Mode Hotkey.');
+  await user.keyboard('{Control>}{Shift>}[KeyJ]{/Shift}{/Control}');
+  await screen.findByRole('button', { name: 'Change Ctrl+Shift+J' });
+  expect([getSettings().dictationKey, callsOf('setHotkeyListeningMode').at(-1)]).toEqual([
+    'Control+Shift+J',
+    [false],
+  ]);
+});
+
+it('keeps the old hotkey when the service refuses the new one', async () => {
+  const { press, user } = showSettings('shortcuts', {
+    settings: { dictationKey: 'F8' },
+    answers: { updateHotkey: () => ({ success: false, message: 'Another program has it' }) },
+  });
+  await press('Add another');
+  await capturing();
+  await user.keyboard('{Alt>}[KeyJ]{/Alt}');
+  await screen.findByText('Another program has it');
+  expect(getSettings().dictationKey).toBe('F8');
+});
+
+it('gives the hotkeys back at Escape, which closes nothing but the capture', async () => {
+  const { press, user, callsOf, onOpenChange } = showSettings('shortcuts', {
+    settings: { dictationKey: 'F8' },
+  });
+  await press('Change F8');
+  await capturing();
+  expect(screen.queryByText('Remove this shortcut')).toBeNull();
+  await user.keyboard('{Escape}');
+  expect([
+    screen.queryByText('Esc to cancel'),
+    callsOf('setHotkeyListeningMode').at(-1),
+    onOpenChange.mock.calls,
+  ]).toEqual([null, [false], []]);
+});
+
+it('empties a slot that may be empty, and resets dictation to its default', async () => {
+  const { press, callsOf } = showSettings('shortcuts', {
+    settings: { dictationKey: 'F8,F9', meetingKey: 'F7' },
+    answers: { updateHotkey: taken, registerMeetingHotkey: taken },
+  });
+  await press('Change F7');
+  await press('Remove this shortcut');
+  await press('Change F9');
+  await press(/^Reset to/);
+  await waitFor(() => expect(getSettings()).toMatchObject({ dictationKey: 'F8', meetingKey: '' }));
+  expect(callsOf('registerMeetingHotkey')).toEqual([['']]);
+});
