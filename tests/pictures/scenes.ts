@@ -1,5 +1,6 @@
 import { PANEL_SCENES } from './panelScenes.ts';
 import type { Scene } from './scene.ts';
+import { SETTINGS_SCENES } from './settingsScenes.ts';
 
 /** Every view has its scenes here. */
-export const SCENES: readonly Scene[] = [...PANEL_SCENES];
+export const SCENES: readonly Scene[] = [...PANEL_SCENES, ...SETTINGS_SCENES];
