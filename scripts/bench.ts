@@ -4,8 +4,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { atRest } from './bench/atRest.ts';
 import { clickToSound } from './bench/clickToSound.ts';
+import { controlPanelFigures } from './bench/controlPanel.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
 import { keyProxy } from './bench/keyProxy.ts';
+import { growthOverAnHour, loadWhileRecording } from './bench/meetingCost.ts';
 import { Microphone } from './bench/microphone.ts';
 import { pressToSound } from './bench/pressToSound.ts';
 import { releaseToCleanedText } from './bench/releaseToCleanedText.ts';
@@ -36,6 +38,8 @@ try {
   print(await releaseToCleanedText(stage));
   print(await keyProxy(stage.desktop));
   print(await clickToSound(stage.desktop));
+  print(await loadWhileRecording(), ...(await growthOverAnHour()));
 } finally {
   await stage.stop();
 }
+print(...(await controlPanelFigures()));

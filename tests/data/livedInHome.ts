@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MeetingAudioArchive } from '../../src/service/meetings/archive/meetingAudioArchive.ts';
+import { ARCHIVE_FOLDER_NAME } from '../../src/service/meetings/archive/openMeetingAudio.ts';
 import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { toBlob } from '../../src/shared/speakers/voiceVector.ts';
@@ -85,7 +86,7 @@ function addAudio({ userData }: Home, noteId: number, startedAt: number, duratio
     execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', hum, join(staged, file)]);
     return { file, format: 'm4a', startedAt, durationSeconds } as const;
   };
-  const archive = new MeetingAudioArchive({ root: join(userData, 'meeting-audio') });
+  const archive = new MeetingAudioArchive({ root: join(userData, ARCHIVE_FOLDER_NAME) });
   archive.adoptStagedSession(noteId, staged, {
     startedAt,
     tracks: { system: track('system.m4a', 160), mic: track('mic.m4a', 240) },

@@ -43,15 +43,13 @@ export const sortNoteLinks = (links: readonly NoteLabelLink[]): NoteLabelLink[] 
 /** The first applied labels of a note, and how many more it has. */
 export function noteChipSummary(links: readonly NoteLabelLink[] = [], most = 2) {
   const applied = sortNoteLinks(links).filter(({ state }) => state === 'applied');
-  const chips = applied
-    .slice(0, most)
-    .map(
-      (link): LabelChipItem => ({
-        id: link.label_id,
-        name: link.name,
-        color: link.color,
-        kind: chipKind(link),
-      }),
-    );
+  const chips = applied.slice(0, most).map(
+    (link): LabelChipItem => ({
+      id: link.label_id,
+      name: link.name,
+      color: link.color,
+      kind: chipKind(link),
+    }),
+  );
   return { chips, hidden: applied.length - chips.length };
 }

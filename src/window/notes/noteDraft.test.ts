@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Deferred, deferred } from '../../shared/async/deferred.ts';
 import type { IpcResult } from '../../shared/ipcResult.ts';
+import { madeNote } from '../../shared/notes/testing/madeNote.ts';
 import { type DraftTexts, NoteDrafts, withDraft } from './noteDraft.ts';
-import { madeNote } from './testing/madeNote.ts';
 
 let drafts: NoteDrafts;
 let writes: Array<[noteId: number, texts: DraftTexts]>;

@@ -139,3 +139,23 @@ describe('saved bounds', () => {
     expect(clampedBounds(rect(500, 500, 2500, 700), workArea)).toEqual(rect(0, 340, 1920, 700));
   });
 });
+
+it('keeps the newest note that is to be shown for the page, which hears of it once it has loaded', async () => {
+  const { panel, window } = await start();
+  window.loading = true;
+  for (const noteId of [1, 2]) await panel.queueNoteNavigation({ noteId, folderId: null });
+  expect(push.sent).not.toContainEqual(['onNoteNavigationPending']);
+  window.finishLoading();
+  expect(push.sent).toContainEqual(['onNoteNavigationPending']);
+  const taken = [panel.consumePendingNoteNavigation(), panel.consumePendingNoteNavigation()];
+  expect(taken).toEqual([{ noteId: 2, folderId: null }, null]);
+});
+
+it('fills the screen at its key, but not during the first run', async () => {
+  const { panel, window } = await start();
+  window.emit('accelerator', 'F11');
+  expect(window.fullScreen).toBe(true);
+  await panel.setOnboardingWindowMode('compact');
+  window.emit('accelerator', 'F11');
+  expect(window.fullScreen).toBe(false);
+});

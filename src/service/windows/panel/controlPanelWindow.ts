@@ -120,7 +120,8 @@ export class ControlPanelWindow {
   }
 
   async #create(): Promise<void> {
-    const { shell, desktop } = this.#needs;
+    const { shell, desktop, logger } = this.#needs;
+    const askedAt = performance.now();
     const saved = await readSavedBounds(this.#boundsFile);
     const workAreas = shell.displays.all().map(({ workArea }) => workArea);
     const restored = saved && restoredBounds(saved, workAreas);
@@ -129,6 +130,9 @@ export class ControlPanelWindow {
     this.#window = window;
     if (restored && saved.maximized) window.maximize();
     this.#follow(window);
+    window.once('show', () =>
+      logger.info('Control panel shown', { milliseconds: Math.round(performance.now() - askedAt) }),
+    );
     await pageLoaded(window);
   }
 

@@ -11,6 +11,8 @@ import { AppLogoGlyphIcon } from '../brand/AppLogoGlyph.tsx';
 import { AppLogoMark } from '../brand/AppLogoMark.tsx';
 import {
   Button,
+  Checkbox,
+  IconButton,
   Input,
   Label,
   Progress,
@@ -58,6 +60,9 @@ import {
 import {
   Callout,
   CopyableCommand,
+  EmptyStateCard,
+  KbdChip,
+  LiveDot,
   PAGE_COLUMN,
   PAGE_PADDING,
   PageHeader,
@@ -306,6 +311,22 @@ function Notices() {
       <Callout icon={icons.WarningIcon} tone="warning">
         Recordings are deleted after a day.
       </Callout>
+      <EmptyStateCard
+        icon={icons.NotebookIcon}
+        title="No notes yet"
+        description="What you write and record will be here."
+      >
+        <Button size="sm">Create note</Button>
+      </EmptyStateCard>
+      <Row>
+        <LiveDot />
+        <KbdChip>F8</KbdChip>
+        <KbdChip variant="ghost">Ctrl K</KbdChip>
+        <Checkbox aria-label="Picked" defaultChecked />
+        <IconButton label="Delete">
+          <icons.TrashIcon size={15} />
+        </IconButton>
+      </Row>
       <CopyableCommand
         label="In a terminal"
         command="sudo apt-get install wl-clipboard && systemctl --user enable --now ydotool.service"

@@ -128,6 +128,7 @@ export function SearchPalette(props: SearchPaletteProps) {
       <div
         id={listId}
         role="listbox"
+        aria-busy={isPending}
         aria-label={t('commandSearch.title')}
         hidden={rows.length === 0}
         className="kit-scroll max-h-85 scroll-pt-9 scroll-pb-2 p-2"

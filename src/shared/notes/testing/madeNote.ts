@@ -1,4 +1,4 @@
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { NoteItem } from '../../bridge/noteRecords.ts';
 
 /** A typed note in folder 1 of space 1. The higher its id, the newer it is. */
 export function madeNote(fields: Partial<NoteItem> & { id: number }): NoteItem {

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
+import { i18n } from '../../settings/index.ts';
+import { buildActionMaterial, isSummaryStale } from './actionMaterial.ts';
+
+const build = (content: string, transcript: string | null) =>
+  buildActionMaterial({ content, transcript, participants: null }, { speaker_0: 'Ana' }, i18n.t);
+
+test('a meeting’s material names its speakers', () => {
+  const { material, ...rest } = build(
+    'Mine',
+    JSON.stringify([{ text: 'Hello', source: 'system', speaker: 'speaker_0' }]),
+  );
+  expect(material).toMatch(/^Mine\n\n[\s\S]*## Meeting Transcript\nAna: Hello$/);
+  expect(rest).toMatchObject({ isMeetingNote: true, knownPeople: [{ name: 'Ana' }] });
+});
+
+test('a transcript of plain text goes as it is, and makes no meeting', () => {
+  expect(build(' ', 'just words')).toMatchObject({
+    material: '## Meeting Transcript\njust words',
+    isMeetingNote: false,
+  });
+});
+
+test('a summary is stale once its note has changed', () => {
+  const { contentHash } = build('abc', null);
+  const withText = (content: string) =>
+    madeNote({ id: 1, content, enhanced_content: 'Summary', enhanced_at_content_hash: contentHash });
+  expect([contentHash, isSummaryStale(withText('abc')), isSummaryStale(withText('abd'))]).toEqual([
+    '4-abc\n',
+    false,
+    true,
+  ]);
+});

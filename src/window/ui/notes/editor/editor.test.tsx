@@ -1,0 +1,42 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import type { Editor } from '@tiptap/core';
+import { createRef } from 'react';
+import { expect, test, vi } from 'vitest';
+import '../../../settings/index.ts';
+import { MarkdownNoteEditor, type MarkdownNoteEditorProps } from './MarkdownNoteEditor.tsx';
+
+function open(props: MarkdownNoteEditorProps) {
+  const editorRef = createRef<Editor>();
+  const onChange = vi.fn();
+  const view = (value: string) => (
+    <MarkdownNoteEditor {...props} value={value} onChange={onChange} editorRef={editorRef} />
+  );
+  const { rerender } = render(view(props.value));
+  return { editor: editorRef.current as Editor, onChange, show: (value: string) => rerender(view(value)) };
+}
+
+test('a value from outside neither echoes nor moves the caret', () => {
+  const { editor, onChange, show } = open({ value: 'one two\n\n* kept' });
+  act(() => void editor.commands.setTextSelection(4));
+  show('one three\n\n* kept');
+  expect([editor.state.selection.from, onChange.mock.calls]).toEqual([4, []]);
+  act(() => void editor.commands.insertContent('!'));
+  expect(onChange.mock.calls).toEqual([['one! three\n\n* kept']]);
+});
+
+test('"@" offers people, and the keys choose one', async () => {
+  const mentionPeople = ['Ana', 'Bo', 'Anton'].map((name) => ({
+    name,
+    email: name === 'Anton' ? 't@a.example' : null,
+  }));
+  const { editor, onChange } = open({ value: '- ask', mentionPeople });
+  const press = (key: string) => fireEvent.keyDown(editor.view.dom, { key });
+  await act(async () => void editor.chain().setTextSelection(6).insertContent(' @A').run());
+  press('Escape');
+  expect(screen.queryByText('Anton')).toBeNull();
+  await act(async () => void editor.commands.insertContent('N'));
+  await screen.findByText('Anton');
+  press('ArrowUp');
+  press('Enter');
+  expect(onChange.mock.lastCall).toEqual(['- ask [@Anton](mention:t%40a.example)']);
+});

@@ -1,0 +1,116 @@
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
+import type { FolderItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
+import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { getNoteState } from '../../notes/store/index.ts';
+import { followNavigationRequests } from '../../panel/navigationRequests.ts';
+import { setCommandSearchOpen, usePanelStore } from '../../panel/panelNavigation.ts';
+import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
+import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
+import { useSettingsStore } from '../../settings/index.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
+import { lazyPart } from '../kit/lazyPart.tsx';
+import { CommandSearch } from './search/CommandSearch.tsx';
+
+let service: ReturnType<typeof fakeService> | undefined;
+afterEach(() => {
+  service?.stop();
+  vi.useRealTimers();
+});
+
+const asked = (name: string) => service?.calls.filter(([member]) => member === name) ?? [];
+const emptyPage = () => ({ items: [], nextCursor: null, total: 0 });
+
+test('a view whose code cannot be loaded shows the error screen', async () => {
+  const View = lazyPart<'View', object>(() => Promise.reject(new Error('The file is gone')), 'View');
+  render(
+    <ErrorBoundary>
+      <View />
+    </ErrorBoundary>,
+    { onCaughtError: () => undefined },
+  );
+  await screen.findByText('The file is gone');
+  expect(screen.getByRole('button').textContent).toBe('Reload');
+});
+
+test.each([
+  ['hotkey', 1],
+  ['calendar-join', 0],
+] as const)(
+  'a meeting that was started by %s before the page was there opens, and docks %i times',
+  async (trigger, docks) => {
+    useSettingsStore.setState({ meetingHotkeyLayoutMode: 'side-panel' });
+    usePanelStore.setState({ meetingRecordingRequest: null });
+    service = fakeService({
+      getPendingMeetingNoteNavigation: () => ({ noteId: 4, folderId: 2, trigger }) as PendingMeetingNote,
+      getNote: (id) => madeNote({ id }),
+      getNotesPage: emptyPage,
+    });
+    const stop = followNavigationRequests();
+    await vi.waitUntil(() => asked('getNotesPage').length > 0);
+    stop();
+    expect(usePanelStore.getState()).toMatchObject({
+      activeView: 'personal-notes',
+      meetingRecordingRequest: { noteId: 4 },
+    });
+    expect(asked('snapToMeetingMode')).toHaveLength(docks);
+  },
+);
+
+test('the search waits for a pause in the typing, and an early Enter for its answer', async () => {
+  service = fakeService({
+    getSpaces: () => [{ id: 1, kind: 'private' } as SpaceItem],
+    getFolders: () => [{ id: 1, name: 'Trips', space_id: 1 } as FolderItem],
+    getNotes: () => [],
+    getNotesPage: emptyPage,
+    getNote: (id) => madeNote({ id }),
+    searchNotes: () => [madeNote({ id: 9, content: '## A **tent**' })],
+  });
+  setCommandSearchOpen(true);
+  render(<CommandSearch />);
+  const type = (value: string) => fireEvent.change(screen.getByRole('combobox'), { target: { value } });
+  type('te');
+  type('tent');
+  await screen.findByText('Personal / Trips · A tent');
+  expect(asked('searchNotes').map(([, query]) => query)).toEqual(['tent']);
+  type('label:acme');
+  await screen.findByText('No label called “acme”');
+  type('tents');
+  fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Enter' });
+  await vi.waitUntil(() => getNoteState().activeNoteId === 9);
+  expect(usePanelStore.getState().commandSearchOpen).toBe(false);
+});
+
+test('a sidebar that was just collapsed peeks only once the pointer has left and come back', () => {
+  vi.useFakeTimers();
+  const { result } = renderHook(useSidebarCollapse);
+  const peeks = (['toggle', 'showPeek', 'leaveToggle', 'showPeek', 'hidePeek'] as const).map((step) => {
+    act(() => result.current[step]());
+    act(() => vi.advanceTimersByTime(119));
+    return result.current.peek;
+  });
+  act(() => vi.advanceTimersByTime(1));
+  expect([...peeks, result.current.peek]).toEqual([false, false, false, true, true, false]);
+});
+
+test.each([
+  ['three pixels on the title', 'p', 10, 3, 1, 1],
+  ['two pixels', 'p', 10, 2, 1, 0],
+  ['a button', 'button', 10, 9, 1, 0],
+  ['the page below', 'p', 200, 9, 1, 0],
+  ['a release that was not seen', 'p', 10, 9, 0, 0],
+])('a drag by hand on macOS: %s', (_what, tag, clientY, way, buttons, drags) => {
+  service = fakeService();
+  const stop = followTitleBarDrag();
+  const target = document.body.appendChild(document.createElement(tag));
+  fireEvent.pointerDown(target, { button: 0, clientX: 50, clientY });
+  fireEvent.pointerMove(target, { buttons, clientX: 50 + way, clientY });
+  stop();
+  target.remove();
+  expect([asked('startControlPanelDrag').length, asked('stopControlPanelDrag').length]).toEqual([
+    drags,
+    drags,
+  ]);
+});
