@@ -12,7 +12,7 @@ const AT_LATEST_AFTER_MS = 5000;
 const REST_MS = 1500;
 
 /** Until another program has the text, without the speech server's own time. */
-export async function releaseToText(stage: Stage): Promise<Figure> {
+export async function releaseToText(stage: Stage, expected = ANSWER): Promise<Figure> {
   const field = await TextField.open();
   const values: number[] = [];
   for (let run = 0; run < RUNS; run++) {
@@ -22,7 +22,7 @@ export async function releaseToText(stage: Stage): Promise<Figure> {
     const pasted = field.nextPaste();
     const releasedAt = stage.dictationKey('up');
     const paste = await answerWithin(pasted, AT_LATEST_AFTER_MS, null);
-    if (paste?.text.trim() !== ANSWER) throw new Error(`The dictation brought ${paste?.text ?? 'no text'}`);
+    if (paste?.text.trim() !== expected) throw new Error(`The dictation brought ${paste?.text ?? 'no text'}`);
     values.push(paste.at - releasedAt - SERVER_MS);
     await delay(REST_MS);
   }

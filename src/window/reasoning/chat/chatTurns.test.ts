@@ -46,6 +46,8 @@ function openChat(stored: Stored, more: Partial<ChatView> = {}) {
   return { ...bed, turns, shown, saved, ask, answer: () => shown.messages.at(-1) };
 }
 
+// The first chat with each provider loads its kit.
+vi.setConfig({ testTimeout: 30_000 });
 afterEach(() => void vi.useRealTimers());
 
 it.each([

@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest';
+import type { CalendarAttendee } from '../bridge/calendarRecords.ts';
+import { buildLlmTranscript, buildMeetingContext, collectKnownPeople } from './llmTranscript.ts';
+import type { TranscriptSegment } from './transcriptSegment.ts';
+
+const line = (more: Partial<TranscriptSegment>) =>
+  ({ text: 'Hi', source: 'system', ...more }) as TranscriptSegment;
+const invited = (displayName: string | null, email: string | null, self = false): CalendarAttendee => ({
+  displayName,
+  email,
+  self,
+  responseStatus: null,
+});
+
+it('labels every line with the best name for its voice', () => {
+  const segments = [
+    line({ source: 'mic', speaker: 'speaker_0' }),
+    ...['speaker_0', 'speaker_1', 'guest'].map((speaker) => line({ speaker })),
+  ];
+  const text = buildLlmTranscript(
+    segments,
+    { speaker_0: 'Ann' },
+    'You',
+    (key, values) => `${key}${values?.n ?? ''}`,
+  );
+  expect(text).toBe('You: Hi\nAnn: Hi\nnotes.speaker.label2: Hi\nnotes.speaker.them: Hi');
+});
+
+it('tells who was there, and knows each person once', () => {
+  const participants = [
+    invited('Me', 'me@x.org', true),
+    invited('Ann', 'ann@x.org'),
+    invited('', 'bob@x.org'),
+    invited(null, null),
+  ];
+  expect(buildMeetingContext({ selfName: 'Max', participants }, 'You')).toBe(
+    '## Meeting Context\nThe user taking these notes ("You" in the transcript) is Max.\nInvited participants: Ann <ann@x.org>, bob@x.org.',
+  );
+  expect(buildMeetingContext({ participants: participants.slice(0, 1) }, 'You')).toBe('');
+  expect(collectKnownPeople({ participants }, { speaker_0: 'ANN' }, [line({ speakerName: 'Cy' })])).toEqual([
+    { name: 'Ann', email: 'ann@x.org' },
+    { name: 'bob', email: 'bob@x.org' },
+    { name: 'Cy', email: null },
+  ]);
+});

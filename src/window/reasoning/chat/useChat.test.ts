@@ -1,0 +1,87 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
+import type { ConversationMessage, NewConversation } from '../../../shared/bridge/conversations.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { setResolvedLLMConfig } from '../../settings/index.ts';
+import { deliverAssistantResponse } from './responseDelivery.ts';
+import { useChat } from './useChat.ts';
+
+/** A chat whose model answers when the test lets it. */
+function openChat() {
+  const mayAnswer = deferred<void>();
+  const stored = [{ role: 'assistant', content: 'Earlier', metadata: 'broken' }] as ConversationMessage[];
+  const service = fakeService({
+    createAgentConversation: (title) => (title === 'Refused' ? null : ({ id: 1 } as NewConversation)),
+    getAgentConversation: (id) => ({ ...({ id } as NewConversation), messages: stored }),
+    semanticSearchNotes: () => mayAnswer.promise.then(() => []),
+    providerProxyRequest({ requestId }) {
+      const chunk = new TextEncoder().encode('data: {"choices":[{"delta":{"content":"Answer"}}]}\n\n');
+      service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
+      service.push('onProviderProxyEvent', { type: 'end', requestId });
+      return { ok: true, head: { status: 200, statusText: 'OK', headers: [] } };
+    },
+  });
+  onTestFinished(service.stop);
+  setResolvedLLMConfig('chatIntelligence', { mode: 'self-hosted', remoteUrl: 'http://127.0.0.1:8080' });
+  const onMessagePersisted = vi.fn();
+  const { result: chat } = renderHook(() => useChat({ onMessagePersisted }));
+  const saved = () =>
+    service.calls.filter(([name]) => name === 'addAgentMessage').map((call) => call.slice(1, 4));
+  const shown = () => chat.current.messages.map(({ content }) => content);
+  return { chat, mayAnswer, saved, shown, onMessagePersisted };
+}
+
+it('begins one conversation, and takes one message at a time', async () => {
+  const { chat, mayAnswer, saved, shown, onMessagePersisted } = openChat();
+  mayAnswer.resolve();
+  await expect(chat.current.send('Refused')).rejects.toThrow('Conversation scope is no longer available');
+  expect(await act(() => Promise.all([chat.current.send('One'), chat.current.send('Too soon')]))).toEqual([
+    true,
+    false,
+  ]);
+  await act(() => chat.current.send('Two'));
+  expect(shown()).toEqual(['One', 'Answer', 'Two', 'Answer']);
+  expect(saved().map(([id, role]) => `${id} ${role}`)).toEqual([
+    '1 user',
+    '1 assistant',
+    '1 user',
+    '1 assistant',
+  ]);
+  expect(onMessagePersisted.mock.calls).toMatchObject([
+    [{ isFirstMessage: true }],
+    [{ isFirstMessage: false }],
+  ]);
+});
+
+it('saves a reply with its question when another conversation has been opened meanwhile', async () => {
+  const { chat, mayAnswer, saved, shown } = openChat();
+  const sending = chat.current.send('Question');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  await act(() => chat.current.loadConversation(2));
+  mayAnswer.resolve();
+  await act(() => sending);
+  expect(shown()).toEqual(['Earlier']);
+  expect(saved()).toEqual([
+    [1, 'user', 'Question'],
+    [1, 'assistant', 'Answer'],
+  ]);
+});
+
+it.each([
+  [true, false, { pasted: true, copied: false }],
+  [false, true, { pasted: false, copied: true }],
+  [false, false, { pasted: false, copied: false }],
+])('delivers a reply by the first means that works (%s, %s)', async (pastes, copies, outcome) => {
+  const bridge = {
+    pasteAtCapturedTarget: async () => ({ success: pastes }),
+    writeClipboard: async () => (copies ? { success: true } : Promise.reject(new Error('No clipboard'))),
+  };
+  const delivery = {
+    mode: 'paste',
+    sessionId: 's',
+    restoreClipboard: true,
+    allowClipboardFallback: false,
+  } as const;
+  expect(await deliverAssistantResponse(delivery, 'Reply', { bridge })).toEqual(outcome);
+});

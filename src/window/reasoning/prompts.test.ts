@@ -1,0 +1,29 @@
+import { expect, it, onTestFinished } from 'vitest';
+import { fakeService } from '../bridge/testing/fakeService.ts';
+import { getAgentName, getSettings, i18n } from '../settings/index.ts';
+import { setAgentName } from './agentName.ts';
+import { getDefaultPromptText, resolvePrompt } from './prompts.ts';
+
+it('fills in a prompt of the user, and adds the language before the dictionary', () => {
+  const options = { agentName: ' ', language: 'xx', customDictionary: ['One', 'Two'] };
+  expect(resolvePrompt('translate', options, '{{agentName}} to {{targetLanguage}}')).toMatch(
+    /^Assistant to \{\{targetLanguage\}\}\n\n.*xx.*\n\nCustom dictionary.*: One, Two$/i,
+  );
+});
+
+it("takes a language's own prompt, and English for what it lacks", () => {
+  i18n.addResource('zh-TW', 'prompts', 'translatePrompt', '翻譯成{{targetLanguage}}');
+  expect(
+    resolvePrompt('translate', { agentName: null, uiLanguage: 'zh-Hant-HK', targetLanguageLabel: '$&' }),
+  ).toBe('翻譯成$&');
+  expect(getDefaultPromptText('cleanup', 'zh-TW')).toBe(getDefaultPromptText('cleanup'));
+});
+
+it('replaces the name in the dictionary, also at the first renaming', () => {
+  onTestFinished(fakeService().stop);
+  getSettings().applyCustomDictionaryFromExternal(['orvane', 'Kubernetes']);
+  setAgentName(' Nova ');
+  expect([getAgentName(), getSettings().customDictionary]).toEqual(['Nova', ['Kubernetes', 'Nova']]);
+  setAgentName('NOVA');
+  expect(getSettings().customDictionary).toEqual(['Kubernetes', 'Nova']);
+});

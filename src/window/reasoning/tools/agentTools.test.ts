@@ -1,0 +1,190 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { CalendarAvailabilityResult, CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
+import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Fields } from '../../../shared/looseJson.ts';
+import { bridge } from '../../bridge/index.ts';
+import { openSettings } from '../../settings/testing/testSettings.ts';
+import { buildAgentTools } from './agentTools.ts';
+
+const NOTES = [
+  { id: 1, title: 'Plain', content: 'Typed', enhanced_content: null },
+  { id: 2, title: 'Meeting', content: 'Typed', enhanced_content: 'Summary' },
+  { id: 3, title: 'Gone', content: '', enhanced_content: null, deleted_at: '2026-01-01' },
+] as NoteItem[];
+
+function toolsWith(answers: Parameters<typeof openSettings>[1] = {}) {
+  const { settings, service } = openSettings(
+    {
+      customDictionary: '["iphone"]',
+      snippets: '[{"trigger":"Café","replacement":"Old"},{"trigger":"bye","replacement":"Regards"}]',
+    },
+    {
+      getNote: (id) => NOTES.find((note) => note.id === id) ?? null,
+      getFolders: () => [{ id: 5, name: 'Stories' } as FolderItem],
+      createFolder: (name) => ({ success: true, folder: { id: 6, name } as FolderItem }),
+      saveNote: (title) => ({ success: true, note: { id: 9, title } as NoteItem }),
+      updateNote: () => ({ success: true }),
+      ...answers,
+    },
+  );
+  const searchScope = { spaceId: 1, folderId: 5 };
+  const tools = buildAgentTools({
+    bridge,
+    getVocabulary: () => settings.state,
+    calendarConnected: true,
+    searchScope,
+  });
+  const use = async (name: string, input: Fields) => tools.find((tool) => tool.name === name)?.execute(input);
+  const sent = (member: string) =>
+    service.calls.filter(([name]) => name === member).map(([, ...values]) => values);
+  return { use, sent, settings };
+}
+
+afterEach(() => void vi.useRealTimers());
+
+it.each<[string, Fields, boolean, string]>([
+  ['get_note', { id: 3 }, false, 'Note with ID 3 not found'],
+  ['create_note', { title: 'A', content: 'b', folder: 'stories ' }, true, 'Created note: "A"'],
+  [
+    'create_note',
+    { title: 'A', content: 'b', folder: 'Poems' },
+    true,
+    'Created note: "A" in new folder "Poems"',
+  ],
+  ['create_note', { title: 'A', content: 'b', folder: ' ' }, false, 'Folder name cannot be empty'],
+  ['update_note', { id: 1, title: '' }, false, 'At least one of title, content, or folder must be provided'],
+  ['update_note', { id: 1, folder: 'Poems' }, true, 'Updated note: "Plain" (moved to new folder "Poems")'],
+  ['list_folders', {}, true, 'Folders: Stories'],
+  [
+    'update_dictionary',
+    { add: ['IPHONE'], remove: ['x', 7] },
+    false,
+    'Not in the dictionary: "x". Already in the dictionary: "IPHONE"',
+  ],
+  ['update_dictionary', { add: ['A', 'A', ' '] }, true, 'Added "A"'],
+  ['get_snippet', { trigger: 'hi' }, false, 'No snippet with trigger "hi". Saved triggers: "Café", "bye"'],
+  ['update_snippets', { remove: ['hi'] }, false, 'No snippet with trigger "hi"'],
+  [
+    'update_snippets',
+    { add: [{ trigger: 'x'.repeat(101), replacement: 'y' }] },
+    false,
+    'Nothing to change: each snippet needs a trigger of at most 100 characters and replacement text',
+  ],
+])('%s answers %j', async (name, input, success, displayText) => {
+  expect(await toolsWith().use(name, input)).toMatchObject({ success, displayText });
+});
+
+it("writes a note's new text where it read the old, so a summary never replaces what the user typed", async () => {
+  const { use, sent } = toolsWith();
+  expect((await use('get_note', { id: 2 }))?.data).toMatchObject({ content: 'Summary' });
+  await use('update_note', { id: 2, content: 'Summary and Bob' });
+  await use('update_note', { id: 1, content: 'Typed and Bob' });
+  expect(sent('updateNote')).toEqual([
+    [2, { enhanced_content: 'Summary and Bob' }],
+    [1, { content: 'Typed and Bob' }],
+  ]);
+});
+
+it('searches by words within its folder when the search by meaning fails', async () => {
+  const { use, sent } = toolsWith({
+    semanticSearchNotes: () => Promise.reject(new Error('Down')),
+    searchNotes: () => NOTES.slice(1, 2),
+  });
+  expect(await use('search_notes', { query: 'q', limit: '3' })).toMatchObject({
+    data: [{ id: 2, content: 'Summary' }],
+    displayText: 'Found 1 note for "q"',
+  });
+  expect(sent('searchNotes')).toEqual([['q', 5, 1, 5]]);
+});
+
+it('corrects the case of a word, and reads a snippet as it has just been changed', async () => {
+  const { use, settings } = toolsWith();
+  await use('update_dictionary', { remove: ['iphone'], add: ['iPhone'] });
+  expect(settings.state.customDictionary).toEqual(['iPhone']);
+  const add = [
+    { trigger: 'CAFE\u0301', replacement: 'New' },
+    { trigger: 'hi', replacement: 'Hello' },
+  ];
+  expect((await use('update_snippets', { add, remove: ['BYE'] }))?.displayText).toBe(
+    'Added "hi"; Replaced "Café"; Removed "bye"',
+  );
+  expect((await use('get_snippet', { trigger: ' café' }))?.data).toMatchObject({ text: 'New' });
+});
+
+it("lists for tomorrow none of today's events", async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 10, 23) });
+  const endingAt = (day: number, hour: number) =>
+    ({
+      summary: null,
+      end_time: new Date(2026, 2, day, hour).toISOString(),
+      conference_data: '{"entryPoints":[{"entryPointType":"video","uri":" https://meet.test "}]}',
+    }) as CalendarEvent;
+  const { use, sent } = toolsWith({
+    gcalGetUpcomingEvents: () => ({ success: true, events: [endingAt(11, 0), endingAt(11, 9)] }),
+  });
+  expect(await use('get_calendar_events', { timeRange: 'tomorrow' })).toMatchObject({
+    data: [{ summary: '(No title)', joinUrl: 'https://meet.test' }],
+    displayText: 'Found 1 event for tomorrow',
+  });
+  expect(sent('gcalGetUpcomingEvents')).toEqual([[25 * 60]]);
+});
+
+describe('free time', () => {
+  const range = { start: '2024-02-29T10:00:00+01:00', end: '2024-02-29T13:05:00+01:00' };
+  const availability: CalendarAvailabilityResult = {
+    range,
+    timezone: 'Europe/Berlin',
+    isEntireRangeFree: false,
+    availableSlots: [{ ...range, durationMinutes: 185 }],
+    hasMore: false,
+    coverage: { source: 'local-calendar-cache', lookaheadDays: 31 },
+  };
+
+  it('is told in local words', async () => {
+    const { use, sent } = toolsWith({ calendarGetAvailability: () => ({ success: true, availability }) });
+    expect(
+      await use('get_calendar_availability', { ...range, minimumSlotMinutes: null, maxResults: 3 }),
+    ).toMatchObject({
+      displayText: 'Found 1 available time slot',
+      data: {
+        query: { minimumSlotMinutes: 30, bufferMinutes: 0, maxResults: 3 },
+        availableSlots: [
+          { end: { date: '2024-02-29', weekday: 'Thursday', time: '1:05 PM', timeZoneName: 'GMT+1' } },
+        ],
+      },
+    });
+    expect(sent('calendarGetAvailability')).toEqual([[{ ...range, maxResults: 3 }]]);
+  });
+
+  it.each([
+    { start: '2023-02-29T10:00:00Z' },
+    { start: '2024-02-29T10:00:00' },
+    { end: range.start },
+    { maxResults: 2.5 },
+    { bufferMinutes: 121 },
+    { other: 1 },
+  ])('is not asked for with %j', async (fault) => {
+    const { use, sent } = toolsWith();
+    expect((await use('get_calendar_availability', { ...range, ...fault }))?.displayText).toMatch(/^Invalid/);
+    expect(sent('calendarGetAvailability')).toEqual([]);
+  });
+
+  it.each([
+    [{ success: false, error: 'No calendar is connected' }, 'No calendar is connected'],
+    [{ success: false, error: 'SQLITE_BUSY' }, 'Failed to fetch calendar availability'],
+    [
+      {
+        success: true,
+        availability: { ...availability, availableSlots: [{ ...range, durationMinutes: 0 }] },
+      },
+      'Failed to fetch calendar availability',
+    ],
+  ])('passes on only what the model can correct (%#)', async (answer, displayText) => {
+    const { use } = toolsWith({ calendarGetAvailability: () => answer as never });
+    expect(await use('get_calendar_availability', range)).toEqual({
+      success: false,
+      data: null,
+      displayText,
+    });
+  });
+});

@@ -1,0 +1,184 @@
+import { describe, expect, it } from 'vitest';
+import { OWN_SERVER, startReasoning } from '../../../../tests/reasoningTestBed.ts';
+import { type ModelQuestion, refusal } from '../../../../tests/servers/providers/routes.ts';
+import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
+import { DictationRequest } from '../engine/dictationRequest.ts';
+import { createEngineState } from '../engine/engineState.ts';
+import { ReasoningStep } from './reasoningStep.ts';
+
+type Stored = NonNullable<Parameters<typeof startReasoning>[0]>;
+type Answers = Parameters<typeof startReasoning>[1];
+
+const CLEANUP: Stored = { cleanupMode: 'providers', cleanupProvider: 'groq', cleanupModel: 'groq/compound' };
+const ASSISTANT: Stored = {
+  dictationAgentMode: 'providers',
+  dictationAgentProvider: 'anthropic',
+  dictationAgentModel: 'claude-haiku-4-5',
+};
+const TRANSLATION: Stored = {
+  useDictationTranslation: true,
+  translationMode: 'self-hosted',
+  translationRemoteUrl: OWN_SERVER,
+  translationTargetLanguage: 'de',
+};
+const PICTURE = { mediaType: 'image/jpeg', data: 'cGljdHVyZQ==' } as const;
+const SELECTED: SelectionCapture = { status: 'selected', sessionId: 's', text: 'Wordy', characterCount: 5 };
+
+function replyTo({ system }: ModelQuestion) {
+  const marker = /__ORVANE_SELECTION_COMPLETE_\S+__/.exec(system)?.[0];
+  return { text: marker ? `Brief${marker}` : system.includes('German') ? 'Übersetzt' : 'Cleaned' };
+}
+
+function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Stored, answers: Answers = {}) {
+  const bed = startReasoning(stored, { captureSelectedText: () => ({ status: 'none' }), ...answers });
+  bed.model.reply = replyTo;
+  const notices: unknown[] = [];
+  const state = createEngineState();
+  state.callbacks = {
+    onError: ({ code }) => notices.push(code),
+    onTranslationFallback: ({ reason }) => notices.push(reason),
+  };
+  const request = new DictationRequest(bed);
+  request.setVoiceAgentRequested(key === 'assistant');
+  request.setTranslationRequested(key === 'translation');
+  const step = new ReasoningStep({ ...bed, state, request, getAgentName: () => 'Velmor' });
+  let isCancelled = false;
+  function cancel(): void {
+    isCancelled = true;
+    step.cancel();
+  }
+  async function say(spoken = ' spoken ') {
+    const text = await step.refine(spoken, 'test', () => isCancelled);
+    return { text, ...request.takeDirectives(), ...(notices.length > 0 && { notices }) };
+  }
+  return { ...bed, request, say, cancel };
+}
+
+const forPanel = (transcript: string, more?: object) => ({
+  assistantConversation: { transcript, screenContext: null, ...more },
+});
+
+it.each<[string, Stored, string, object]>([
+  ['stands without a model', {}, 'spoken', { text: 'spoken' }],
+  ['stands with the clean-up off', { ...CLEANUP, useCleanupModel: false }, 'spoken', { text: 'spoken' }],
+  ['is cleaned up', { ...CLEANUP, ...ASSISTANT }, 'I met Velmor', { text: 'Cleaned' }],
+  [
+    'goes to the assistant by name',
+    { ...CLEANUP, ...ASSISTANT },
+    'Hey Velmor, help',
+    { text: 'Hey Velmor, help', ...forPanel('help') },
+  ],
+  ['is cleaned up when the assistant has no model', CLEANUP, 'Hey Velmor, help', { text: 'Cleaned' }],
+])('a dictation %s', async (_what, stored, spoken, outcome) => {
+  expect(await dictation('dictation', stored).say(spoken)).toEqual(outcome);
+});
+
+it('cleans up the very next dictation after a key was entered', async () => {
+  const held = { groq: false };
+  const { say } = dictation('dictation', CLEANUP, { getSecretKeyStatus: () => held as never });
+  expect(await say()).toEqual({ text: 'spoken' });
+  held.groq = true;
+  expect(await say()).toEqual({ text: 'Cleaned' });
+});
+
+describe('a translation', () => {
+  it("needs no other model than its own server, and never listens for the assistant's name", async () => {
+    const { say, request } = dictation(
+      'translation',
+      { ...TRANSLATION, ...ASSISTANT },
+      { getSecretKeyStatus: () => ({}) as never },
+    );
+    expect(await say('Hey Velmor, help')).toEqual({ text: 'Übersetzt' });
+    expect(request.translationApplied).toBe(true);
+  });
+
+  it.each<[string, Stored, object]>([
+    [
+      'without a target',
+      { ...CLEANUP, ...TRANSLATION, translationTargetLanguage: '' },
+      { text: 'Cleaned', notices: ['unreachable'] },
+    ],
+    ['without any model', {}, { text: 'spoken', notices: ['unreachable'] }],
+    [
+      'into the spoken language',
+      { ...CLEANUP, ...TRANSLATION, translationSourceLanguage: 'de' },
+      { text: 'Cleaned' },
+    ],
+  ])('%s leaves the language as it is', async (_what, stored, outcome) => {
+    const { say, request } = dictation('translation', stored);
+    expect([await say(), request.translationApplied]).toEqual([outcome, false]);
+  });
+
+  it('goes on after a failed clean-up, and gives the spoken words when it fails itself', async () => {
+    const { say, scripts, model } = dictation('translation', { ...CLEANUP, ...TRANSLATION });
+    scripts.push(() => refusal(401, 'Wrong key'));
+    expect(await say()).toEqual({ text: 'Übersetzt', cleanupFailure: { message: 'Wrong key' } });
+    model.reply = (question) => ({ ...replyTo(question), cutOff: question.system.includes('German') });
+    expect(await say()).toEqual({ text: 'spoken', notices: ['failed'] });
+  });
+
+  it('that is cancelled during its clean-up is never sent, and leaves nothing for the next dictation', async () => {
+    const { say, scripts, cancel, requests } = dictation('translation', { ...CLEANUP, ...TRANSLATION });
+    scripts.push(() => new Promise(cancel));
+    expect([await say(), requests.length]).toEqual([{ text: 'spoken' }, 1]);
+  });
+});
+
+describe('a command', () => {
+  const command = (stored: Stored, capture: SelectionCapture) =>
+    dictation(
+      'assistant',
+      { ...CLEANUP, ...stored },
+      { captureSelectedText: () => capture, captureScreenContext: () => PICTURE },
+    );
+
+  it.each<[Stored, SelectionCapture, object]>([
+    [ASSISTANT, { status: 'unavailable', code: 'accessibility_unavailable' }, forPanel('spoken')],
+    [ASSISTANT, { status: 'editable', sessionId: 's' }, forPanel('spoken', { deliverySessionId: 's' })],
+    [{ autoPasteEnabled: false }, { status: 'editable', sessionId: 's' }, forPanel('spoken')],
+    [{}, SELECTED, forPanel('spoken\n\n"Wordy"')],
+    [{}, { status: 'too_large' }, forPanel('spoken')],
+  ])('goes to the panel (%#)', async (stored, capture, outcome) => {
+    const { say, requests } = command(stored, capture);
+    expect([await say(), requests]).toEqual([{ text: 'spoken', ...outcome }, []]);
+  });
+
+  it('about a part of the last reply leaves the selection in another program alone', async () => {
+    const { say, request } = command(ASSISTANT, SELECTED);
+    request.setAssistantSelectionContext({ text: 'A part', sourceMessageId: 'm' });
+    expect(await say()).toEqual({
+      text: 'spoken',
+      ...forPanel('spoken', { selectedContext: { text: 'A part', sourceMessageId: 'm' } }),
+    });
+  });
+
+  it.each<[SelectionCapture, string, string]>([
+    [{ status: 'too_large' }, 'SELECTION_EDIT_TOO_LARGE', 'tooLarge'],
+    [{ status: 'target_changed' }, 'SELECTION_EDIT_CAPTURE_FAILED', 'changed'],
+    [{ status: 'unavailable', code: 'copy_failed' }, 'SELECTION_EDIT_CAPTURE_FAILED', 'unavailable'],
+    [SELECTED, 'SELECTION_EDIT_REASONING_FAILED', 'reasoningFailed'],
+  ])('delivers nothing over %j that it cannot rewrite', async (capture, code, text) => {
+    const { say, model } = command(ASSISTANT, capture);
+    model.reply = (question) => ({ text: replyTo(question).text.replace('Brief', '') });
+    await expect(say()).rejects.toMatchObject({
+      code,
+      selectionEditFatal: true,
+      messageKey: `hooks.audioRecording.selectionEditing.${text}`,
+    });
+  });
+
+  it('rewrites the selection without the picture that the model refuses', async () => {
+    const { say, request, scripts, questions, requests } = command(ASSISTANT, SELECTED);
+    request.beginScreenContextCapture();
+    scripts.push(() => refusal(400, 'Image too large'));
+    expect(await say()).toEqual({
+      text: 'Brief',
+      selectionEdit: { sessionId: 's' },
+      notices: ['SCREEN_CONTEXT_SKIPPED'],
+    });
+    expect(String(requests[0]?.body)).toContain(PICTURE.data);
+    expect(questions).toMatchObject([
+      { picture: undefined, system: expect.not.stringContaining('screenshot') },
+    ]);
+  });
+});
