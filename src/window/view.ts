@@ -4,6 +4,8 @@ import { type WindowRole, windowRoleOf } from '../shared/windows/windowRole.ts';
 /** Each window loads only the view that it shows. */
 const views: Partial<Record<WindowRole, () => Promise<ComponentType>>> = {
   pill: async () => (await import('./ui/pill/PillPage.tsx')).PillPage,
+  'meeting-notification': async () =>
+    (await import('./ui/meetingPrompt/MeetingNotificationWindow.tsx')).MeetingNotificationWindow,
   'control-panel': async () => (await import('./ui/panel/AppRouter.tsx')).AppRouter,
 };
 

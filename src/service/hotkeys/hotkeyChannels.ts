@@ -1,4 +1,5 @@
 import { hotkeyMembers, storedHotkeyMembers } from '../../shared/bridge/hotkeys.ts';
+import { meetingDetectionMembers } from '../../shared/bridge/meetings.ts';
 import { only } from '../../shared/bridge/member.ts';
 import { accessibilityMembers } from '../../shared/bridge/systemAccess.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
@@ -59,6 +60,10 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
     getVoiceAgentKey: () => settings.getVoiceAgentKey(),
     getTranslationKey: () => settings.getTranslationKey(),
     notifyHotkeyChanged: () => void hotkeys.emit('changed', 'dictation'),
+  });
+
+  hub.handle(only(meetingDetectionMembers, 'startManualMeeting'), {
+    startManualMeeting: () => presses.startManualMeeting(),
   });
 
   hub.handle(storedHotkeyMembers, {

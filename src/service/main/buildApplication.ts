@@ -5,6 +5,7 @@ import { singleFlight } from '../../shared/async/singleFlight.ts';
 import { MEDIA_PATH } from '../../shared/meetings/mediaAddress.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
+import { createCalendar } from '../calendar/createCalendar.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import { AudioPaths } from '../core/hub/audioPaths.ts';
 import { IPCHandlers } from '../core/hub/ipcHandlers.ts';
@@ -97,7 +98,7 @@ export function buildApplication({
       captureTarget: () => text.captureTarget(),
       isAccessibilityTrusted: () => text.accessibility.check(true),
       watchHelperProcess: telemetry.watchHelperProcess,
-      startManualMeeting: async () => undefined,
+      startManualMeeting: (): Promise<void> => meetings.startManualMeeting(),
       hub,
       translate,
       logger,
@@ -201,8 +202,20 @@ export function buildApplication({
       namesChanged,
     }),
   );
+  const calendar = scope.own(
+    createCalendar({
+      ...localModels,
+      platform,
+      shell,
+      calendars: background.database.calendars,
+      crypto: environment.crypto,
+      openExternalUrl: windows.openExternalUrl,
+    }),
+  );
   const meetings: Meetings = scope.own(
     createMeetings({
+      windows,
+      reminders: calendar.reminders,
       ...localModels,
       platform,
       shell,
@@ -266,6 +279,7 @@ export function buildApplication({
         ...speech,
         llm,
         meetings,
+        calendar,
         speakers,
         onnx: background.onnx,
         userData,
@@ -300,6 +314,7 @@ export function buildApplication({
   scope.onStop(() => telemetry.beginTelemetryShutdown());
   return {
     hub,
+    calendar,
     windows,
     hotkeys,
     text,

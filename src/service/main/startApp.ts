@@ -10,6 +10,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
   const {
     windows,
+    calendar,
     hotkeys,
     text,
     speech,
@@ -60,6 +61,8 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   updates.start();
   void meetings.start().then(() => sweepStaleTempArtifacts());
   void speakers.start();
+  void calendar.start();
+  scope.own(watchWake(calendar.onWakeFromSleep));
   void telemetry.startTelemetry();
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.

@@ -2,17 +2,17 @@ import { join } from 'node:path';
 import { messageOf } from '../../shared/messageOf.ts';
 import { CaptureFolder } from './capture/captureFolder.ts';
 import { MeetingDiagnosticsLog } from './capture/meetingDiagnosticsLog.ts';
+import { createMeetingDetection, type DetectionNeeds } from './detection/createMeetingDetection.ts';
 import { registerLiveMeetingChannels } from './live/liveMeetingChannels.ts';
 import type { LiveMeetingNeeds } from './live/liveMeetingNeeds.ts';
 import { LiveMeetings } from './live/liveMeetings.ts';
-import { MicHolds } from './micHolds.ts';
 import { createPostMeeting } from './postmeeting/createPostMeeting.ts';
 import type { PostMeetingNeeds } from './postmeeting/postMeetingNeeds.ts';
-import { NO_RECORDING_WATCHER } from './recordingWatcher.ts';
 import { MeetingAecManager } from './systemAudio/meetingAecManager.ts';
 import { createSystemAudioSources, type SystemAudioSourceNeeds } from './systemAudio/systemAudioSources.ts';
 
-export type MeetingsNeeds = SystemAudioSourceNeeds &
+export type MeetingsNeeds = DetectionNeeds &
+  SystemAudioSourceNeeds &
   Omit<PostMeetingNeeds, 'isNoteRecording' | 'isAnyRecording'> &
   Pick<LiveMeetingNeeds, 'speech' | 'cloud' | 'speakers' | 'controlPanel' | 'log'>;
 
@@ -29,7 +29,7 @@ export function createMeetings(needs: MeetingsNeeds) {
   const captureFolder = new CaptureFolder(needs.userData);
   // Listed before this run can add its own.
   const leftovers = captureFolder.recordNames();
-  const watcher = NO_RECORDING_WATCHER;
+  const watcher = createMeetingDetection(needs, systemAudio.processIds);
 
   const isAnyRecording = (): boolean => live.current?.capture.isOpen() ?? false;
   const isNoteRecording = (noteId: number): boolean => isAnyRecording() && live.current?.noteId === noteId;
@@ -50,7 +50,7 @@ export function createMeetings(needs: MeetingsNeeds) {
   return {
     systemAudio,
     postMeeting,
-    micHolds: new MicHolds(hub),
+    startManualMeeting: () => watcher.startManualMeeting(),
     isAnyRecording,
     isNoteRecording,
     /** From a meeting's start until its last words are transcribed. */
@@ -60,6 +60,7 @@ export function createMeetings(needs: MeetingsNeeds) {
 
     /** Archives the recordings that a crash or a quit cut short. */
     async start(): Promise<void> {
+      watcher.start();
       void systemAudio.windows.getCapability();
       for (const name of await leftovers) {
         await captureFolder
@@ -69,6 +70,6 @@ export function createMeetings(needs: MeetingsNeeds) {
           );
       }
     },
-    stop: () => Promise.all([live.shutDown(), postMeeting.stop()]),
+    stop: () => Promise.all([watcher.stop(), live.shutDown(), postMeeting.stop()]),
   };
 }

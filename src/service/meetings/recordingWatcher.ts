@@ -20,14 +20,3 @@ export interface RecordingWatcher {
   /** Also after a start that failed before it began a session. */
   endRecordingSession(sessionId: string): unknown;
 }
-
-const nothing = () => undefined;
-
-export const NO_RECORDING_WATCHER: RecordingWatcher = {
-  setUserRecording: nothing,
-  consumeRecordingTrigger: () => null,
-  beginRecordingSession: nothing,
-  setRecordingSystemAudioAvailable: nothing,
-  recordMeetingAudioChunk: nothing,
-  endRecordingSession: nothing,
-};

@@ -11,6 +11,7 @@ import {
 } from '../../shared/windows/dictationLifecycle.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
+import { registerMeetingPromptChannels } from './meetingPrompt/meetingPromptChannels.ts';
 import type { WindowManager } from './windowManager.ts';
 
 export interface WindowChannelNeeds {
@@ -51,6 +52,8 @@ export function registerWindowChannels(hub: Hub, { windows, settings }: WindowCh
       placement.resizeDictationErrorWindowToContent(height),
   });
 
+  registerMeetingPromptChannels(hub, windows.meetingPrompt);
+
   hub.handle(controlPanelMembers, {
     windowMinimize: () => controlPanel.window?.minimize(),
     windowMaximize: () => {
@@ -61,7 +64,10 @@ export function registerWindowChannels(hub: Hub, { windows, settings }: WindowCh
     windowClose: () => controlPanel.window?.close(),
     windowIsMaximized: () => controlPanel.window?.maximized ?? false,
     snapToMeetingMode: () => controlPanel.snapControlPanelToMeetingMode(),
-    restoreFromMeetingMode: () => controlPanel.restoreControlPanelFromMeetingMode(),
+    restoreFromMeetingMode: () => {
+      windows.emit('meeting-mode-left');
+      return controlPanel.restoreControlPanelFromMeetingMode();
+    },
     startControlPanelDrag: () => controlPanel.startControlPanelDrag(),
     stopControlPanelDrag: () => ({ success: true }),
   });

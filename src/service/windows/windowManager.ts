@@ -1,4 +1,4 @@
-import type { EventEmitter } from 'node:events';
+import { EventEmitter } from 'node:events';
 import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellEvents } from '../../shell/index.ts';
@@ -6,6 +6,7 @@ import type { Push } from '../core/hub/hub.ts';
 import { createExternalUrlOpener, type OpenExternalUrl } from './externalUrlOpener.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';
+import { MeetingPromptWindow } from './meetingPrompt/meetingPromptWindow.ts';
 import { ControlPanelWindow } from './panel/controlPanelWindow.ts';
 import type { DictationTarget } from './pill/pillPlacement.ts';
 import { PillWindow } from './pill/pillWindow.ts';
@@ -27,14 +28,16 @@ export interface WindowManagerNeeds {
 }
 
 /** Owns every window, and the facts that decide whether an input may reach the pill. */
-export class WindowManager {
+export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
   readonly input = new InputState();
   readonly pill: PillWindow;
   readonly previews: TranscriptionPreviews;
   readonly controlPanel: ControlPanelWindow;
+  readonly meetingPrompt: MeetingPromptWindow;
   readonly openExternalUrl: OpenExternalUrl;
 
   constructor(needs: WindowManagerNeeds) {
+    super();
     const { shell, desktop, translate, logger } = needs;
     this.openExternalUrl = createExternalUrlOpener({ shell, platform: desktop.platform, logger });
     const loadFailureDialog = new LoadFailureDialog(shell.dialogs, translate);
@@ -42,6 +45,7 @@ export class WindowManager {
     this.pill = new PillWindow({ ...common, input: this.input });
     this.previews = new TranscriptionPreviews({ pill: this.pill, input: this.input, push: needs.push });
     this.controlPanel = new ControlPanelWindow(common);
+    this.meetingPrompt = new MeetingPromptWindow({ ...needs, input: this.input });
     shell.on('opened', (window) => {
       window.on('navigate', (url) => logger.debug('Blocked navigation', { url }, 'window'));
       window.on('new-window', (url) => logger.debug('Blocked window.open', { url }, 'window'));
@@ -55,6 +59,7 @@ export class WindowManager {
   }
 
   async stop(): Promise<void> {
+    this.meetingPrompt.dismiss();
     await this.controlPanel.stop();
   }
 }

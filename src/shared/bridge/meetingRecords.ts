@@ -163,7 +163,7 @@ export interface MeetingCaptureEvent {
 
 export interface PendingMeetingNote {
   noteId: number;
-  folderId: number;
+  folderId: number | null;
   /** What the meeting was started for. */
   event: Partial<CalendarEvent>;
   trigger?: 'hotkey' | 'manual' | 'calendar-join';

@@ -102,12 +102,10 @@ export function computeCalendarAvailability(
     cursor = Math.max(cursor, end);
   }
   return {
-    availableSlots: gaps
-      .slice(0, question.maxResults)
-      .map((gap) => ({
-        ...isoInterval(gap),
-        durationMinutes: Math.floor((gap.end - gap.start) / MINUTE_MS),
-      })),
+    availableSlots: gaps.slice(0, question.maxResults).map((gap) => ({
+      ...isoInterval(gap),
+      durationMinutes: Math.floor((gap.end - gap.start) / MINUTE_MS),
+    })),
     hasMore: gaps.length > question.maxResults,
     isEntireRangeFree: busy.length === 0,
   };

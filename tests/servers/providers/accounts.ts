@@ -44,6 +44,10 @@ const CREDENTIALS: Readonly<Record<string, Record<string, string>>> = {
   'api.deepgram.com': { authorization: `Token ${KEYS.deepgram}` },
   'api.assemblyai.com': { authorization: KEYS.assemblyai },
   'streaming.assemblyai.com': { authorization: KEYS.assemblyai },
+  'oauth2.googleapis.com': {},
+  'www.googleapis.com': {},
+  'login.microsoftonline.com': {},
+  'graph.microsoft.com': {},
   [AZURE_HOST]: { 'api-key': KEYS['custom-transcription'] },
   [CUSTOM_HOST]: bearer(KEYS['custom-transcription']),
 };

@@ -22,6 +22,7 @@ export interface EraseNeeds {
   onnx: { stop(): Promise<void> };
   meetings: { stop(): Promise<unknown> };
   speakers: { stop(): Promise<void> };
+  calendar: { giveUpAccess(): Promise<void> };
   database: Pick<Store, 'close' | 'deleteFiles'>;
   environment: { clearAllPersistedData(): Promise<unknown> };
   autoStart: { setAutoStartEnabled(enabled: boolean): Promise<void> };
@@ -56,6 +57,7 @@ const removeEach = (kind: string, folder: string, names: readonly string[]): Ste
 function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Step[] {
   return [
     ['Meetings stop', () => needs.meetings.stop()],
+    ['Calendar access', () => needs.calendar.giveUpAccess()],
     ['Parakeet stop', () => needs.parakeet.stopServer()],
     ['Whisper stop', () => needs.whisper.stopServer()],
     ['Diarization stop', () => needs.speakers.stop()],

@@ -16,10 +16,10 @@ import type { LiveMeetingNeeds } from '../live/liveMeetingNeeds.ts';
 import { LiveMeetings } from '../live/liveMeetings.ts';
 import type { StoppedRecording } from '../postmeeting/atStop.ts';
 import { WrapUps } from '../postmeeting/wrapUps.ts';
-import { NO_RECORDING_WATCHER } from '../recordingWatcher.ts';
 import type { CaptureCallbacks } from '../systemAudio/captureHelper.ts';
 import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
 import { scratchFolder } from './madeAudio.ts';
+import { NO_RECORDING_WATCHER } from './noRecordingWatcher.ts';
 
 export const STARTED_AT = 1_800_000_000_000;
 

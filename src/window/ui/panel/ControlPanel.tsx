@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { followCalendarConnections } from '../../calendar/followCalendarConnections.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
 import { closeSettings, reviewLabels, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { runStartUpTasks } from '../../panel/startUpTasks.ts';
@@ -49,6 +50,7 @@ export function ControlPanel() {
   useEffect(runStartUpTasks, []);
   useEffect(followNavigationRequests, []);
   useEffect(followWindowEvents, []);
+  useEffect(followCalendarConnections, []);
 
   const collapsedPlace = sidebar.peek ? 'peeking' : 'away';
   const place = sidePanel.isOn ? 'away' : sidebar.collapsed ? collapsedPlace : 'docked';

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { CalendarEvent } from '../../shared/bridge/calendarRecords.ts';
+import { silentLogger as logger } from '../../shared/logger.ts';
+import { storageTestBed } from '../storage/testing/storageTestBed.ts';
+import { toCalendarEvent } from './apple/appleSnapshot.ts';
+import { CalendarReminderScheduler } from './calendarReminderScheduler.ts';
+import { CalendarSyncInterval } from './calendarSyncInterval.ts';
+
+const MINUTE = 60_000;
+const bed = storageTestBed();
+beforeEach(() => void vi.useFakeTimers({ now: new Date('2031-03-05T09:00:00Z') }));
+afterEach(() => void vi.useRealTimers());
+
+const meeting = (id: string, start: string, more: Partial<CalendarEvent> = {}) => ({
+  ...toCalendarEvent({
+    id,
+    title: id,
+    calendar_id: 'home',
+    start: `2031-03-05T${start}:00Z`,
+    end: '2031-03-05T11:00:00Z',
+    attendees: [{}],
+  }),
+  ...more,
+});
+
+function schedule(...events: CalendarEvent[]) {
+  const { calendars } = bed.database;
+  const scheduler = new CalendarReminderScheduler({ calendars, logger });
+  const reminded: string[] = [];
+  scheduler.on('reminder', ({ id }) => reminded.push(`${id} at ${new Date().toISOString().slice(11, 16)}`));
+  const store = (...all: CalendarEvent[]) => calendars.apple.saveSnapshot([], all);
+  store(...events);
+  scheduler.scheduleNextMeeting();
+  return { scheduler, reminded, store };
+}
+
+test('reminds of each meeting once, a minute ahead, and of nothing else', () => {
+  const { scheduler, reminded } = schedule(
+    meeting('running', '08:30'),
+    meeting('first', '09:30'),
+    meeting('second', '09:30'),
+    meeting('alone', '09:40', { attendees_count: 0 }),
+    meeting('off', '09:40', { status: 'cancelled' }),
+    meeting('whole day', '09:40', { is_all_day: 1 }),
+  );
+  for (let minutes = 0; minutes < 150; minutes += 7) {
+    vi.advanceTimersByTime(7 * MINUTE);
+    scheduler.scheduleNextMeeting();
+  }
+  expect([reminded.sort(), scheduler.activeMeeting]).toEqual([
+    ['first at 09:29', 'running at 09:00', 'second at 09:29'],
+    null,
+  ]);
+});
+
+test('follows a meeting that was moved, knows the one at hand, and outlives its database', () => {
+  const { scheduler, reminded, store } = schedule(meeting('talk', '09:10'));
+  store(meeting('talk', '09:20'), meeting('later', '10:00'));
+  const atHand = [14, 2, 10].map(
+    (minutes) => vi.advanceTimersByTime(minutes * MINUTE) && scheduler.findMeetingAtHand()?.id,
+  );
+  expect([atHand, reminded]).toEqual([[undefined, 'talk', 'talk'], ['talk at 09:19']]);
+  bed.database.close();
+  expect(() => vi.runAllTimers()).not.toThrow();
+});
+
+test('a failing sync is tried less and less often, at the old pace after a success, and never after the stop', async () => {
+  const minutes: number[] = [];
+  const began = Date.now();
+  const runner = new CalendarSyncInterval(
+    async () => {
+      if (minutes.push((Date.now() - began) / MINUTE) === 8) runner.stop();
+      if (minutes.length !== 6) throw new Error('Offline');
+    },
+    { logger, logScope: 'gcal' },
+  );
+  runner.start();
+  await vi.advanceTimersByTimeAsync(300 * MINUTE);
+  expect(minutes).toEqual([2, 6, 14, 30, 60, 90, 92, 96]);
+});

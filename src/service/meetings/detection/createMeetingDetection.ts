@@ -1,0 +1,93 @@
+import { meetingDetectionMembers, meetingNotificationMembers } from '../../../shared/bridge/meetings.ts';
+import { only } from '../../../shared/bridge/member.ts';
+import type { Shell } from '../../../shell/index.ts';
+import type { CalendarReminderScheduler } from '../../calendar/calendarReminderScheduler.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
+import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import type { WindowManager } from '../../windows/windowManager.ts';
+import { MicHolds } from '../micHolds.ts';
+import { MeetingDetectionEngine, type MeetingDetectionNeeds } from './meetingDetectionEngine.ts';
+import { MeetingProcessDetector, type ProcessDetectorNeeds } from './meetingProcessDetector.ts';
+import { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+import { type MicrophoneSourceNeeds, microphoneSourceOf } from './microphone/microphoneSources.ts';
+import { createProcessList, printedBy } from './processList.ts';
+
+export interface DetectionNeeds
+  extends Pick<MeetingDetectionNeeds, 'database' | 'translate' | 'logger'>,
+    Pick<MicrophoneSourceNeeds, 'platform' | 'watchHelperProcess'>,
+    Pick<ProcessDetectorNeeds, 'followApplications'> {
+  hub: Hub;
+  shell: Pick<Shell, 'sound'>;
+  windows: Pick<WindowManager, 'input' | 'controlPanel' | 'meetingPrompt' | 'openExternalUrl' | 'on'>;
+  reminders: CalendarReminderScheduler;
+  notes: Pick<MeetingDetectionNeeds, 'effects'>;
+}
+
+function registerDetectionChannels(hub: Hub, engine: MeetingDetectionEngine): void {
+  const members = [
+    'meetingDetectionGetPreferences',
+    'meetingDetectionSetPreferences',
+    'syncNotificationPreferences',
+    'joinCalendarMeeting',
+  ] as const;
+  hub.handle(only(meetingDetectionMembers, ...members), {
+    meetingDetectionGetPreferences: () => ({ success: true, preferences: engine.getPreferences() }),
+    meetingDetectionSetPreferences: (_window, preferences) => {
+      engine.setPreferences(Object(preferences));
+      return { success: true };
+    },
+    syncNotificationPreferences: (_window, preferences) => {
+      if (typeof preferences !== 'object' || !preferences)
+        return { success: false, error: 'Invalid preferences' };
+      engine.setNotificationPreferences(preferences);
+      return { success: true };
+    },
+    joinCalendarMeeting: (_window, eventId) =>
+      engine.joinCalendarMeeting(eventId).then(() => ({ success: true }), toIpcFailure),
+  });
+  hub.handle(only(meetingNotificationMembers, 'meetingNotificationRespond'), {
+    meetingNotificationRespond: async (_window, detectionId, action) => {
+      await engine.handleNotificationResponse(detectionId, action);
+      return { success: true };
+    },
+  });
+}
+
+/** `captureProgramIds` are the programs that record a meeting's sound for us. */
+export function createMeetingDetection(
+  needs: DetectionNeeds,
+  captureProgramIds: () => number[],
+): MeetingDetectionEngine {
+  const { hub, shell, windows, reminders, logger } = needs;
+  const getProcessList = createProcessList(needs);
+  const processes = new MeetingProcessDetector({ ...needs, getProcessList });
+  const findHelper = (name: string) => resolveBundledBinary(name, 'meeting');
+  const audio = new AudioActivityDetector({
+    source: microphoneSourceOf({ ...needs, getProcessList, printedBy, findHelper }),
+    getExcludedProcessIds: async () => [
+      (await shell.sound.processId()) ?? process.pid,
+      ...captureProgramIds(),
+    ],
+    isMeetingAppRunning: () => processes.isAnyRunning,
+    logger,
+  });
+  const engine = new MeetingDetectionEngine({
+    ...needs,
+    processes,
+    audio,
+    effects: needs.notes.effects,
+    window: windows.meetingPrompt,
+    findMeetingAtHand: () => reminders.findMeetingAtHand(),
+    showMeetingNote: windows.controlPanel.queueMeetingNoteNavigation,
+    showNote: (noteId) => windows.controlPanel.queueNoteNavigation({ noteId, folderId: null }),
+    openExternalUrl: windows.openExternalUrl,
+    push: hub.push,
+  });
+  reminders.on('reminder', (event) => engine.handleCalendarReminder(event));
+  windows.input.on('changed', ({ lifecycle }) => engine.setOwnUse('dictation', lifecycle === 'recording'));
+  windows.on('meeting-mode-left', () => engine.leaveMeetingMode());
+  new MicHolds(hub).on('changed', (isHeld) => engine.setOwnUse('warm-hold', isHeld));
+  registerDetectionChannels(hub, engine);
+  return engine;
+}

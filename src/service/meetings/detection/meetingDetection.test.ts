@@ -1,0 +1,260 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
+import { silentLogger as logger } from '../../../shared/logger.ts';
+import { toCalendarEvent } from '../../calendar/apple/appleSnapshot.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
+import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
+import { InputState } from '../../windows/inputState.ts';
+import { MeetingPromptWindow } from '../../windows/meetingPrompt/meetingPromptWindow.ts';
+import { FakeShell, FakeWindow } from '../../windows/testing/fakeShell.ts';
+import { MeetingDetectionEngine } from './meetingDetectionEngine.ts';
+import { MeetingProcessDetector } from './meetingProcessDetector.ts';
+import { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+import type { CaptureListener, Captures } from './microphone/microphoneSources.ts';
+
+const OWN = 1;
+const CALL = 'audio:sustained-audio';
+const bed = storageTestBed();
+const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function openDesktop() {
+  const { hub, pushed } = fakeHub();
+  const shell = new FakeShell();
+  shell.on('opened', (window) => setTimeout(() => (window as FakeWindow).finishLoading()));
+  const input = new InputState();
+  input.change({ onboardingActive: false });
+  const desktop = { platform: 'linux', session: getLinuxSessionInfo({}) } as const;
+  const window = new MeetingPromptWindow({ shell, desktop, input, push: hub.push, logger });
+  const facts = {
+    names: ['init'],
+    captures: { pids: [], isComplete: true } as Captures,
+    listener: null as CaptureListener | null,
+  };
+  const processes = new MeetingProcessDetector({
+    platform: 'linux',
+    getProcessList: async () => facts.names,
+    logger,
+  });
+  const audio = new AudioActivityDetector({
+    source: {
+      listen(listener) {
+        facts.listener = listener;
+        return { stop: () => undefined };
+      },
+      polling: { intervalMs: 3000, sample: async () => facts.captures },
+      comesBack: false,
+    },
+    getExcludedProcessIds: async () => [OWN],
+    isMeetingAppRunning: () => processes.isAnyRunning,
+    logger,
+  });
+  const opened: Array<Partial<PendingMeetingNote>> = [];
+  const links: string[] = [];
+  const engine = new MeetingDetectionEngine({
+    database: bed.database,
+    effects: { noteAdded: () => undefined },
+    translate: (key) => key,
+    showMeetingNote: async (place) => void opened.push(place),
+    showNote: async (noteId) => void opened.push({ noteId }),
+    openExternalUrl: async (url) => links.push(url),
+    findMeetingAtHand: () => null,
+    push: hub.push,
+    ...{ window, processes, audio, logger },
+  });
+  engine.start();
+  /** Who has the microphone from now on, for so many seconds. */
+  const use = async (pids: number[], seconds: number, more: Partial<Captures> = {}) => {
+    facts.captures = { pids, isComplete: true, ...more };
+    facts.listener?.onCaptures(facts.captures);
+    await pass(seconds);
+  };
+  const prompt = () => window.data?.detectionId;
+  return { engine, window, shell, input, facts, opened, links, pushed, use, prompt };
+}
+
+function storeEvent(url = 'https://meet.google.com/abc') {
+  const [start = '', end = ''] = [1, 30].map((minutes) =>
+    new Date(Date.now() + minutes * 60_000).toISOString(),
+  );
+  const event = toCalendarEvent({
+    id: 'e',
+    calendar_id: 'home',
+    title: 'Plans',
+    start,
+    end,
+    url,
+    attendees: [{ name: 'Bob' }],
+  });
+  bed.database.calendars.apple.saveSnapshot([], [event]);
+  return event;
+}
+
+describe('the microphone', () => {
+  type Step = [pids: number[], seconds: number];
+  test.each<[string, Step[], number]>([
+    ['of a call', [[[7], 2]], 1],
+    [
+      'for a moment',
+      [
+        [[7], 1],
+        [[], 5],
+      ],
+      0,
+    ],
+    ['of the application itself', [[[OWN], 5]], 0],
+    [
+      'of one call with a pause',
+      [
+        [[7], 40],
+        [[], 50],
+        [[7], 5],
+      ],
+      1,
+    ],
+    [
+      'of the same program after a minute',
+      [
+        [[7], 40],
+        [[], 61],
+        [[7], 5],
+      ],
+      2,
+    ],
+    [
+      'of a call that changes its process',
+      [
+        [[7], 40],
+        [[8], 5],
+      ],
+      1,
+    ],
+    [
+      'of another program after a pause',
+      [
+        [[7], 40],
+        [[], 1],
+        [[8], 5],
+      ],
+      2,
+    ],
+  ])('%s', async (_name, steps, prompts) => {
+    const { use, shell } = openDesktop();
+    const shown = vi.fn();
+    shell.on('opened', shown);
+    for (const step of steps) await use(...step);
+    expect(shown).toHaveBeenCalledTimes(prompts);
+  });
+
+  test('is asked about again five minutes after a no, and after the application has let go of it', async () => {
+    const { engine, use, prompt } = openDesktop();
+    engine.setOwnUse('warm-hold', true);
+    await use([7], 10);
+    expect(prompt()).toBeUndefined();
+    engine.setOwnUse('warm-hold', false);
+    await pass(2);
+    await engine.handleNotificationResponse(CALL, 'dismiss');
+    expect([await pass(299).then(prompt), await pass(3).then(prompt)]).toEqual([undefined, CALL]);
+  });
+
+  test('counts without a process only while a meeting application runs, which a failed listing does not end', async () => {
+    const { facts, use, prompt, engine } = openDesktop();
+    facts.names = ['zoom'];
+    await use([], 29, { isComplete: false, unnamed: 'device' });
+    expect([prompt(), await pass(3).then(prompt)]).toEqual([undefined, CALL]);
+    await engine.handleNotificationResponse(CALL, 'dismiss');
+    facts.names = [];
+    expect(await pass(302).then(prompt)).toBe(CALL);
+  });
+
+  test('is sampled once its listener is lost', async () => {
+    const { facts, use, prompt } = openDesktop();
+    facts.listener?.onGone();
+    facts.listener = null;
+    await pass(1);
+    await use([7], 4);
+    expect([prompt(), await pass(2).then(prompt)]).toEqual([undefined, CALL]);
+  });
+});
+
+describe('a prompt', () => {
+  test('for an event opens its link and one note with its people, however often it is joined', async () => {
+    const { engine, window, opened, links } = openDesktop();
+    const event = storeEvent();
+    engine.handleCalendarReminder(event);
+    expect(window.data).toMatchObject({ variant: 'starting', joinUrl: event.hangout_link });
+    await engine.handleNotificationResponse('calendar:e', 'join');
+    expect([engine.consumeRecordingTrigger(1), engine.consumeRecordingTrigger(1)]).toEqual([
+      'calendar-prompt',
+      null,
+    ]);
+    await engine.joinCalendarMeeting('e');
+    expect([window.data, links, opened.map(({ noteId }) => noteId)]).toEqual([
+      null,
+      [event.hangout_link],
+      [1, 1],
+    ]);
+    expect(bed.database.notes.getNote(1)).toMatchObject({
+      title: 'Plans',
+      note_type: 'meeting',
+      calendar_event_id: 'e',
+      participants: event.attendees,
+    });
+  });
+
+  test('comes for an event without a link only when the user wants that', () => {
+    const { engine, prompt } = openDesktop();
+    const event = storeEvent('');
+    engine.handleCalendarReminder(event);
+    expect(prompt()).toBeUndefined();
+    engine.setNotificationPreferences({ notifyCalendarCallsOnly: false });
+    engine.handleCalendarReminder(event);
+    expect(prompt()).toBe('calendar:e');
+  });
+
+  test('waits for the end of a dictation, and goes by itself unless the pointer is on it', async () => {
+    const { engine, window, shell, prompt } = openDesktop();
+    engine.setOwnUse('dictation', true);
+    engine.handleCalendarReminder(storeEvent());
+    engine.setOwnUse('dictation', false);
+    expect([await pass(2).then(prompt), await pass(118).then(prompt)]).toEqual([undefined, 'calendar:e']);
+    const [card] = shell.windows as [FakeWindow];
+    window.setInteractive(card, true);
+    await pass(600);
+    window.setInteractive(card, false);
+    expect([card.visible, await pass(4).then(prompt), await pass(2).then(prompt)]).toEqual([
+      true,
+      'calendar:e',
+      undefined,
+    ]);
+  });
+
+  test('that the first run refused does not keep the next call from asking', async () => {
+    const { input, use, prompt } = openDesktop();
+    input.change({ onboardingActive: true });
+    await use([7], 5);
+    input.change({ onboardingActive: false });
+    await use([], 1);
+    await use([8], 5);
+    expect(prompt()).toBe(CALL);
+  });
+});
+
+test('a recording is shown at a second start, asks nothing meanwhile, and is told once that its call is over', async () => {
+  const { engine, use, opened, pushed, prompt } = openDesktop();
+  await engine.startManualMeeting();
+  await use([7], 5);
+  const owner = new FakeWindow(9, { path: '/' });
+  engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+  engine.setRecordingSystemAudioAvailable('s', true);
+  await engine.startManualMeeting();
+  await pass(40);
+  await use([], 120);
+  expect([prompt(), opened]).toMatchObject([undefined, [{ noteId: 1, trigger: 'hotkey' }, { noteId: 1 }]]);
+  expect(pushed).toEqual([['onMeetingAutoEndRequested', { sessionId: 's', reason: 'mic-released' }]]);
+  engine.endRecordingSession('s');
+  await use([7], 2);
+  expect(prompt()).toBe(CALL);
+});

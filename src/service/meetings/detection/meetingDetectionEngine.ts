@@ -1,0 +1,241 @@
+import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
+import type {
+  MeetingDetectionPreferences,
+  MeetingTrackKind,
+  NotificationPreferences,
+} from '../../../shared/bridge/meetingRecords.ts';
+import { getMeetingJoinUrl } from '../../../shared/calendar/meetingJoinUrl.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { Push } from '../../core/hub/hub.ts';
+import type { RecordingWatcher } from '../recordingWatcher.ts';
+import { AutoEndController } from './autoEndController.ts';
+import { type MeetingEvent, MeetingNotes, type MeetingNotesNeeds } from './meetingNotes.ts';
+import type { MeetingProcessDetector } from './meetingProcessDetector.ts';
+import { MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
+import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+
+const AUTO_END_TICK_MS = 1000;
+
+type TrackedRecording = Parameters<RecordingWatcher['beginRecordingSession']>[0];
+
+export interface MeetingDetectionNeeds
+  extends MeetingNotesNeeds,
+    Omit<MeetingPromptsNeeds, 'notes' | 'isMeetingMode'> {
+  processes: MeetingProcessDetector;
+  audio: AudioActivityDetector;
+  showNote(noteId: number): Promise<void>;
+  openExternalUrl(url: string): Promise<unknown>;
+  push: Push;
+}
+
+/** Notices meetings and asks whether to record them; and, while one is recorded, notices its end. */
+export class MeetingDetectionEngine implements RecordingWatcher {
+  readonly #needs: MeetingDetectionNeeds;
+  readonly #notes: MeetingNotes;
+  readonly #prompts: MeetingPrompts;
+  readonly #preferences: MeetingDetectionPreferences = { processDetection: true, audioDetection: true };
+  readonly #notifications: NotificationPreferences = {
+    notificationsEnabled: true,
+    notifyMeetingDetection: true,
+    notifyCalendarReminders: true,
+    notifyCalendarCallsOnly: true,
+  };
+  /** Why the application itself has the microphone open. */
+  readonly #ownUses = new Set<'dictation' | 'meeting' | 'warm-hold'>();
+  #isStarted = false;
+  #isMeetingMode = false;
+  #tracked: TrackedRecording | null = null;
+  #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
+
+  constructor(needs: MeetingDetectionNeeds) {
+    const { processes, audio } = needs;
+    this.#needs = needs;
+    this.#notes = new MeetingNotes(needs);
+    this.#prompts = new MeetingPrompts({
+      ...needs,
+      notes: this.#notes,
+      isMeetingMode: () => this.#isMeetingMode,
+    });
+    processes.on('detected', () => audio.activity.weighAgain());
+    processes.on(
+      'ended',
+      () => processes.isAnyRunning || this.#autoEnd?.controller.handleMeetingProcessExit(Date.now()),
+    );
+    audio.on('ownership', (ownership) => this.#autoEnd?.controller.handleOwnership(ownership, Date.now()));
+    audio.on('sustained', (times) => {
+      if (this.#preferences.audioDetection && this.#wants('notifyMeetingDetection')) {
+        this.#prompts.offer({ source: 'audio', key: 'sustained-audio', ...times });
+      }
+    });
+  }
+
+  start(): void {
+    this.#isStarted = true;
+    this.#alignDetectors();
+  }
+
+  stop(): void {
+    this.#isStarted = false;
+    this.#disarm();
+    this.#prompts.stop();
+  }
+
+  getPreferences(): MeetingDetectionPreferences {
+    return { ...this.#preferences };
+  }
+
+  setPreferences({ processDetection, audioDetection }: Partial<MeetingDetectionPreferences>): void {
+    if (typeof processDetection === 'boolean') this.#preferences.processDetection = processDetection;
+    if (typeof audioDetection === 'boolean') this.#preferences.audioDetection = audioDetection;
+    this.#alignDetectors();
+  }
+
+  setNotificationPreferences(changes: Partial<NotificationPreferences>): void {
+    for (const key of Object.keys(this.#notifications) as Array<keyof NotificationPreferences>) {
+      if (key in changes) this.#notifications[key] = Boolean(changes[key]);
+    }
+    this.setPreferences({ audioDetection: this.#wants('notifyMeetingDetection') });
+  }
+
+  /** An event without a link is a meeting in a room. A call without one is still noticed by its microphone. */
+  handleCalendarReminder(event: CalendarEvent): void {
+    if (!this.#wants('notifyCalendarReminders')) return;
+    if (this.#notifications.notifyCalendarCallsOnly && !getMeetingJoinUrl(event)) return;
+    this.#prompts.offer({
+      source: 'calendar',
+      key: event.id,
+      event,
+      detectedAt: Date.now(),
+      activeSince: null,
+    });
+  }
+
+  async handleNotificationResponse(detectionId: string, action: string): Promise<void> {
+    const { audio, openExternalUrl, logger } = this.#needs;
+    const failed = (text: string) => (error: unknown) =>
+      logger.error(text, { error: messageOf(error), detectionId, action }, 'meeting');
+    logger.info('Notification response', { detectionId, action }, 'meeting');
+    const prompt = this.#prompts.takeAnswered(detectionId);
+    if (prompt && action === 'dismiss') audio.activity.dismiss();
+    if (!prompt || (action !== 'start' && action !== 'join')) return;
+    if (action === 'join' && prompt.joinUrl)
+      openExternalUrl(prompt.joinUrl).catch(failed('Failed to open meeting link'));
+    await this.#openMeeting(prompt.event, 'calendar-join', `${prompt.source}-prompt`).catch(
+      failed('Error handling notification response'),
+    );
+  }
+
+  /** Never a new note over a running recording. */
+  async startManualMeeting(): Promise<void> {
+    const { database, showNote } = this.#needs;
+    if (this.#tracked) return this.#tracked.noteId === null ? undefined : showNote(this.#tracked.noteId);
+    const [event = this.#notes.placeholderEvent('manual')] = database.calendars.getActiveEvents();
+    await this.#openMeeting(event, 'hotkey', 'manual');
+  }
+
+  async joinCalendarMeeting(eventId: string): Promise<void> {
+    const event = this.#needs.database.calendars.getCalendarEventById(eventId);
+    if (!event) throw new Error('Calendar event not found');
+    await this.#openMeeting(event, 'calendar-join', 'calendar-join');
+  }
+
+  leaveMeetingMode(): void {
+    if (this.#isMeetingMode) this.#needs.audio.activity.resetPrompt();
+    this.#isMeetingMode = false;
+  }
+
+  setOwnUse(use: 'dictation' | 'meeting' | 'warm-hold', isInUse: boolean): void {
+    if (isInUse) this.#ownUses.add(use);
+    else this.#ownUses.delete(use);
+    this.#needs.audio.activity.holdBack(this.#ownUses.size > 0);
+    this.#prompts.setRecording(this.#ownUses.has('dictation') || this.#ownUses.has('meeting'));
+  }
+
+  setUserRecording(isRecording: boolean): void {
+    this.setOwnUse('meeting', isRecording);
+  }
+
+  consumeRecordingTrigger(noteId: number | null): string | null {
+    return this.#notes.consumeRecordingTrigger(noteId);
+  }
+
+  beginRecordingSession(session: TrackedRecording): void {
+    this.#disarm();
+    this.#tracked = session;
+  }
+
+  /** Without the others' voices, nothing tells a call that is over from one in which the user listens. */
+  setRecordingSystemAudioAvailable(sessionId: string, available: boolean): void {
+    const tracked = this.#tracked;
+    if (tracked?.sessionId !== sessionId) return;
+    if (!available) this.#disarm();
+    else if (tracked.autoEndEligible && !this.#autoEnd) this.#arm(tracked);
+  }
+
+  recordMeetingAudioChunk(source: MeetingTrackKind, bytes: Uint8Array): void {
+    this.#autoEnd?.controller.recordChunk(source, bytes);
+  }
+
+  endRecordingSession(sessionId: string): void {
+    if (this.#tracked && this.#tracked.sessionId !== sessionId) return;
+    this.#tracked = null;
+    this.#disarm();
+    this.leaveMeetingMode();
+  }
+
+  #wants(kind: 'notifyMeetingDetection' | 'notifyCalendarReminders'): boolean {
+    return this.#notifications.notificationsEnabled && this.#notifications[kind];
+  }
+
+  async #openMeeting(
+    event: MeetingEvent,
+    trigger: 'hotkey' | 'calendar-join',
+    source: string,
+  ): Promise<void> {
+    this.#isMeetingMode = true;
+    try {
+      await this.#notes.open(event, trigger, source);
+    } catch (error) {
+      this.leaveMeetingMode();
+      throw error;
+    }
+  }
+
+  /** The window that records is asked to stop, once; it does so in its ordinary way. */
+  #arm({ sessionId, owner }: TrackedRecording): void {
+    const { audio, push, logger } = this.#needs;
+    const controller = new AutoEndController(audio.ownership, Date.now());
+    const ticker = setInterval(() => {
+      const reason = controller.tick(Date.now());
+      if (!reason) return;
+      clearInterval(ticker);
+      logger.info('Meeting end detected, requesting automatic stop', { sessionId, reason }, 'meeting');
+      push.to(owner, 'onMeetingAutoEndRequested', { sessionId, reason });
+    }, AUTO_END_TICK_MS);
+    this.#autoEnd = { controller, ticker };
+    logger.info(
+      'Auto-end armed for recording session',
+      { sessionId, microphone: audio.ownership },
+      'meeting',
+    );
+    this.#alignDetectors();
+  }
+
+  #disarm(): void {
+    clearInterval(this.#autoEnd?.ticker);
+    this.#autoEnd = null;
+    this.#alignDetectors();
+  }
+
+  #alignDetectors(): void {
+    const { processes, audio } = this.#needs;
+    const { processDetection, audioDetection } = this.#preferences;
+    for (const [detector, isWanted] of [
+      [processes, processDetection],
+      [audio, audioDetection],
+    ] as const) {
+      if (this.#isStarted && (isWanted || this.#autoEnd)) detector.start();
+      else detector.stop();
+    }
+  }
+}

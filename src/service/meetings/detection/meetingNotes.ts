@@ -1,0 +1,83 @@
+import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
+import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
+
+/** A recording that begins later than this did not come from that prompt. */
+const RECORDING_TRIGGER_TTL_MS = 120_000;
+const PLACEHOLDER_MS = 3_600_000;
+
+/** An event of the calendar, or one that stands in for it. */
+export type MeetingEvent = Partial<CalendarEvent> & Pick<CalendarEvent, 'id' | 'calendar_id' | 'summary'>;
+
+export interface MeetingNotesNeeds {
+  database: Pick<DatabaseManager, 'notes' | 'calendars' | 'operation'>;
+  effects: Pick<NoteEffects, 'noteAdded'>;
+  /** Opens the note in the control panel, which begins to record. */
+  showMeetingNote(place: PendingMeetingNote): Promise<void>;
+  translate: Translate;
+}
+
+/** Finds or makes the note that a meeting is recorded into, and remembers what led there. */
+export class MeetingNotes {
+  readonly #needs: MeetingNotesNeeds;
+  #trigger: { noteId: number; source: string; at: number } | null = null;
+
+  constructor(needs: MeetingNotesNeeds) {
+    this.#needs = needs;
+  }
+
+  placeholderEvent(kind: 'detected' | 'manual'): MeetingEvent {
+    const now = Date.now();
+    return {
+      id: `${kind}-${now}`,
+      calendar_id: `__${kind}__`,
+      summary: this.#needs.translate('notes.list.newMeeting'),
+      start_time: new Date(now).toISOString(),
+      end_time: new Date(now + PLACEHOLDER_MS).toISOString(),
+      is_all_day: 0,
+      status: 'confirmed',
+      hangout_link: null,
+      conference_data: null,
+      organizer_email: null,
+      attendees_count: 0,
+    };
+  }
+
+  /** An event that has a note already gets no second one. */
+  async open(event: MeetingEvent, trigger: 'hotkey' | 'calendar-join', source: string): Promise<void> {
+    const { database, showMeetingNote } = this.#needs;
+    const note = database.calendars.getNoteByCalendarEventId(event.id) ?? this.#create(event);
+    this.#trigger = { noteId: note.id, source, at: Date.now() };
+    await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, trigger });
+  }
+
+  consumeRecordingTrigger(noteId: number | null): string | null {
+    const trigger = this.#trigger;
+    this.#trigger = null;
+    return trigger?.noteId === noteId && Date.now() - trigger.at <= RECORDING_TRIGGER_TTL_MS
+      ? trigger.source
+      : null;
+  }
+
+  #create({ id, summary, calendar_id }: MeetingEvent): NoteItem {
+    const { database, effects, translate } = this.#needs;
+    const note = database.operation('Meeting note creation failed', () => {
+      const { note: saved } = database.notes.saveNote(
+        summary || translate('notes.list.newMeeting'),
+        '',
+        'meeting',
+      );
+      if (/^__(detected|manual)__$/.test(calendar_id)) return saved;
+      const participants = database.calendars.getCalendarEventById(id)?.attendees;
+      return (
+        database.notes.updateNote(saved.id, { calendar_event_id: id, ...(participants && { participants }) })
+          .note ?? saved
+      );
+    });
+    effects.noteAdded(note);
+    return note;
+  }
+}

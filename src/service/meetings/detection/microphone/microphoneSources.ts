@@ -1,0 +1,180 @@
+import type { ChildProcess } from 'node:child_process';
+import { delay } from '../../../../shared/async/delay.ts';
+import type { Logger } from '../../../../shared/logger.ts';
+import { messageOf } from '../../../../shared/messageOf.ts';
+import type { Platform } from '../../../../shared/platform.ts';
+import { LineListener } from '../../../core/processes/lineListener.ts';
+import { runningMeetingApps } from '../meetingProcessDetector.ts';
+import type { GetProcessList } from '../processList.ts';
+
+/** Who records at one moment, as far as the system tells. */
+export interface Captures {
+  /** Our own are among them. */
+  pids: readonly number[];
+  /** Whether that list is known to be whole. */
+  isComplete: boolean;
+  /** Something records that no process is named for. A `device` may also be merely playing. */
+  unnamed?: 'stream' | 'device';
+}
+
+export interface CaptureListener {
+  onCaptures(captures: Captures): void;
+  onGone(): void;
+}
+
+/** One platform's ways to know who uses the microphone. */
+export interface MicrophoneSource {
+  /** Null where its program is missing. */
+  listen(listener: CaptureListener): { stop(): void } | null;
+  /** For when nothing listens. */
+  polling?: { intervalMs: number; sample(): Promise<Captures> };
+  /** Whether a lost listener is worth another try. */
+  comesBack: boolean;
+}
+
+export interface MicrophoneSourceNeeds {
+  platform: Platform;
+  printedBy(program: string, ...args: string[]): Promise<string>;
+  getProcessList: GetProcessList;
+  findHelper(name: string): string | null;
+  watchHelperProcess?(child: ChildProcess, name: string): unknown;
+  logger: Logger;
+}
+
+/** The sound server reports changes several times a second, and each look starts a program. */
+const LINUX_RECONCILE_MIN_SPACING_MS = 1000;
+
+const unnamedCaptures = (isActive: boolean): Captures => ({
+  pids: [],
+  isComplete: false,
+  ...(isActive && { unnamed: 'stream' }),
+});
+
+/** Streams without a process are the sound server's own plumbing. */
+async function listCaptures({ printedBy }: MicrophoneSourceNeeds): Promise<Captures> {
+  const streams: unknown = JSON.parse(await printedBy('pactl', '--format=json', 'list', 'source-outputs'));
+  if (!Array.isArray(streams)) throw new Error('pactl returned a non-array response');
+  const pids = streams.map((stream) => Number(stream?.properties?.['application.process.id']));
+  return { pids: pids.filter((pid) => Number.isInteger(pid) && pid > 0), isComplete: true };
+}
+
+function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
+  const { logger } = needs;
+  let streams = 0;
+  let state: 'idle' | 'looking' | 'outdated' | 'over' = 'idle';
+  const is = (wanted: typeof state) => state === wanted;
+  const countedOnly = (error: unknown) => {
+    logger.warn('Failed to reconcile pactl source-output ownership', { error: messageOf(error) }, 'meeting');
+    return unnamedCaptures(streams > 0);
+  };
+  async function reconcile(): Promise<void> {
+    if (is('looking')) state = 'outdated';
+    if (!is('idle')) return;
+    do {
+      state = 'looking';
+      const spacing = delay(LINUX_RECONCILE_MIN_SPACING_MS);
+      const captures = await listCaptures(needs).catch(countedOnly);
+      if (!is('over')) onCaptures(captures);
+      await spacing;
+    } while (is('outdated'));
+    if (!is('over')) state = 'idle';
+  }
+  const events = new LineListener({
+    label: 'pactl subscribe',
+    command: [needs.findHelper('pactl') ?? 'pactl', 'subscribe'],
+    // The program translates its words
+    env: { LC_ALL: 'C.UTF-8', LANGUAGE: '' },
+    onLine(line) {
+      if (!line.includes('source-output')) return;
+      streams = Math.max(0, streams + Number(line.includes("'new'")) - Number(line.includes("'remove'")));
+      void reconcile();
+    },
+    onGone() {
+      state = 'over';
+      onGone();
+    },
+    logger,
+    logScope: 'meeting',
+  });
+  void reconcile();
+  return {
+    stop() {
+      state = 'over';
+      events.stop();
+    },
+  };
+}
+
+/** Older sound tools cannot name processes, and some machines have only those of PipeWire. */
+const sampleOnLinux = (needs: MicrophoneSourceNeeds): Promise<Captures> =>
+  listCaptures(needs)
+    .catch(async () =>
+      unnamedCaptures((await needs.printedBy('pactl', 'list', 'source-outputs', 'short')).trim() !== ''),
+    )
+    .catch(async () =>
+      unnamedCaptures((await needs.printedBy('pw-cli', 'list-objects')).includes('Stream/Input/Audio')),
+    )
+    .catch(() => unnamedCaptures(false));
+
+/** What one line of a listener program makes of the captures. Null for a line that says nothing of them. */
+export function afterListenerLine(before: Captures, line: string, platform: Platform): Captures | null {
+  const isMac = platform === 'darwin';
+  const { pids, isComplete } = before;
+  const capability = /^CAPABILITY (PID|AGGREGATE)$/.exec(line)?.[1];
+  // A Mac announces every running capture anew after it
+  if (capability) return { pids: isMac ? [] : pids, isComplete: capability === 'PID' };
+  if (isMac && line === 'MIC_ACTIVE') return { pids, isComplete, unnamed: 'device' };
+  if (isMac && line === 'MIC_INACTIVE') return { pids, isComplete };
+  const [, change, id] = /^MIC_(START|STOP)\s+(\d+)$/.exec(line) ?? [];
+  if (!change || (isMac && !isComplete)) return null;
+  const others = pids.filter((pid) => pid !== Number(id));
+  return { pids: change === 'START' ? [...others, Number(id)] : others, isComplete };
+}
+
+function listenThrough(name: string, needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
+  const { platform, logger } = needs;
+  const program = needs.findHelper(platform === 'win32' ? `${name}.exe` : name);
+  if (!program) {
+    logger.warn(`${name} binary not found`, undefined, 'meeting');
+    return null;
+  }
+  let captures = unnamedCaptures(false);
+  const onLine = (line: string) => {
+    const next = afterListenerLine(captures, line, platform);
+    if (!next) return;
+    captures = next;
+    onCaptures(next);
+  };
+  const listener = new LineListener({
+    label: name,
+    command: [program],
+    onLine,
+    onGone,
+    logger,
+    logScope: 'meeting',
+  });
+  needs.watchHelperProcess?.(listener.process, name);
+  return listener;
+}
+
+export function microphoneSourceOf(needs: MicrophoneSourceNeeds): MicrophoneSource {
+  const sources: Record<Platform, MicrophoneSource> = {
+    linux: {
+      listen: (listener) => listenOnLinux(needs, listener),
+      polling: { intervalMs: 3000, sample: () => sampleOnLinux(needs) },
+      comesBack: true,
+    },
+    darwin: { listen: (listener) => listenThrough('macos-mic-listener', needs, listener), comesBack: true },
+    win32: {
+      listen: (listener) => listenThrough('windows-mic-listener', needs, listener),
+      // The processes that are known there run only during a call
+      polling: {
+        intervalMs: 15_000,
+        sample: async () =>
+          unnamedCaptures(runningMeetingApps(await needs.getProcessList(), 'win32').length > 0),
+      },
+      comesBack: false,
+    },
+  };
+  return sources[needs.platform];
+}

@@ -1,0 +1,132 @@
+const SUSTAINED_EVENT_DRIVEN_MS = 1200;
+const SUSTAINED_THRESHOLD_CHECKS = 2;
+const COOLDOWN_MS = 300_000;
+const INACTIVE_RESET_MS = 60_000;
+
+/** What other programs do with the microphone. */
+export interface MicrophoneUse {
+  isActive: boolean;
+  /** Otherwise only a running meeting application makes it a sign of a call. */
+  attributed: boolean;
+  /** Empty where the processes are not all known. */
+  pids: readonly number[];
+  /** A sample says nothing of the time until the next one. */
+  isSample: boolean;
+}
+
+export interface SustainedAudio {
+  detectedAt: number;
+  activeSince: number;
+}
+
+const UNUSED: MicrophoneUse = { isActive: false, attributed: true, pids: [], isSample: false };
+
+/**
+ * Decides when a use of the microphone is a call to ask about: once a call, and not while the user has declined or
+ * speaks himself. Listeners tell of changes only, so the last use is weighed again whenever an obstacle goes.
+ */
+export class SustainedActivity {
+  readonly #isMeetingAppRunning: () => boolean;
+  readonly #onSustained: (audio: SustainedAudio) => void;
+  #use = UNUSED;
+  #isHeldBack = false;
+  #prompted: { pids: readonly number[]; wasIdleSince: boolean } | null = null;
+  #streak: { since: number; samples: number; timer?: NodeJS.Timeout } | null = null;
+  #cooldown: NodeJS.Timeout | undefined;
+  #rearming: NodeJS.Timeout | undefined;
+
+  constructor(isMeetingAppRunning: () => boolean, onSustained: (audio: SustainedAudio) => void) {
+    this.#isMeetingAppRunning = isMeetingAppRunning;
+    this.#onSustained = onSustained;
+  }
+
+  /** While it is, nothing needs to be sampled. */
+  get isSilenced(): boolean {
+    return this.#isHeldBack || this.#cooldown !== undefined;
+  }
+
+  observe(use: MicrophoneUse): void {
+    this.#use = use;
+    this.#followPromptedCall(use);
+    this.weighAgain();
+    if (this.#streak && use.isSample && ++this.#streak.samples >= SUSTAINED_THRESHOLD_CHECKS) this.#prompt();
+  }
+
+  /** The application itself has the microphone. */
+  holdBack(isHeldBack: boolean): void {
+    this.#isHeldBack = isHeldBack;
+    this.weighAgain();
+  }
+
+  dismiss(): void {
+    this.resetPrompt();
+    clearTimeout(this.#cooldown);
+    this.#cooldown = setTimeout(() => {
+      this.#cooldown = undefined;
+      this.weighAgain();
+    }, COOLDOWN_MS).unref();
+  }
+
+  /** The next change may prompt again. */
+  resetPrompt(): void {
+    this.#prompted = null;
+    this.#stopRearming();
+    this.#endStreak();
+  }
+
+  /** Nothing is known of the microphone any more. */
+  forgetUse(): void {
+    this.#use = UNUSED;
+    this.#endStreak();
+  }
+
+  weighAgain(): void {
+    if (!this.#mayBeCall()) this.#endStreak();
+    else if (!this.#streak) {
+      const streak = { since: Date.now(), samples: 0 };
+      const timer = this.#use.isSample
+        ? undefined
+        : setTimeout(() => this.#prompt(), SUSTAINED_EVENT_DRIVEN_MS);
+      this.#streak = timer ? { ...streak, timer } : streak;
+    }
+  }
+
+  #mayBeCall(): boolean {
+    const { isActive, attributed } = this.#use;
+    return isActive && !this.isSilenced && !this.#prompted && (attributed || this.#isMeetingAppRunning());
+  }
+
+  #prompt(): void {
+    const activeSince = this.#streak?.since ?? Date.now();
+    this.#endStreak();
+    if (!this.#mayBeCall()) return;
+    this.#prompted = { pids: this.#use.pids, wasIdleSince: false };
+    this.#onSustained({ detectedAt: Date.now(), activeSince });
+  }
+
+  /** A call is over after a minute of rest, or when others record after any rest. One that only changes its process goes on. */
+  #followPromptedCall({ isActive, pids }: MicrophoneUse): void {
+    const prompted = this.#prompted;
+    if (!prompted) return;
+    if (!isActive) {
+      prompted.wasIdleSince = true;
+      this.#rearming ??= setTimeout(() => this.resetPrompt(), INACTIVE_RESET_MS).unref();
+      return;
+    }
+    this.#stopRearming();
+    if (prompted.pids.length === 0) prompted.pids = pids;
+    else if (prompted.wasIdleSince && pids.length > 0 && !pids.some((pid) => prompted.pids.includes(pid))) {
+      this.#prompted = null;
+    }
+  }
+
+  #stopRearming(): void {
+    clearTimeout(this.#rearming);
+    this.#rearming = undefined;
+  }
+
+  #endStreak(): void {
+    clearTimeout(this.#streak?.timer);
+    this.#streak = null;
+  }
+}

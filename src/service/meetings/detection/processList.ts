@@ -1,0 +1,48 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { Platform } from '../../../shared/platform.ts';
+import { runProgram } from '../../core/processes/runProgram.ts';
+
+const CACHE_TTL_MS = 5000;
+
+/** The names of all running processes, in lower case. Empty when they cannot be listed. */
+export type GetProcessList = () => Promise<readonly string[]>;
+
+/** What a program prints; fails when it does not end well. */
+export async function printedBy(program: string, ...args: string[]): Promise<string> {
+  const { code, stdout, stderr, error } = await runProgram(program, args, { timeoutMs: 5000 });
+  if (code !== 0) throw error ?? new Error(stderr.trim() || `${program} ended with ${code}`);
+  return stdout;
+}
+
+const LISTERS: Record<Platform, () => Promise<string[]>> = {
+  async linux() {
+    const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+    return Promise.all(ids.map((id) => readFile(`/proc/${id}/comm`, 'utf8').catch(() => '')));
+  },
+  darwin: async () => (await printedBy('ps', '-axco', 'comm=')).split('\n'),
+  win32: async () => (await printedBy('tasklist', '/fo', 'csv', '/nh')).match(/(?<=^")[^"]*/gm) ?? [],
+};
+
+export function createProcessList({
+  platform,
+  logger,
+}: {
+  platform: Platform;
+  logger: Logger;
+}): GetProcessList {
+  let known = { at: -Infinity, names: [] as string[] };
+  return singleFlight(async () => {
+    const at = Date.now();
+    if (at - known.at < CACHE_TTL_MS) return known.names;
+    try {
+      known = { at, names: (await LISTERS[platform]()).map((name) => name.trim().toLowerCase()) };
+      return known.names;
+    } catch (error) {
+      logger.warn('Failed to fetch process list', { error: messageOf(error) }, 'meeting');
+      return [];
+    }
+  });
+}

@@ -1,0 +1,12 @@
+import type { RecordingWatcher } from '../recordingWatcher.ts';
+
+const nothing = () => undefined;
+
+export const NO_RECORDING_WATCHER: RecordingWatcher = {
+  setUserRecording: nothing,
+  consumeRecordingTrigger: () => null,
+  beginRecordingSession: nothing,
+  setRecordingSystemAudioAvailable: nothing,
+  recordMeetingAudioChunk: nothing,
+  endRecordingSession: nothing,
+};
