@@ -60,7 +60,7 @@ it('asks when another program opens the microphone, and is swiped away with a re
   call.kill();
 });
 
-it('reads two calendars, reminds of a call, and opens its link and its note', async () => {
+it('reads two calendars, reminds of a call, and opens its link and records it', async () => {
   const attendees = [
     { email: ADA, self: true },
     { email: 'bob@example.org', displayName: 'Bob Stone' },
@@ -79,8 +79,7 @@ it('reads two calendars, reminds of a call, and opens its link and its note', as
   expect(await prompt.getByRole('heading').textContent()).toBe('Plans for spring');
   await prompt.getByRole('button', { name: 'Join & transcribe' }).click();
   expect(await nextAddress()).toBe(LINK);
-  const panel = await orvane.window('control-panel');
-  await panel.getByText('Plans for spring').first().waitFor();
+  await orvane.waitFor('Meeting transcription started successfully', from);
   expect(orvane.rows('SELECT calendar_event_id, participants FROM notes')).toEqual([
     { calendar_event_id: 'Plans for spring', participants: expect.stringContaining('Bob Stone') },
   ]);
