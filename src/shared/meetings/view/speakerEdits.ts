@@ -1,0 +1,61 @@
+import { groupBy } from '../../groupBy.ts';
+import {
+  applyTranscriptSpeakerPatch,
+  lockTranscriptSpeaker,
+  type SpeakerMappings,
+} from '../transcript/transcriptSegments.ts';
+import { speakerKeyOf } from '../transcript/transcriptTurns.ts';
+import type { TranscriptSegment } from '../transcriptSegment.ts';
+import type { SpeakerChoiceProfile, SpeakerRosterEntry } from './speakerRoster.ts';
+
+type Segments = readonly TranscriptSegment[];
+
+const NO_SUGGESTION = { suggestedName: undefined, suggestedProfileId: undefined };
+
+/**
+ * The voices of which most lines are this person's. Somebody who was given one turn by hand shares its voice with
+ * another, and their name must not become that voice's.
+ */
+export function ownVoices(entry: SpeakerRosterEntry, segments: Segments, names: SpeakerMappings): string[] {
+  const byVoice = groupBy(segments, ({ speaker }) => speaker);
+  return entry.speakerIds.filter((speakerId) => {
+    const lines = byVoice.get(speakerId) ?? [];
+    return lines.filter((line) => speakerKeyOf(line, names) === entry.key).length * 2 > lines.length;
+  });
+}
+
+export const nameSegments = (
+  segments: Segments,
+  isMeant: (segment: TranscriptSegment) => boolean,
+  speakerName: string,
+  suggestedProfileId?: number,
+): TranscriptSegment[] =>
+  segments.map((segment) =>
+    isMeant(segment)
+      ? lockTranscriptSpeaker(segment, {
+          ...NO_SUGGESTION,
+          speakerName,
+          speakerIsPlaceholder: false,
+          suggestedProfileId,
+        })
+      : segment,
+  );
+
+export const dropSuggestions = (segments: Segments, speakerIds: readonly string[]): TranscriptSegment[] =>
+  segments.map((segment) =>
+    speakerIds.includes(segment.speaker ?? '')
+      ? applyTranscriptSpeakerPatch(segment, NO_SUGGESTION)
+      : segment,
+  );
+
+/** The saved voices, and after them the names that only this transcript knows. Each name once. */
+export function namingChoices(
+  profiles: readonly SpeakerChoiceProfile[],
+  segments: Segments,
+  names: SpeakerMappings,
+): SpeakerChoiceProfile[] {
+  const used = new Set(segments.flatMap(({ speaker = '', speakerName }) => [names[speaker], speakerName]));
+  const unsaved = [...used].flatMap((name) => (name ? { display_name: name, email: null } : []));
+  const byName = groupBy([...profiles, ...unsaved], ({ display_name }) => display_name.toLowerCase());
+  return [...byName.values()].flatMap(([first]) => first ?? []);
+}

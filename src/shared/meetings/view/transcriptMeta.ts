@@ -1,0 +1,83 @@
+// What the views keep beside a transcript. Its times are seconds from the `timelineAnchor` that is stored with them.
+import type {
+  MeetingAction,
+  MeetingChapter,
+  MeetingInsights,
+  TranscriptMeta,
+} from '../../bridge/noteRecords.ts';
+import { type Fields, fieldsOf, listOf, parseJson, recordsOf, textOf } from '../../looseJson.ts';
+import { anchorShiftSeconds } from './meetingTimes.ts';
+
+/** Null removes a key. */
+export type TranscriptMetaPatch = { [Field in keyof TranscriptMeta]?: TranscriptMeta[Field] | null };
+
+const isTime = (value: unknown): value is number => Number.isFinite(value);
+const isText = (value: unknown): value is string => typeof value === 'string';
+
+const isChapter = (entry: Fields): entry is Fields & MeetingChapter =>
+  isTime(entry.start) && textOf(entry.title) !== '';
+
+const isAction = (entry: Fields): entry is Fields & MeetingAction =>
+  isTime(entry.start) && textOf(entry.id) !== '' && textOf(entry.text) !== '';
+
+const readInsights = (stored: Fields): MeetingInsights => ({
+  chapters: recordsOf(stored.chapters).filter(isChapter),
+  actions: recordsOf(stored.actions).filter(isAction),
+  questions: listOf(stored.questions)
+    .filter(isText)
+    .filter((question) => question.trim()),
+  transcriptHash: String(stored.transcriptHash ?? ''),
+  generatedAt: String(stored.generatedAt ?? ''),
+});
+
+export function parseTranscriptMeta(stored: string | null | undefined): TranscriptMeta {
+  const { insights, pins, actionsDone, timelineAnchor } = fieldsOf(parseJson(stored ?? ''));
+  return {
+    ...(Array.isArray(fieldsOf(insights).chapters) && { insights: readInsights(fieldsOf(insights)) }),
+    ...(Array.isArray(pins) && { pins: pins.filter(isTime) }),
+    ...(Array.isArray(actionsDone) && { actionsDone: actionsDone.filter(isText) }),
+    ...(isTime(timelineAnchor) && { timelineAnchor }),
+  };
+}
+
+export function mergeMetaPatch(meta: TranscriptMeta, patch: TranscriptMetaPatch): TranscriptMeta {
+  const merged = { ...meta };
+  for (const [key, value] of Object.entries(patch)) {
+    if (value === null) delete merged[key];
+    else if (value !== undefined) merged[key] = value;
+  }
+  return merged;
+}
+
+export const shiftStart = <Timed extends { start: number }>(timed: Timed, shift: number): Timed => ({
+  ...timed,
+  start: timed.start + shift,
+});
+
+export function shiftMetaTimes(
+  { pins, insights }: TranscriptMeta,
+  shift = 0,
+): Pick<TranscriptMeta, 'pins' | 'insights'> {
+  if (shift === 0) return { pins, insights };
+  return {
+    pins: pins?.map((pin) => pin + shift),
+    insights: insights && {
+      ...insights,
+      chapters: insights.chapters.map((chapter) => shiftStart(chapter, shift)),
+      actions: insights.actions.map((action) => shiftStart(action, shift)),
+    },
+  };
+}
+
+/**
+ * What must go with a write of times that count from this anchor: the anchor, and the stored times moved onto it.
+ * While none is known, the stored one stays.
+ */
+export function anchorPatch(meta: TranscriptMeta, anchor: number | null): TranscriptMetaPatch {
+  if (anchor === null) return {};
+  const shift = anchorShiftSeconds(meta.timelineAnchor, anchor);
+  return { ...(shift !== 0 && shiftMetaTimes(meta, shift)), timelineAnchor: anchor };
+}
+
+export const openActionCount = (actions: readonly MeetingAction[], doneIds: readonly string[]): number =>
+  actions.filter(({ id }) => !doneIds.includes(id)).length;

@@ -1,0 +1,2 @@
+export * from './meetingPlayer.ts';
+export * from './useMeetingPlayer.ts';

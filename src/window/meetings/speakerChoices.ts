@@ -1,0 +1,73 @@
+// What a picker of speaker names offers for a query.
+import type { CalendarAttendee } from '../../shared/bridge/calendarRecords.ts';
+import type { SpeakerChoiceProfile } from '../../shared/meetings/view/index.ts';
+
+export interface SpeakerChoice {
+  name: string;
+  email: string | null;
+  profileId: number | null;
+}
+
+export interface PersonEntry extends SpeakerChoice {
+  /** Of a saved voice: another name renames it in every meeting. */
+  currentName?: string;
+}
+
+const SHOWN_OF_A_KIND = 5;
+
+export const isEmailLike = (text: string): boolean => /.+@.+\..+/.test(text.trim());
+
+export const emailLocalPart = (email: string): string => email.split('@')[0] || email;
+
+/** "ana.lima@…" is Ana Lima. */
+export function displayNameFromEmail(email: string): string {
+  const local = emailLocalPart(email.trim());
+  const words = local.split(/[._-]+/).filter(Boolean);
+  return words.length < 2
+    ? local
+    : words.map((word) => word.replace(/^./u, (first) => first.toUpperCase())).join(' ');
+}
+
+export const personFromEmail = (email: string): PersonEntry => ({
+  name: displayNameFromEmail(email),
+  email,
+  profileId: null,
+});
+
+export const personFromProfile = ({ id, display_name, email }: SpeakerChoiceProfile): PersonEntry => ({
+  name: display_name,
+  email,
+  profileId: id ?? null,
+  currentName: id === undefined ? undefined : display_name,
+});
+
+export function personFromAttendee(
+  { email, displayName }: CalendarAttendee,
+  profiles: readonly SpeakerChoiceProfile[],
+): PersonEntry {
+  const saved = email && profiles.find((profile) => profile.email?.toLowerCase() === email.toLowerCase());
+  if (saved) return { ...personFromProfile(saved), email };
+  return { name: displayName || displayNameFromEmail(email ?? ''), email, profileId: null };
+}
+
+export function findSpeakerChoices(
+  query: string,
+  participants: readonly CalendarAttendee[],
+  profiles: readonly SpeakerChoiceProfile[],
+) {
+  const typed = query.toLowerCase();
+  const contains = (...texts: Array<string | null>) =>
+    texts.some((text) => text?.toLowerCase().includes(typed));
+  const attendees = participants.filter(({ displayName, email }) => contains(displayName, email));
+  const known = profiles.filter(({ display_name, email }) => contains(display_name, email));
+  const isTaken = [
+    ...attendees.flatMap(({ displayName, email }) => [displayName, email]),
+    ...known.flatMap(({ display_name, email }) => [display_name, email]),
+  ].some((text) => text?.toLowerCase() === typed.trim());
+  return {
+    attendees: attendees.slice(0, SHOWN_OF_A_KIND),
+    known: known.slice(0, SHOWN_OF_A_KIND),
+    /** Somebody who is in neither list. */
+    newcomer: (!isTaken && query.trim()) || null,
+  };
+}
