@@ -10,6 +10,7 @@ import { createMicrophoneResolver } from '../../src/window/recording/microphone/
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
 import { noReasoning } from '../../src/window/recording/testing/noReasoning.ts';
+import { noStreaming } from '../../src/window/recording/testing/noStreaming.ts';
 
 let settings = {
   useLocalWhisper: true,
@@ -37,6 +38,7 @@ const manager = new AudioManager({
   logger: silentLogger,
   textRules: {} as never,
   createReasoning: noReasoning,
+  createStreaming: () => noStreaming,
   resolveMicrophone: createMicrophoneResolver({
     platform: 'linux',
     getSettings: () => settings,

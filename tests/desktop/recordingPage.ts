@@ -6,6 +6,7 @@ import { AudioManager } from '../../src/window/recording/engine/audioManager.ts'
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
 import { noReasoning } from '../../src/window/recording/testing/noReasoning.ts';
+import { noStreaming } from '../../src/window/recording/testing/noStreaming.ts';
 import type { BatchRecording } from '../../src/window/recording/types.ts';
 
 export interface RecordedSound {
@@ -41,6 +42,7 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     logger: silentLogger,
     textRules: {} as never,
     createReasoning: noReasoning,
+    createStreaming: () => noStreaming,
     resolveMicrophone: async () => ({ mode: 'system', status: 'chromium-default', device: null }),
     followsSystemDefaultMic: () => true,
     createHistory: () => ({}) as never,

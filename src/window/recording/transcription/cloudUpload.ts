@@ -79,9 +79,10 @@ function textOfEvents(body: string): string {
   for (const line of body.split('\n')) {
     const data = /^data:(.*)/.exec(line.trim())?.[1] ?? '';
     const { type, text, delta } = Object(attempt(() => JSON.parse(data), null));
-    if (type === 'transcript.text.done' && typeof text === 'string') return text;
-    if (type === 'transcript.text.delta') collected += delta ?? '';
-    if (type === 'transcript.text.segment') collected += text ?? '';
+    const step = /^transcript\.text\.(\w+)$/.exec(String(type))?.[1];
+    if (step === 'done' && typeof text === 'string') return text;
+    if (step === 'delta') collected += delta ?? '';
+    if (step === 'segment') collected += text ?? '';
   }
   return collected;
 }
