@@ -30,7 +30,9 @@ export function withDescendants(pid: number): number[] {
   return family;
 }
 
-export const isBrowser = (pid: number): boolean => read(pid, 'cmdline').includes('/chromium');
+export const commandLineOf = (pid: number): string => read(pid, 'cmdline');
+
+export const isBrowser = (pid: number): boolean => commandLineOf(pid).includes('/chromium');
 
 /** Since their start, in milliseconds of one core. */
 export const workOf = (pids: readonly number[]): number =>

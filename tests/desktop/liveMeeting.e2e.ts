@@ -8,7 +8,7 @@ import type { TranscriptSegment } from '../../src/shared/meetings/transcriptSegm
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { KEYS } from '../servers/providers/accounts.ts';
 import { startProviderServer } from '../servers/providers/providerServer.ts';
-import { addEcho, meetingRecorderIn } from './meetingRecorder.ts';
+import { addEcho, meetingRecorderIn, OWN_MEETING_SETTINGS } from './meetingRecorder.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -27,6 +27,7 @@ const wordsOf = (lines: readonly TranscriptSegment[], side: string) =>
 async function launch({ env, settings }: LaunchOptions = {}): Promise<void> {
   orvane = await launchOrvane(desktop, {
     env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models'), ...env },
+    storage: OWN_MEETING_SETTINGS,
     settings: {
       meetingTranscriptionMode: 'local',
       meetingLocalTranscriptionProvider: 'whisper',
@@ -145,6 +146,23 @@ it('goes on when its sound programs and its speech server are killed', async () 
   await theySay('remark');
   await meeting.stop();
   expect(await meeting.heard('system')).toMatch(/children|mountains|summer/);
+  expect(await meeting.heard('mic')).toMatch(/letter|office|tomorrow/);
+});
+
+it('goes on with another microphone when its own is unplugged', async () => {
+  const pactl = async (...args: string[]) => (await desktop.run('pactl', args)).trim();
+  const headset = await pactl(
+    'load-module',
+    'module-remap-source',
+    'master=vmicpipe.monitor',
+    'source_name=headset',
+  );
+  await pactl('set-default-source', 'headset');
+  const meeting = await startMeeting();
+  await pactl('unload-module', headset);
+  await pactl('set-default-source', 'vmic');
+  await userSays();
+  await meeting.stop();
   expect(await meeting.heard('mic')).toMatch(/letter|office|tomorrow/);
 });
 

@@ -5,6 +5,9 @@ import type { VirtualDesktop } from './virtualDesktop.ts';
 
 type Store = typeof import('../../src/window/meetings/recording/meetingRecordingStore.ts');
 
+/** Without this entry a first start gives meetings the speech settings of dictation. */
+export const OWN_MEETING_SETTINGS = { meetingFollowsTranscription: 'false' };
+
 let bundle: Promise<string> | undefined;
 
 async function buildStore(): Promise<string> {

@@ -1,0 +1,141 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { delay } from '../../src/shared/async/delay.ts';
+import { MEETING_BYTES_PER_SECOND } from '../../src/shared/speech/audioUtils.ts';
+import { addEcho, meetingRecorderIn, OWN_MEETING_SETTINGS } from '../../tests/desktop/meetingRecorder.ts';
+import { type LaunchOptions, launchOrvane, type Orvane } from '../../tests/desktop/orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
+import { installSmallRecogniser } from '../../tests/servers/installSmallRecogniser.ts';
+import { KEYS } from '../../tests/servers/providers/accounts.ts';
+import { startProviderServer } from '../../tests/servers/providers/providerServer.ts';
+import type { Session } from '../../tests/servers/providers/routes.ts';
+import type { Figure } from './figure.ts';
+import { commandLineOf, megabytesOf, withDescendants, workOf } from './processes.ts';
+
+const SENTENCE = 'We should talk about the weather and the price of the new house. ';
+const SETTLING_MS = 8000;
+const MEASURED_MS = 20_000;
+const SECONDS_A_LINE = 5;
+
+type Recorder = Awaited<ReturnType<typeof meetingRecorderIn>>;
+
+async function inMeeting<Result>(
+  options: (desktop: VirtualDesktop) => Promise<LaunchOptions>,
+  measure: (orvane: Orvane, recorder: Recorder) => Promise<Result>,
+): Promise<Result> {
+  const desktop = await startVirtualDesktop({ sound: true });
+  try {
+    const orvane = await launchOrvane(desktop, {
+      ...(await options(desktop)),
+      storage: OWN_MEETING_SETTINGS,
+    });
+    const recorder = await meetingRecorderIn(await orvane.window('pill'));
+    await recorder.start((await orvane.bridge.saveNote('A meeting', '')).note?.id ?? 0);
+    const { error } = await recorder.state();
+    if (error) throw new Error(error);
+    return await measure(orvane, recorder).finally(orvane.quit);
+  } finally {
+    await desktop.stop();
+  }
+}
+
+async function onLocalServer({ home }: VirtualDesktop): Promise<LaunchOptions> {
+  await installSmallRecogniser(join(home, 'resources'));
+  mkdirSync(join(home, 'whisper-models'));
+  writeFileSync(join(home, 'whisper-models', 'ggml-base.bin'), '');
+  return {
+    env: {
+      ORVANE_RESOURCES: join(home, 'resources'),
+      ORVANE_CACHE_ROOT: home,
+      SMALL_RECOGNISER_ANSWER: SENTENCE,
+    },
+    settings: {
+      meetingTranscriptionMode: 'local',
+      meetingLocalTranscriptionProvider: 'whisper',
+      meetingWhisperModel: 'base',
+    },
+  };
+}
+
+/** While the others speak without a pause, and the microphone hears them. */
+export const loadWhileRecording = (): Promise<Figure> =>
+  inMeeting(onLocalServer, async ({ desktop, process }) => {
+    const talk = join(desktop.home, 'talk.wav');
+    await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE.repeat(12), '-o', talk]);
+    addEcho(desktop);
+    desktop.start('paplay', ['-d', 'vspeaker', talk]);
+    await delay(SETTLING_MS);
+    const family = withDescendants(process.pid ?? 0).filter(
+      (pid) => !commandLineOf(pid).includes('whisper-server'),
+    );
+    const before = workOf(family);
+    await delay(MEASURED_MS);
+    const load = ((workOf(family) - before) / MEASURED_MS) * 100;
+    return { name: 'Load in a meeting, less the speech server', unit: '%', aim: 20, values: [load] };
+  });
+
+/** Keeps none of the sound, and answers a line of its own for every few seconds of it. */
+function serveLines({ socket, send }: Session): void {
+  let [heardSeconds, toldSeconds] = [0, 0];
+  const tell = (transcript: string) =>
+    send({
+      type: 'Results',
+      is_final: true,
+      start: toldSeconds,
+      channel: { alternatives: [{ transcript }] },
+    });
+  tell('');
+  socket.on('message', (data: Buffer) => {
+    heardSeconds += data.length / MEETING_BYTES_PER_SECOND;
+    if (heardSeconds < toldSeconds + SECONDS_A_LINE) return;
+    tell(Array.from({ length: 12 }, () => Math.random().toString(36).slice(2, 8)).join(' '));
+    toldSeconds += SECONDS_A_LINE;
+  });
+}
+
+/** Sixty times as fast as people speak. */
+const feedMinutes = (page: Page, minutes: number) =>
+  page.evaluate(async (seconds) => {
+    const frame = new Uint8Array(
+      Int16Array.from({ length: 2400 }, () => (Math.random() - 0.5) * 8000).buffer,
+    );
+    const bridge = Reflect.get(globalThis, 'orvane');
+    for (let second = 0; second < seconds; second++) {
+      for (let sent = 0; sent < 20; sent++)
+        bridge.meetingTranscriptionSend(frame, sent % 2 ? 'mic' : 'system');
+      await Promise.all([bridge.getAppVersion(), new Promise((resolve) => setTimeout(resolve, 16))]);
+    }
+  }, minutes * 60);
+
+/** Counted from the tenth minute, when everything has been used once. */
+export async function growthOverAnHour(): Promise<Figure[]> {
+  const provider = await startProviderServer();
+  for (const serve of [serveLines, serveLines]) provider.serveNext(serve);
+  const options: LaunchOptions = {
+    env: { ...provider.env, DEEPGRAM_API_KEY: KEYS.deepgram },
+    settings: { meetingTranscriptionMode: 'providers', meetingCloudTranscriptionProvider: 'deepgram' },
+  };
+  return inMeeting(
+    async () => options,
+    async (orvane, recorder) => {
+      const service = orvane.process.pid ?? 0;
+      const pages = withDescendants(service).filter((pid) => commandLineOf(pid).includes('--type=renderer'));
+      const after = async (minutes: number) => {
+        await feedMinutes(await orvane.window('pill'), minutes);
+        await delay(SETTLING_MS);
+        return { service: megabytesOf([service]), page: megabytesOf(pages) };
+      };
+      const [first, last] = [await after(10), await after(60)];
+      if ((await recorder.state()).segments.length < 700) throw new Error('The meeting has lost its lines');
+      return (['service', 'page'] as const).map(
+        (part): Figure => ({
+          name: `Growth of the ${part} in an hour of meeting`,
+          unit: 'MB',
+          aim: 30,
+          values: [last[part] - first[part]],
+        }),
+      );
+    },
+  ).finally(provider.stop);
+}
