@@ -13,7 +13,8 @@ beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   await prepareHome(desktop);
   application = startApplication(desktop, ['--hidden']);
-  await application.waitFor('Pill painted');
+  await application.waitFor('Orvane has started');
+  await desktop.window('Voice Recorder');
 });
 afterAll(async () => {
   await application?.quit();

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
+import { delay } from '../../shared/async/delay.ts';
 import type { PageRequest, Shell, ShellOptions, ShellWindow, WindowSpec } from '../index.ts';
 import { decodePng } from '../png.ts';
 import { BrowserProcess } from './browserProcess.ts';
@@ -79,6 +80,18 @@ afterAll(async () => {
   await shell?.quit();
   await desktop?.stop();
 });
+
+it('gets its window even when it and the window manager are both too busy to see it being born', async () => {
+  const manager = Number(/\d+/.exec(await desktop.run('xprop', ['-root', '_OPENBOX_PID'])));
+  process.kill(manager, 'SIGSTOP');
+  const busy = setInterval(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 400), 1);
+  const opening = openLoaded({ path: '/plain' });
+  await delay(3000);
+  clearInterval(busy);
+  await delay(100);
+  process.kill(manager, 'SIGCONT');
+  (await opening).destroy();
+}, 30_000);
 
 describe('A window', () => {
   it('lets the desktop show through where its page paints nothing', async () => {

@@ -1,8 +1,12 @@
+import { delay } from '../../shared/async/delay.ts';
 import { eventMask, reply, type XServer } from '../x11/server.ts';
 
 const UNMAPPED = 0;
 /** How long after a page's wish for a window of its own the browser may take to make it. */
 const POPUP_MS = 1000;
+/** A window that has not appeared by then never will by itself. */
+const APPEAR_MS = 2000;
+const LOOK_AGAIN_MS = 50;
 
 /**
  * Takes each new application window from the browser before its first appearance. The browser maps a window some
@@ -59,18 +63,39 @@ export class WindowNursery {
     this.#caught.add(window);
     x.ChangeWindowAttributes(window, { overrideRedirect: true });
     this.#server.cut(window, 'outline', []);
-    const attributes = await reply<{ mapState: number }>((done) => x.GetWindowAttributes(window, done)).catch(
-      () => null, // it has gone again
-    );
-    // on a busy machine it may have appeared already
-    if (attributes && attributes.mapState !== UNMAPPED) await this.#deliver(window);
+    await this.#awaitAppearance(window);
+  }
+
+  /**
+   * On a busy machine the browser may have asked for the window to be mapped before it was ours. The window manager
+   * then maps it where we do not hear of it, or finds it to be ours and drops the request.
+   */
+  async #awaitAppearance(window: number): Promise<void> {
+    const { x } = this.#server;
+    for (const end = Date.now() + APPEAR_MS; this.#caught.has(window); await delay(LOOK_AGAIN_MS)) {
+      const attributes = await reply<{ mapState: number }>((done) =>
+        x.GetWindowAttributes(window, done),
+      ).catch(() => null);
+      // It has gone again
+      if (!attributes) this.#caught.delete(window);
+      else if (attributes.mapState !== UNMAPPED) await this.#deliver(window);
+      else if (Date.now() > end) {
+        if (await this.#expectedNameOf(window)) x.MapWindow(window);
+        return;
+      }
+    }
+  }
+
+  /** Undefined for a window that nobody waits for. */
+  async #expectedNameOf(window: number): Promise<string | undefined> {
+    const [className = ''] = (await this.#server.bytes(window, 'WM_CLASS')).toString().split('\0');
+    return [...this.#expected.keys()].find((expected) => className.endsWith(expected));
   }
 
   async #deliver(window: number): Promise<void> {
     if (!this.#caught.delete(window)) return;
     const { x } = this.#server;
-    const [className = ''] = (await this.#server.bytes(window, 'WM_CLASS')).toString().split('\0');
-    const name = [...this.#expected.keys()].find((expected) => className.endsWith(expected));
+    const name = await this.#expectedNameOf(window);
     x.UnmapWindow(window);
     x.ChangeWindowAttributes(window, { overrideRedirect: false });
     if (name) {

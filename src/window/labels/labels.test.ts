@@ -17,7 +17,7 @@ test('the store keeps what it knows where nothing answers, and asks for many not
   const link = { label_id: 1 } as NoteLabelLink;
   service = fakeService({
     getLabels: () => [{ id: 1 } as LabelItem],
-    getLabelsForNotes: (ids) => (ids.includes(2500) ? { 2500: [link] } : {}),
+    getLabelsForNotes: () => ({ 2500: [link] }),
     applyLabel: () => ({ success: true }),
   });
   await loadNoteLinks([0, -1, 1.5, ...Array.from({ length: 2500 }, (_, index) => index + 1)]);

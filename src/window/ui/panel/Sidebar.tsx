@@ -25,7 +25,7 @@ export function Sidebar(props: ComponentProps<'aside'>) {
   const activeView = usePanelStore((panel) => panel.activeView);
   return (
     <aside className="panel-sidebar" {...props}>
-      <div data-window-drag-zone className="flex flex-none items-center gap-2 px-5.5 pt-11.5 pb-5">
+      <div data-window-drag-zone className="flex flex-none items-center gap-2 px-5.5 pt-14 pb-4">
         <AppLogoGlyph className="h-5.25" />
         <span className="font-display font-medium text-[21px] tracking-tight">{PRODUCT_NAME}</span>
       </div>
