@@ -7,8 +7,8 @@ import type {
 import { parseUrl } from '../../../../shared/config/endpointRules.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { ChevronRightIcon } from '../../kit/icons/index.ts';
-import { ExternalTextLink } from '../pickers/ApiKeyInput.tsx';
 import {
+  ExternalTextLink,
   PreformattedText,
   SettingsButton,
   SettingsInput,

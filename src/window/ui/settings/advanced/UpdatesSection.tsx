@@ -10,8 +10,8 @@ import {
   setUpdateAutoInstall,
   useUpdateState,
 } from '../../../updates/index.ts';
-import { ExternalTextLink } from '../pickers/ApiKeyInput.tsx';
 import {
+  ExternalTextLink,
   ProductMark,
   SettingsButton,
   SettingsCardSection,

@@ -1,11 +1,11 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSavedKeyPlaceholder, SAVED_KEY_PREFIX } from '../../../../shared/config/secretSlots.ts';
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { classNames } from '../../kit/classNames.ts';
-import { createExternalLinkHandler, withUtm } from '../../kit/externalLinks.ts';
+import { withUtm } from '../../kit/externalLinks.ts';
 import { CheckIcon, CloseIcon, KeyIcon } from '../../kit/icons/index.ts';
-import { SettingsButton, SettingsCodeInput, SettingsWarningText } from '../shared/index.ts';
+import { ExternalTextLink, SettingsButton, SettingsCodeInput, SettingsWarningText } from '../shared/index.ts';
 
 export const maskApiKey = (key: string): string =>
   key.length <= 8 || key.trim().startsWith(SAVED_KEY_PREFIX)
@@ -138,12 +138,6 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
     </div>
   );
 }
-
-export const ExternalTextLink = ({ url, children }: { url: string; children: ReactNode }) => (
-  <a href={url} className="settings-link settings-focus" onClick={createExternalLinkHandler(url)}>
-    {children}
-  </a>
-);
 
 export function ApiKeyHelpLink({
   url,

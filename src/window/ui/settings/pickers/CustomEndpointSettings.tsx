@@ -11,6 +11,7 @@ import {
   type EndpointProbe,
   useEndpointModels,
 } from '../../../settings/models/endpointModels.ts';
+import { Spinner } from '../../kit/page/index.ts';
 import {
   BIDI_VALUE,
   BidiText,
@@ -19,7 +20,6 @@ import {
   SettingsErrorText,
   SettingsField,
   SettingsWarningText,
-  Spinner,
 } from '../shared/index.ts';
 import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { ModelCardList, type ModelListProps } from './modelCards.tsx';

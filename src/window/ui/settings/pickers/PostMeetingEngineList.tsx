@@ -64,7 +64,11 @@ export function PostMeetingEngineList({ onClose }: { onClose(): void }) {
             name={engineLabel(engine.id, engines)}
             size={sizeOrFallback(engine.downloadBytes)}
             selected={engine.id === selectedId}
-            disabled={engine.unavailableReason !== undefined && !isEngineDownloadable(engine)}
+            disabled={
+              engine.id !== currentId &&
+              engine.unavailableReason !== undefined &&
+              !isEngineDownloadable(engine)
+            }
             onSelect={() => select(engine.id)}
             trailing={
               engine.id === currentId ? (

@@ -14,8 +14,8 @@ import {
 import { SPEECH_JOBS } from '../../../settings/offeredModels.ts';
 import { reconcileCloudProviderSelection } from '../../../speech/reconcileCloudProviderSelection.ts';
 import { getMeetingStreamingTranscriptionProviders } from '../../../speech/transcriptionProviders.ts';
-import { SettingsCodeInput, SettingsField } from '../shared/index.ts';
-import { ApiKeyHelpLink, ApiKeyInput, ExternalTextLink } from './ApiKeyInput.tsx';
+import { ExternalTextLink, SettingsCodeInput, SettingsField } from '../shared/index.ts';
+import { ApiKeyHelpLink, ApiKeyInput } from './ApiKeyInput.tsx';
 import { CredentialFields } from './CredentialFields.tsx';
 import { ModelCardList, ProviderTabs, toModelOption } from './modelCards.tsx';
 import { type KeyedProvider, keyedProvider } from './providerCatalogue.ts';

@@ -9,14 +9,8 @@ import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts'
 import { classNames } from '../../kit/classNames.ts';
 import { Progress } from '../../kit/controls/index.ts';
 import { CloseIcon } from '../../kit/icons/index.ts';
-import {
-  DownloadButton,
-  ProviderLogo,
-  RadioButton,
-  SettingsBadge,
-  SettingsButton,
-  Spinner,
-} from '../shared/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { DownloadButton, ProviderLogo, RadioButton, SettingsBadge, SettingsButton } from '../shared/index.ts';
 
 interface ModelSummaryProps {
   logo: string;

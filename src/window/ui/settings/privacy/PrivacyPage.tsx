@@ -15,9 +15,9 @@ import {
 } from '../../../telemetry/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { type Icon, KeyboardIcon, LockIcon, MicrophoneIcon, WaveformIcon } from '../../kit/icons/index.ts';
-import { ExternalTextLink } from '../pickers/ApiKeyInput.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
+  ExternalTextLink,
   forMachine,
   isMac,
   PermissionRow,

@@ -14,6 +14,7 @@ import {
   PreviewIcon,
   TestTubeIcon,
 } from '../../kit/icons/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
@@ -29,7 +30,6 @@ import {
   SettingsTextarea,
   SettingsWarningText,
   SheetActions,
-  Spinner,
 } from '../shared/index.ts';
 import { describeTestRoute, runPromptTest, type StudioKind } from './promptTest.ts';
 

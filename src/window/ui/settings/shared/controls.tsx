@@ -2,8 +2,9 @@ import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Textarea, Toggle } from '../../kit/controls/index.ts';
-import { DownloadTrayIcon, type Icon, SpinnerIcon } from '../../kit/icons/index.ts';
+import { DownloadTrayIcon, type Icon } from '../../kit/icons/index.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
 import { SettingsPageRow, type SettingsPageRowProps } from './layout.tsx';
 import { SettingsBadge } from './notes.tsx';
 
@@ -47,10 +48,6 @@ export const SettingsButton = ({
     {busy && <Spinner />}
     {children}
   </Button>
-);
-
-export const SettingsTextLink = ({ className, ...props }: ComponentProps<'button'>) => (
-  <button type="button" className={classNames('settings-link settings-focus', className)} {...props} />
 );
 
 interface SettingsToggleProps {
@@ -231,5 +228,3 @@ export function DownloadButton({ onClick }: { onClick(): void }) {
     </SettingsButton>
   );
 }
-
-export const Spinner = () => <SpinnerIcon size={14} className="animate-spin" />;

@@ -1,6 +1,7 @@
 export * from './controls.tsx';
 export * from './lanes.tsx';
 export * from './layout.tsx';
+export * from './links.tsx';
 export * from './machine.ts';
 export * from './marks.tsx';
 export * from './notes.tsx';

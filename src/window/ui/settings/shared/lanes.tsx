@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import type { PickerMode } from '../../../settings/jobs/pickerModes.ts';
 import { CloudIcon, type Icon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
-import { SettingsTextLink } from './controls.tsx';
 import { SettingsTile } from './layout.tsx';
+import { SettingsTextLink } from './links.tsx';
 import { forMachine } from './machine.ts';
 import { ProviderLogo } from './marks.tsx';
 

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { CheckIcon, WarningIcon } from '../../kit/icons/index.ts';
-import { SettingsTextLink } from './controls.tsx';
 
 interface NoteProps {
   className?: string;
@@ -46,19 +45,6 @@ export const SettingsWarningStrip = ({ action, children }: NoteProps & { action?
     {action}
   </div>
 );
-
-/** A translated sentence in which the words between `<link>` and `</link>` lead somewhere. */
-export function LinkText({ text, onClick }: { text: string; onClick(): void }) {
-  const [, before, words, after] = /^(.*?)<link>(.*?)<\/link>(.*)$/s.exec(text) ?? [];
-  if (words === undefined) return text;
-  return (
-    <>
-      {before}
-      <SettingsTextLink onClick={onClick}>{words}</SettingsTextLink>
-      {after}
-    </>
-  );
-}
 
 /** Stands in a translated sentence for a value that keeps its own direction, such as a hotkey or a path. */
 export const BIDI_VALUE = '__ORVANE_BIDI_VALUE__';
