@@ -9,6 +9,8 @@ const ACTIVATION_LIMIT_MS = 10_000;
 
 interface LlamaPackState {
   hasCard: boolean;
+  /** There is such a pack for this system. */
+  isOffered: boolean;
   isInstalled: boolean;
   /** The running server works on the card, through this pack. */
   isActive: boolean;
@@ -20,6 +22,7 @@ interface LlamaPackState {
 
 const NOTHING_KNOWN: LlamaPackState = {
   hasCard: false,
+  isOffered: false,
   isInstalled: false,
   isActive: false,
   progress: null,
@@ -54,6 +57,7 @@ export function useLlamaVulkanPack() {
     async function ask(): Promise<void> {
       const [server, pack] = await Promise.all([bridge.llamaServerStatus(), bridge.getLlamaVulkanStatus()]);
       change({
+        isOffered: pack.supported === true,
         isInstalled: pack.downloaded === true,
         isActive: server.gpuAccelerated === true && server.backend === 'vulkan',
         ...(!pack.downloading && { progress: null }),

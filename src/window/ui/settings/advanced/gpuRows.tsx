@@ -131,7 +131,8 @@ export function LlamaVulkanGpuCard() {
   const gpu = useLlamaVulkanPack();
   const [isDismissed, setDismissed] = useLocalStorage('llamaVulkanBannerDismissed', false);
   const hasError = gpu.error !== null;
-  if (!gpu.isInstalled && !gpu.progress && !hasError && (!gpu.hasCard || isDismissed)) return null;
+  if (!gpu.isInstalled && !gpu.progress && !hasError && (!gpu.hasCard || !gpu.isOffered || isDismissed))
+    return null;
   const pack: GpuPack = {
     ...gpu,
     isActivating: gpu.activation === 'running',
