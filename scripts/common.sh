@@ -5,7 +5,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 runtime_packages=(
   chromium chromium-sandbox ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus at-spi2-core
-  curl ca-certificates procps bzip2 unzip fonts-dejavu-core fonts-noto-color-emoji fonts-wqy-microhei
+  curl ca-certificates procps bzip2 unzip fonts-dejavu-core fonts-noto-cjk fonts-noto-color-emoji fonts-wqy-microhei
 )
 [ "${XDG_SESSION_TYPE:-}" != wayland ] || runtime_packages+=(wl-clipboard wtype)
 build_packages=(make gcc g++ ccache cmake git python3 pkg-config libglib2.0-dev libx11-dev libxext-dev libxi-dev libxtst-dev
