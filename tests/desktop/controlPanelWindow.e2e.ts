@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startApplication } from './application.ts';
@@ -96,4 +98,37 @@ it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was'
   await expect.poll(isShown).toBe(true);
   await expect.poll(hands.bounds).toEqual(own);
   expect(await panel.evaluate('window.stayed')).toBe(true);
+});
+
+it('takes a file from another program where its page wants one, and otherwise stays as it is', async () => {
+  const folder = join(desktop.home, 'sounds');
+  mkdirSync(folder);
+  // So many that every row of the chooser is one
+  for (let number = 0; number < 40; number++) writeFileSync(join(folder, `call ${number}.wav`), '');
+  desktop.start('zenity', ['--file-selection', '--title=Sounds', `--filename=${folder}/call 0.wav`]);
+  const chooser = await desktop.window('Sounds');
+  await desktop.run('xdotool', ['windowmove', '--sync', chooser, '800', '100']);
+  const { x, y } = await handsOn(desktop, chooser).bounds();
+  const [file, target] = [
+    { x: x + 350, y: y + 200 },
+    { x: 500, y: 400 },
+  ];
+
+  const isOver = () => panel.waitForFunction('window.overs > 1');
+  await panel.evaluate(`window.overs = 0;
+    addEventListener('dragover', () => { window.overs += 1; });
+    document.ondragover = (event) => event.preventDefault();
+    document.ondrop = (event) => { event.preventDefault(); window.dropped = orvane.getPathForFile(event.dataTransfer.files[0]); };
+    undefined`);
+  await hands.drag(file, target, isOver);
+  await expect.poll(() => panel.evaluate('window.dropped')).toMatch(/\/sounds\/call \d+\.wav$/);
+
+  await panel.evaluate(`window.overs = 0;
+    document.ondragover = document.ondrop = null;
+    window.refused = new Promise((resolve) => addEventListener('dragleave', (event) => event.relatedTarget || resolve(true)));
+    undefined`);
+  await desktop.run('xdotool', ['windowactivate', '--sync', chooser]);
+  await hands.drag({ ...file, y: file.y + 100 }, target, isOver);
+  expect(await panel.evaluate('window.refused')).toBe(true);
+  expect(panel.context().pages()).toHaveLength(2);
 });

@@ -50,7 +50,7 @@ async function openNewNote(title: string, content = ''): Promise<number> {
 }
 
 it('a note is written, moved, found, deleted and restored', async () => {
-  await hands.click(button('Get Started'));
+  await button('Get Started').waitFor();
   await hands.click(button('New note'));
   await hands.click(titleField());
   await hands.keys('ctrl+a');
@@ -128,5 +128,6 @@ it('loses no letter when the note is left or the application ends in the same in
   expect(stored('Last')?.content).toBe('last words');
 
   await start();
+  await hands.click(button('Get Started'));
   await text().getByText('last words').waitFor();
 });

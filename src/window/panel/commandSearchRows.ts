@@ -25,10 +25,8 @@ export interface Places {
 
 export interface SearchFacts extends Places {
   query: string;
-  /** Narrows the notes, and nothing else. */
-  spaceId: number | null;
   labels: readonly LabelItem[];
-  notes: readonly FoundNote[];
+  noteRows: readonly SearchRow[];
   transcriptions: readonly TranscriptionItem[];
 }
 
@@ -52,7 +50,7 @@ function spaceNameOf(spaceId: number, { spaces }: Places, t: Translate): string 
   return space ? spaceDisplayName(space, t) : '';
 }
 
-function noteRow(note: FoundNote, places: Places, t: Translate): SearchRow {
+export function noteRow(note: FoundNote, places: Places, t: Translate): SearchRow {
   const folder = places.folders.find(({ id }) => id === note.folder_id);
   const location = [spaceNameOf(note.space_id, places, t), folder && folderDisplayName(folder, t)]
     .filter(Boolean)
@@ -89,15 +87,13 @@ function containerRows(query: string, places: Places, t: Translate): SearchRow[]
 
 /** In the order in which they are shown and the keys walk through them. */
 export function buildSearchRows(facts: SearchFacts, t: Translate): SearchRow[] {
-  const { query, spaceId, labels, notes, transcriptions } = facts;
+  const { query, labels, noteRows, transcriptions } = facts;
   return [
     ...matchLabelsForQuery(labels, query).map(
       (label): SearchRow => ({ kind: 'label', key: `l:${label.id}`, label }),
     ),
     ...containerRows(query, facts, t),
-    ...notes
-      .filter((note) => spaceId === null || note.space_id === spaceId)
-      .map((note) => noteRow(note, facts, t)),
+    ...noteRows,
     ...transcriptions
       .filter(({ text }) => text.trim() && text.toLowerCase().includes(query.toLowerCase()))
       .slice(0, MOST_TRANSCRIPTS)

@@ -26,12 +26,17 @@ async function resumeMarkdownMirror(): Promise<void> {
 export function runStartUpTasks(): () => void {
   ensureNoteSubscriptions();
   inBackground(resumeMarkdownMirror(), 'Failed to resume the Markdown files');
+  // The page of a window that is put away believes itself in sight, and would go on painting
+  const stopWatching = bridge.onControlPanelVisibilityChanged((isVisible) =>
+    document.documentElement.toggleAttribute('data-away', !isVisible),
+  );
   const stopCounting = trackSettingChanges();
   const upgrade = setTimeout(
     () => inBackground(upgradeSemanticIndex(), 'Failed to index the notes'),
     REINDEX_AFTER_MS,
   );
   return () => {
+    stopWatching();
     stopCounting();
     clearTimeout(upgrade);
   };

@@ -4,7 +4,7 @@ import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 import { parseLabelQuery } from '../labels/labelQuery.ts';
 import { useLabels } from '../labels/labelStore.ts';
-import { buildSearchRows, type FoundNote, type SearchRow } from './commandSearchRows.ts';
+import { buildSearchRows, type FoundNote, noteRow, type SearchRow } from './commandSearchRows.ts';
 
 const TYPING_PAUSE_MS = 200;
 const MOST_LABELED_NOTES = 50;
@@ -53,9 +53,17 @@ export function useEverythingSearch(query: string, spaceId: number | null) {
   }, [query, filter, spaceId]);
   const { rows: notes, isPending } = useNewestAnswer(askNotes, pauseFor(query));
 
+  // Apart from the rest, so that a keystroke does not draw a hundred notes anew
+  const noteRows = useMemo(
+    () =>
+      notes
+        .filter((note) => spaceId === null || note.space_id === spaceId)
+        .map((note) => noteRow(note, { spaces, folders }, t)),
+    [notes, spaceId, spaces, folders, t],
+  );
   const rows = useMemo(
-    () => buildSearchRows({ query, spaceId, labels, spaces, folders, notes, transcriptions }, t),
-    [query, spaceId, labels, spaces, folders, notes, transcriptions, t],
+    () => buildSearchRows({ query, labels, spaces, folders, noteRows, transcriptions }, t),
+    [query, labels, spaces, folders, noteRows, transcriptions, t],
   );
   return { rows, isPending, spaces, filter, hasLabels: labels.length > 0 };
 }

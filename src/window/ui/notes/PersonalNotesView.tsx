@@ -84,6 +84,10 @@ function NotesColumns() {
   const isTreeAway = useSidePanelLayout().isOn;
   const [isManagingActions, setIsManagingActions] = useState(false);
   const manageActions = useCallback(() => setIsManagingActions(true), []);
+  useEffect(() => {
+    loadTree();
+    return () => void noteDrafts.flush();
+  }, []);
   return (
     <div className="flex h-full">
       <div
@@ -114,14 +118,18 @@ function NotesColumns() {
 /** The notes: their tree, and beside it a note or a list. */
 export function PersonalNotesView() {
   const [isIntroduced, setIsIntroduced] = useState(() => readFlag(INTRODUCED));
+  // A user who was sent to a note, one that records above all, must not find the introduction in front of it
+  const wasSentSomewhere = useNoteStore((notes) =>
+    Boolean(notes.activeNoteId ?? notes.activeContext ?? notes.labelPane),
+  );
   useMeetingRecordingRequest();
-  useEffect(() => {
-    loadTree();
-    return () => void noteDrafts.flush();
-  }, []);
   const finishIntroduction = () => {
     writePreference(INTRODUCED, true);
     setIsIntroduced(true);
   };
-  return isIntroduced ? <NotesColumns /> : <NotesOnboardingCard onComplete={finishIntroduction} />;
+  return isIntroduced || wasSentSomewhere ? (
+    <NotesColumns />
+  ) : (
+    <NotesOnboardingCard onComplete={finishIntroduction} />
+  );
 }

@@ -1,16 +1,23 @@
+import { startOfDay } from '../../../../shared/home/days.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../../shared/home/formats.ts';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
 import type { Translate } from '../../../../shared/translate.ts';
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
 
 const MONTH_AND_DAY = { month: 'short', day: 'numeric' } as const;
 const WHOLE_DATE = { ...MONTH_AND_DAY, year: 'numeric' } as const;
 
-/** Local midnight, some calendar days from the given one. */
-export const startOfDay = (date: Date, days = 0): Date =>
-  new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** `toLocaleDateString` makes its format anew at each call, which a list of a hundred dates is slow for. */
+function formatDate(date: Date, locale: string | undefined, options: Intl.DateTimeFormatOptions): string {
+  // A format keeps the time zone in which it was made
+  const key = JSON.stringify([locale, options, date.getTimezoneOffset()]);
+  const format = formats.get(key) ?? new Intl.DateTimeFormat(locale, options);
+  formats.set(key, format);
+  return format.format(date);
+}
+
+export { startOfDay };
 
 /** An all-day event names a day and no instant: read as one, it would begin on the day before in the west. */
 export function parseEventDate(text: string): Date | null {
@@ -24,15 +31,15 @@ export function formatShortDate(timestamp: string, locale?: string): string {
   const date = parseDbTimestamp(timestamp);
   if (!date) return '';
   const isThisYear = date.getFullYear() === new Date().getFullYear();
-  return date.toLocaleDateString(locale, isThisYear ? MONTH_AND_DAY : WHOLE_DATE);
+  return formatDate(date, locale, isThisYear ? MONTH_AND_DAY : WHOLE_DATE);
 }
 
 /** "May 3, 2024 · 2:05 PM", in the way of the locale. */
 export function formatNoteDate(timestamp: string, locale?: string): string {
   const date = parseDbTimestamp(timestamp);
   if (!date) return '';
-  const time = date.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });
-  return `${date.toLocaleDateString(locale, WHOLE_DATE)} · ${time}`;
+  const time = formatDate(date, locale, { hour: 'numeric', minute: '2-digit' });
+  return `${formatDate(date, locale, WHOLE_DATE)} · ${time}`;
 }
 
 const AGES = [
@@ -59,5 +66,5 @@ export function formatDateGroup(moment: Date | string, t: Translate, locale?: st
   const now = new Date();
   if (day === startOfDay(now).getTime()) return t('controlPanel.history.dateGroups.today');
   if (day === startOfDay(now, -1).getTime()) return t('controlPanel.history.dateGroups.yesterday');
-  return date.toLocaleDateString(locale, WHOLE_DATE);
+  return formatDate(date, locale, WHOLE_DATE);
 }
