@@ -9,6 +9,7 @@ export const isRecord = (value: unknown): value is Fields =>
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
 /** The fields of every entry of a list. */
 export const recordsOf = (value: unknown): Fields[] => listOf(value).map(fieldsOf);

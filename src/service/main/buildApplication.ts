@@ -5,6 +5,7 @@ import { singleFlight } from '../../shared/async/singleFlight.ts';
 import { MEDIA_PATH } from '../../shared/meetings/mediaAddress.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
+import { createAccount } from '../account/createAccount.ts';
 import { createCalendar } from '../calendar/createCalendar.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import { AudioPaths } from '../core/hub/audioPaths.ts';
@@ -17,6 +18,7 @@ import { registerLogChannels } from '../core/log/logChannels.ts';
 import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
+import { createIo } from '../io/createIo.ts';
 import { createLlm } from '../llm/createLlm.ts';
 import { openMeetingAudio } from '../meetings/archive/openMeetingAudio.ts';
 import { createMeetingLog, createMeetings, type Meetings } from '../meetings/createMeetings.ts';
@@ -31,6 +33,7 @@ import { createDictationPreview } from '../speech/preview/dictationPreview.ts';
 import { registerRetryChannel } from '../speech/retryTranscription.ts';
 import { registerVoiceDraftChannels } from '../speech/voiceDrafts.ts';
 import { createStorage } from '../storage/createStorage.ts';
+import { createSync, type Sync } from '../sync/createSync.ts';
 import { createTextInsertion } from '../text/createTextInsertion.ts';
 import { LearnedCorrections } from '../text/learning/learnedCorrections.ts';
 import { registerTextChannels } from '../text/textChannels.ts';
@@ -148,7 +151,21 @@ export function buildApplication({
     restartLanguageModelServer: (): Promise<void> => llm.inference.restartServer(),
   });
   const llm = createLlm({ ...localModels, downloads: speech.downloads, vulkanPack: speech.llamaVulkanPack });
-  const providers = scope.own(createProviders({ userData, hub, environment, fetch: llm.fetch, logger }));
+  const secrets = environment.crypto;
+  const { openExternalUrl } = windows;
+  const account = scope.own(
+    createAccount({ userData, version, platform, hub, secrets, openExternalUrl, logger }),
+  );
+  const providers = scope.own(
+    createProviders({
+      userData,
+      hub,
+      environment,
+      orvaneCloud: account.proxyHooks(),
+      fetch: llm.fetch,
+      logger,
+    }),
+  );
 
   const { previews } = windows;
   const cloudSpeech = scope.own(createCloudSpeech({ hub, providers, audioPaths, previews, logger }));
@@ -165,6 +182,8 @@ export function buildApplication({
       vectors: llm.vectors,
       meetingAudio,
       meetings: { transcriptBusyState, participantsChanged: (note) => speakers.participantsChanged(note) },
+      account,
+      canDeleteFolder: (folderId) => sync.canDeleteFolder(folderId),
       pill: () => windows.pill.window,
       shell,
       translate,
@@ -231,6 +250,37 @@ export function buildApplication({
     }),
   );
   routes.add(MEDIA_PATH, meetings.postMeeting.serveMedia);
+  const io = scope.own(
+    createIo({
+      ...localModels,
+      ...storage.notes,
+      shell,
+      audioPaths,
+      uploadCancels,
+      archive: meetingAudio,
+      meetings,
+      speakers,
+      cloudSpeech,
+      namesChanged,
+      translate,
+    }),
+  );
+
+  const sync: Sync = scope.own(
+    createSync({
+      userData,
+      hub,
+      account,
+      secrets,
+      database: background.database,
+      effects: storage.notes.effects,
+      labels: { noteChanged: namesChanged },
+      isTranscriptLocked: (noteId) => transcriptBusyState(noteId) !== null,
+      dialogs: shell.dialogs,
+      translate,
+      logger,
+    }),
+  );
 
   registerRetryChannel(hub, { ...storage, ...speech, cloud: cloudSpeech, logger });
 
@@ -280,6 +330,7 @@ export function buildApplication({
         llm,
         meetings,
         calendar,
+        sync,
         speakers,
         onnx: background.onnx,
         userData,
@@ -314,7 +365,10 @@ export function buildApplication({
   scope.onStop(() => telemetry.beginTelemetryShutdown());
   return {
     hub,
+    io,
     calendar,
+    account,
+    sync,
     windows,
     hotkeys,
     text,

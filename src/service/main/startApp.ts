@@ -11,6 +11,9 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   const {
     windows,
     calendar,
+    storage,
+    account,
+    sync,
     hotkeys,
     text,
     speech,
@@ -35,6 +38,12 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   shell.on('opened', (window) =>
     window.once('closed', () => {
       if (shell.windows.length === 0 && process.platform !== 'darwin') quit();
+    }),
+  );
+  shell.on('opened', (window) =>
+    window.on('focus', () => {
+      account.onFocus();
+      sync.onFocus();
     }),
   );
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
@@ -67,4 +76,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.
   await environment.init();
+  await account.init();
+  storage.trash.startTeamRetention();
+  await sync.start();
 }

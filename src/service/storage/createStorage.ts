@@ -20,7 +20,7 @@ import type { NoteVectors } from './search/noteVectors.ts';
 import { registerSearchChannels } from './search/searchChannels.ts';
 import { createTrash } from './trash/createTrash.ts';
 import type { MeetingAudio } from './trash/meetingAudio.ts';
-import { noTeamAccount } from './trash/teamRetention.ts';
+import type { TeamAccount } from './trash/teamRetention.ts';
 
 export interface StorageNeeds {
   database: DatabaseManager;
@@ -29,6 +29,8 @@ export interface StorageNeeds {
   vectors: NoteVectors & ConversationIndex;
   meetingAudio: MeetingAudio;
   meetings: NoteNeighbours['meetings'];
+  account: TeamAccount;
+  canDeleteFolder: NoteNeighbours['canDeleteFolder'];
   pill(): ShellWindow | null;
   shell: Pick<Shell, 'dialogs' | 'openPath' | 'revealPath'>;
   translate: Translate;
@@ -43,6 +45,8 @@ export function createStorage({
   vectors,
   meetingAudio,
   meetings,
+  account,
+  canDeleteFolder,
   pill,
   shell,
   translate,
@@ -59,7 +63,7 @@ export function createStorage({
   registerMirrorChannels(hub, { mirror, shell, logger });
   const notes = createNotes({
     database,
-    neighbours: { ...noNeighbours, files: mirror, vectors, meetings },
+    neighbours: { ...noNeighbours, files: mirror, vectors, meetings, canDeleteFolder },
     hub,
     logger,
   });
@@ -68,7 +72,7 @@ export function createStorage({
     effects: notes.effects,
     meetingAudio,
     dictationAudio: audio,
-    account: noTeamAccount,
+    account,
     hub,
     logger,
   });

@@ -41,6 +41,16 @@ export class Store {
     }
   }
 
+  /** An operation that is housekeeping: to sync, what it writes never outranks a person's edit on another device. */
+  quietOperation<Result>(sentence: string, run: () => Result): Result {
+    return this.operation(sentence, () => {
+      const { lastInsertRowid } = this.sql('INSERT INTO sync_quiet DEFAULT VALUES').run();
+      const result = run();
+      this.sql('DELETE FROM sync_quiet WHERE id = ?').run(lastInsertRowid);
+      return result;
+    });
+  }
+
   /** Every operation fails from then on. */
   close(): void {
     const { db } = this;

@@ -26,6 +26,8 @@ export const syncMembers = {
   syncGetStatus: request<() => SyncStatus>(),
   /** Answers the recovery key that the user must write down. */
   syncEnable: request<() => SyncResult & { recoveryKey?: string }>(),
+  /** Asks where, and writes the recovery key that waits for its confirmation. Fails without a code when cancelled. */
+  syncSaveRecoveryKey: request<() => SyncResult>(),
   syncConfirmRecoverySaved: request<(lastGroup: string) => SyncResult>(),
   syncUnlockWithRecovery: request<(recoveryKey: string) => SyncResult>(),
   syncRequestApproval: request<() => SyncResult & { pairingCode?: string }>(),

@@ -18,7 +18,7 @@ export interface AccountState {
   apiBaseUrl?: string | null;
   signedIn: boolean;
   user: { id: string; email: string | null; name: string | null } | null;
-  org: { id: string; name: string; role: TeamRole; policy: TeamPolicy } | null;
+  org: TeamSummary | null;
   /** The last policy that asked for consent. It holds while `org` cannot be read. */
   lastConsentOrg?: {
     id: string | null;

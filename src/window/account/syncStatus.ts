@@ -1,26 +1,14 @@
 import { useSyncExternalStore } from 'react';
+import { OFF_STATUS } from '../../shared/account/offStatus.ts';
 import type { SyncStatus } from '../../shared/bridge/accountRecords.ts';
 import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 import { ServiceMirror } from '../bridge/serviceMirror.ts';
 
-const NO_SYNC: Readonly<SyncStatus> = {
-  state: 'off',
-  reason: 'signed_out',
-  step: null,
-  lastSyncedAt: null,
-  pending: 0,
-  error: null,
-  accountHasKeys: null,
-  pairingCode: null,
-  keysOnDevice: false,
-  shared: null,
-};
-
-const orNoSync = (status: SyncStatus): SyncStatus => (wasHandled(status) ? status : NO_SYNC);
+const orNoSync = (status: SyncStatus): SyncStatus => (wasHandled(status) ? status : OFF_STATUS);
 
 const mirror = new ServiceMirror<SyncStatus>({
-  initial: NO_SYNC,
+  initial: OFF_STATUS,
   ask: () => bridge.syncGetStatus().then(orNoSync),
   follow: bridge.onSyncStatusChanged,
 });

@@ -129,3 +129,6 @@ export class SecretCrypto {
     }
   }
 }
+
+/** What those need who keep sealed texts in files of their own. */
+export type SecretStore = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt'>;

@@ -23,6 +23,7 @@ export interface EraseNeeds {
   meetings: { stop(): Promise<unknown> };
   speakers: { stop(): Promise<void> };
   calendar: { giveUpAccess(): Promise<void> };
+  sync: { stop(): Promise<void> };
   database: Pick<Store, 'close' | 'deleteFiles'>;
   environment: { clearAllPersistedData(): Promise<unknown> };
   autoStart: { setAutoStartEnabled(enabled: boolean): Promise<void> };
@@ -56,6 +57,8 @@ const removeEach = (kind: string, folder: string, names: readonly string[]): Ste
 /** Whatever holds a file open lets go of it before the file is deleted. */
 function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Step[] {
   return [
+    // The account and its keys stay, so sync fills the new database again. It must not see the old one go.
+    ['Sync stop', () => needs.sync.stop()],
     ['Meetings stop', () => needs.meetings.stop()],
     ['Calendar access', () => needs.calendar.giveUpAccess()],
     ['Parakeet stop', () => needs.parakeet.stopServer()],

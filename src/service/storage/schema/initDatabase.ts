@@ -8,6 +8,7 @@ import { folderTables, noteTables } from './noteTables.ts';
 import { rebuildFolders } from './rebuildFolders.ts';
 import { calendarGroupTables, speakerProvenanceTables } from './speakerNameTables.ts';
 import { addFoldersAndSpace, fillGaps, keepBuiltinActions } from './standingRows.ts';
+import { syncTables } from './syncTables.ts';
 import { completeTables, type TableGroup } from './tables.ts';
 import { runVersionedSteps } from './versionedSteps.ts';
 
@@ -23,6 +24,7 @@ const GROUPS: readonly TableGroup[] = [
   speakerTables,
   speakerProvenanceTables,
   calendarGroupTables,
+  syncTables,
 ];
 
 /** A calendar sends an event that did not change only to a full sync. */

@@ -26,7 +26,8 @@ test('the index holds the present words of every note, and only new words are in
 
   const before = written();
   notes.updateNote(id, { transcript: 'third' });
-  expect(written() - before).toBe(1);
+  // The note, and its mark for sync.
+  expect(written() - before).toBe(2);
   notes.updateNote(id, { enhanced_content: 'fourth', title: 'fifth' });
   expect(['first', 'second', 'third', 'fourth', 'fifth'].map(found)).toEqual([[], [id], [], [id], [id]]);
   // Fails when the index and the notes disagree.

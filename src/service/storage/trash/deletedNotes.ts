@@ -104,7 +104,7 @@ export class DeletedNotes {
 
   /** A note whose time cannot be read has had it. */
   purgeExpiredDeletedNotes(days = NOTE_TRASH_DAYS): number[] {
-    return this.#store.operation('Error purging expired deleted notes', () => {
+    return this.#store.quietOperation('Error purging expired deleted notes', () => {
       const expired = this.#store.sql<number>(`
         SELECT id FROM notes WHERE deleted_at IS NOT NULL
           AND COALESCE(datetime(deleted_at) <= datetime('now', ?), 1)`);

@@ -25,7 +25,7 @@ export class Leftovers {
   }
 
   purgeTombstones(): PurgedLeftovers {
-    return this.#store.operation('Error purging tombstones', () => {
+    return this.#store.quietOperation('Error purging tombstones', () => {
       const pendingNotes = this.#purgePendingFolders();
       this.#moveUnreachableNotes();
       const noteIds = [...pendingNotes, ...this.#deletedNotes.purgeExpiredDeletedNotes()];

@@ -57,7 +57,8 @@ export class TeamRetention {
     try {
       const retentionDays = account.getOrg()?.policy.retentionDays;
       const shared = database.sql<SharedNote>(SHARED_NOTES).all();
-      const moved = trash.deleteNotes(notesToExpire(shared, retentionDays, Date.now()));
+      const expired = notesToExpire(shared, retentionDays, Date.now());
+      const moved = database.quietOperation('Error expiring shared notes', () => trash.deleteNotes(expired));
       if (moved.length > 0) {
         const figures = { notes: moved.length, retentionDays };
         logger.info('Team retention moved shared notes to Recently deleted', figures, 'notes');

@@ -1,0 +1,142 @@
+import type { TableGroup } from './tables.ts';
+
+/** How the rows of one kind are known to sync. `row` names a row of the table in the SQL around it. */
+interface SyncedTable {
+  table: string;
+  /** The same on every device. */
+  stableId(row: string): string;
+  /** Empty for the personal space. */
+  space(row: string): string;
+  /** Which of its rows sync. Notes and folders do in Recently deleted, too. */
+  synced: string;
+}
+
+const entries = (table: string, column: string): SyncedTable => ({
+  table,
+  stableId: (row) => `lower(${row}.${column})`,
+  space: () => "''",
+  synced: 'deleted_at IS NULL',
+});
+
+const notes: SyncedTable = {
+  table: 'notes',
+  stableId: (row) => `${row}.client_note_id`,
+  space: (row) => `COALESCE((SELECT shared_space_id FROM folders WHERE id = ${row}.folder_id), '')`,
+  synced: 'TRUE',
+};
+
+export const SYNCED_TABLES = {
+  folder: {
+    table: 'folders',
+    stableId: (row) => `iif(${row}.is_default = 1, 'default:' || ${row}.name, ${row}.client_folder_id)`,
+    space: (row) => `COALESCE(${row}.shared_space_id, '')`,
+    synced: 'TRUE',
+  },
+  note: notes,
+  dictionary: entries('custom_dictionary', 'word'),
+  snippet: entries('snippets', 'trigger'),
+} as const satisfies Record<string, SyncedTable>;
+
+const NOW_MS = "CAST((julianday('now') - 2440587.5) * 86400000 AS INTEGER)";
+const BY_USER = 'NOT EXISTS (SELECT 1 FROM sync_quiet)';
+
+/** A quiet write has no time of its own, so that it never outranks what a person did on another device. */
+const mark = (kind: string, stableId: string, space: string, where: string, from = '') => `
+  INSERT INTO sync_records (space, kind, local_id, edited, changed_at)
+  SELECT ${space}, '${kind}', ${stableId}, ${BY_USER}, iif(${BY_USER}, ${NOW_MS}, 0) ${from}
+  WHERE ${stableId} IS NOT NULL AND ${where}
+  ON CONFLICT (space, kind, local_id) DO UPDATE SET
+    dirty = 1, marks = marks + 1, edited = edited OR excluded.edited,
+    changed_at = CASE WHEN excluded.edited THEN excluded.changed_at
+      WHEN dirty = 0 THEN 0 ELSE changed_at + (changed_at > 0) END;`;
+
+function rowTriggers(kind: string, { table, stableId, space }: SyncedTable): Array<[string, string]> {
+  const markRow = (row: string, where = 'TRUE') => mark(kind, stableId(row), space(row), where);
+  const hasMoved = `(${stableId('OLD')} IS NOT ${stableId('NEW')} OR ${space('OLD')} <> ${space('NEW')})`;
+  return [
+    [`${table}_insert`, `AFTER INSERT ON ${table} BEGIN ${markRow('NEW')} END`],
+    [`${table}_update`, `AFTER UPDATE ON ${table} BEGIN ${markRow('NEW')} ${markRow('OLD', hasMoved)} END`],
+    [`${table}_delete`, `AFTER DELETE ON ${table} BEGIN ${markRow('OLD')} END`],
+  ];
+}
+
+const markNotes = (where: string, space = notes.space('n')) =>
+  mark('note', 'n.client_note_id', space, where, 'FROM notes n');
+
+/** A speaker's name belongs to its note. */
+const speakerTrigger = (event: string, row: string): [string, string] => [
+  `speaker_mappings_${event}`,
+  `AFTER ${event} ON speaker_mappings BEGIN ${markNotes(`n.id = ${row}.note_id`)} END`,
+];
+
+const MARKS: Array<[string, string]> = [
+  ...Object.entries(SYNCED_TABLES).flatMap(([kind, table]) => rowTriggers(kind, table)),
+  speakerTrigger('insert', 'NEW'),
+  speakerTrigger('update', 'NEW'),
+  speakerTrigger('delete', 'OLD'),
+  [
+    'folders_share',
+    `AFTER UPDATE OF shared_space_id ON folders WHEN OLD.shared_space_id IS NOT NEW.shared_space_id BEGIN
+      ${markNotes('n.folder_id = NEW.id', SYNCED_TABLES.folder.space('NEW'))}
+      ${markNotes('n.folder_id = NEW.id', SYNCED_TABLES.folder.space('OLD'))} END`,
+  ],
+];
+
+/** Triggers mark every write of a synced row, whatever code made it. What really changed is found out at a pass. */
+export const syncTables: TableGroup = {
+  tables: {
+    sync_records: {
+      columns: `
+        space TEXT NOT NULL DEFAULT '',
+        kind TEXT NOT NULL,
+        local_id TEXT NOT NULL,
+        rid TEXT,
+        seq INTEGER NOT NULL DEFAULT 0,
+        body_hash TEXT,
+        dirty INTEGER NOT NULL DEFAULT 1,
+        changed_at INTEGER,
+        updated_at INTEGER,
+        edited INTEGER NOT NULL DEFAULT 0,
+        marks INTEGER NOT NULL DEFAULT 0,
+        PRIMARY KEY (space, kind, local_id)`,
+    },
+    sync_meta: { columns: 'key TEXT PRIMARY KEY, value TEXT' },
+    // Holds a row only within a quiet operation. Triggers call no function of ours: other programs may write too.
+    sync_quiet: { columns: 'id INTEGER PRIMARY KEY' },
+    // Pulled notes whose transcript waits for the end of a post-meeting pass.
+    sync_deferred: {
+      columns:
+        'local_id TEXT PRIMARY KEY, payload TEXT NOT NULL, base_hash TEXT NOT NULL, created_at INTEGER NOT NULL',
+    },
+    // Shared records under a key version that has not arrived.
+    sync_waiting: {
+      columns: `
+        space TEXT NOT NULL, rid TEXT NOT NULL, seq INTEGER NOT NULL, version INTEGER NOT NULL,
+        PRIMARY KEY (space, rid)`,
+    },
+    // Notes that lie in Recently deleted only because they left a shared folder. They may come back into it.
+    sync_evicted: { columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE' },
+    sync_key_pins: {
+      columns: 'user_id TEXT PRIMARY KEY, public_key TEXT NOT NULL, first_seen INTEGER NOT NULL',
+    },
+    sync_chain_pins: {
+      columns:
+        'space TEXT NOT NULL, version INTEGER NOT NULL, fingerprint TEXT NOT NULL, PRIMARY KEY (space, version)',
+    },
+  },
+  indexes: `
+    CREATE UNIQUE INDEX IF NOT EXISTS idx_sync_records_space_rid ON sync_records (space, rid) WHERE rid IS NOT NULL;
+    CREATE INDEX IF NOT EXISTS idx_sync_records_dirty ON sync_records (dirty) WHERE dirty = 1;
+    CREATE INDEX IF NOT EXISTS idx_sync_records_row ON sync_records (local_id, kind);
+    CREATE TRIGGER IF NOT EXISTS sync_evicted_restore AFTER UPDATE OF deleted_at ON notes WHEN NEW.deleted_at IS NULL
+      BEGIN DELETE FROM sync_evicted WHERE note_id = NEW.id; END`,
+  /** A file of an earlier version gets the present triggers. */
+  migrate(db) {
+    const standing = db.prepare<[string], string>('SELECT sql FROM sqlite_schema WHERE name = ?').pluck();
+    for (const [ending, body] of MARKS) {
+      const name = `sync_mark_${ending}`;
+      const wanted = `CREATE TRIGGER ${name} ${body}`;
+      if (standing.get(name) !== wanted) db.exec(`DROP TRIGGER IF EXISTS ${name}; ${wanted}`);
+    }
+  },
+};

@@ -1,0 +1,147 @@
+import {
+  byKind,
+  contentHash,
+  type Decision,
+  decideIncoming,
+  localChangeTime,
+  PERSONAL,
+} from '../syncPayload.ts';
+import { applyEntry } from './pulledEntries.ts';
+import type { PulledFolders } from './pulledFolders.ts';
+import { hasOtherText, type PulledNotes } from './pulledNotes.ts';
+import type { Applied, PulledRecord, StoreGround } from './pulledRecord.ts';
+import type { SpaceMoves } from './spaceMoves.ts';
+import { SyncEffects } from './syncEffects.ts';
+import type { SyncRecord } from './syncRecords.ts';
+
+export interface IncomingNeeds extends StoreGround {
+  folders: PulledFolders;
+  notes: PulledNotes;
+  moves: SpaceMoves;
+}
+
+/** Where a pull stands once these records have landed. */
+export interface PageEnd {
+  space: string;
+  cursor: number;
+  isLast: boolean;
+}
+
+/** Decides for each pulled version whether it wins, and keeps the books in step. */
+export class IncomingRecords {
+  readonly #needs: IncomingNeeds;
+  /** Who is on a mailing list is derived from all speaker names, so that is done once a page. */
+  #areGroupsStale = false;
+
+  constructor(needs: IncomingNeeds) {
+    this.#needs = needs;
+  }
+
+  /** All of them land, or none. A version that has landed before is skipped, so a page may be applied again. */
+  apply(versions: readonly PulledRecord[], end?: PageEnd): SyncEffects {
+    const { database, folders } = this.#needs;
+    const effects = new SyncEffects();
+    const ordered = versions
+      .filter(({ space, kind }) => space === PERSONAL || kind === 'folder' || kind === 'note')
+      .sort((one, other) => byKind(one, other) || one.seq - other.seq);
+    database.quietOperation('Error applying pulled records', () => {
+      const written = ordered.filter((pulled) => this.#receive(pulled, effects) === 'written');
+      folders.retryNames(
+        written.filter(({ kind }) => kind === 'folder'),
+        effects,
+      );
+      if (effects.speakersChanged) this.#areGroupsStale = true;
+      if (end) this.#endPage(end, effects);
+    });
+    return effects;
+  }
+
+  #endPage({ space, cursor, isLast }: PageEnd, effects: SyncEffects): void {
+    const { database, records } = this.#needs;
+    records.setCursor(space, cursor);
+    if (this.#areGroupsStale) database.calendarGroups.rebuildCalendarGroupMembers();
+    this.#areGroupsStale = false;
+    // Not earlier: the notes of a deleted folder may be on a later page.
+    if (isLast) for (const id of database.containers.purgeOrphanDeletedFolders()) effects.folders.add(id);
+  }
+
+  #receive(pulled: PulledRecord, effects: SyncEffects): Applied | null {
+    const { records, moves } = this.#needs;
+    const record = records.find(pulled);
+    if (record && record.seq >= pulled.seq) return null;
+    // With the clock of every version that was seen, each push is newer than what it replaces.
+    const seen = {
+      rid: pulled.rid,
+      seq: pulled.seq,
+      updated_at: Math.max(pulled.updatedAt, record?.updated_at ?? 0),
+    };
+    if (moves.livesElsewhere(pulled)) {
+      if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
+      if (record?.body_hash) moves.noticeEviction(pulled);
+      // Only a person's own move may be pushed over what the team has written since.
+      records.write(pulled, { ...seen, ...(!record?.edited && { dirty: 0 }) });
+      return null;
+    }
+    const decision = this.#decide(pulled, record);
+    if (decision === 'apply') return this.#take(pulled, seen, effects);
+    if (decision === 'adopt') {
+      records.write(pulled, { ...seen, body_hash: pulled.hash, dirty: 0, edited: 0 });
+    } else {
+      if (decision === 'keep_local') this.#keepLoser(pulled, 'remote', effects);
+      records.write(pulled, { ...seen, body_hash: null, dirty: 1, ...(!record?.dirty && { changed_at: 0 }) });
+    }
+    return null;
+  }
+
+  #decide(remote: PulledRecord, record: SyncRecord | null): Decision {
+    const { rows, records } = this.#needs;
+    const { payload, rowTimeMs } = rows.payloadOf(remote);
+    // A clean record has no change to defend, even where its row differs from what was pulled last.
+    const localTime = record?.dirty ? localChangeTime(record, rowTimeMs) : 0;
+    const decision = decideIncoming({ record, localHash: contentHash(payload), localTime, remote });
+    if (decision !== 'apply' && decision !== 'keep_local') return decision;
+    if (remote.payload === null) return remote.kind === 'note' && payload?.deletedAt ? 'apply' : decision;
+    // This device's own earlier push, whose answer was lost: whatever differs here is newer.
+    return records.unanswered.delete(remote.hash) && record?.dirty ? 'stale' : decision;
+  }
+
+  #take(pulled: PulledRecord, seen: Partial<SyncRecord>, effects: SyncEffects): Applied {
+    const { records, rows } = this.#needs;
+    if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'local', effects);
+    const applied = this.#write(pulled, effects);
+    const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;
+    const changed_at = wasAdjusted ? 0 : null;
+    records.write(pulled, { ...seen, body_hash: pulled.hash, dirty: wasAdjusted ? 1 : 0, changed_at });
+    // After a move or a delete the row still holds what was typed here.
+    if (applied !== 'settled') {
+      for (const record of records.findEdited(pulled)) records.write(record, { edited: 0 });
+    }
+    return applied;
+  }
+
+  #write(pulled: PulledRecord, effects: SyncEffects): Applied {
+    const { database, folders, notes } = this.#needs;
+    if (pulled.kind === 'folder') return folders.apply(pulled, effects);
+    if (pulled.kind === 'note') return notes.apply(pulled, effects);
+    return applyEntry(database, pulled.kind, pulled, effects);
+  }
+
+  /** In whichever space. */
+  #hasUnsentEdit(pulled: PulledRecord): boolean {
+    const { records, rows } = this.#needs;
+    const hasChanged = (record: SyncRecord) =>
+      contentHash(rows.payloadOf(record).payload) !== record.body_hash;
+    return pulled.kind === 'note' && records.findEdited(pulled).some(hasChanged);
+  }
+
+  #keepLoser(
+    { kind, local_id, payload }: PulledRecord,
+    loser: 'local' | 'remote',
+    effects: SyncEffects,
+  ): void {
+    const { rows, notes } = this.#needs;
+    const note = kind === 'note' ? rows.findNote(local_id) : null;
+    if (note && hasOtherText(payload, note))
+      notes.keepVersion(loser === 'local' ? rows.noteFields(note) : payload, effects);
+  }
+}

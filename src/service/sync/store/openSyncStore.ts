@@ -1,0 +1,29 @@
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import { FolderWrites } from './folderWrites.ts';
+import { IncomingRecords } from './incomingRecords.ts';
+import { KeyPins } from './keyPins.ts';
+import { OutgoingRecords } from './outgoingRecords.ts';
+import { PulledFolders } from './pulledFolders.ts';
+import { PulledNotes } from './pulledNotes.ts';
+import { SpaceMoves } from './spaceMoves.ts';
+import { SyncedRows } from './syncedRows.ts';
+import { SyncRecords } from './syncRecords.ts';
+
+export type SyncStore = ReturnType<typeof openSyncStore>;
+
+/** Sync's side of the database. Nothing in it waits, knows a key or reaches the network. */
+export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (noteId: number) => boolean) {
+  const ground = { database, records: new SyncRecords(database), rows: new SyncedRows(database) };
+  const writes = new FolderWrites(ground);
+  const moves = new SpaceMoves(ground, writes);
+  const notes = new PulledNotes({ ...ground, folders: writes, moves, isTranscriptLocked });
+  const folders = new PulledFolders(ground, writes, moves);
+  return {
+    ...ground,
+    moves,
+    notes,
+    incoming: new IncomingRecords({ ...ground, folders, notes, moves }),
+    outgoing: new OutgoingRecords(ground),
+    pins: new KeyPins(database),
+  };
+}

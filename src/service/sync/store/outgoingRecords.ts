@@ -1,0 +1,83 @@
+import { byKind, contentHash, localChangeTime, pushClock, TOMBSTONE_HASH } from '../syncPayload.ts';
+import type { StoreGround } from './pulledRecord.ts';
+import type { RecordKey, SyncRecord } from './syncRecords.ts';
+
+export interface OutgoingRecord {
+  /** As it was when the value was built. */
+  record: SyncRecord;
+  hash: string;
+  /** What is sealed. A delete is sealed too, with a clock: only a holder of the key can delete, and only once. */
+  value: { updatedAt: number };
+}
+
+export interface PushOutcome {
+  outgoing: OutgoingRecord;
+  rid: string;
+  /** Null: the cloud holds a version that this device has not seen. */
+  seq: number | null;
+}
+
+/** Decides what goes up. A mark only says that something may have changed; the hash says whether it has. */
+export class OutgoingRecords {
+  readonly #ground: StoreGround;
+
+  constructor(ground: StoreGround) {
+    this.#ground = ground;
+  }
+
+  /** Without their content, which may be long. A note stays back while a pulled transcript waits for it. */
+  listDirty(space: string): RecordKey[] {
+    return this.#ground.database
+      .sql<RecordKey>(`
+        SELECT space, kind, local_id FROM sync_records INDEXED BY idx_sync_records_dirty
+        WHERE dirty = 1 AND space = ? AND (kind <> 'note' OR local_id NOT IN (SELECT local_id FROM sync_deferred))`)
+      .all(space)
+      .sort(byKind);
+  }
+
+  /** Those that have something to say. The others are cleaned on the way. */
+  prepare(keys: readonly RecordKey[]): OutgoingRecord[] {
+    return this.#ground.database.operation('Error preparing sync records', () =>
+      keys.flatMap((key) => this.#prepareOne(key) ?? []),
+    );
+  }
+
+  /** A record that was written again while its push was under way stays dirty. */
+  markPushed(outcomes: readonly PushOutcome[]): void {
+    const { database, records } = this.#ground;
+    database.operation('Error marking records as pushed', () => {
+      for (const { outgoing, rid, seq } of outcomes) {
+        const { record, hash, value } = outgoing;
+        const isUntouched = records.find(record)?.marks === record.marks;
+        const pushed = seq !== null && { seq, body_hash: hash, updated_at: value.updatedAt };
+        records.write(record, { rid, ...pushed, ...(pushed && isUntouched && { dirty: 0, edited: 0 }) });
+        records.unanswered.delete(hash);
+      }
+    });
+  }
+
+  #prepareOne(key: RecordKey): OutgoingRecord | null {
+    const { records, rows } = this.#ground;
+    const record = records.find(key);
+    if (!record?.dirty) return null;
+    const { payload, rowTimeMs } = rows.payloadOf(key);
+    const hash = contentHash(payload);
+    // What was deleted for good elsewhere lies in Recently deleted here. Only a restore brings it back to all.
+    const liesUnderDelete = record.body_hash === TOMBSTONE_HASH && Boolean(payload?.deletedAt);
+    if (hash === record.body_hash || liesUnderDelete) {
+      records.write(key, { dirty: 0, ...(!liesUnderDelete && { edited: 0 }) });
+      return null;
+    }
+    if (payload === null && record.seq === 0) {
+      records.delete(key);
+      return null;
+    }
+    records.unanswered.add(hash);
+    const content = payload ?? { kind: key.kind, id: key.local_id, deleted: true };
+    return {
+      record,
+      hash,
+      value: { ...content, updatedAt: pushClock(record, localChangeTime(record, rowTimeMs)) },
+    };
+  }
+}

@@ -1,0 +1,104 @@
+import { type Fields, isRecord, textOf, textOrNull } from '../../../shared/looseJson.ts';
+import { contentHash, PERSONAL } from '../syncPayload.ts';
+import type { FolderWrites } from './folderWrites.ts';
+import type { Applied, PulledRecord, StoreGround } from './pulledRecord.ts';
+import { type SpaceMoves, teamSpaceOf } from './spaceMoves.ts';
+import type { SyncEffects } from './syncEffects.ts';
+import { type FolderRow, isBuiltInId, spaceOf, syncedNameOf } from './syncedRows.ts';
+
+/** Writes pulled folders over their rows. */
+export class PulledFolders {
+  readonly #ground: StoreGround;
+  readonly #writes: FolderWrites;
+  readonly #moves: SpaceMoves;
+
+  constructor(ground: StoreGround, writes: FolderWrites, moves: SpaceMoves) {
+    this.#ground = ground;
+    this.#writes = writes;
+    this.#moves = moves;
+  }
+
+  apply(pulled: PulledRecord, effects: SyncEffects): Applied {
+    const { local_id, space, payload } = pulled;
+    const row = this.#ground.rows.findFolder(local_id);
+    const isOwnHere = row !== null && !row.is_default && spaceOf(row) === space;
+    if (payload === null) {
+      if (isOwnHere) this.#delete(row, effects);
+      return 'settled';
+    }
+    if (isRecord(payload.movedTo)) {
+      const target = teamSpaceOf(payload.movedTo);
+      if (isOwnHere && space === PERSONAL && target !== PERSONAL)
+        this.#moves.flipFolder(row, target, effects);
+      return 'settled';
+    }
+    // Built-in folders never leave the personal space, and only its team's record speaks for a shared one.
+    if (space === PERSONAL ? row?.shared_space_id : isBuiltInId(local_id)) return 'settled';
+    const folder =
+      row ??
+      this.#adopt(pulled, payload) ??
+      this.#writes.placeholder(local_id, textOf(payload.name), space, effects);
+    this.#write(folder, payload, effects);
+    return 'written';
+  }
+
+  /** A name that was taken when its folder came may be free by the end of the page, as when two folders swap names. */
+  retryNames(applied: readonly PulledRecord[], effects: SyncEffects): void {
+    const waiting = applied.filter((pulled) => !this.#takeName(pulled, effects));
+    if (waiting.length < applied.length) this.retryNames(waiting, effects);
+  }
+
+  /** Answers whether the folder is done with. */
+  #takeName(pulled: PulledRecord, effects: SyncEffects): boolean {
+    const { rows, records } = this.#ground;
+    const folder = rows.findFolder(pulled.local_id);
+    const wanted = textOf(pulled.payload?.name);
+    if (!folder || folder.is_default || folder.deleted_at || !wanted || folder.name === wanted) return true;
+    if (this.#writes.freeName(wanted, folder.id) !== wanted) return false;
+    this.#writes.rename(folder.id, wanted, effects);
+    if (contentHash(rows.payloadOf(pulled).payload) === pulled.hash) records.write(pulled, { dirty: 0 });
+    return true;
+  }
+
+  #delete(folder: FolderRow, effects: SyncEffects): void {
+    if (folder.shared_space_id) this.#writes.trash(folder, effects);
+    else this.#writes.remove(folder, (note) => this.#writes.defaultFolderFor(note.note_type), effects);
+  }
+
+  /** A folder that was made on two devices before they synced becomes one. A deleted one takes no live one along. */
+  #adopt({ local_id, space }: PulledRecord, payload: Fields): FolderRow | null {
+    const { database, records, rows } = this.#ground;
+    if (space !== PERSONAL || isBuiltInId(local_id) || payload.deletedAt) return null;
+    const namesake = database.containers.findLiveFolder(textOf(payload.name), this.#writes.homeId);
+    if (!namesake || namesake.is_default || namesake.shared_space_id) return null;
+    const former = { space, kind: 'folder', local_id: namesake.client_folder_id } as const;
+    const record = records.find(former);
+    // A clean one is a placeholder, for a folder that the cloud knows.
+    if (record && (record.seq > 0 || !record.dirty)) return null;
+    database.sql('UPDATE folders SET client_folder_id = ? WHERE id = ?').run(local_id, namesake.id);
+    records.delete(former);
+    return rows.folder(namesake.id);
+  }
+
+  #write(folder: FolderRow, payload: Fields, effects: SyncEffects): void {
+    const deletedAt = folder.is_default ? null : textOrNull(payload.deletedAt);
+    const wanted = folder.is_default ? folder.name : textOf(payload.name) || syncedNameOf(folder);
+    this.#ground.database
+      .sql(`
+        UPDATE folders SET name = @name, sort_order = COALESCE(@sortOrder, sort_order),
+          created_at = COALESCE(@createdAt, created_at), updated_at = @editedAt, deleted_at = @deletedAt,
+          shared_name = iif(shared_space_id IS NULL, NULL, @wanted)
+        WHERE id = @id`)
+      .run({
+        id: folder.id,
+        name: deletedAt ? wanted : this.#writes.freeName(wanted, folder.id),
+        wanted,
+        sortOrder: Number.isSafeInteger(payload.sortOrder) ? payload.sortOrder : null,
+        createdAt: textOrNull(payload.createdAt),
+        editedAt: textOrNull(payload.editedAt),
+        deletedAt,
+      });
+    effects.folders.add(folder.id);
+    if (deletedAt) this.#writes.trash(folder, effects);
+  }
+}

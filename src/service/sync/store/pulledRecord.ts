@@ -1,0 +1,25 @@
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import type { RemoteVersion, SyncRecordPayload } from '../syncPayload.ts';
+import type { SyncedRows } from './syncedRows.ts';
+import type { RecordKey, SyncRecords } from './syncRecords.ts';
+
+/** One version from the cloud, opened and found to be what it was filed as. */
+export interface PulledRecord extends RecordKey, RemoteVersion {
+  rid: string;
+  /** Null for a delete. */
+  payload: SyncRecordPayload | null;
+}
+
+/**
+ * - `written`: the row now holds the version. What had to be adjusted on the way goes back out as a change.
+ * - `partial`: likewise, but what differs here is nobody else's concern.
+ * - `settled`: it was a move or a delete, or was declined. Pushing this device's view would undo another's.
+ */
+export type Applied = 'written' | 'partial' | 'settled';
+
+/** What every part of the sync store works on. */
+export interface StoreGround {
+  database: DatabaseManager;
+  records: SyncRecords;
+  rows: SyncedRows;
+}

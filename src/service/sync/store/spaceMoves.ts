@@ -1,0 +1,175 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { type Fields, fieldsOf, isRecord, textOf } from '../../../shared/looseJson.ts';
+import { PERSONAL, PERSONAL_TARGET, type SyncKind } from '../syncPayload.ts';
+import type { FolderWrites, NoteHead } from './folderWrites.ts';
+import type { PulledRecord, StoreGround } from './pulledRecord.ts';
+import { SyncEffects } from './syncEffects.ts';
+import { type FolderRow, type NoteRow, spaceOf, stableIdOf, syncedNameOf } from './syncedRows.ts';
+import type { RecordKey } from './syncRecords.ts';
+
+/** Empty where a marker leads into no team's space. */
+export function teamSpaceOf(movedTo: Fields): string {
+  return movedTo.space === PERSONAL_TARGET ? PERSONAL : textOf(movedTo.space);
+}
+
+/** Each of a person's devices forgets a space by itself, and all must land on the same folder. */
+function idOfFolderLeftBehind(space: string, stableId: string): string {
+  const hex = createHash('sha256').update(['orvane left space', space, stableId].join('\n')).digest('hex');
+  return hex.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, '$1-$2-4$3-a$4-$5');
+}
+
+/**
+ * Rows on their way between the personal space and a team's. Anybody on the team can write its records, so only a
+ * person's own records move a row into it, and nothing that a teammate sends removes a note.
+ */
+export class SpaceMoves {
+  readonly #ground: StoreGround;
+  readonly #folders: FolderWrites;
+
+  constructor(ground: StoreGround, folders: FolderWrites) {
+    this.#ground = ground;
+    this.#folders = folders;
+  }
+
+  /** The triggers mark the folder and its notes in both spaces. Answers whether it could be shared. */
+  shareFolder(folderId: number, space: string): boolean {
+    const share = this.#ground.database.sql(`
+      UPDATE folders SET shared_space_id = ?, shared_name = name
+      WHERE id = ? AND is_default = 0 AND deleted_at IS NULL AND shared_space_id IS NULL`);
+    return share.run(space, folderId).changes > 0;
+  }
+
+  /** A team's record must neither pull a private row into the team's folder nor write over it. */
+  livesElsewhere({ kind, local_id, space }: RecordKey): boolean {
+    const { rows, database } = this.#ground;
+    if (space === PERSONAL) return false;
+    if (kind === 'folder') {
+      const folder = rows.findFolder(local_id);
+      return folder !== null && spaceOf(folder) !== space;
+    }
+    const note = rows.findNote(local_id);
+    if (!note || rows.spaceOfNote(note) === space) return false;
+    return !database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?').get(note.id);
+  }
+
+  /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
+  noticeEviction({ kind, local_id, payload }: PulledRecord): void {
+    const note = kind === 'note' ? this.#ground.rows.findNote(local_id) : null;
+    if (note?.deleted_at && isRecord(payload?.movedTo) && !this.#isOwn(payload.movedTo))
+      this.#markEvicted(note);
+  }
+
+  /** A personal folder becomes the space's, as it did on this person's other device. */
+  flipFolder(folder: FolderRow, space: string, effects: SyncEffects): void {
+    const { database, rows, records } = this.#ground;
+    // Notes of the space may have come first, into a placeholder.
+    const placeholders = rows.foldersOfSpace(space);
+    database
+      .sql('UPDATE folders SET shared_space_id = ?, shared_name = COALESCE(shared_name, name) WHERE id = ?')
+      .run(space, folder.id);
+    for (const placeholder of placeholders) {
+      this.#folders.remove(placeholder, () => folder.id, effects);
+      records.delete({ space, kind: 'folder', local_id: stableIdOf(placeholder) });
+    }
+    this.#arrivedIn(space, 'folder', [stableIdOf(folder)]);
+    this.#arrivedIn(
+      space,
+      'note',
+      this.#folders.notesOf(folder).map((note) => note.client_note_id),
+    );
+    effects.folders.add(folder.id);
+  }
+
+  applyNoteMove({ space, payload }: PulledRecord, note: NoteRow, effects: SyncEffects): void {
+    const movedTo = fieldsOf(payload?.movedTo);
+    const target = this.#targetOf(movedTo, space, effects);
+    if (target) {
+      this.#folders.moveNote(note, target.id, effects);
+      this.#arrivedIn(spaceOf(target), 'note', [note.client_note_id]);
+    } else if (space !== PERSONAL && !this.#isOwn(movedTo)) {
+      this.#folders.moveNote(note, this.#folders.defaultFolderFor(note.note_type), effects);
+      this.#folders.trashNote(note, effects);
+      this.#markEvicted(note);
+    }
+  }
+
+  /** The folder becomes a personal one. It keeps what this person wrote; the rest goes to Recently deleted. */
+  forgetSpace(space: string, teamName: string | null): SyncEffects {
+    const { database, rows, records } = this.#ground;
+    const effects = new SyncEffects();
+    database.quietOperation('Error forgetting a shared folder', () => {
+      for (const folder of rows.foldersOfSpace(space)) {
+        this.#makePersonal(folder, teamName ?? 'your team');
+        effects.folders.add(folder.id);
+        for (const note of this.#folders.notesOf(folder)) this.#leaveSpace(note, space, effects);
+      }
+      records.dropSpace(space);
+    });
+    return effects;
+  }
+
+  #makePersonal(folder: FolderRow, teamName: string): void {
+    const { database, rows } = this.#ground;
+    const name = `${syncedNameOf(folder).trim() || 'Folder'} (from ${teamName})`;
+    const stableId = idOfFolderLeftBehind(spaceOf(folder), stableIdOf(folder));
+    database
+      .sql(
+        'UPDATE folders SET name = ?, client_folder_id = ?, shared_space_id = NULL, shared_name = NULL WHERE id = ?',
+      )
+      .run(
+        folder.deleted_at ? name : this.#folders.freeName(name, folder.id),
+        rows.findFolder(stableId) ? randomUUID() : stableId,
+        folder.id,
+      );
+  }
+
+  #leaveSpace(note: NoteHead, space: string, effects: SyncEffects): void {
+    const { records, rows } = this.#ground;
+    const key = { kind: 'note', local_id: note.client_note_id } as const;
+    const shared = records.find({ ...key, space });
+    const isKept = note.created_by_user_id === null || note.created_by_user_id === rows.self;
+    // To this person's other devices a note written here is a stranger's. Its clock must beat their trashed copy.
+    const clock = isKept ? Math.max(shared?.updated_at ?? 0, shared?.changed_at ?? 0) : 0;
+    records.write({ ...key, space: PERSONAL }, { changed_at: clock, edited: shared?.edited ?? 0 });
+    effects.noteWritten(note);
+    if (isKept || note.deleted_at !== null) return;
+    this.#folders.trashNote(note, effects);
+    this.#markEvicted(note);
+  }
+
+  #targetOf(movedTo: Fields, from: string, effects: SyncEffects): FolderRow | null {
+    const space = teamSpaceOf(movedTo);
+    if (space === PERSONAL) return null;
+    const reference = textOf(movedTo.folderId);
+    const named = this.#ground.rows.findFolder(reference);
+    if (from !== PERSONAL)
+      return named?.shared_space_id === space && named.deleted_at === null ? named : null;
+    if (named && !named.shared_space_id && !named.is_default) this.flipFolder(named, space, effects);
+    return this.#folders.folderOfSpace(space, reference, '', effects);
+  }
+
+  /**
+   * What the space sent while these rows lived elsewhere was set aside, so it is pulled from its start. The move is no
+   * edit and has no time, but an edit that has not gone up yet travels along.
+   */
+  #arrivedIn(space: string, kind: SyncKind, stableIds: readonly string[]): void {
+    const { database, records } = this.#ground;
+    database
+      .sql(`
+        UPDATE sync_records AS arrived SET seq = 0, body_hash = NULL, updated_at = NULL, (edited, changed_at) = (
+          SELECT COUNT(*) > 0, COALESCE(MAX(changed_at), 0) FROM sync_records
+          WHERE local_id = arrived.local_id AND kind = arrived.kind AND edited = 1)
+        WHERE space = ? AND kind = ? AND local_id IN (SELECT value FROM json_each(?))`)
+      .run(space, kind, JSON.stringify(stableIds));
+    records.setCursor(space, 0);
+  }
+
+  #isOwn(movedTo: Fields): boolean {
+    const { self } = this.#ground.rows;
+    return self !== null && movedTo.by === self;
+  }
+
+  #markEvicted(note: NoteHead): void {
+    this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
+  }
+}

@@ -1,0 +1,187 @@
+import type { Flag } from '../../../shared/bridge/values.ts';
+import { SYNCED_TABLES } from '../../storage/schema/syncTables.ts';
+import type { Store } from '../../storage/store.ts';
+import { PERSONAL, type RecordState, type SyncKind } from '../syncPayload.ts';
+
+/** A folder or note that moved has a record in the space it left, too. */
+export interface RecordKey {
+  space: string;
+  kind: SyncKind;
+  /** The row's stable id. */
+  local_id: string;
+}
+
+export interface SyncRecord extends RecordKey, RecordState {
+  /** What the cloud calls it. */
+  rid: string | null;
+  /** It may have something to push. */
+  dirty: Flag;
+  /** A person wrote to the row since its content last went up, as opposed to housekeeping. */
+  edited: Flag;
+  /** Counts the writes, so that one that lands during a push is noticed. */
+  marks: number;
+}
+
+type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
+
+type MetaKey = 'lastSyncedAt' | 'teamName' | 'accountDigest' | `cursor${string}`;
+
+const UNSEEN = {
+  rid: null,
+  seq: 0,
+  body_hash: null,
+  dirty: 0,
+  changed_at: null,
+  updated_at: null,
+  edited: 0,
+  marks: 0,
+};
+const BY_KEY = 'space = @space AND kind = @kind AND local_id = @local_id';
+
+const cursorKey = (space: string): MetaKey => (space === PERSONAL ? 'cursor' : `cursor:${space}`);
+
+/** What this device knows of the cloud's copy of each row. */
+export class SyncRecords {
+  /** Hashes of versions that went up without an answer. Such a one may come back, and is then no other device's. */
+  readonly unanswered = new Set<string>();
+  readonly #store: Store;
+  #isSeeded = false;
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  find(key: RecordKey): SyncRecord | null {
+    return this.#store.sql<SyncRecord>(`SELECT * FROM sync_records WHERE ${BY_KEY}`).get(key) ?? null;
+  }
+
+  /** Of one row, in all spaces. */
+  findEdited({ kind, local_id }: RecordKey): SyncRecord[] {
+    return this.#store
+      .sql<SyncRecord>('SELECT * FROM sync_records WHERE local_id = ? AND kind = ? AND edited = 1')
+      .all(local_id, kind);
+  }
+
+  /** Fields that are not named stay as they are. */
+  write(key: RecordKey, fields: RecordFields): void {
+    this.#store
+      .sql(`
+        INSERT OR REPLACE INTO sync_records
+          (space, kind, local_id, rid, seq, body_hash, dirty, changed_at, updated_at, edited, marks)
+        VALUES (@space, @kind, @local_id, @rid, @seq, @body_hash, @dirty, @changed_at, @updated_at, @edited, @marks)`)
+      .run({
+        ...UNSEEN,
+        space: key.space,
+        kind: key.kind,
+        local_id: key.local_id,
+        ...this.find(key),
+        ...fields,
+      });
+  }
+
+  delete(key: RecordKey): void {
+    this.#store.sql(`DELETE FROM sync_records WHERE ${BY_KEY}`).run(key);
+  }
+
+  /** Past a version that did not open, or every later change of that row would meet a conflict without end. */
+  passOver(space: string, rid: string, seq: number): void {
+    this.#store
+      .sql('UPDATE sync_records SET seq = MAX(seq, ?) WHERE space = ? AND rid = ?')
+      .run(seq, space, rid);
+  }
+
+  pendingCount(): number {
+    return this.#store.sql<number>('SELECT COUNT(*) FROM sync_records WHERE dirty = 1').pluck().get() ?? 0;
+  }
+
+  /** When the newest of the waiting changes was made. */
+  lastChangeMark(): number {
+    return (
+      this.#store.sql<number>('SELECT MAX(changed_at) FROM sync_records WHERE dirty = 1').pluck().get() ?? 0
+    );
+  }
+
+  /** For rows that are older than the triggers. Once a run is enough: every later row is marked as it is written. */
+  seedMissing(): void {
+    if (this.#isSeeded) return;
+    this.#store.operation('Error seeding sync records', () => {
+      for (const [kind, { table, stableId, space, synced }] of Object.entries(SYNCED_TABLES)) {
+        // The inner query reads an index alone, not every transcript.
+        const unknown = `
+          SELECT id FROM ${table} u WHERE ${synced} AND ${stableId('u')} IS NOT NULL AND NOT EXISTS
+            (SELECT 1 FROM sync_records WHERE local_id = ${stableId('u')} AND kind = @kind)`;
+        this.#store
+          .sql(`
+            INSERT OR IGNORE INTO sync_records (space, kind, local_id)
+            SELECT ${space('r')}, @kind, ${stableId('r')} FROM ${table} r WHERE id IN (${unknown})`)
+          .run({ kind });
+      }
+    });
+    this.#isSeeded = true;
+  }
+
+  /** Forgets what the cloud knows. The next pass merges the rows with the account as if for the first time. */
+  reset(): void {
+    this.#store.operation('Error resetting sync', () => {
+      this.#store
+        .sql(`
+          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, updated_at = NULL, dirty = 1
+          WHERE dirty = 0 OR seq > 0`)
+        .run();
+      for (const [kind, { table, stableId, synced }] of Object.entries(SYNCED_TABLES)) {
+        const standing = `SELECT ${stableId('r')} FROM ${table} r WHERE ${synced} AND ${stableId('r')} IS NOT NULL`;
+        this.#store
+          .sql(`DELETE FROM sync_records WHERE kind = ? AND local_id NOT IN (${standing})`)
+          .run(kind);
+      }
+      for (const table of ['sync_meta', 'sync_deferred', 'sync_waiting'])
+        this.#store.sql(`DELETE FROM ${table}`).run();
+    });
+    this.unanswered.clear();
+  }
+
+  /** No delete is pushed: the space is not this device's to change any more. */
+  dropSpace(space: string): void {
+    for (const table of ['sync_records', 'sync_chain_pins', 'sync_waiting']) {
+      this.#store.sql(`DELETE FROM ${table} WHERE space = ?`).run(space);
+    }
+    this.#store.sql('DELETE FROM sync_meta WHERE key = ?').run(cursorKey(space));
+  }
+
+  getMeta(key: MetaKey): string | null {
+    return this.#store.sql<string>('SELECT value FROM sync_meta WHERE key = ?').pluck().get(key) ?? null;
+  }
+
+  setMeta(key: MetaKey, value: string | number): void {
+    this.#store.sql('INSERT OR REPLACE INTO sync_meta (key, value) VALUES (?, ?)').run(key, String(value));
+  }
+
+  /** The sequence number up to which the space was pulled. */
+  getCursor(space: string): number {
+    return Number(this.getMeta(cursorKey(space))) || 0;
+  }
+
+  setCursor(space: string, cursor: number): void {
+    this.setMeta(cursorKey(space), cursor);
+  }
+
+  /** Sets a record aside that is sealed with a key version which has not arrived. */
+  setWaiting(space: string, rid: string, seq: number, version: number): void {
+    this.#store.sql('INSERT OR REPLACE INTO sync_waiting VALUES (?, ?, ?, ?)').run(space, rid, seq, version);
+  }
+
+  /** Turns the cursor back to before the records that waited for a version up to this one. */
+  rewindForVersion(space: string, version: number): void {
+    this.#store.operation('Error taking waiting records', () => {
+      const taken = this.#store
+        .sql<number>('DELETE FROM sync_waiting WHERE space = ? AND version <= ? RETURNING seq')
+        .pluck()
+        .all(space, version);
+      if (taken.length === 0) return;
+      this.setCursor(
+        space,
+        taken.reduce((lowest, seq) => Math.min(lowest, seq - 1), this.getCursor(space)),
+      );
+    });
+  }
+}

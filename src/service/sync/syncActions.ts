@@ -1,0 +1,85 @@
+import type { SyncResult } from '../../shared/bridge/accountRecords.ts';
+import type { Logger } from '../../shared/logger.ts';
+import type { SignedIn } from './keys/keySetup.ts';
+import type { SyncAccount, SyncEngine } from './syncEngine.ts';
+import { errorInfo, SyncError } from './syncError.ts';
+import { SYNC_BASE } from './syncRequest.ts';
+
+type Session = NonNullable<SyncEngine['session']>;
+
+export type SyncActions = ReturnType<typeof syncActions>;
+
+/** What a person does with sync. Each failure is an answer with a code. */
+export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Logger) {
+  const { setup, ring } = engine;
+
+  async function answering<Result extends SyncResult>(
+    act: () => Result | Promise<Result>,
+  ): Promise<Result | SyncResult> {
+    try {
+      return await act();
+    } catch (error) {
+      const { code, message } = errorInfo(error);
+      // The message of a malformed key may quote what was typed.
+      logger.warn('Sync key step failed', code === 'malformed' ? { code } : { code, message }, 'sync');
+      return { success: false, error: code, message };
+    }
+  }
+
+  /** Waits for a running pass, and leaves the engine where the step has put it. */
+  const inTurn = <Result extends SyncResult>(act: () => Result | Promise<Result>) =>
+    engine.turns.run(() => answering(act).finally(() => engine.refresh()));
+
+  async function signedIn(): Promise<SignedIn> {
+    const current = account.getAccount();
+    if (!current) throw new SyncError('signed_out', 'Sign in to use sync.');
+    if (await ring.isAvailable()) return current;
+    throw new SyncError('secure_storage_unavailable', "This device can't store keys safely.");
+  }
+
+  const unlocked =
+    <Result extends SyncResult>(act: (session: Session) => Result | Promise<Result>) =>
+    async (): Promise<Result | SyncResult> => {
+      await signedIn();
+      return engine.session ? act(engine.session) : { success: false, error: 'locked' };
+    };
+
+  async function thenPass<Result extends SyncResult>(reason: string, step: Promise<Result>): Promise<Result> {
+    const result = await step;
+    if (result.success) void engine.runPass(reason);
+    return result;
+  }
+
+  return {
+    enable: (): ReturnType<typeof setup.enable> => inTurn(async () => setup.enable(await signedIn())),
+    confirmRecoverySaved: (lastGroup: string) => inTurn(() => setup.confirmRecoverySaved(lastGroup)),
+    unlockWithRecovery: (typed: string) =>
+      inTurn(async () => setup.unlockWithRecovery(await signedIn(), typed)),
+    requestApproval: (): ReturnType<typeof setup.requestApproval> =>
+      inTurn(async () => setup.requestApproval(await signedIn())),
+    cancelApproval: () => inTurn(() => setup.cancelApproval()),
+    listPendingDevices: () => answering(unlocked(() => setup.listPendingDevices())),
+    approveDevice: (id: string, code: string) =>
+      answering(unlocked((session) => setup.approveDevice(session, session.accountKey, id, code))),
+    ignoreDevice: (id: string) => setup.ignoreDevice(id),
+    shareFolder: (folderId: number) =>
+      thenPass('share', inTurn(unlocked(({ sync }) => sync.shared.share(folderId)))),
+    trustMemberKey: (userId: string, safetyNumber: string) =>
+      thenPass('trust', inTurn(unlocked(({ sync }) => sync.shared.trust(userId, safetyNumber)))),
+    listTeamKeys: () =>
+      inTurn(unlocked(async ({ sync }) => ({ success: true, members: await sync.shared.teamKeys() }))),
+    disable: () =>
+      inTurn(async () => {
+        await engine.forgetKeys({ accountHasKeys: null });
+        return { success: true };
+      }),
+    /** For somebody who has lost the recovery key and every device, so it needs no key. */
+    deleteSyncedData: () =>
+      inTurn(async () => {
+        if (!account.getAccount()) throw new SyncError('signed_out', 'Sign in to delete synced data.');
+        await engine.request('DELETE', SYNC_BASE, { confirm: 'delete' });
+        await engine.forgetKeys({ accountHasKeys: false });
+        return { success: true };
+      }),
+  };
+}

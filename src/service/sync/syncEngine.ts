@@ -1,0 +1,325 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import { OFF_STATUS } from '../../shared/account/offStatus.ts';
+import { delay } from '../../shared/async/delay.ts';
+import { SerialQueue } from '../../shared/async/serialQueue.ts';
+import { singleFlight } from '../../shared/async/singleFlight.ts';
+import { attempt } from '../../shared/attempt.ts';
+import type { SyncStatus, TeamSummary } from '../../shared/bridge/accountRecords.ts';
+import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { type ApiRequest, statusOf } from '../account/cloudRequest.ts';
+import type { SecretStore } from '../core/secrets/secretCrypto.ts';
+import type { DatabaseManager } from '../storage/databaseManager.ts';
+import { fetchAccountKeys } from './keys/accountKeys.ts';
+import { KeyRing } from './keys/keyRing.ts';
+import { KeySetup, type SignedIn } from './keys/keySetup.ts';
+import { SyncKeyStore } from './keys/syncKeyStore.ts';
+import { openSyncStore, type SyncStore } from './store/openSyncStore.ts';
+import type { SyncEffects } from './store/syncEffects.ts';
+import { errorInfo } from './syncError.ts';
+import { retryAfterMs, retryingWhenBusy } from './syncRequest.ts';
+import {
+  backOffMs,
+  LOCAL_WRITE_DELAY_MS,
+  MAX_BACKOFF_MS,
+  PASS_INTERVAL_MS,
+  SyncSchedule,
+} from './syncSchedule.ts';
+import { UnlockedSync } from './unlockedSync.ts';
+
+const FOCUS_THROTTLE_MS = 30_000;
+
+export interface SyncAccount {
+  getAccount(): SignedIn | null;
+  getOrg(): TeamSummary | null;
+  apiRequest: ApiRequest;
+}
+
+export interface SyncEngineNeeds {
+  account: SyncAccount;
+  database: DatabaseManager;
+  userData: string;
+  secrets: SecretStore;
+  isTranscriptLocked(noteId: number): boolean;
+  onRemoteChanges(effects: SyncEffects): void;
+  onStatus(status: SyncStatus): void;
+  logger: Logger;
+  /** False: it acts only when it is called. */
+  runsByItself?: boolean;
+  sleep?: (milliseconds: number) => Promise<void>;
+}
+
+/** One person with one account key. It ends with a sign-out, with the key and with the engine. */
+interface Session extends SignedIn {
+  accountKey: Buffer;
+  sync: UnlockedSync;
+  ending: AbortController;
+}
+
+/** Keeps folders, notes, dictionary and snippets the same on all of a person's devices, sealed end to end. */
+export class SyncEngine {
+  readonly ring: KeyRing;
+  readonly setup: KeySetup;
+  readonly request: ApiRequest;
+  /** Passes and all that changes keys or spaces take turns, so none acts on what another has just made untrue. */
+  readonly turns = new SerialQueue();
+  readonly #needs: SyncEngineNeeds;
+  readonly #store: SyncStore;
+  readonly #schedule: SyncSchedule;
+  #status: SyncStatus = OFF_STATUS;
+  #told: SyncStatus = OFF_STATUS;
+  #session: Session | null = null;
+  #lastUserId: string | null = null;
+  #isStarted = false;
+  #running: Promise<void> | null = null;
+  #rerun = false;
+  #failures = 0;
+  #lastFocusAt = Number.NEGATIVE_INFINITY;
+
+  constructor(needs: SyncEngineNeeds) {
+    this.#needs = needs;
+    this.#store = openSyncStore(needs.database, needs.isTranscriptLocked);
+    this.ring = new KeyRing(new SyncKeyStore(needs), this.#store);
+    this.request = retryingWhenBusy((...asked) => needs.account.apiRequest(...asked), needs.sleep ?? delay);
+    const setStatus = (patch: Partial<SyncStatus>) => this.setStatus(patch);
+    this.setup = new KeySetup({ ring: this.ring, request: this.request, setStatus, logger: needs.logger });
+    this.#schedule = new SyncSchedule({
+      runPass: (reason) => void this.runPass(reason),
+      checkApproval: () => this.checkApproval(),
+      lastChangeMark: () => this.#store.records.lastChangeMark(),
+    });
+  }
+
+  /** Null while sync cannot run. */
+  get session(): Readonly<Session> | null {
+    return this.#session;
+  }
+
+  async start(): Promise<void> {
+    this.#isStarted = true;
+    await this.ring.load();
+    if (!this.#isStarted) return;
+    this.#status = {
+      ...this.#status,
+      lastSyncedAt: Number(this.#store.records.getMeta('lastSyncedAt')) || null,
+    };
+    this.refresh();
+  }
+
+  /** A pass that is under way neither sends nor writes anything from here on. */
+  stop(): Promise<void> {
+    this.#isStarted = false;
+    this.#endSession();
+    this.#schedule.enter('resting');
+    return this.ring.idle();
+  }
+
+  getStatus(): SyncStatus {
+    return structuredClone(this.#status);
+  }
+
+  setStatus(patch: Partial<SyncStatus>): void {
+    this.#status = { ...this.#status, ...patch, keysOnDevice: this.ring.keys !== null };
+    if (isDeepStrictEqual(this.#status, this.#told)) return;
+    this.#told = this.#status;
+    attempt(() => this.#needs.onStatus(this.getStatus()), undefined);
+  }
+
+  /** Works out where sync stands after the account or the keys changed, and starts or stops it to match. */
+  refresh(): void {
+    if (!this.#isStarted) return;
+    const account = this.#needs.account.getAccount();
+    if (account) this.#greet(account.userId);
+    this.#renewSession(account);
+    const standing = account ? this.#standing() : ({ state: 'off', reason: 'signed_out' } as const);
+    this.setStatus({
+      reason: null,
+      step: null,
+      pairingCode: null,
+      shared: this.#sharedStatus(),
+      ...standing,
+    });
+    if (this.#status.step === 'choose' && this.#status.accountHasKeys === null) void this.#probeAccountKeys();
+    if (this.#needs.runsByItself === false) return;
+    const isWaiting = this.#status.state === 'locked';
+    this.#schedule.enter(this.#session ? 'syncing' : isWaiting ? 'awaiting approval' : 'resting');
+  }
+
+  /** However many calls come during a pass, one more pass follows it. The reason only goes into the log. */
+  async runPass(reason = 'manual'): Promise<SyncStatus> {
+    if (this.#running) {
+      this.#rerun = true;
+      await this.#running;
+      return this.getStatus();
+    }
+    this.#rerun = false;
+    this.#running = this.turns
+      .run(() => this.#pass(reason))
+      .finally(() => {
+        this.#running = null;
+      });
+    await this.#running;
+    return this.#rerun ? this.runPass('rerun') : this.getStatus();
+  }
+
+  readonly checkApproval = singleFlight(() =>
+    this.turns.run(async () => {
+      const account = this.#needs.account.getAccount();
+      if (!account || !this.#isStarted) return;
+      await this.setup
+        .checkApproval(account)
+        .catch((error) => this.#warn('Sync approval check failed', error));
+      this.refresh();
+    }),
+  );
+
+  onFocus(): void {
+    if (Date.now() - this.#lastFocusAt < FOCUS_THROTTLE_MS) return;
+    this.#lastFocusAt = Date.now();
+    if (this.#session) void this.runPass('focus');
+    else if (this.#status.state === 'locked') void this.checkApproval();
+  }
+
+  /** A shared folder goes for the whole team, so only an admin or its creator may delete it. */
+  canDeleteFolder(folderId: number): boolean {
+    const space = this.#store.rows.folder(folderId)?.shared_space_id;
+    if (!space || this.#needs.account.getOrg()?.role === 'admin') return true;
+    return this.#session?.sync.shared.isCreatorOf(space) ?? false;
+  }
+
+  /** Notes stay. */
+  async forgetKeys(status: Partial<SyncStatus>): Promise<void> {
+    const forgotten = this.ring.forget();
+    this.#status = { ...this.#status, lastSyncedAt: null, error: null, pending: 0, ...status };
+    this.refresh();
+    await forgotten;
+  }
+
+  /** Nothing that was known of one account holds for the next. */
+  #greet(userId: string): void {
+    if (userId !== this.#lastUserId) this.#status = { ...this.#status, accountHasKeys: null, error: null };
+    this.#lastUserId = userId;
+    if (!this.ring.keys || this.ring.keys.userId === userId) return;
+    this.ring.forget().catch((error) => this.#warn("Couldn't remove the sync keys", error));
+    this.#status = { ...this.#status, lastSyncedAt: null, pending: 0 };
+  }
+
+  #standing(): Partial<SyncStatus> {
+    const { keys } = this.ring;
+    const { state, reason } = this.#status;
+    if (this.#session) {
+      const isUnderWay = reason === null && ['syncing', 'idle', 'error'].includes(state);
+      return isUnderWay ? {} : { state: 'idle', error: null, pending: this.#pending() };
+    }
+    if (keys?.accountKey) return { state: 'needs_setup', step: 'confirm_recovery', error: null };
+    if (keys?.pairingCode)
+      return { state: 'locked', step: 'waiting_for_approval', pairingCode: keys.pairingCode };
+    return { state: 'needs_setup', step: 'choose' };
+  }
+
+  #renewSession(account: SignedIn | null): void {
+    const { accountKey } = this.ring;
+    const current = this.#session;
+    if (current && current.deviceId === account?.deviceId && accountKey?.equals(current.accountKey)) return;
+    this.#endSession();
+    if (!account || !accountKey) return;
+    const ending = new AbortController();
+    const sync = new UnlockedSync({
+      store: this.#store,
+      person: { userId: account.userId, accountKey },
+      getOrg: () => this.#needs.account.getOrg(),
+      request: async (...asked) => {
+        ending.signal.throwIfAborted();
+        const answer = await this.request(...asked);
+        ending.signal.throwIfAborted();
+        return answer;
+      },
+      breathe: () => nextTurn().then(() => ending.signal.throwIfAborted()),
+      emit: (effects) => this.#emit(effects),
+      logger: this.#needs.logger,
+    });
+    this.#session = { ...account, accountKey, sync, ending };
+  }
+
+  #endSession(): void {
+    this.#session?.ending.abort();
+    this.#session = null;
+  }
+
+  readonly #probeAccountKeys = singleFlight(async () => {
+    const userId = this.#lastUserId;
+    try {
+      const { wrappedByRecovery } = await fetchAccountKeys(this.request);
+      const isStillOpen = userId === this.#lastUserId && this.#status.accountHasKeys === null;
+      if (isStillOpen) this.setStatus({ accountHasKeys: wrappedByRecovery !== '' });
+    } catch (error) {
+      this.#warn('Sync key probe failed', error);
+    }
+  });
+
+  async #pass(reason: string): Promise<void> {
+    const session = this.#session;
+    if (!session) return this.refresh();
+    this.setStatus({ state: 'syncing', pending: this.#pending() });
+    try {
+      await this.setup.confirmStillCurrent(session, session.accountKey, session.ending.signal);
+      const conflicts = await session.sync.exchangeAll();
+      session.ending.signal.throwIfAborted();
+      const lastSyncedAt = Date.now();
+      this.#store.records.setMeta('lastSyncedAt', lastSyncedAt);
+      this.#failures = 0;
+      this.setStatus({
+        state: 'idle',
+        lastSyncedAt,
+        pending: this.#pending(),
+        error: null,
+        shared: this.#sharedStatus(),
+      });
+      this.#needs.logger.debug('Sync pass finished', { reason, conflicts }, 'sync');
+      this.#schedule.nextPassIn(conflicts > 0 ? LOCAL_WRITE_DELAY_MS : PASS_INTERVAL_MS);
+    } catch (error) {
+      // A 401 has ended the session itself, and the user must hear of it.
+      if (session === this.#session || (statusOf(error) === 401 && this.#isStarted))
+        await this.#passFailed(error);
+    }
+  }
+
+  async #passFailed(failure: unknown): Promise<void> {
+    const error = errorInfo(failure);
+    this.#warn('Sync pass failed', failure);
+    if (error.code === 'sync_not_set_up') {
+      // The cloud's own refusal says that there are no keys; another key was found by asking.
+      const accountHasKeys = statusOf(failure) === 0 && this.#status.accountHasKeys;
+      return this.forgetKeys({ error, accountHasKeys }).catch((cause) =>
+        this.#warn("Couldn't remove the sync keys", cause),
+      );
+    }
+    const isSignedOut = statusOf(failure) === 401;
+    if (!isSignedOut) this.#failures++;
+    this.setStatus({ state: 'error', error, pending: this.#pending(), shared: this.#sharedStatus() });
+    this.#schedule.nextPassIn(
+      isSignedOut ? MAX_BACKOFF_MS : backOffMs(this.#failures, retryAfterMs(failure)),
+    );
+  }
+
+  #emit(effects: SyncEffects): void {
+    try {
+      if (!effects.isEmpty) this.#needs.onRemoteChanges(effects);
+    } catch (error) {
+      this.#needs.logger.warn('Applying sync effects failed', { error: messageOf(error) }, 'sync');
+    }
+  }
+
+  #pending(): number {
+    return attempt(() => this.#store.records.pendingCount(), 0);
+  }
+
+  #sharedStatus() {
+    return attempt(() => this.#session?.sync.shared.status() ?? null, null);
+  }
+
+  #warn(message: string, error: unknown): void {
+    this.#needs.logger.warn(message, errorInfo(error), 'sync');
+  }
+}

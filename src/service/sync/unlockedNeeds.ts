@@ -1,0 +1,9 @@
+import type { TeamSummary } from '../../shared/bridge/accountRecords.ts';
+import type { ExchangeNeeds } from './recordExchange.ts';
+import type { Person } from './team/teamTrust.ts';
+
+/** What works with the account key is made anew for each key, and cut off from cloud and database when it goes. */
+export interface UnlockedNeeds extends ExchangeNeeds {
+  person: Person;
+  getOrg(): TeamSummary | null;
+}
