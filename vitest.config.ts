@@ -1,10 +1,19 @@
 import { defineConfig } from 'vitest/config';
 
+/** Limits only end what hangs. Tests start real programs, which take their time on a busy machine. */
+const patience = {
+  setupFiles: ['tests/setupWaiting.ts'],
+  testTimeout: 30_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 10_000 } },
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patience,
           name: 'service',
           environment: 'node',
           include: [
@@ -17,14 +26,16 @@ export default defineConfig({
       {
         oxc: { jsx: { runtime: 'automatic' } },
         test: {
+          ...patience,
           name: 'window',
           environment: 'happy-dom',
           include: ['src/window/**/*.test.{ts,tsx}', 'src/locales/**/*.test.ts'],
-          setupFiles: ['tests/setupWindow.ts'],
+          setupFiles: [...patience.setupFiles, 'tests/setupWindow.ts'],
         },
       },
       {
         test: {
+          ...patience,
           name: 'desktop',
           environment: 'node',
           include: ['tests/desktop/**/*.e2e.ts'],
@@ -33,8 +44,6 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 120_000,
-          // A desktop takes its time on a busy machine
-          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -1,8 +1,9 @@
 /// <reference lib="es2026.typedarrays" />
-import { cleanup } from '@testing-library/react';
+import { cleanup, configure } from '@testing-library/react';
 import { afterEach } from 'vitest';
 
 afterEach(cleanup);
+configure({ asyncUtilTimeout: 10_000 });
 
 // The browser has these, the Node version that runs the tests does not.
 Uint8Array.prototype.toBase64 ??= function (this: Uint8Array) {

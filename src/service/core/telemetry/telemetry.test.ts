@@ -87,7 +87,7 @@ describe('crash reports', () => {
         ],
       },
     });
-    const filename = `~/${basename(source)}/src/service/main/telemetry/telemetry.test.ts`;
+    const filename = `~/${basename(source)}/src/service/core/telemetry/telemetry.test.ts`;
     const innermost = { filename, function: 'loseNote', lineno: expect.any(Number) };
     expect(report?.exception.values[1]?.stacktrace.frames.at(-1)).toMatchObject(innermost);
     for (const secret of [dirname(source), hostname(), 'Anna']) {
