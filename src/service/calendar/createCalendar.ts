@@ -59,6 +59,9 @@ export function createCalendar(needs: CalendarNeeds) {
     if (removed > 0) logger.info('Retired Fantastical calendar events', { removed }, 'calendar');
   }
 
+  /** An erase that is tried again finds the database closed. */
+  let revoked: Promise<void> | undefined;
+
   function stop(): void {
     for (const source of all) source.stop();
     reminders.stop();
@@ -81,7 +84,8 @@ export function createCalendar(needs: CalendarNeeds) {
     /** For an erase: what was granted at the provider is given back. */
     async giveUpAccess(): Promise<void> {
       stop();
-      await sources.google.revokeAllTokens();
+      revoked ??= sources.google.revokeAllTokens();
+      await revoked;
     },
     stop,
   };

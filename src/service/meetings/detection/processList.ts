@@ -1,5 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
+import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Platform } from '../../../shared/platform.ts';
@@ -18,10 +19,11 @@ export async function printedBy(program: string, ...args: string[]): Promise<str
 }
 
 const LISTERS: Record<Platform, () => Promise<string[]>> = {
-  async linux() {
-    const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-    return Promise.all(ids.map((id) => readFile(`/proc/${id}/comm`, 'utf8').catch(() => '')));
-  },
+  // These files are in memory. Read through the thread pool they would cost ten times as much.
+  linux: async () =>
+    readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .map((id) => attempt(() => readFileSync(`/proc/${id}/comm`, 'utf8'), '')),
   darwin: async () => (await printedBy('ps', '-axco', 'comm=')).split('\n'),
   win32: async () => (await printedBy('tasklist', '/fo', 'csv', '/nh')).match(/(?<=^")[^"]*/gm) ?? [],
 };
