@@ -53,7 +53,11 @@ export function speakerKeyOf(segment: StoredTranscriptSegment, mappings?: Speake
   return segment.speaker ? `id:${segment.speaker}` : `src:${segment.source}`;
 }
 
-const continues = (turn: TranscriptTurn, speakerKey: string, line: TimedSegment): boolean =>
+export const continuesTurn = (
+  turn: Pick<TranscriptTurn, 'speakerKey' | 'start' | 'end'>,
+  speakerKey: string,
+  line: Pick<TimedSegment, 'start' | 'end'>,
+): boolean =>
   turn.speakerKey === speakerKey &&
   line.start - turn.end < MAX_TURN_GAP_SECONDS &&
   line.end - turn.start <= MAX_TURN_SECONDS;
@@ -81,7 +85,7 @@ function groupIntoTurns(lines: readonly TimedSegment[], options: TurnOptions): T
     const speakerKey = speakerKeyOf(line, options.speakerMappings);
     if (!(options.mode === 'clean' ? cleanTranscriptText(text) : text)) {
       (last?.segmentIds ?? idsBeforeFirstTurn).push(line.id);
-    } else if (last && continues(last, speakerKey, line)) {
+    } else if (last && continuesTurn(last, speakerKey, line)) {
       last.verbatimText += ` ${text}`;
       last.segmentIds.push(line.id);
       last.end = Math.max(last.end, line.end);

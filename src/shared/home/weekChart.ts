@@ -1,0 +1,92 @@
+import type { HomeDay } from '../bridge/home.ts';
+import { recordedCount, speakingMs } from './days.ts';
+import { MINUTE_MS } from './formats.ts';
+
+export type WeekChartMode = 'words' | 'meetings' | 'combined';
+
+export interface WeekChartPoint {
+  date: string;
+  cx: number;
+  value: number;
+  state: 'past' | 'today' | 'future';
+  /** Null for a day without a bar. */
+  top: number | null;
+  /** Where the meetings' part of a combined bar begins. */
+  split: number | null;
+}
+
+export const WEEK_CHART_GEOMETRY = {
+  width: 320,
+  height: 132,
+  firstX: 23,
+  lastX: 303,
+  strokeBottom: 98,
+  strokeTopMin: 23,
+  dotY: 112,
+  dotR: 7,
+  labelY: 132,
+} as const;
+
+const { firstX, lastX, strokeBottom, strokeTopMin } = WEEK_CHART_GEOMETRY;
+const MIN_BAR_HEIGHT = 6;
+
+/** The least full scale keeps one short dictation from looking like a great day. */
+const MODES: Readonly<Record<WeekChartMode, { leastScale: number; measure(day: HomeDay): number }>> = {
+  words: { leastScale: 500, measure: ({ words }) => words },
+  meetings: { leastScale: 30 * MINUTE_MS, measure: ({ meetingMs }) => meetingMs },
+  combined: { leastScale: 30 * MINUTE_MS, measure: (day) => day.meetingMs + speakingMs(day) },
+};
+
+const toHundredths = (value: number): number => Math.round(value * 100) / 100;
+
+export const weekChartValue = (day: HomeDay, mode: WeekChartMode): number => MODES[mode].measure(day);
+
+export function weekChartMode(week: HomeDay): WeekChartMode | null {
+  const hasRecorded = week.meetingMs > 0 || recordedCount(week) > 0;
+  if (week.words > 0) return hasRecorded ? 'combined' : 'words';
+  return hasRecorded ? 'meetings' : null;
+}
+
+function stateOf(date: string, today: string): WeekChartPoint['state'] {
+  if (date === today) return 'today';
+  return date < today ? 'past' : 'future';
+}
+
+export function buildWeekChartPoints(
+  days: readonly HomeDay[],
+  today: string,
+  mode: WeekChartMode,
+): WeekChartPoint[] {
+  const { leastScale, measure } = MODES[mode];
+  const scale = Math.max(leastScale, ...days.map(measure));
+  const step = (lastX - firstX) / Math.max(1, days.length - 1);
+  return days.map((day, index) => {
+    const value = measure(day);
+    const state = stateOf(day.date, today);
+    const hasBar = value > 0 && state !== 'future';
+    const height = Math.max(MIN_BAR_HEIGHT, (value / scale) * (strokeBottom - strokeTopMin));
+    return {
+      date: day.date,
+      cx: toHundredths(firstX + index * step),
+      value,
+      state,
+      top: hasBar ? strokeBottom - height : null,
+      split:
+        hasBar && mode === 'combined' ? toHundredths(strokeBottom - height * (day.meetingMs / value)) : null,
+    };
+  });
+}
+
+/** A stroke that tapers towards its foot, round at both ends. */
+export const weekBarPath = (cx: number, top: number): string =>
+  `M ${cx - 5} ${top} A 5 5 0 0 1 ${cx + 5} ${top} ` +
+  `L ${cx + 2.5} ${strokeBottom} A 2.5 2.5 0 0 1 ${cx - 2.5} ${strokeBottom} Z`;
+
+/** One active day alone is no peak. */
+export function peakDay(days: readonly HomeDay[], mode: WeekChartMode): string | null {
+  const { measure } = MODES[mode];
+  const active = days.filter((day) => measure(day) > 0);
+  return active.length < 2
+    ? null
+    : active.reduce((peak, day) => (measure(day) > measure(peak) ? day : peak)).date;
+}
