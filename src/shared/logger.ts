@@ -35,3 +35,9 @@ export const silentLogger: Logger = {
   error: nothing,
   fatal: nothing,
 };
+
+/** For work that nobody asked for, such as a download in the background: a machine without a network is no error. */
+export function quietLogger(logger: Logger): Logger {
+  const debug = (message: unknown, facts?: unknown) => logger.debug(String(message), facts);
+  return { trace: debug, debug, info: debug, warn: debug, error: debug, fatal: debug };
+}

@@ -29,7 +29,6 @@ export interface TelemetryState {
   usageStatisticsAvailable: boolean;
   crashReports: boolean;
   usageStatistics: boolean;
-  privacyUrl: string;
 }
 
 export interface TelemetryConsentPatch {

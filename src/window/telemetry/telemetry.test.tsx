@@ -60,7 +60,7 @@ it('reports errors from the moment that the user allows it', async () => {
 
 it('shows a view what the service says, and asks it once', async () => {
   const { telemetry, service, sent } = await openWindow(() => ({ usageStatisticsAvailable: true }));
-  const shown = () => screen.getAllByText(/privacyUrl/).map((view) => JSON.parse(view.textContent));
+  const shown = () => screen.getAllByText(/crashReports/).map((view) => JSON.parse(view.textContent));
   render(['one', 'two'].map((view) => <Shown key={view} useState={telemetry.useTelemetryState} />));
   expect(shown()).toEqual([NO_TELEMETRY, NO_TELEMETRY]);
   await act(telemetry.initRendererTelemetry);

@@ -3,15 +3,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, test } from 'vitest';
 import { readBundledEnv } from '../environment/bundledEnv.ts';
-import { DEFAULT_TELEMETRY_HOST, normalizeTelemetryHost, resolveTelemetryConfig } from './telemetryConfig.ts';
+import { normalizeTelemetryHost, resolveTelemetryConfig } from './telemetryConfig.ts';
 
 const dsn = 'https://0123456789abcdef@crash.example.org:8443/a/b-c/42';
 const key = `phc_${'a1'.repeat(8)}`;
+const relay = { ORVANE_TELEMETRY_HOST: 'https://r.example.org' };
 const both = { ORVANE_CRASH_REPORT_DSN: dsn, ORVANE_ANALYTICS_KEY: ` ${key} ` };
 
 test.each([
-  [undefined, DEFAULT_TELEMETRY_HOST],
-  [' ', DEFAULT_TELEMETRY_HOST],
+  [undefined, null],
+  [' ', null],
   ['https://relay.example.org/t//', 'https://relay.example.org/t'],
   ['http://localhost:9000/', 'http://localhost:9000'],
   ['http://127.0.0.1:9000', 'http://127.0.0.1:9000'],
@@ -42,6 +43,7 @@ it('offers each kind of report that has its address, and sends both through the 
 
 test.each([
   [{}],
+  [{ ...both, ORVANE_TELEMETRY_HOST: '' }],
   [{ ...both, ORVANE_TELEMETRY_HOST: 'http://r.example.org' }],
   [{ ORVANE_CRASH_REPORT_DSN: dsn.replace('abcdef', 'ABCDEF') }],
   [{ ORVANE_CRASH_REPORT_DSN: dsn.replace('0123', '') }],
@@ -49,7 +51,9 @@ test.each([
   [{ ORVANE_ANALYTICS_KEY: key.slice(0, -1) }],
   [{ ORVANE_ANALYTICS_KEY: `${key}-a` }],
 ])('offers nothing with %j', (env) => {
-  const { crashReportsAvailable, usageStatisticsAvailable } = resolveTelemetryConfig({ env });
+  const { crashReportsAvailable, usageStatisticsAvailable } = resolveTelemetryConfig({
+    env: { ...relay, ...env },
+  });
   expect([crashReportsAvailable, usageStatisticsAvailable]).toEqual([false, false]);
 });
 
@@ -67,6 +71,6 @@ it('takes what the environment leaves empty from the first file that came with t
   writeFileSync(first, `ORVANE_ANALYTICS_KEY=${key}\n`);
   writeFileSync(second, `ORVANE_CRASH_REPORT_DSN=${dsn}\n`);
   const bundledEnv = readBundledEnv([missing, unreadable, first, second]);
-  const config = resolveTelemetryConfig({ env: { ORVANE_ANALYTICS_KEY: '' }, bundledEnv });
+  const config = resolveTelemetryConfig({ env: { ...relay, ORVANE_ANALYTICS_KEY: '' }, bundledEnv });
   expect([config.analyticsKey, config.crashReportDsn]).toEqual([key, null]);
 });

@@ -2,11 +2,9 @@ import { type Environment, readBrandEnv } from '../../../shared/brand.ts';
 import { bundledEnvPaths, readBundledEnv } from '../environment/bundledEnv.ts';
 import { trustedAddress } from '../environment/trustedAddress.ts';
 
-export const DEFAULT_TELEMETRY_HOST = 'https://telemetry.orvane.app';
-
 /** Where reports go. The build decides whether there are any: the source tree holds neither address nor key. */
 export interface TelemetryConfig {
-  /** The relay that everything goes through; null when the given one is unsafe. */
+  /** The relay that everything goes through; null when none is given, or an unsafe one. */
   readonly host: string | null;
   readonly crashReportDsn: string | null;
   readonly crashReportTunnel: string | null;
@@ -23,7 +21,7 @@ const ANALYTICS_KEY = /^phc_[A-Za-z0-9]{16,80}$/;
 /** Null for an address that reports must not be trusted to. */
 export function normalizeTelemetryHost(value: unknown): string | null {
   const address = typeof value === 'string' ? value.trim() : '';
-  return address ? trustedAddress(address) : DEFAULT_TELEMETRY_HOST;
+  return address ? trustedAddress(address) : null;
 }
 
 export function resolveTelemetryConfig({

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { textEmbeddingFiles } from '../../../shared/config/modelRegistry/publishedFiles.ts';
+import { quietLogger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { type DownloadHost, DownloadManager } from '../../core/network/downloads/downloadManager.ts';
 import type { OnnxWorkerClient } from '../../core/onnx/onnxWorkerClient.ts';
@@ -30,19 +31,8 @@ export class LocalEmbeddings {
   #loading: Promise<unknown> | null = null;
 
   constructor(needs: LocalEmbeddingsNeeds) {
-    const { logger } = needs;
-    // Nobody asked for this download, and a machine without a network is no error.
-    const quietly = (message: unknown, facts?: unknown) => logger.debug(String(message), facts);
-    const quiet = {
-      trace: quietly,
-      debug: quietly,
-      info: quietly,
-      warn: quietly,
-      error: quietly,
-      fatal: quietly,
-    };
     this.#needs = needs;
-    this.#downloads = new DownloadManager({ ...needs, logger: quiet });
+    this.#downloads = new DownloadManager({ ...needs, logger: quietLogger(needs.logger) });
   }
 
   isAvailable(): boolean {

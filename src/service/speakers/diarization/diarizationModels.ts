@@ -8,7 +8,7 @@ import {
   voiceActivityModel,
 } from '../../../shared/config/modelRegistry/publishedFiles.ts';
 import { diarizationModels } from '../../../shared/config/modelRegistry/speechModels.ts';
-import type { Logger } from '../../../shared/logger.ts';
+import { type Logger, quietLogger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
 import {
@@ -62,7 +62,7 @@ export class DiarizationModels {
 
   constructor(needs: DiarizationModelsNeeds) {
     this.#needs = needs;
-    this.#downloads = new DownloadManager(needs);
+    this.#downloads = new DownloadManager({ ...needs, logger: quietLogger(needs.logger) });
   }
 
   getModelsDir(): string {

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
+import { DOCUMENTATION_URL, ISSUES_URL } from '../../publicPages.ts';
 import { BookIcon, BugIcon } from '../kit/icons/index.ts';
 import {
   DropdownMenu,
@@ -10,8 +11,6 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../kit/menus/index.ts';
-
-const REPOSITORY: string = import.meta.env.VITE_REPOSITORY_URL || 'https://orvane.app/source';
 
 async function openSupportLink(address: string): Promise<void> {
   try {
@@ -25,15 +24,17 @@ async function openSupportLink(address: string): Promise<void> {
 /** Its child is the button that opens it. */
 export function SupportMenu({ children }: { children: ReactElement }) {
   const { t } = useTranslation();
+  const [documentation, issues] = [DOCUMENTATION_URL, ISSUES_URL];
+  if (!documentation || !issues) return null;
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-52">
-        <DropdownMenuItem onSelect={() => openSupportLink(`${REPOSITORY}#readme`)}>
+        <DropdownMenuItem onSelect={() => openSupportLink(documentation)}>
           <BookIcon size={15} />
           {t('support.documentation')}
         </DropdownMenuItem>
-        <DropdownMenuItem onSelect={() => openSupportLink(`${REPOSITORY}/issues`)}>
+        <DropdownMenuItem onSelect={() => openSupportLink(issues)}>
           <BugIcon size={15} />
           {t('support.submitBug')}
         </DropdownMenuItem>

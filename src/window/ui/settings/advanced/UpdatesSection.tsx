@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UpdateState } from '../../../../shared/bridge/applicationRecords.ts';
-import { TERMS_URL } from '../../../../shared/telemetry/telemetryState.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { TERMS_URL } from '../../../publicPages.ts';
 import {
   checkForUpdates,
   downloadUpdate,

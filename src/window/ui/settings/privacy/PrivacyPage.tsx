@@ -6,6 +6,7 @@ import { needsLinuxPasteToolGuidance } from '../../../permissions/linuxPasteTool
 import { canManageSystemAudioInApp } from '../../../permissions/systemAudioAccess.ts';
 import { usePermissions } from '../../../permissions/usePermissions.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
+import { PRIVACY_URL } from '../../../publicPages.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import {
@@ -91,9 +92,7 @@ function TelemetrySection() {
     <SettingsPageSection
       id="telemetry"
       label={t('settingsPage.telemetry.title')}
-      meta={
-        <ExternalTextLink url={telemetry.privacyUrl}>{t('settingsView.privacy.policy')}</ExternalTextLink>
-      }
+      meta={<ExternalTextLink url={PRIVACY_URL}>{t('settingsView.privacy.policy')}</ExternalTextLink>}
     >
       <SettingsCard>
         {telemetry.crashReportsAvailable && (

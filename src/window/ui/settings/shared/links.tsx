@@ -6,11 +6,12 @@ export const SettingsTextLink = ({ className, ...props }: ComponentProps<'button
   <button type="button" className={classNames('settings-link settings-focus', className)} {...props} />
 );
 
-export const ExternalTextLink = ({ url, children }: { url: string; children: ReactNode }) => (
-  <a href={url} className="settings-link settings-focus" onClick={createExternalLinkHandler(url)}>
-    {children}
-  </a>
-);
+export const ExternalTextLink = ({ url, children }: { url: string | null; children: ReactNode }) =>
+  url && (
+    <a href={url} className="settings-link settings-focus" onClick={createExternalLinkHandler(url)}>
+      {children}
+    </a>
+  );
 
 /** A translated sentence in which the words between `<link>` and `</link>` lead somewhere. */
 export function LinkText({ text, onClick }: { text: string; onClick(): void }) {
