@@ -65,19 +65,24 @@ export function useChatPersistence(options: ChatPersistenceOptions = {}) {
         return created.id;
       },
 
-      /** One that is gone leaves the list as it is, and the next message begins a new conversation. */
+      /** One that is gone gives way to a new chat. */
       async loadConversation(id: number): Promise<void> {
         const choice = ++choices;
         const stored = await bridge.getAgentConversation(id);
         if (choice !== choices) return;
         makeCurrent(stored ? id : null);
-        if (stored) setMessages(stored.messages.map(toMessage));
+        setMessages(stored?.messages.map(toMessage) ?? []);
       },
 
       saveUserMessage: (text: string, id = currentId) => save(id, 'user', text),
 
-      saveAssistantMessage: ({ content, toolCalls, conversationId: id }: ChatReply) =>
-        save(id ?? currentId, 'assistant', content, toolCalls.length > 0 ? { toolCalls } : undefined),
+      saveAssistantMessage({ id, content, toolCalls, conversationId: owner }: ChatReply): void {
+        save(owner ?? currentId, 'assistant', content, toolCalls.length > 0 ? { toolCalls } : undefined);
+        if (owner !== currentId) return;
+        // The user may have left its conversation and come back while it was written
+        const reply = { ...newMessage('assistant', content), id, toolCalls };
+        setMessages((shown) => (shown.some((message) => message.id === id) ? shown : [...shown, reply]));
+      },
 
       handleNewChat(): void {
         choices++;

@@ -26,7 +26,11 @@ interface PanelView {
 export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
   home: { label: 'sidebar.home', icon: HomeIcon },
   insights: { label: 'sidebar.insights', icon: BarChartIcon },
-  chat: { label: 'sidebar.chat', icon: ChatIcon },
+  chat: {
+    label: 'sidebar.chat',
+    icon: ChatIcon,
+    page: lazyPart(() => import('../chat/ChatView.tsx'), 'ChatView'),
+  },
   'personal-notes': {
     label: 'sidebar.notes',
     icon: NotebookIcon,

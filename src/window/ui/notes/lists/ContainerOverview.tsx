@@ -13,6 +13,7 @@ import {
 } from '../../../notes/store/index.ts';
 import { usePagedNotes } from '../../../notes/usePagedNotes.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
+import { ContainerAskBar } from '../../chat/ContainerAskBar.tsx';
 import { FolderIcon, LockIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
 import { AddExistingNotesDialog } from './AddExistingNotesDialog.tsx';
@@ -75,6 +76,7 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
       action={Boolean(items?.length) && <NewNoteButton onClick={createNote} />}
     >
       {!folder?.shared_space_id && <Intro />}
+      <ContainerAskBar space={space} folder={folder} notes={items ?? []} total={total} />
       {items && (
         <NoteList
           notes={items}

@@ -1,0 +1,45 @@
+// What a chat's model is told of the note or the folder that the user asks about.
+import type { FolderItem, NoteItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
+
+export type ChatNote = Pick<NoteItem, 'id' | 'folder_id' | 'title' | 'content' | 'transcript'>;
+
+export interface ChatContainer {
+  space: Pick<SpaceItem, 'id' | 'name'>;
+  /** Without one the chat is about the whole space. */
+  folder?: Pick<FolderItem, 'id' | 'name'> | undefined;
+  /** Those that are loaded, in the order of their list. */
+  notes: ReadonlyArray<Pick<NoteListItem, 'id' | 'title' | 'updated_at' | 'preview'>>;
+  total: number;
+}
+
+const MAX_CONTEXT_NOTES = 12;
+const NOTE_SNIPPET_LENGTH = 600;
+const CONVERSATION_TITLE_MAX = 40;
+
+export const describeNote = ({ id, folder_id, title, content }: ChatNote, transcript: string): string =>
+  [
+    `Note ID: ${id}`,
+    folder_id !== null && `Folder ID: ${folder_id}`,
+    `Title: ${title}`,
+    `Content:\n${content}`,
+    transcript && `\nTranscript:\n${transcript}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+
+export function describeContainer({ space, folder, notes, total }: ChatContainer): string {
+  const place = `${folder ? `the folder "${folder.name}" in ` : ''}the space "${space.name}"`;
+  const previews = notes
+    .slice(0, MAX_CONTEXT_NOTES)
+    .map(
+      ({ id, title, updated_at, preview }) =>
+        `<note id="${id}" title="${title}" updated="${updated_at}">\n${preview?.slice(0, NOTE_SNIPPET_LENGTH) ?? ''}\n</note>`,
+    );
+  return [`The user is viewing ${place} (${total} notes).`, ...previews].join('\n\n');
+}
+
+export function deriveConversationTitle(question: string, fallback: string): string {
+  const words = question.replace(/\s+/g, ' ').trim();
+  if (words.length <= CONVERSATION_TITLE_MAX) return words || fallback;
+  return `${words.slice(0, CONVERSATION_TITLE_MAX).trimEnd()}…`;
+}

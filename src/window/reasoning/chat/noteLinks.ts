@@ -1,0 +1,27 @@
+import { fieldsOf } from '../../../shared/looseJson.ts';
+import type { NoteMention, ToolCall } from './chatRecords.ts';
+
+const NOTE_TOOL_NAMES: ReadonlySet<string> = new Set(['create_note', 'update_note', 'get_note']);
+const MAX_SEARCH_NOTE_LINKS = 5;
+const NAMES_ITS_NOTE = /^(?:Created|Updated|Retrieved) note: "(.*)"$/s;
+
+/** The notes that the tools of one answer have touched or found, each once. Stored calls may hold anything. */
+export function collectNoteLinks(toolCalls: readonly ToolCall[], fallbackTitle: string): NoteMention[] {
+  const links = new Map<number, NoteMention>();
+  let found = 0;
+  function link(mention: unknown, otherwise = ''): boolean {
+    const fields = fieldsOf(mention);
+    const id = Number(fields.id);
+    if (!Number.isSafeInteger(id) || id <= 0 || links.has(id)) return false;
+    const title = typeof fields.title === 'string' ? fields.title.trim() : '';
+    links.set(id, { id, title: title || otherwise || fallbackTitle });
+    return true;
+  }
+  for (const { name, status, metadata, result = '' } of toolCalls) {
+    if (status !== 'completed') continue;
+    if (NOTE_TOOL_NAMES.has(name)) link(metadata, result.trim().replace(NAMES_ITS_NOTE, '$1'));
+    if (name !== 'search_notes' || !Array.isArray(metadata)) continue;
+    for (const mention of metadata) if (found < MAX_SEARCH_NOTE_LINKS && link(mention)) found++;
+  }
+  return [...links.values()];
+}

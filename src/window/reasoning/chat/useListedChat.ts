@@ -1,0 +1,51 @@
+import { useCallback, useEffect, useState } from 'react';
+import { NewestRequest } from '../../../shared/async/newestRequest.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { logger } from '../../logger.ts';
+import { i18n } from '../../settings/index.ts';
+import { useToast } from '../../ui/kit/toasts/index.ts';
+import { type ChatOptions, useChat } from './useChat.ts';
+
+/** A chat beside the list of conversations that it can open. Another `list` function is another list. */
+export function useListedChat<Row>(list: () => Promise<Row[]>, options: ChatOptions = {}) {
+  const { toast } = useToast();
+  const [listed, setListed] = useState<Row[] | null>(null);
+  const [requests] = useState(() => new NewestRequest());
+
+  const reloadList = useCallback(async (): Promise<void> => {
+    const isNewest = requests.begin();
+    const rows = await list().catch((error) => {
+      logger.warn('Failed to list conversations', { error: messageOf(error) }, 'reasoning');
+      return null;
+    });
+    if (isNewest()) setListed((before) => rows ?? before ?? []);
+  }, [list, requests]);
+  useEffect(() => void reloadList(), [reloadList]);
+
+  const chat = useChat({
+    ...options,
+    onMessagePersisted: ({ isFirstMessage }) => void (isFirstMessage && reloadList()),
+  });
+
+  const tellFailure = (error: unknown): void =>
+    void toast({
+      title: i18n.t('common.error'),
+      description: error ? messageOf(error) : undefined,
+      variant: 'destructive',
+    });
+
+  async function open(id: number): Promise<void> {
+    if (id === chat.getConversationId()) return;
+    await chat.loadConversation(id);
+    if (chat.getConversationId() === null) await reloadList();
+  }
+
+  return {
+    ...chat,
+    listed,
+    reloadList,
+    tellFailure,
+    ask: (text: string): void => void chat.send(text).catch(tellFailure),
+    openConversation: (id: number): void => void open(id).catch(tellFailure),
+  };
+}

@@ -1,0 +1,42 @@
+import { useEffect, useRef, useState } from 'react';
+import type { UploadTranscriptionConfig } from '../../../shared/bridge/audioFiles.ts';
+import { getBaseLanguageCode } from '../../../shared/config/languageRegistry.ts';
+import { bridge } from '../../bridge/index.ts';
+import { getSettings, type SettingsState, useSettingsStore } from '../../settings/index.ts';
+import {
+  resolveFileTranscriptionRoute,
+  transcribeAudioFileWithSettings,
+} from '../../speech/transcribeAudioFile.ts';
+import { browserAudio } from '../audio/audioPlatform.ts';
+import { type VoiceDraftNeeds, VoiceDraftRecorder, type VoiceDraftStatus } from './voiceDraftRecorder.ts';
+
+/** A draft is heard by whatever hears the dictations. */
+const configOf = (settings: SettingsState): UploadTranscriptionConfig => ({
+  ...settings,
+  language: getBaseLanguageCode(settings.preferredLanguage) ?? '',
+});
+
+function onlyStreams(settings: SettingsState): boolean {
+  if (settings.useLocalWhisper) return false;
+  const route = resolveFileTranscriptionRoute(configOf(settings));
+  return route.transport === 'error' && route.code === 'STREAMING_ONLY_PROVIDER';
+}
+
+export function useVoiceDraftRecorder(owner: Pick<VoiceDraftNeeds, 'onTranscript' | 'onError'>) {
+  const latest = useRef(owner);
+  latest.current = owner;
+  const [status, show] = useState<VoiceDraftStatus>('idle');
+  const [{ start, stop, cancel, readLevel }] = useState(
+    () =>
+      new VoiceDraftRecorder({
+        audio: browserAudio,
+        bridge,
+        transcribe: (path) => transcribeAudioFileWithSettings(path, configOf(getSettings())),
+        show,
+        onTranscript: (text) => latest.current.onTranscript(text),
+        onError: (message) => latest.current.onError(message),
+      }),
+  );
+  useEffect(() => cancel, [cancel]);
+  return { status, start, stop, cancel, readLevel, streamingOnlyProvider: useSettingsStore(onlyStreams) };
+}

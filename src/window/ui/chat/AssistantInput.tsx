@@ -1,0 +1,143 @@
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
+import { useVoiceDraftRecorder } from '../../recording/voiceDraft/useVoiceDraftRecorder.ts';
+import { AudioLevelBars } from '../kit/AudioLevelBars.tsx';
+import { formatMmSs } from '../kit/amounts.ts';
+import { classNames } from '../kit/classNames.ts';
+import { IconButton } from '../kit/controls/IconButton.tsx';
+import { CloseIcon, MicrophoneIcon } from '../kit/icons/index.ts';
+import { useToast } from '../kit/toasts/index.ts';
+import { MessageField } from './MessageField.tsx';
+import { SendButton, StopButton } from './SendButton.tsx';
+import './composer.css';
+
+interface AssistantInputProps {
+  agentState: AgentState;
+  onTextSubmit(text: string): void;
+  /** Stops the answer that is being written. */
+  onCancel?: (() => void) | undefined;
+  autoFocus?: boolean;
+  placeholder?: string;
+  className?: string;
+  /** Offers the microphone while the field is empty. */
+  voiceDraft?: boolean;
+}
+
+type VoiceDraft = ReturnType<typeof useVoiceDraftRecorder>;
+
+function RecordingRow({ voice }: { voice: VoiceDraft }) {
+  const { t } = useTranslation();
+  const [seconds, setSeconds] = useState(0);
+  useEffect(() => {
+    const clock = setInterval(() => setSeconds((passed) => passed + 1), 1000);
+    return () => clearInterval(clock);
+  }, []);
+  return (
+    <>
+      <AudioLevelBars readLevel={voice.readLevel} bars="auto" className="min-w-0 flex-1" />
+      <span className="text-muted-foreground text-xs tabular-nums">{formatMmSs(seconds)}</span>
+      <IconButton label={t('common.cancel')} className="rounded-full" onClick={voice.cancel}>
+        <CloseIcon size={15} />
+      </IconButton>
+      <StopButton autoFocus label={t('notes.editor.stop')} onClick={voice.stop} />
+    </>
+  );
+}
+
+function TranscribingRow() {
+  const { t } = useTranslation();
+  return (
+    <p role="status" className="flex items-center gap-2 text-muted-foreground">
+      <span className="composer-typing">
+        <i />
+        <i />
+        <i />
+        <i />
+      </span>
+      {t('agentMode.input.transcribing')}
+    </p>
+  );
+}
+
+function MicrophoneButton({ voice }: { voice: VoiceDraft }) {
+  const { t } = useTranslation();
+  const isUseless = voice.streamingOnlyProvider;
+  // A disabled button shows no tooltip of its own
+  return (
+    <span className="flex" title={isUseless ? t('agentMode.input.voiceDraftStreamingOnly') : undefined}>
+      <IconButton
+        label={t('notes.editor.transcribe')}
+        className="rounded-full"
+        disabled={isUseless}
+        onClick={voice.start}
+      >
+        <MicrophoneIcon size={16} />
+      </IconButton>
+    </span>
+  );
+}
+
+/** The field gets the focus back after each answer and each draft, unless the user has gone on elsewhere. */
+function useFieldFocus(isUsable: boolean, autoFocus: boolean) {
+  const field = useRef<HTMLInputElement>(null);
+  const wasAway = useRef(false);
+  useEffect(() => {
+    const isFree = document.activeElement === document.body;
+    if (isUsable && (wasAway.current ? isFree : autoFocus)) field.current?.focus({ preventScroll: true });
+    wasAway.current = !isUsable;
+  }, [isUsable, autoFocus]);
+  return field;
+}
+
+/** The one line under a conversation, in which the next message is typed or spoken. */
+export function AssistantInput(props: AssistantInputProps) {
+  const { agentState, onTextSubmit, onCancel, autoFocus = false, voiceDraft = false } = props;
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const [draft, setDraft] = useState('');
+  const voice = useVoiceDraftRecorder({
+    onTranscript: (text) => setDraft((typed) => `${typed.trim()} ${text}`.trim()),
+    onError: (message) =>
+      toast({
+        title: t('notes.upload.transcriptionFailed'),
+        description: message || undefined,
+        variant: 'destructive',
+      }),
+  });
+  const isIdle = agentState === 'idle';
+  const field = useFieldFocus(isIdle && voice.status === 'idle', autoFocus);
+  const text = draft.trim();
+
+  function send(): void {
+    if (!text) return;
+    onTextSubmit(text);
+    setDraft('');
+    field.current?.focus();
+  }
+  function button() {
+    if (!isIdle) return onCancel && <StopButton key="stop" label={t('common.cancel')} onClick={onCancel} />;
+    if (voiceDraft && !text) return <MicrophoneButton voice={voice} />;
+    return <SendButton label={t('agentMode.input.send')} disabled={!text} onClick={send} />;
+  }
+
+  return (
+    <div className={classNames('composer', props.className)}>
+      {voice.status === 'recording' && <RecordingRow voice={voice} />}
+      {voice.status === 'transcribing' && <TranscribingRow />}
+      {voice.status === 'idle' && (
+        <>
+          <MessageField
+            ref={field}
+            value={draft}
+            disabled={!isIdle}
+            placeholder={props.placeholder ?? t('agentMode.input.typeMessage')}
+            onChange={({ target }) => setDraft(target.value)}
+            onSend={send}
+          />
+          {button()}
+        </>
+      )}
+    </div>
+  );
+}

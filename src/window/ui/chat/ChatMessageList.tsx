@@ -1,0 +1,51 @@
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../bridge/index.ts';
+import { openNote } from '../../panel/panelNavigation.ts';
+import { type Message, newMessage } from '../../reasoning/chat/chatRecords.ts';
+import type { AgentState } from '../../reasoning/chat/chatTurns.ts';
+import { classNames } from '../kit/classNames.ts';
+import { useScrollFollow } from '../kit/useScrollFollow.ts';
+import { ChatMessageBubble } from './ChatMessageBubble.tsx';
+import './chat.css';
+
+interface ChatMessageListProps {
+  chat: { messages: readonly Message[]; agentState: AgentState };
+  emptyState?: ReactNode;
+  className?: string;
+  columnClassName?: string;
+}
+
+/** Stands in for the answer while the notes are searched for its request. */
+const AWAITED: Message = { ...newMessage('assistant', ''), isStreaming: true };
+
+async function showNote(noteId: number): Promise<void> {
+  const note = await bridge.getNote(noteId);
+  if (note) openNote(note.id, note.folder_id, note.space_id);
+}
+
+/** One conversation, which stays at its newest words unless the reader has scrolled up. */
+export function ChatMessageList({ chat, emptyState, className, columnClassName }: ChatMessageListProps) {
+  const { t } = useTranslation();
+  const { messages, agentState } = chat;
+  const following = useScrollFollow(messages, { resetToTop: messages.length === 0 });
+  if (messages.length === 0) return emptyState;
+  const shown = agentState === 'thinking' ? [...messages, AWAITED] : messages;
+  return (
+    <div
+      {...following}
+      role="log"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+      tabIndex={0}
+      aria-label={t('chat.messages')}
+      aria-busy={agentState !== 'idle'}
+      className={classNames('kit-scroll kit-focusable min-h-0', className)}
+    >
+      <div className={classNames('chat-messages', columnClassName)}>
+        {shown.map((message) => (
+          <ChatMessageBubble key={message.id} message={message} onOpenNote={showNote} />
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ConversationPreview } from '../../../shared/bridge/conversations.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { bridge } from '../../bridge/index.ts';
+import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
+import { ConfirmDialog } from '../kit/dialogs/index.ts';
+import { ChatIcon } from '../kit/icons/index.ts';
+import { lazyPart } from '../kit/lazyPart.tsx';
+import { EmptyStateCard } from '../kit/page/index.ts';
+import { AssistantInput } from './AssistantInput.tsx';
+import { ChatMessageList } from './ChatMessageList.tsx';
+import { ConversationList } from './ConversationList.tsx';
+
+const ConversationSearch = lazyPart(
+  () => import('../panel/search/ConversationSearch.tsx'),
+  'ConversationSearch',
+);
+
+const MOST_LISTED = 200;
+
+async function listConversations(): Promise<ConversationPreview[]> {
+  const lists = [false, true].map((archived) =>
+    bridge.getAgentConversationsWithPreview(MOST_LISTED, 0, archived),
+  );
+  return (await Promise.all(lists)).flat();
+}
+
+function useNewChatKey(startNewChat: () => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const isCommand = bridge.getPlatform() === 'darwin' ? event.metaKey : event.ctrlKey;
+    if (!isCommand || event.key !== 'n') return;
+    event.preventDefault();
+    startNewChat();
+  });
+  useEffect(() => {
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+/** The control panel's page of conversations with the assistant. */
+export function ChatView() {
+  const { t } = useTranslation();
+  const chat = useListedChat(listConversations);
+  const [isSearching, setIsSearching] = useState(false);
+  const [idToDelete, setIdToDelete] = useState<number | null>(null);
+  // Each new chat has a field of its own, which takes the focus
+  const [newChats, setNewChats] = useState(0);
+
+  function startNewChat(): void {
+    chat.handleNewChat();
+    setNewChats((count) => count + 1);
+  }
+  useNewChatKey(startNewChat);
+
+  async function putAway(id: number, request: (id: number) => Promise<IpcResult>): Promise<void> {
+    const { success, error } = await request(id);
+    if (!success) chat.tellFailure(error);
+    else if (id === chat.getConversationId()) startNewChat();
+    await chat.reloadList();
+  }
+
+  return (
+    <div className="@container h-full">
+      <div className="flex h-full @2xl:flex-row flex-col">
+        <ConversationList
+          conversations={chat.listed}
+          activeId={chat.conversationId}
+          onNewChat={startNewChat}
+          onSearch={() => setIsSearching(true)}
+          onSelect={chat.openConversation}
+          onDelete={setIdToDelete}
+          onArchive={({ id, archived_at }) =>
+            putAway(
+              id,
+              archived_at ? bridge.unarchiveAgentConversation : bridge.archiveAgentConversation,
+            ).catch(chat.tellFailure)
+          }
+        />
+        <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+          <ChatMessageList
+            key={chat.conversationId}
+            chat={chat}
+            className="flex-1"
+            columnClassName="mx-auto max-w-3xl p-6"
+            emptyState={
+              <EmptyStateCard
+                icon={ChatIcon}
+                title={t('chat.newChatEmpty')}
+                className="min-h-0 flex-1 border-0"
+              />
+            }
+          />
+          <div className="mx-auto w-full max-w-3xl px-5 pt-1 pb-5">
+            <AssistantInput
+              key={newChats}
+              autoFocus
+              voiceDraft
+              agentState={chat.agentState}
+              onTextSubmit={chat.ask}
+              onCancel={chat.cancelStream}
+            />
+          </div>
+        </div>
+      </div>
+      {isSearching && (
+        <ConversationSearch open onOpenChange={setIsSearching} onConversationSelect={chat.openConversation} />
+      )}
+      <ConfirmDialog
+        open={idToDelete !== null}
+        onOpenChange={() => setIdToDelete(null)}
+        variant="destructive"
+        title={t('chat.delete')}
+        description={t('chat.deleteConfirm')}
+        onConfirm={() =>
+          idToDelete && putAway(idToDelete, bridge.deleteAgentConversation).catch(chat.tellFailure)
+        }
+      />
+    </div>
+  );
+}

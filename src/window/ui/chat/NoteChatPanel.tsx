@@ -1,0 +1,76 @@
+import { type Ref, useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { AttachedChat } from '../../notes/chat/useAttachedChat.ts';
+import { classNames } from '../kit/classNames.ts';
+import { IconButton } from '../kit/controls/index.ts';
+import { CloseIcon, SidebarIcon } from '../kit/icons/index.ts';
+import { AssistantInput } from './AssistantInput.tsx';
+import { ChatMessageList } from './ChatMessageList.tsx';
+import { ConversationSelector } from './ConversationSelector.tsx';
+
+export type ChatPanelMode = 'hidden' | 'floating' | 'sidebar';
+
+interface NoteChatPanelProps {
+  ref?: Ref<HTMLElement>;
+  chat: AttachedChat;
+  isFloating: boolean;
+  emptyText: string;
+  onModeChange(mode: ChatPanelMode): void;
+}
+
+export function NoteChatPanel({ ref, chat, isFloating, emptyText, onModeChange }: NoteChatPanelProps) {
+  const { t } = useTranslation();
+
+  useEffect(() => {
+    if (!isFloating) return;
+    // A menu or a dialog above it has used the key already
+    const close = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) onModeChange('hidden');
+    };
+    window.addEventListener('keydown', close);
+    return () => window.removeEventListener('keydown', close);
+  }, [isFloating, onModeChange]);
+
+  return (
+    <section
+      ref={ref}
+      aria-label={t('embeddedChat.title')}
+      className={classNames(
+        'flex flex-col',
+        isFloating ? 'chat-floating' : 'w-[340px] max-w-full shrink-0 border-border-subtle border-s',
+      )}
+    >
+      <header className="flex items-center p-1.5">
+        <ConversationSelector chat={chat} />
+        <IconButton
+          label={t(isFloating ? 'embeddedChat.dock' : 'embeddedChat.undock')}
+          className="ms-auto shrink-0"
+          onClick={() => onModeChange(isFloating ? 'sidebar' : 'floating')}
+        >
+          <SidebarIcon size={16} className="ltr:-scale-x-100" />
+        </IconButton>
+        <IconButton
+          label={t('embeddedChat.close')}
+          className="shrink-0"
+          onClick={() => onModeChange('hidden')}
+        >
+          <CloseIcon size={16} />
+        </IconButton>
+      </header>
+      <ChatMessageList
+        chat={chat}
+        className="flex-auto"
+        columnClassName="px-4 pt-1 pb-4"
+        emptyState={<p className="m-auto px-4 text-center text-muted-foreground">{emptyText}</p>}
+      />
+      <AssistantInput
+        autoFocus
+        voiceDraft
+        className="m-3 mt-1"
+        agentState={chat.agentState}
+        onTextSubmit={chat.ask}
+        onCancel={chat.cancelStream}
+      />
+    </section>
+  );
+}

@@ -1,0 +1,61 @@
+import { useTranslation } from 'react-i18next';
+import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
+import {
+  BoltIcon,
+  BookIcon,
+  CalendarAvailabilityIcon,
+  CalendarPageIcon,
+  CheckIcon,
+  ChevronDownIcon,
+  ClipboardIcon,
+  ErrorIcon,
+  FileEditIcon,
+  FilePlusIcon,
+  FileTextIcon,
+  FindIcon,
+  GlobeIcon,
+  type Icon,
+} from '../kit/icons/index.ts';
+
+const TOOL_ICONS = new Map<string, Icon>([
+  ['web_search', GlobeIcon],
+  ['copy_to_clipboard', ClipboardIcon],
+  ['get_calendar_events', CalendarPageIcon],
+  ['get_calendar_availability', CalendarAvailabilityIcon],
+  ['get_note', FileTextIcon],
+  ['create_note', FilePlusIcon],
+  ['update_note', FileEditIcon],
+  ['get_snippet', BoltIcon],
+  ['update_snippets', BoltIcon],
+  ['update_dictionary', BookIcon],
+]);
+
+/** One use of a tool. A result of several lines unfolds. */
+export function ToolCallStep({ call: { name, status, result } }: { call: ToolCall }) {
+  const { t } = useTranslation();
+  const isCopy = name === 'copy_to_clipboard' && status === 'completed';
+  const isRunning = status === 'executing';
+  const Sign = status === 'error' ? ErrorIcon : isCopy ? CheckIcon : (TOOL_ICONS.get(name) ?? FindIcon);
+  const outcome = isCopy ? t('agentMode.tools.copiedToClipboard') : result || name;
+  const line = (
+    <>
+      <Sign size={14} />
+      <span dir="auto" className={isRunning ? 'kit-shimmer truncate' : 'truncate'} title={outcome}>
+        {isRunning ? t(`agentMode.tools.${name}Status`, { defaultValue: name }) : outcome}
+      </span>
+    </>
+  );
+  const look = { className: 'chat-step', 'data-status': isCopy ? 'copied' : status };
+  if (isRunning || !outcome.includes('\n')) return <div {...look}>{line}</div>;
+  return (
+    <details className="group/step">
+      <summary {...look}>
+        {line}
+        <ChevronDownIcon size={13} className="transition-transform group-open/step:rotate-180" />
+      </summary>
+      <pre dir="ltr" className="whitespace-pre-wrap py-1.5 ps-5 text-[11px] text-muted-foreground leading-4">
+        {outcome}
+      </pre>
+    </details>
+  );
+}

@@ -1,0 +1,38 @@
+import { cleanup, fireEvent, render } from '@testing-library/react';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { Markdown } from './Markdown.tsx';
+
+afterEach(cleanup);
+
+it.each([
+  ['markup', 'A <img src=x onerror=alert(1)> tag', 'A <img src=x onerror=alert(1)> tag'],
+  ['a picture', '![A chart](https://example.com/?secret=1)', 'A chart'],
+  ['a script link', '[Press](javascript:alert(1))', 'Press'],
+  ['a link to a file', '[Open](file:///etc/passwd) [this](/media/1)', 'Open this'],
+  ['a mention', '[Ada](mention:ada@example.com)', 'Ada'],
+])('shows %s as plain text', (_kind, content, text) => {
+  const { container } = render(<Markdown content={content} />);
+  expect(container.textContent).toBe(text);
+  expect(container.querySelector('a, img')).toBeNull();
+});
+
+it('opens a web link outside, and keeps the footnotes of two answers apart', () => {
+  const service = fakeService();
+  onTestFinished(service.stop);
+  const content = '[Site](https://example.com/)[^1]\n\n[^1]: A source';
+  const { container } = render(
+    <>
+      <Markdown content={content} />
+      <Markdown content={content} />
+    </>,
+  );
+  const ids = [...container.querySelectorAll('[id]')].map(({ id }) => id);
+  expect(new Set(ids).size).toBe(6);
+  for (const link of container.querySelectorAll('sup > a')) {
+    expect(ids).toContain(link.getAttribute('aria-describedby'));
+    expect(ids).toContain(link.getAttribute('href')?.slice(1));
+  }
+  for (const link of container.firstElementChild?.querySelectorAll('a') ?? []) fireEvent.click(link);
+  expect(service.calls).toEqual([['openExternal', 'https://example.com/']]);
+});
