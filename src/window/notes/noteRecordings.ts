@@ -10,7 +10,12 @@ import {
   handleMeetingRecordingRequest,
   isMeetingAutoEndEligible,
 } from '../meetings/recording/meetingRecordingRequest.ts';
-import { type StartRecordingArgs, startRecording } from '../meetings/recording/meetingRecordingStore.ts';
+import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
+import {
+  type StartRecordingArgs,
+  startRecording,
+  stopMeetingRecording,
+} from '../meetings/recording/meetingRecordingStore.ts';
 
 /** A recording goes on where the note's transcript ends. */
 const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
@@ -36,3 +41,12 @@ export const recordRequestedMeeting = (note: NoteItem, folderId: number | null) 
     restoreFromMeetingMode: bridge.restoreFromMeetingMode,
     onHandled: () => undefined,
   });
+
+/** A deleted note takes no more lines, and an undo is to bring back all that was said. */
+export async function stopRecordingBeforeDelete(isDeleted: (note: NoteItem) => boolean): Promise<void> {
+  const { isRecording, recordingStartedAt, recordingNoteId } = getMeetingRecordingState();
+  // One that has just been stopped still saves its last words
+  if (recordingNoteId === null || (!isRecording && recordingStartedAt === null)) return;
+  const note = await bridge.getNote(recordingNoteId);
+  if (note && isDeleted(note)) await stopMeetingRecording();
+}

@@ -4,6 +4,7 @@ import { bridge } from '../bridge/index.ts';
 import { useToast, useUndoToast } from '../ui/kit/toasts/index.ts';
 import { findPrivateSpace, folderDisplayName } from './folderNames.ts';
 import { mutationErrorKey } from './mutationErrors.ts';
+import { stopRecordingBeforeDelete } from './noteRecordings.ts';
 import { noteDrafts } from './openNote.ts';
 import {
   containerOf,
@@ -33,6 +34,7 @@ export function useNoteCommands() {
   async function deleteNote(noteId: number): Promise<void> {
     // In Recently deleted it takes no more writes, and an undo is to bring back all that was typed
     await noteDrafts.flush();
+    await stopRecordingBeforeDelete(({ id }) => id === noteId);
     const title = titleOf(noteId);
     const wasOpen = getActiveNoteId() === noteId;
     if (!(await attempt(bridge.deleteNote(noteId), 'notes.trash.couldNotMove'))) return;

@@ -62,7 +62,12 @@ export const continuesTurn = (
   line.start - turn.end < MAX_TURN_GAP_SECONDS &&
   line.end - turn.start <= MAX_TURN_SECONDS;
 
-const openTurn = (line: TimedSegment, speakerKey: string, text: string): TranscriptTurn => ({
+const openTurn = (
+  line: TimedSegment,
+  speakerKey: string,
+  text: string,
+  verbatimText: string,
+): TranscriptTurn => ({
   id: line.id,
   speakerKey,
   ...(line.speaker ? { speakerId: line.speaker } : {}),
@@ -71,7 +76,7 @@ const openTurn = (line: TimedSegment, speakerKey: string, text: string): Transcr
   start: line.start,
   end: line.end,
   text,
-  verbatimText: text,
+  verbatimText,
   segmentIds: [line.id],
   backchannel: false,
 });
@@ -83,14 +88,15 @@ function groupIntoTurns(lines: readonly TimedSegment[], options: TurnOptions): T
     const last = turns.at(-1);
     const text = line.text?.trim() ?? '';
     const speakerKey = speakerKeyOf(line, options.speakerMappings);
-    if (!(options.mode === 'clean' ? cleanTranscriptText(text) : text)) {
+    const shown = options.mode === 'clean' ? cleanTranscriptText(text) : text;
+    if (!shown) {
       (last?.segmentIds ?? idsBeforeFirstTurn).push(line.id);
     } else if (last && continuesTurn(last, speakerKey, line)) {
       last.verbatimText += ` ${text}`;
       last.segmentIds.push(line.id);
       last.end = Math.max(last.end, line.end);
     } else {
-      turns.push(openTurn(line, speakerKey, text));
+      turns.push(openTurn(line, speakerKey, shown, text));
     }
   }
   turns[0]?.segmentIds.unshift(...idsBeforeFirstTurn);
@@ -109,7 +115,9 @@ export function buildTurns(segments: readonly TranscriptSegment[], options: Turn
   const turns = groupIntoTurns(toTimeline(segments, options.originEpochMs), options);
   const isClean = options.mode === 'clean';
   turns.forEach((turn, position) => {
-    turn.text = isClean ? cleanTranscriptText(turn.verbatimText) : turn.verbatimText;
+    // A stutter may run over two lines. A single line is clean already, and cleaning is most of the work here.
+    if (turn.segmentIds.length > 1)
+      turn.text = isClean ? cleanTranscriptText(turn.verbatimText) : turn.verbatimText;
     turn.backchannel = isClean && isBackchannel(turn, turns[position - 1], turns[position + 1]);
   });
   return turns;

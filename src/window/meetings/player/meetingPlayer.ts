@@ -88,6 +88,7 @@ export class MeetingPlayer {
   #life = new AbortController();
   #audio: HTMLAudioElement | null = null;
   #sessionIndex = -1;
+  #isPlaced = false;
   #loading: Promise<boolean> | null = null;
   #plays = 0;
   #stopAt: number | undefined;
@@ -117,6 +118,12 @@ export class MeetingPlayer {
     return this.#loading;
   }
 
+  /** Opens the first session as well: a jump into a long file that is not open yet takes a second. */
+  async preload(): Promise<void> {
+    if (!(await this.load()) || this.#audio || this.#state.phase !== 'ready') return;
+    this.#open(0).preload = 'metadata';
+  }
+
   playFrom(start: number, stopAt?: number): Promise<void> {
     return this.play(() => ({ start, stopAt }));
   }
@@ -144,7 +151,7 @@ export class MeetingPlayer {
 
   /** Whether a toggle would go on with what is there, and needs no place to begin. */
   get hasPosition(): boolean {
-    return this.#audio !== null && this.#state.phase === 'ready';
+    return this.#isPlaced && this.#state.phase === 'ready';
   }
 
   toggle(fallbackTime = 0): void {
@@ -183,6 +190,7 @@ export class MeetingPlayer {
     this.#audio?.load();
     this.#audio = null;
     this.#sessionIndex = -1;
+    this.#isPlaced = false;
     this.#loading = null;
     this.#stopAt = undefined;
   }
@@ -214,7 +222,6 @@ export class MeetingPlayer {
   #ensureAudio(): HTMLAudioElement {
     if (this.#audio) return this.#audio;
     const audio = this.#needs.createAudio();
-    audio.preload = 'auto';
     const { signal } = this.#life;
     const on = (event: string, handle: () => unknown) => audio.addEventListener(event, handle, { signal });
     on('timeupdate', () => this.#handleTime(audio));
@@ -245,12 +252,19 @@ export class MeetingPlayer {
     else this.#set({ playing: false });
   }
 
+  #open(index: number): HTMLAudioElement {
+    const audio = this.#ensureAudio();
+    if (index !== this.#sessionIndex) audio.src = playableUrl(this.#state.sessions[index]?.url ?? '');
+    this.#sessionIndex = index;
+    return audio;
+  }
+
   #startSession({ index, offset }: SessionPosition, plays: boolean): void {
     const session = this.#state.sessions[index];
     if (!session) return;
-    const audio = this.#ensureAudio();
-    if (index !== this.#sessionIndex) audio.src = playableUrl(session.url);
-    this.#sessionIndex = index;
+    const audio = this.#open(index);
+    this.#isPlaced = true;
+    audio.preload = 'auto';
     audio.playbackRate = this.#state.rate;
     // An element that does not know its file yet keeps the last position given, and begins there
     audio.currentTime = offset;

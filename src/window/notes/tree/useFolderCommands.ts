@@ -5,6 +5,7 @@ import { bridge } from '../../bridge/index.ts';
 import type { ShowConfirmDialog } from '../../ui/kit/dialogs/index.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
 import { mutationErrorKey, sharingErrorKey } from '../mutationErrors.ts';
+import { stopRecordingBeforeDelete } from '../noteRecordings.ts';
 import { noteDrafts } from '../openNote.ts';
 import { createFolderInSpace, deleteFolderById, renameFolderById, setActiveContext } from '../store/index.ts';
 import { useAttempt } from '../useAttempt.ts';
@@ -53,6 +54,7 @@ export function useFolderCommands(confirm: ShowConfirmDialog) {
         variant: 'destructive',
         async onConfirm() {
           await noteDrafts.flush();
+          await stopRecordingBeforeDelete(({ folder_id }) => folder_id === folder.id);
           await attempt(deleteFolderById(folder.id), 'notes.folders.couldNotDelete', mutationErrorKey);
         },
       });

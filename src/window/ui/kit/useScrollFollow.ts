@@ -9,7 +9,10 @@ const overflowOf = ({ scrollHeight, clientHeight }: Element) => scrollHeight - c
  * Keeps a scrolling element at its end while it or its first child grows, unless the reader has scrolled away.
  * Spread the answer on that element.
  */
-export function useScrollFollow(content: unknown, { resetToTop = false, nearBottom = NEAR_BOTTOM_PX } = {}) {
+export function useScrollFollow(
+  content: unknown,
+  { resetToTop = false, isPaused = false, nearBottom = NEAR_BOTTOM_PX } = {},
+) {
   const ref = useRef<HTMLDivElement>(null);
   const touchedAt = useRef<number>(undefined);
   const lastTop = useRef(0);
@@ -19,6 +22,7 @@ export function useScrollFollow(content: unknown, { resetToTop = false, nearBott
   useLayoutEffect(() => {
     const element = ref.current;
     if (!element) return;
+    if (isPaused) return controller.follow();
     if (resetToTop) {
       controller.follow();
       element.scrollTop = 0;
@@ -33,7 +37,7 @@ export function useScrollFollow(content: unknown, { resetToTop = false, nearBott
     const sizes = new ResizeObserver(follow);
     for (const watched of [element, element.firstElementChild]) if (watched) sizes.observe(watched);
     return () => sizes.disconnect();
-  }, [content, resetToTop, controller]);
+  }, [content, resetToTop, isPaused, controller]);
 
   const leave = ({ currentTarget, target }: UIEvent) => {
     // The events of a popover come this way too

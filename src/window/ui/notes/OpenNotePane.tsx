@@ -16,8 +16,8 @@ import { useFolders } from '../../notes/store/index.ts';
 import { useCalendarEvent } from '../../notes/useCalendarEvent.ts';
 import type { NoteCommands } from '../../notes/useNoteCommands.ts';
 import { noteActions, useNoteActionState } from '../../reasoning/noteActions/index.ts';
+import { MeetingNotePage } from '../meeting/page/MeetingNotePage.tsx';
 import { NoteActionPicker } from './actions/NoteActionPicker.tsx';
-import { NotePage } from './NotePage.tsx';
 
 interface OpenNotePaneProps {
   commands: NoteCommands;
@@ -46,7 +46,7 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
   const summary = note.enhanced_content;
 
   return (
-    <NotePage
+    <MeetingNotePage
       note={note}
       onTitleChange={editTitle}
       onContentChange={editContent}

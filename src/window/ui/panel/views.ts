@@ -48,5 +48,9 @@ export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.t
 export const PANEL_COMPANIONS: Readonly<Record<string, ComponentType>> = {
   search: lazyPart(() => import('./search/CommandSearch.tsx'), 'CommandSearch'),
   notices: lazyPart(() => import('./PanelNotices.tsx'), 'PanelNotices'),
+  meeting: lazyPart(
+    () => import('../meeting/recording/MeetingRecordingController.tsx'),
+    'MeetingRecordingController',
+  ),
   noteWork: lazyPart(() => import('./NoteWorkHost.tsx'), 'NoteWorkHost'),
 };

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { bridge } from '../../../bridge/index.ts';
+import { fileManagerName } from '../../../notes/fileManagerName.ts';
 import { isStop, type TreeRow } from '../../../notes/tree/treeRows.ts';
 import type { NotesTreeModel } from '../../../notes/tree/useNotesTree.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
@@ -84,14 +84,12 @@ export function RowMenu({ children }: { children: ReactNode }) {
 /** Whether every note is a Markdown file too. */
 export const useHasNoteFiles = (): boolean => useSettingsStore(({ noteFilesEnabled }) => noteFilesEnabled);
 
-const FILE_MANAGERS = { darwin: 'Finder', win32: 'Explorer', linux: 'Files' };
-
 export function ShowFileItem({ onSelect }: { onSelect(): void }) {
   const { t } = useTranslation();
   return (
     <DropdownMenuItem onSelect={onSelect}>
       <FolderOpenIcon size={15} />
-      {t('notes.context.showInFileManager', { manager: FILE_MANAGERS[bridge.getPlatform()] })}
+      {t('notes.context.showInFileManager', { manager: fileManagerName() })}
     </DropdownMenuItem>
   );
 }

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { NoteActionState } from '../../reasoning/noteActions/index.ts';
+import type { NoteItem } from '../../../../shared/bridge/noteRecords.ts';
+import type { NoteActionState } from '../../../reasoning/noteActions/index.ts';
 
 /** What the notes hand to the page of the open note. Of the recording's speakers it asks the recording's store. */
 export interface NotePageProps {

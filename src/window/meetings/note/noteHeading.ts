@@ -1,0 +1,38 @@
+import type { CalendarAttendee } from '../../../shared/bridge/calendarRecords.ts';
+import type { SpeakerRosterEntry } from '../../../shared/meetings/view/index.ts';
+import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import { parseEventDate } from '../../ui/kit/dates/dateFormatting.ts';
+import { emailLocalPart } from '../speakerChoices.ts';
+
+export interface Face {
+  key: string;
+  label: string;
+  email: string | null;
+}
+
+/** The best that is known of when a note happened. An event of a whole day has no time of its own. */
+export function whenItHappened(eventStart: string | null, firstWordAt: number | null, createdAt: string) {
+  const event = eventStart ? parseEventDate(eventStart) : null;
+  if (event && !/^\d{4}-\d\d-\d\d$/.test(eventStart ?? '')) return { date: event, hasTime: true };
+  if (firstWordAt !== null) return { date: new Date(firstWordAt), hasTime: true };
+  return { date: event ?? parseDbTimestamp(createdAt), hasTime: !event };
+}
+
+export const formatTimeOfDay = (moment: Date | number, locale: string): string =>
+  new Date(moment).toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });
+
+export const attendeeLabel = ({ displayName, email }: CalendarAttendee): string =>
+  displayName || emailLocalPart(email ?? '');
+
+/** The invited, or without them those who spoke. */
+export const facesOf = (
+  participants: readonly CalendarAttendee[],
+  speakers: readonly SpeakerRosterEntry[],
+): Face[] =>
+  participants.length > 0
+    ? participants.map((one) => ({
+        key: one.email ?? attendeeLabel(one),
+        label: attendeeLabel(one),
+        email: one.email,
+      }))
+    : speakers.map(({ key, label }) => ({ key, label, email: null }));

@@ -1,0 +1,47 @@
+import { useCallback, useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SpeakerMappings } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { buildTurns, type TranscriptMode } from '../../../shared/meetings/transcript/transcriptTurns.ts';
+import { isEpochStamp, type TranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { buildSpeakerRoster, timelineOriginEpochMs } from '../../../shared/meetings/view/index.ts';
+
+export type NoteTranscript = ReturnType<typeof useNoteTranscript>;
+
+/** What the views show of a note's lines. Nothing is worked out again unless what it is made from has changed. */
+export function useNoteTranscript(
+  segments: readonly TranscriptSegment[],
+  speakerMappings: SpeakerMappings,
+  mode: TranscriptMode,
+  audioOrigin: number | null,
+) {
+  const { t } = useTranslation();
+  // Rebuilt lines are on the audio's clock already, and need not be built again when its origin becomes known
+  const hasLiveStamps = useMemo(() => segments.some(({ timestamp }) => isEpochStamp(timestamp)), [segments]);
+  const originEpochMs = hasLiveStamps ? audioOrigin : null;
+  const cleanTurns = useMemo(
+    () => buildTurns(segments, { mode: 'clean', originEpochMs, speakerMappings }),
+    [segments, originEpochMs, speakerMappings],
+  );
+  const turns = useMemo(
+    () => (mode === 'clean' ? cleanTurns : buildTurns(segments, { mode, originEpochMs, speakerMappings })),
+    [mode, cleanTurns, segments, originEpochMs, speakerMappings],
+  );
+  const roster = useMemo(
+    () => buildSpeakerRoster(segments, cleanTurns, speakerMappings, t),
+    [segments, cleanTurns, speakerMappings, t],
+  );
+  return {
+    segments,
+    cleanTurns,
+    /** In the reading that the user has chosen. */
+    turns,
+    roster,
+    /** When the timeline of these turns begins, in epoch milliseconds. */
+    anchor: useMemo(() => timelineOriginEpochMs(segments, audioOrigin), [segments, audioOrigin]),
+    audioOrigin,
+    nameOf: useCallback(
+      (speakerKey: string): string => roster.get(speakerKey)?.label ?? t('notes.speaker.unknown'),
+      [roster, t],
+    ),
+  };
+}

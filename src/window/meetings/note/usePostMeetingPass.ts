@@ -1,0 +1,126 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { MeetingAudioStatus } from '../../../shared/bridge/meetingRecords.ts';
+import type {
+  MeetingReprocessState,
+  MeetingReprocessStateEvent,
+  ReprocessEngine,
+} from '../../../shared/bridge/postMeetingRecords.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import { bridge } from '../../bridge/index.ts';
+import { reprocessSkipKey, reprocessStageLabel, resolveTranscriptBusyState } from '../reprocess/index.ts';
+import { useRefusalToast } from './useRefusalToast.ts';
+
+export interface PassStatus {
+  kind: 'working' | 'notice';
+  message: string;
+}
+
+export type PostMeetingPass = ReturnType<typeof usePostMeetingPass>;
+
+const NO_AUDIO: MeetingAudioStatus = {
+  hasAudio: false,
+  reprocessedAt: null,
+  reprocessSkipped: null,
+  reprocessing: false,
+};
+
+export const isPassOver = (state: MeetingReprocessState): boolean =>
+  state !== 'queued' && state !== 'running';
+
+function noticeKey(
+  event: MeetingReprocessStateEvent | null,
+  audio: MeetingAudioStatus | null,
+): string | null {
+  if (event?.state === 'failed') return 'notes.transcript.rebuildFailed';
+  if (event?.state === 'cancelled') return 'notes.transcript.rebuildCancelled';
+  const reason = event?.state === 'skipped' && (event.reason ?? audio?.reprocessSkipped);
+  // Without a reason no pass was to run here, and the recording is not to blame
+  return reason ? reprocessSkipKey(reason) : null;
+}
+
+/** Null until it is read, and from the start of a recording until it has been read after that. */
+function useAudioStatus(noteId: number, isRecording: boolean) {
+  const [audio, setAudio] = useState<MeetingAudioStatus | null>(null);
+  const [reads, setReads] = useState(0);
+  if (isRecording && audio) setAudio(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each rise of `reads` asks again
+  useEffect(() => {
+    if (isRecording) return;
+    let isWanted = true;
+    bridge
+      .getMeetingAudioStatus(noteId)
+      .catch(() => NO_AUDIO)
+      .then((status) => isWanted && setAudio(status));
+    return () => {
+      isWanted = false;
+    };
+  }, [noteId, isRecording, reads]);
+  return { audio, readAgain: () => setReads((count) => count + 1) };
+}
+
+/** They tell what the built-in engine is called on this machine. */
+function useEngines(areNeeded: boolean): ReprocessEngine[] {
+  const [engines, setEngines] = useState<ReprocessEngine[]>([]);
+  useEffect(() => {
+    if (areNeeded) bridge.listReprocessEngines().then(setEngines, () => undefined);
+  }, [areNeeded]);
+  return engines;
+}
+
+/** A note's kept audio, and the pass that rebuilds its transcript from it. */
+export function usePostMeetingPass(
+  noteId: number,
+  { isRecording, isWrappingUp }: { isRecording: boolean; isWrappingUp: boolean },
+  onOver: () => void,
+) {
+  const refuse = useRefusalToast();
+  const { audio, readAgain } = useAudioStatus(noteId, isRecording || isWrappingUp);
+  const [event, setEvent] = useState<MeetingReprocessStateEvent | null>(null);
+  const [dismissed, setDismissed] = useState<MeetingReprocessStateEvent | null>(null);
+  const [isCancelling, setCancelling] = useState(false);
+  if (isRecording && event) setEvent(null);
+  const isRebuilding = event ? !isPassOver(event.state) : audio?.reprocessing === true;
+  const engines = useEngines(isRebuilding);
+
+  const follow = useEffectEvent((pushed: MeetingReprocessStateEvent) => {
+    if (pushed.noteId !== noteId) return;
+    setEvent(pushed);
+    if (!isPassOver(pushed.state)) return;
+    readAgain();
+    onOver();
+  });
+  useEffect(() => bridge.onMeetingReprocessState(follow), []);
+
+  async function cancel(): Promise<void> {
+    setCancelling(true);
+    const answer = await bridge.cancelMeetingReprocess(noteId).catch(() => null);
+    setCancelling(false);
+    if (answer?.success) return setEvent({ noteId, state: 'cancelled', busy: null });
+    refuse('notes.transcript.busy.cancelFailed');
+    setEvent(null);
+    readAgain();
+  }
+
+  function describe(t: Translate): PassStatus | null {
+    if (isRebuilding) {
+      const message = reprocessStageLabel(event ?? { noteId, state: 'running' }, t, engines);
+      return { kind: 'working', message };
+    }
+    const key = dismissed === event ? null : noticeKey(event, audio);
+    return key ? { kind: 'notice', message: t(key) } : null;
+  }
+
+  return {
+    hasAudio: audio?.hasAudio ?? null,
+    state: event?.state ?? null,
+    busy: resolveTranscriptBusyState({ isRecording, event, audioStatus: audio }),
+    isRebuilding,
+    isCancelling,
+    describe,
+    cancel,
+    dismissNotice: () => setDismissed(event),
+    /** The service's own word may have come first, and it stands. */
+    markQueued: () =>
+      setEvent((newest) => (newest === event && !isRebuilding ? { noteId, state: 'queued' } : newest)),
+  };
+}

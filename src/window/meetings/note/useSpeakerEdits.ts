@@ -1,0 +1,133 @@
+import type { SpeakerCorrection } from '../../../shared/bridge/speakerRecords.ts';
+import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
+import { speakerKeyOf } from '../../../shared/meetings/transcript/transcriptTurns.ts';
+import type { TranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import {
+  dropSuggestions,
+  nameSegments,
+  ownVoices,
+  type SpeakerRosterEntry,
+} from '../../../shared/meetings/view/index.ts';
+import { bridge } from '../../bridge/index.ts';
+import { useSteadyHandlers } from '../../useSteadyHandlers.ts';
+import { getMeetingRecordingState, setMeetingRecordingState } from '../recording/meetingRecordingState.ts';
+import { clearLiveSpeakerSuggestions, lockLiveSpeaker } from '../recording/meetingRecordingStore.ts';
+import { isTranscriptBusyRefusal } from '../reprocess/index.ts';
+import type { SpeakerChoice } from '../speakerChoices.ts';
+import { useRefusalToast } from './useRefusalToast.ts';
+import type { SpeakerNames } from './useSpeakerNames.ts';
+
+export interface SpeakerActions {
+  onMap(speaker: SpeakerRosterEntry, choice: SpeakerChoice): Promise<void>;
+  /** Takes the suggested name. */
+  onConfirm(speaker: SpeakerRosterEntry): Promise<void>;
+  onDismiss(speaker: SpeakerRosterEntry): Promise<void>;
+  onAttachEmail(profileId: number, email: string): Promise<void>;
+  /** Gives single lines to somebody, whatever voice they have. */
+  onAssign(segmentIds: ReadonlySet<string>, choice: SpeakerChoice): Promise<void>;
+}
+
+interface SpeakerEditNeeds {
+  noteId: number;
+  /** The recording holds the lines, and saves them itself. */
+  isLive: boolean;
+  isBusy: boolean;
+  stored: { value: TranscriptSegment[]; show(segments: TranscriptSegment[]): void; drop(): void };
+  speakers: SpeakerNames;
+  announce(corrections: ReadonlyArray<SpeakerCorrection | null | undefined>): void;
+}
+
+type Edit = (segments: readonly TranscriptSegment[]) => TranscriptSegment[];
+
+const BUSY = 'notes.transcript.busy.refused';
+
+const refusalKey = (answer: unknown) =>
+  isTranscriptBusyRefusal(answer) ? BUSY : 'notes.transcript.saveFailed';
+
+/** Every change of who said what. It shows at once, and is taken back with a word if it is not saved. */
+export function useSpeakerEdits({
+  noteId,
+  isLive,
+  isBusy,
+  stored,
+  speakers,
+  announce,
+}: SpeakerEditNeeds): SpeakerActions {
+  const refuse = useRefusalToast();
+
+  // A naming waits for the service first, and must then edit the lines as they are by now
+  const { editLines } = useSteadyHandlers({
+    async editLines(edit: Edit, lockVoices?: () => void): Promise<void> {
+      if (isLive) {
+        const segments = edit(getMeetingRecordingState().segments);
+        lockVoices?.();
+        return setMeetingRecordingState({ segments });
+      }
+      const edited = edit(stored.value);
+      stored.show(edited);
+      const transcript = serializeTranscriptSegments(edited);
+      const answer = await bridge.updateNote(noteId, { transcript }).catch(() => null);
+      if (answer?.success) return;
+      stored.drop();
+      refuse(refusalKey(answer));
+    },
+  });
+
+  /** Answers whether all were saved. */
+  async function nameVoices(
+    speakerIds: string[],
+    { name, email, profileId }: SpeakerChoice,
+  ): Promise<boolean> {
+    speakers.show(speakerIds, name);
+    const corrections = [];
+    for (const speakerId of speakerIds) {
+      const answer = await bridge
+        .setSpeakerMapping(noteId, speakerId, name, email, profileId)
+        .catch(() => null);
+      if (!answer?.success) {
+        refuse(refusalKey(answer));
+        return false;
+      }
+      corrections.push(answer.correction);
+    }
+    announce(corrections);
+    return true;
+  }
+
+  async function onMap(speaker: SpeakerRosterEntry, choice: SpeakerChoice): Promise<void> {
+    if (isBusy) return refuse(BUSY);
+    const { names } = speakers;
+    const voices = ownVoices(speaker, isLive ? getMeetingRecordingState().segments : stored.value, names);
+    const isTheirs = (segment: TranscriptSegment) => speakerKeyOf(segment, names) === speaker.key;
+    const lockVoices = () => {
+      for (const speakerId of voices) lockLiveSpeaker(speakerId, choice.name);
+    };
+    if (await nameVoices(voices, choice))
+      await editLines((segments) => nameSegments(segments, isTheirs, choice.name), lockVoices);
+    speakers.readAgain();
+  }
+
+  return useSteadyHandlers<SpeakerActions>({
+    onMap,
+    async onConfirm(speaker) {
+      const { suggestedName: name, suggestedProfileId: profileId = null } = speaker;
+      if (name) await onMap(speaker, { name, email: null, profileId });
+    },
+    async onDismiss({ speakerIds }) {
+      if (isBusy) refuse(BUSY);
+      else if (isLive) clearLiveSpeakerSuggestions(speakerIds);
+      else await editLines((segments) => dropSuggestions(segments, speakerIds));
+    },
+    async onAttachEmail(profileId, email) {
+      const answer = await bridge.attachSpeakerEmail(profileId, email).catch(() => null);
+      if (answer?.success) speakers.readAgain();
+      else refuse(refusalKey(answer));
+    },
+    async onAssign(segmentIds, { name, profileId }) {
+      if (isBusy) return refuse(BUSY);
+      await editLines((segments) =>
+        nameSegments(segments, ({ id }) => segmentIds.has(id), name, profileId ?? undefined),
+      );
+    },
+  });
+}

@@ -1,0 +1,45 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { NewestRequest } from '../../../shared/async/newestRequest.ts';
+import type { SpeakerProfile } from '../../../shared/bridge/speakerRecords.ts';
+import { bridge } from '../../bridge/index.ts';
+import { inBackground } from '../../notes/inBackground.ts';
+
+type Names = Readonly<Record<string, string>>;
+
+export type SpeakerNames = ReturnType<typeof useSpeakerNames>;
+
+const areSame = (one: Names, other: Names): boolean => JSON.stringify(one) === JSON.stringify(other);
+
+/** The names of a note's voices, and every saved voice. Whoever rewrites the transcript may have changed both. */
+export function useSpeakerNames(noteId: number, storedTranscript: string | null) {
+  const [names, setNames] = useState<Names>({});
+  const [profiles, setProfiles] = useState<SpeakerProfile[]>([]);
+  const [requests] = useState(() => new NewestRequest());
+
+  async function read(): Promise<void> {
+    const isNewest = requests.begin();
+    const [mappings, saved] = await Promise.all([
+      bridge.getSpeakerMappings(noteId),
+      bridge.getSpeakerProfiles(),
+    ]);
+    if (!isNewest()) return;
+    const stored = Object.fromEntries(
+      mappings.map(({ speaker_id, display_name }) => [speaker_id, display_name]),
+    );
+    // New names have every turn built again
+    setNames((shown) => (areSame(shown, stored) ? shown : stored));
+    setProfiles(saved);
+  }
+  const readAgain = () => inBackground(read(), 'Failed to load the names of speakers');
+
+  const readNow = useEffectEvent(readAgain);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => readNow(), [storedTranscript]);
+
+  /** Until they are read again. */
+  function show(speakerIds: readonly string[], name: string): void {
+    requests.begin();
+    setNames((shown) => ({ ...shown, ...Object.fromEntries(speakerIds.map((id) => [id, name])) }));
+  }
+  return { names, profiles, show, readAgain };
+}

@@ -1,0 +1,140 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CalendarAttendee, Contact } from '../../../../shared/bridge/calendarRecords.ts';
+import { emailDomain } from '../../../../shared/emailAddress.ts';
+import { groupBy } from '../../../../shared/groupBy.ts';
+import { peopleCount, type SpeakerRosterEntry } from '../../../../shared/meetings/view/index.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { attendeeLabel, facesOf } from '../../../meetings/note/noteHeading.ts';
+import type { Participants } from '../../../meetings/note/useParticipants.ts';
+import { Button, IconButton, Input } from '../../kit/controls/index.ts';
+import { CloseIcon, UsersIcon } from '../../kit/icons/index.ts';
+import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
+import { isEnter } from '../speakers/SpeakerNamePicker.tsx';
+
+const FACES = 2;
+const CONTACTS_SHOWN = 5;
+
+/** A search that fails leaves what the last one found. */
+function useContacts(query: string): Contact[] {
+  const [found, setFound] = useState<Contact[]>([]);
+  useEffect(() => {
+    let isWanted = true;
+    bridge.searchContacts(query).then(
+      ({ success, contacts }) => isWanted && success && setFound(contacts),
+      () => undefined,
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [query]);
+  return found;
+}
+
+function AttendeeRow({ attendee, onRemove }: { attendee: CalendarAttendee; onRemove(): void }) {
+  const { t } = useTranslation();
+  const name = attendeeLabel(attendee);
+  return (
+    <li className="group person-row py-0.5 pe-1">
+      <PersonAvatar email={attendee.email} displayName={name} size={20} />
+      <bdi className="truncate">{name}</bdi>
+      {attendee.self && <span className="text-muted-foreground">{t('notes.participants.me')}</span>}
+      <IconButton
+        label={t('notes.participants.remove', { name })}
+        className="ms-auto size-6 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+        onClick={onRemove}
+      >
+        <CloseIcon size={13} />
+      </IconButton>
+    </li>
+  );
+}
+
+function AttendeeList({ participants }: { participants: Participants }) {
+  const { t } = useTranslation();
+  const [query, setQuery] = useState('');
+  const contacts = useContacts(query.trim()).filter(({ email }) => !participants.has(email));
+  const byDomain = groupBy(participants.list, ({ email }) => emailDomain(email ?? ''));
+  const needsHint = query ? contacts.length === 0 && !query.includes('@') : byDomain.size === 0;
+  function add(email: string, displayName: string | null): void {
+    participants.add(email, displayName);
+    setQuery('');
+  }
+  return (
+    <>
+      <Input
+        dir="auto"
+        value={query}
+        placeholder={t('notes.participants.addPlaceholder')}
+        aria-label={t('notes.participants.addAttendees')}
+        onChange={({ target }) => setQuery(target.value)}
+        onKeyDown={(event) => isEnter(event) && query.includes('@') && add(query, null)}
+      />
+      <div className="kit-scroll mt-1 max-h-80 empty:hidden">
+        {query &&
+          contacts.slice(0, CONTACTS_SHOWN).map(({ email, display_name: name }) => (
+            <button key={email} type="button" className="person-row" onClick={() => add(email, name)}>
+              <PersonAvatar email={email} displayName={name} size={20} />
+              <bdi className="truncate">{name || email}</bdi>
+            </button>
+          ))}
+        {needsHint && (
+          <p className="px-2.5 py-2 text-muted-foreground text-xs">{t('notes.participants.typeEmail')}</p>
+        )}
+        {[...byDomain].map(([domain, attendees]) => (
+          <div key={domain}>
+            <p className="truncate px-2.5 pt-2 pb-0.5 text-muted-foreground text-xs">
+              <bdi dir="ltr">{domain || t('notes.participants.otherDomain')}</bdi>
+            </p>
+            <ul>
+              {attendees.map((attendee) => (
+                <AttendeeRow
+                  key={attendee.email ?? attendee.displayName}
+                  attendee={attendee}
+                  onRemove={() => participants.remove(attendee)}
+                />
+              ))}
+            </ul>
+          </div>
+        ))}
+      </div>
+    </>
+  );
+}
+
+interface ParticipantsEditorProps {
+  participants: Participants;
+  /** Those who spoke are counted while nobody is listed. */
+  speakers: readonly SpeakerRosterEntry[];
+}
+
+/** Shows who was there, and lets the user change that. */
+export function ParticipantsEditor({ participants, speakers }: ParticipantsEditorProps) {
+  const { t } = useTranslation();
+  const count = peopleCount(
+    participants.list,
+    speakers.map(({ key }) => key),
+  );
+  const faces = facesOf(participants.list, speakers).slice(0, FACES);
+  const label = count > 0 ? t('notes.editor.peopleCount', { count }) : t('notes.participants.addAttendees');
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <Button variant="ghost" size="sm" className="note-fact" aria-label={label}>
+          {faces.length === 0 && <UsersIcon size={13} />}
+          <span className="note-faces">
+            {faces.map(({ key, email, label: name }) => (
+              <PersonAvatar key={key} email={email} displayName={name} size={20} />
+            ))}
+            {count > FACES && <bdi dir="ltr">+{count - FACES}</bdi>}
+          </span>
+          {label}
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent aria-label={t('notes.editor.participants')} className="w-72 p-1.5">
+        <AttendeeList participants={participants} />
+      </PopoverContent>
+    </Popover>
+  );
+}

@@ -1,0 +1,167 @@
+import type { Editor } from '@tiptap/core';
+import { type RefObject, useMemo, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { noteTabId, noteTabPanelId, turnsToText } from '../../../../shared/meetings/view/index.ts';
+import { useRefusalToast } from '../../../meetings/note/useRefusalToast.ts';
+import { isTurnSelected } from '../../../meetings/note/useTurnSelection.ts';
+import { NoteChat } from '../../chat/NoteChat.tsx';
+import { Button } from '../../kit/controls/index.ts';
+import { SparklesIcon } from '../../kit/icons/index.ts';
+import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
+import { SelectedSpeakersBar } from '../speakers/SelectedSpeakersBar.tsx';
+import { SpeakerNamingContext } from '../speakers/speakerNaming.ts';
+import { MeetingPlayerBar } from '../transcript/MeetingPlayerBar.tsx';
+import { TranscriptFindBar, TranscriptTools } from '../transcript/TranscriptTools.tsx';
+import { NoteViewTabs } from './NoteViewTabs.tsx';
+import type { NotePageProps } from './notePageProps.ts';
+import { PageHeading } from './PageHeading.tsx';
+import { ScrollingPane } from './ScrollingPane.tsx';
+import { SummaryTab } from './SummaryTab.tsx';
+import { TranscriptTab } from './TranscriptTab.tsx';
+import { type MeetingNote, useMeetingNote } from './useMeetingNote.ts';
+import './notePage.css';
+
+const SUGGESTED_QUESTIONS = 2;
+
+function Tools({ page: { insights, marks, isEditable, ...page } }: { page: MeetingNote }) {
+  const refuse = useRefusalToast();
+  async function addChapters(): Promise<void> {
+    if (!(await insights.generate())) refuse('notes.transcript.chaptersFailed');
+  }
+  const canAddChapters = insights.modelReady && !marks.insights && isEditable;
+  return (
+    <TranscriptTools
+      mode={page.mode}
+      onModeChange={page.changeMode}
+      find={page.find}
+      addChapters={canAddChapters ? { busy: insights.generating, onClick: addChapters } : null}
+    />
+  );
+}
+
+function TabRow({ page }: { page: MeetingNote }) {
+  const { active, available, choose } = page.tabs;
+  const { status } = page.actionStream;
+  if (!available) return null;
+  const stale = status === 'idle' && page.enhancement?.isStale ? 'stale' : null;
+  return (
+    <NoteViewTabs
+      active={active}
+      available={available}
+      onChange={choose}
+      isRecording={page.isRecording}
+      summary={status === 'processing' ? 'writing' : stale}
+      tools={active === 'transcript' && (page.showsStored || page.isLive) && <Tools page={page} />}
+    />
+  );
+}
+
+function NotesTab({ page, editorRef }: { page: MeetingNote; editorRef: RefObject<Editor | null> }) {
+  const { t } = useTranslation();
+  return (
+    <ScrollingPane>
+      <MarkdownNoteEditor
+        value={page.note.content}
+        onChange={(text) => page.onContentChange(page.note.id, text)}
+        placeholder={t('notes.editor.startWriting')}
+        disabled={page.actionStream.status === 'processing'}
+        editorRef={editorRef}
+        mentionPeople={page.mentionPeople}
+        className="h-auto flex-1 pb-0"
+      />
+    </ScrollingPane>
+  );
+}
+
+/** The next step that the page offers, above the field for questions. */
+function Callout({ page }: { page: MeetingNote }) {
+  const { t } = useTranslation();
+  const { selection, tabs } = page;
+  const { segmentIds } = selection;
+  if (segmentIds?.size && tabs.active === 'transcript') {
+    return (
+      <SelectedSpeakersBar
+        count={page.transcript.turns.filter((turn) => isTurnSelected(turn, segmentIds)).length}
+        onClear={selection.end}
+        onAssign={(choice) => {
+          void page.naming.onAssign(segmentIds, choice);
+          selection.end();
+        }}
+      />
+    );
+  }
+  if (tabs.active === 'summary' || !page.showsStored || page.contents.hasSummary) return null;
+  return (
+    <Button size="sm" className="self-center rounded-full px-3.5" onClick={page.onGenerateSummary}>
+      <SparklesIcon size={13} />
+      {t('notes.editor.generateSummary')}
+    </Button>
+  );
+}
+
+function PageColumn({ page }: { page: MeetingNote }) {
+  const { active, available } = page.tabs;
+  const editor = useRef<Editor>(null);
+  const findField = useRef<HTMLInputElement>(null);
+  function find(): void {
+    page.find.open();
+    findField.current?.focus();
+  }
+  const panel = available && {
+    role: 'tabpanel',
+    id: noteTabPanelId(active),
+    'aria-labelledby': noteTabId(active),
+  };
+  return (
+    <div className="note-page">
+      <div className="note-head" data-tabs={available ? '' : undefined}>
+        <div className="note-column">
+          <PageHeading page={page} onLeaveTitle={() => editor.current?.view.focus()} />
+          <TabRow page={page} />
+          {active === 'transcript' && page.showsStored && page.find.isOpen && (
+            <TranscriptFindBar find={page.find} inputRef={findField} />
+          )}
+        </div>
+      </div>
+      <div {...panel} className="min-h-0 flex-1">
+        {active === 'summary' && <SummaryTab page={page} />}
+        {active === 'transcript' && <TranscriptTab page={page} onFind={find} />}
+        {active === 'notes' && <NotesTab page={page} editorRef={editor} />}
+      </div>
+    </div>
+  );
+}
+
+/** The page of any note. What a meeting adds to title and text shows as soon as the note has it. */
+export function MeetingNotePage(props: NotePageProps) {
+  const page: MeetingNote = { ...props, ...useMeetingNote(props) };
+  const { marks, transcript } = page;
+  const { cleanTurns, nameOf } = transcript;
+  const transcriptText = useMemo(() => turnsToText(cleanTurns, nameOf) || undefined, [cleanTurns, nameOf]);
+  return (
+    <SpeakerNamingContext value={page.naming}>
+      <NoteChat
+        note={page.note}
+        transcriptText={transcriptText}
+        isMeeting={page.contents.isMeeting}
+        hasTranscript={transcript.segments.length > 0}
+        isRecording={page.isRecording}
+        suggestions={marks.insights?.questions.slice(0, SUGGESTED_QUESTIONS)}
+        actionPicker={page.actionPicker}
+        callout={<Callout page={page} />}
+        player={
+          page.showsStored && (
+            <MeetingPlayerBar
+              player={page.player}
+              fallbackTotal={cleanTurns.at(-1)?.end ?? 0}
+              chapterStarts={marks.insights?.chapters.map(({ start }) => start + marks.shift) ?? []}
+            />
+          )
+        }
+      >
+        <PageColumn page={page} />
+      </NoteChat>
+      {page.correctionDialog}
+    </SpeakerNamingContext>
+  );
+}

@@ -1,0 +1,54 @@
+import { turnsSpanSeconds } from '../../../../shared/meetings/view/index.ts';
+import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { MarkdownNoteEditor } from '../../notes/editor/MarkdownNoteEditor.tsx';
+import { ActionsAndPinsSection } from '../summary/ActionsAndPinsSection.tsx';
+import { StreamedSummaryView } from '../summary/StreamedSummaryView.tsx';
+import { SummaryEmptyState } from '../summary/SummaryEmptyState.tsx';
+import { ScrollingPane } from './ScrollingPane.tsx';
+import type { MeetingNote } from './useMeetingNote.ts';
+
+const STICK_TO_BOTTOM_PX = 48;
+
+function Summary({ page }: { page: MeetingNote }) {
+  const { note, enhancement, actionStream: run, transcript } = page;
+  if (run.status !== 'idle') {
+    return (
+      <StreamedSummaryView
+        key={run.startedAt}
+        run={run}
+        transcriptSeconds={turnsSpanSeconds(transcript.cleanTurns)}
+        hasPrevious={enhancement !== undefined}
+        onStop={page.onStopAction}
+        onKeep={page.onKeepStoppedAction}
+        onDiscard={page.onDiscardStoppedAction}
+      />
+    );
+  }
+  if (enhancement) {
+    return (
+      <MarkdownNoteEditor
+        value={enhancement.content}
+        onChange={(text) => enhancement.onChange(note.id, text)}
+        mentionPeople={page.mentionPeople}
+        className="h-auto flex-1 pb-0"
+      />
+    );
+  }
+  const hasMaterial = transcript.segments.length > 0 || note.content.trim() !== '';
+  return <SummaryEmptyState canGenerate={hasMaterial && !page.isLive} onGenerate={page.onGenerateSummary} />;
+}
+
+export function SummaryTab({ page }: { page: MeetingNote }) {
+  const { streaming, streamingText } = page.actionStream;
+  const scroller = useScrollFollow(streamingText, { nearBottom: STICK_TO_BOTTOM_PX, isPaused: !streaming });
+  return (
+    <ScrollingPane {...scroller}>
+      <ActionsAndPinsSection
+        {...page.marks}
+        roster={page.transcript.roster}
+        onOpenTurn={page.tabs.openTurn}
+      />
+      <Summary page={page} />
+    </ScrollingPane>
+  );
+}

@@ -1,0 +1,138 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
+import { formatTranscriptLine, meetingStartEpochMs } from '../../../../shared/meetings/view/index.ts';
+import { stretchOfTurn } from '../../../meetings/note/useNotePlayback.ts';
+import { useSteadyHandlers } from '../../../useSteadyHandlers.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { MicrophoneIcon } from '../../kit/icons/index.ts';
+import { EmptyStateCard } from '../../kit/page/index.ts';
+import { TranscriptBusyBanner } from '../reprocess/TranscriptBusyBanner.tsx';
+import { NameSpeakersDialog } from '../speakers/NameSpeakersDialog.tsx';
+import { FinalizingSpeakersPill } from '../speakers/SpeakerIdentificationPill.tsx';
+import { LiveTranscriptView } from '../transcript/LiveTranscriptView.tsx';
+import { StoredTranscriptView } from '../transcript/StoredTranscriptView.tsx';
+import type { TurnHandlers } from '../transcript/TranscriptTurnRow.tsx';
+import { ScrollingPane } from './ScrollingPane.tsx';
+import { useCopyWithToast } from './useCopyWithToast.ts';
+import type { MeetingNote } from './useMeetingNote.ts';
+
+const TEXT_FIELD = 'input, textarea, select, [contenteditable="true"], [role="textbox"]';
+const LAYER = '[role="dialog"], [role="menu"], [role="listbox"]';
+const CONTROL =
+  'button, a, [role="slider"], [role="tab"], [role="radio"], [role="checkbox"], [role="treeitem"]';
+
+/** Ctrl+F finds and the space bar plays, wherever the focus has no use of its own for them. */
+function useTranscriptKeys(onFind: () => void, onPlay: (() => void) | null): void {
+  const followKey = useEffectEvent((event: KeyboardEvent) => {
+    const isIn = (selector: string) =>
+      event.target instanceof Element && event.target.closest(selector) !== null;
+    const isCommand = event.metaKey || event.ctrlKey;
+    if (isIn(LAYER)) return;
+    const finds = isCommand && event.key.toLowerCase() === 'f' && (!isIn(TEXT_FIELD) || isIn('search'));
+    const plays = event.key === ' ' && !isCommand && !event.altKey && !isIn(TEXT_FIELD) && !isIn(CONTROL);
+    const act = (finds && onFind) || (plays && onPlay);
+    if (!act) return;
+    event.preventDefault();
+    act();
+  });
+  useEffect(() => {
+    addEventListener('keydown', followKey);
+    return () => removeEventListener('keydown', followKey);
+  }, []);
+}
+
+function NoTurns({ page }: { page: MeetingNote }) {
+  const { t } = useTranslation();
+  return (
+    <ScrollingPane>
+      <TranscriptBusyBanner {...page.pass} />
+      {page.contents.hasTranscript ? (
+        <p dir="auto" className="turn-text mt-2 whitespace-pre-wrap">
+          {page.note.transcript}
+        </p>
+      ) : (
+        <EmptyStateCard
+          icon={MicrophoneIcon}
+          title={t('notes.editor.transcriptEmptyTitle')}
+          description={t('notes.editor.transcriptEmptyDescription')}
+          className="border-0"
+        >
+          <Button onClick={page.onStartRecording}>{t('notes.editor.startRecording')}</Button>
+        </EmptyStateCard>
+      )}
+    </ScrollingPane>
+  );
+}
+
+export function TranscriptTab({ page, onFind }: { page: MeetingNote; onFind(): void }) {
+  const { transcript, player, marks, pass, whyUnplayable } = page;
+  const { t } = useTranslation();
+  const copy = useCopyWithToast();
+  const [pressedTurnId, setPressedTurnId] = useState<string | null>(null);
+  const [isNaming, setNaming] = useState(false);
+  if (isNaming && !page.isEditable) setNaming(false);
+
+  const playSample = (turn: TranscriptTurn) =>
+    void player.play((origin) => stretchOfTurn(turn, transcript, origin));
+  const handlers = useSteadyHandlers<TurnHandlers>({
+    onPlay(turn) {
+      setPressedTurnId(turn.id);
+      void player.play((origin) => ({ start: stretchOfTurn(turn, transcript, origin).start }));
+    },
+    onPause: () => player.pause(),
+    onCopy: ({ start, text }, name) =>
+      copy(formatTranscriptLine(name, start, text), t('notes.transcript.turnCopied')),
+    onTogglePin: marks.onTogglePin,
+    onToggleAction: marks.onToggleAction,
+    onToggleSelect: page.selection.toggle,
+  });
+
+  const [firstTurn] = transcript.cleanTurns;
+  const canPlay = firstTurn && page.showsStored && !whyUnplayable;
+  useTranscriptKeys(
+    onFind,
+    canPlay ? () => (player.hasPosition ? player.toggle() : handlers.onPlay(firstTurn)) : null,
+  );
+
+  if (page.isLive) {
+    return (
+      <LiveTranscriptView
+        mode={page.mode}
+        speakerMappings={page.speakerNames}
+        originEpochMs={transcript.audioOrigin}
+        handlers={handlers}
+        isFinishing={!page.isRecording}
+      />
+    );
+  }
+  if (!page.showsStored) return <NoTurns page={page} />;
+  const shared = { roster: transcript.roster, player, whyUnplayable };
+  return (
+    <>
+      <StoredTranscriptView
+        {...shared}
+        turns={transcript.turns}
+        rows={marks.rows}
+        actionsDone={marks.actionsDone}
+        handlers={handlers}
+        readOnly={!page.isEditable}
+        pressedTurnId={pressedTurnId}
+        startedAtMs={meetingStartEpochMs(transcript.segments, transcript.audioOrigin)}
+        search={page.find.search}
+        scrollRequest={page.tabs.scrollRequest}
+        selectedSegmentIds={page.selection.segmentIds}
+        notices={page.aftermath ? <FinalizingSpeakersPill /> : <TranscriptBusyBanner {...pass} />}
+        onRequestScroll={(turnId) => page.tabs.openTurn(turnId, false)}
+        onNameSpeakers={() => setNaming(true)}
+      />
+      <NameSpeakersDialog
+        {...shared}
+        open={isNaming}
+        onClose={() => setNaming(false)}
+        turns={transcript.cleanTurns}
+        onPlayTurn={playSample}
+      />
+    </>
+  );
+}

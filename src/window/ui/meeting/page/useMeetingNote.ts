@@ -1,0 +1,160 @@
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { collectKnownPeople } from '../../../../shared/meetings/llmTranscript.ts';
+import { parseTranscriptSegments } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
+import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
+import { namingChoices, turnIndexAt } from '../../../../shared/meetings/view/index.ts';
+import { noteKind } from '../../../../shared/notes/noteKind.ts';
+import { hasTranscript } from '../../../../shared/notes/noteWhen.ts';
+import { transcriptHash } from '../../../meetings/insights/fingerprint.ts';
+import { useMeetingInsights } from '../../../meetings/insights/useMeetingInsights.ts';
+import { useNotePlayback } from '../../../meetings/note/useNotePlayback.ts';
+import { useNoteTabs } from '../../../meetings/note/useNoteTabs.ts';
+import { useNoteTranscript } from '../../../meetings/note/useNoteTranscript.ts';
+import { useParticipants } from '../../../meetings/note/useParticipants.ts';
+import { usePostMeetingPass } from '../../../meetings/note/usePostMeetingPass.ts';
+import { useSpeakerEdits } from '../../../meetings/note/useSpeakerEdits.ts';
+import { useSpeakerNames } from '../../../meetings/note/useSpeakerNames.ts';
+import { useStandIn } from '../../../meetings/note/useStandIn.ts';
+import { useTranscriptFind } from '../../../meetings/note/useTranscriptFind.ts';
+import { type TranscriptMarks, useTranscriptMeta } from '../../../meetings/note/useTranscriptMeta.ts';
+import { useTurnSelection } from '../../../meetings/note/useTurnSelection.ts';
+import { takeNoteMoment } from '../../../meetings/noteMoment.ts';
+import { useMeetingPlayer } from '../../../meetings/player/index.ts';
+import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
+import { readPreference, writePreference } from '../../../preferences.ts';
+import { useSpeakerCorrectionNotices } from '../speakers/useSpeakerCorrectionNotices.tsx';
+import type { NotePageProps } from './notePageProps.ts';
+
+/** All that the parts of the page know of its note. */
+export type MeetingNote = NotePageProps & ReturnType<typeof useMeetingNote>;
+
+const MODE_KEY = 'orvane.transcriptMode';
+
+function useTranscriptMode() {
+  const [mode, setMode] = useState<TranscriptMode>(() =>
+    readPreference(MODE_KEY) === 'verbatim' ? 'verbatim' : 'clean',
+  );
+  function changeMode(chosen: TranscriptMode): void {
+    setMode(chosen);
+    writePreference(MODE_KEY, chosen);
+  }
+  return { mode, changeMode };
+}
+
+/** After a stop the last words are written down, and then the speakers are told apart. */
+const useAftermath = (noteId: number) =>
+  useMeetingRecordingStore((live) => {
+    if (live.isRecording || live.recordingNoteId !== noteId) return null;
+    if (live.recordingStartedAt !== null) return 'finishing';
+    return live.diarizationSessionId && !live.completedDiarization ? 'diarizing' : null;
+  });
+
+/** Opens the turn at which another view has asked for this note. */
+function useRequestedMoment(
+  noteId: number,
+  { rows, shift }: TranscriptMarks,
+  isReady: boolean,
+  openTurn: (id: string) => void,
+) {
+  const open = useEffectEvent(() => {
+    const moment = takeNoteMoment(noteId);
+    if (!moment) return;
+    const turnRows = rows.filter((row) => row.kind === 'turn');
+    const turns = turnRows.map(({ turn }) => turn);
+    const ofAction = turnRows.find(({ actions }) => actions.some(({ id }) => id === moment.actionId))?.turn;
+    const turn =
+      ofAction ?? (Number.isFinite(moment.start) ? turns[turnIndexAt(turns, moment.start + shift)] : null);
+    if (turn) openTurn(turn.id);
+  });
+  useEffect(() => {
+    if (isReady) open();
+  }, [isReady]);
+}
+
+export function useMeetingNote({ note, isRecording, enhancement, actionStream }: NotePageProps) {
+  const noteId = note.id;
+  const aftermath = useAftermath(noteId);
+  const isLive = isRecording || aftermath === 'finishing';
+  const { mode, changeMode } = useTranscriptMode();
+  const participants = useParticipants(note);
+  const speakers = useSpeakerNames(noteId, note.transcript);
+  const player = useMeetingPlayer(noteId);
+  const pass = usePostMeetingPass(noteId, { isRecording, isWrappingUp: aftermath !== null }, () => {
+    player.invalidate();
+    speakers.readAgain();
+  });
+  const { audioOrigin, whyUnplayable } = useNotePlayback(player, pass.hasAudio, isRecording);
+
+  const stored = useStandIn(
+    note.transcript,
+    useMemo(() => parseTranscriptSegments(note.transcript), [note.transcript]),
+  );
+  const segments = stored.value;
+  const transcript = useNoteTranscript(segments, speakers.names, mode, audioOrigin);
+  const marks = useTranscriptMeta(note, transcript);
+  const insights = useMeetingInsights({
+    noteId,
+    noteTitle: note.title,
+    turns: transcript.cleanTurns,
+    nameOf: transcript.nameOf,
+    hash: useMemo(() => transcriptHash(segments), [segments]),
+    storedHash: marks.insights?.transcriptHash,
+    isRecording,
+    hasAudio: pass.hasAudio,
+    reprocessState: pass.state,
+    reprocessing: pass.isRebuilding,
+    save: marks.saveInsights,
+  });
+
+  const isBusy = pass.busy !== null;
+  const corrections = useSpeakerCorrectionNotices();
+  const edits = useSpeakerEdits({ noteId, isLive, isBusy, stored, speakers, announce: corrections.announce });
+  const naming = useMemo(
+    () => ({
+      ...edits,
+      participants: participants.list,
+      speakerProfiles: namingChoices(speakers.profiles, segments, speakers.names),
+    }),
+    [edits, participants.list, speakers.profiles, speakers.names, segments],
+  );
+
+  const contents = {
+    isMeeting: noteKind(note) === 'meeting',
+    hasTranscript: hasTranscript(note),
+    hasSummary: enhancement !== undefined || actionStream.status !== 'idle',
+    isRecording: isLive,
+  };
+  const tabs = useNoteTabs(noteId, contents, actionStream.status);
+  useRequestedMoment(noteId, marks, transcript.turns.length > 0, tabs.openTurn);
+
+  /** There are turns, and nothing is about to replace them. */
+  const isEditable = transcript.cleanTurns.length > 0 && !isLive && !isBusy && aftermath === null;
+  return {
+    contents,
+    /** The recording holds the lines, not the note. */
+    isLive,
+    aftermath,
+    isEditable,
+    /** Its stored lines can be read, searched and played. */
+    showsStored: segments.length > 0 && !isLive,
+    mode,
+    changeMode,
+    participants,
+    speakerNames: speakers.names,
+    naming,
+    correctionDialog: corrections.dialog,
+    player,
+    whyUnplayable,
+    pass,
+    transcript,
+    marks,
+    insights,
+    tabs,
+    find: useTranscriptFind(transcript.turns),
+    selection: useTurnSelection(isEditable),
+    mentionPeople: useMemo(
+      () => collectKnownPeople({ participants: participants.list }, speakers.names, segments),
+      [participants.list, speakers.names, segments],
+    ),
+  };
+}

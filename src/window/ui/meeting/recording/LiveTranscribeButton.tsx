@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  getMeetingRecordingState,
+  useMeetingRecordingStore,
+} from '../../../meetings/recording/meetingRecordingState.ts';
+import { AudioLevelBars } from '../../kit/AudioLevelBars.tsx';
+import { formatMmSs } from '../../kit/amounts.ts';
+import { Button, IconButton } from '../../kit/controls/index.ts';
+import { SquareIcon } from '../../kit/icons/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import './recording.css';
+
+const WAVE_HEIGHTS_PX = [6, 12, 9, 11];
+
+/** How long the recording has run, written by `format` from seconds. */
+export function RecordingElapsedClock({ format }: { format(seconds: number): string }) {
+  const startedAt = useMeetingRecordingStore((state) => state.recordingStartedAt);
+  const [now, setNow] = useState(Date.now);
+  const elapsed = Math.max(0, now - (startedAt ?? now));
+  // At the full second, so that every such clock shows the same
+  useEffect(() => {
+    if (startedAt === null) return;
+    const timer = setTimeout(() => setNow(Date.now()), 1000 - (Math.max(0, now - startedAt) % 1000));
+    return () => clearTimeout(timer);
+  }, [now, startedAt]);
+  return <bdi className="tabular-nums">{format(elapsed / 1000)}</bdi>;
+}
+
+export const RecordingWave = () => (
+  <span aria-hidden="true" className="recording-wave">
+    {WAVE_HEIGHTS_PX.map((height, bar) => (
+      <i key={height} style={{ height, animationDelay: `${bar * 0.25}s` }} />
+    ))}
+  </span>
+);
+
+export function StopButton({ onStop }: { onStop(): unknown }) {
+  const { t } = useTranslation();
+  return (
+    <IconButton
+      variant="destructive"
+      label={t('notes.editor.stop')}
+      className="size-6 rounded-full"
+      onClick={onStop}
+    >
+      <SquareIcon size={11} fill="currentColor" />
+    </IconButton>
+  );
+}
+
+interface LiveTranscribeButtonProps {
+  isRecording: boolean;
+  /** The last recording is still being finished. */
+  isProcessing: boolean;
+  idleLabel: string;
+  onStart(): unknown;
+  onStop(): unknown;
+}
+
+export function LiveTranscribeButton({
+  isRecording,
+  isProcessing,
+  idleLabel,
+  onStart,
+  onStop,
+}: LiveTranscribeButtonProps) {
+  if (isRecording) {
+    return (
+      <div className="recording-control">
+        <StopButton onStop={onStop} />
+        <AudioLevelBars bars={10} readLevel={() => getMeetingRecordingState().currentMicLevel} />
+        <RecordingElapsedClock format={formatMmSs} />
+      </div>
+    );
+  }
+  return (
+    <Button variant="outline" size="sm" disabled={isProcessing} onClick={onStart}>
+      {isProcessing ? (
+        <Spinner size={12} />
+      ) : (
+        <span aria-hidden="true" className="size-2 rounded-full bg-accent" />
+      )}
+      {idleLabel}
+    </Button>
+  );
+}

@@ -1,0 +1,65 @@
+import { useTranslation } from 'react-i18next';
+import { clamp } from '../../../../shared/clamp.ts';
+import { shorten } from '../../../../shared/meetings/view/index.ts';
+import { getMeetingRecordingState } from '../../../meetings/recording/meetingRecordingState.ts';
+import {
+  stopMeetingRecording,
+  useMeetingRecordingStore,
+} from '../../../meetings/recording/meetingRecordingStore.ts';
+import { useNoteStore } from '../../../notes/store/index.ts';
+import { openNote, usePanelStore } from '../../../panel/panelNavigation.ts';
+import { StopButton } from './LiveTranscribeButton.tsx';
+import './recording.css';
+
+const BARS = [0, 1, 2, 3];
+const LONGEST_TITLE = 20;
+
+/** In percent. The bars differ at one level. */
+const meetingPillBarHeight = (level: number, bar: number): number =>
+  clamp(Math.sqrt(level) * 180 * (0.7 + 0.3 * Math.sin(1.7 * bar)), 12, 100);
+
+const shortenPillTitle = (title: string): string =>
+  title.length > LONGEST_TITLE ? shorten(title, LONGEST_TITLE - 1) : title;
+
+function LevelBars({ isWaiting }: { isWaiting: boolean }) {
+  const level = useMeetingRecordingStore((state) => state.currentMicLevel);
+  return (
+    <span aria-hidden="true" className="meeting-pill-bars" data-waiting={isWaiting || undefined}>
+      {BARS.map((bar) => (
+        <i key={bar} style={{ height: `${Math.round(meetingPillBarHeight(level, bar))}%` }} />
+      ))}
+    </span>
+  );
+}
+
+function returnToNote(): void {
+  const { recordingNoteId, recordingFolderId } = getMeetingRecordingState();
+  if (recordingNoteId !== null) openNote(recordingNoteId, recordingFolderId);
+}
+
+/** Stands for the running recording while its note is not on the screen. */
+export function MeetingPill() {
+  const { t } = useTranslation();
+  const noteId = useMeetingRecordingStore((state) => state.recordingNoteId);
+  const title = useMeetingRecordingStore((state) => state.recordingNoteTitle);
+  const isWaiting = useMeetingRecordingStore(
+    ({ micCaptureStatus }) => micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable',
+  );
+  const showsNotes = usePanelStore(({ activeView }) => activeView === 'personal-notes');
+  const isOpen = useNoteStore(({ activeNoteId }) => activeNoteId === noteId);
+  if (showsNotes && isOpen) return null;
+  return (
+    <div className="meeting-pill">
+      <button
+        type="button"
+        className="kit-focusable"
+        aria-label={t('notes.meetingPill.returnToNote')}
+        onClick={returnToNote}
+      >
+        <LevelBars isWaiting={isWaiting} />
+        <bdi>{isWaiting ? t('notes.meetingPill.waitingForMicrophone') : shortenPillTitle(title ?? '')}</bdi>
+      </button>
+      <StopButton onStop={() => stopMeetingRecording()} />
+    </div>
+  );
+}

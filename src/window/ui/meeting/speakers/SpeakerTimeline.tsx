@@ -1,0 +1,169 @@
+import { type MouseEvent, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { groupBy } from '../../../../shared/groupBy.ts';
+import { type TimelineSpan, timelineSpans } from '../../../../shared/meetings/transcript/speakerStats.ts';
+import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
+import {
+  canBeNamed,
+  FIRST_SPEAKER_COLOR,
+  formatDurationLabel,
+  hasMultipleSpeakers,
+  type SpeakerRoster,
+  speakersWithTurns,
+  turnsSpanSeconds,
+} from '../../../../shared/meetings/view/index.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { pageDirection } from '../../kit/pageDirection.ts';
+import { SpeakerName } from './SpeakerName.tsx';
+
+interface SpeakerTimelineProps {
+  turns: readonly TranscriptTurn[];
+  roster: SpeakerRoster;
+  readOnly?: boolean;
+  onSpanClick?(span: TimelineSpan): void;
+  onNameSpeakers?(): void;
+}
+
+/** A span with its place on the bar, in percent. */
+type PlacedSpan = TimelineSpan & { from: number; width: number };
+
+const NARROWEST_PERCENT = 0.25;
+const FADED = 0.18;
+
+export const formatShare = (share: number): string => `${Math.round(share * 100)}%`;
+
+/** One shape for each speaker: a long meeting has thousands of spans. */
+function layOut(turns: readonly TranscriptTurn[]) {
+  const { spans, total } = timelineSpans(turns);
+  const scale = 100 / (total > 0 ? total : 1);
+  const placed = spans.map(
+    (span): PlacedSpan => ({
+      ...span,
+      from: span.start * scale,
+      width: Math.max(NARROWEST_PERCENT, (span.end - span.start) * scale),
+    }),
+  );
+  const shapes = [...groupBy(placed, ({ speakerKey }) => speakerKey)].map(([speakerKey, own]) => ({
+    speakerKey,
+    outline: own
+      .map(({ from, width }) => `M${from.toFixed(2)} 0h${width.toFixed(2)}v1H${from.toFixed(2)}z`)
+      .join(''),
+  }));
+  return { placed, shapes };
+}
+
+function TimelineBar({
+  turns,
+  roster,
+  onSpanClick,
+  highlighted,
+}: SpeakerTimelineProps & { highlighted: string | null }) {
+  const { t } = useTranslation();
+  const { placed, shapes } = useMemo(() => layOut(turns), [turns]);
+  const [pointed, setPointed] = useState<{ span: PlacedSpan; percent: number } | null>(null);
+
+  function spanUnder({ currentTarget, clientX }: MouseEvent) {
+    const { left, right, width } = currentTarget.getBoundingClientRect();
+    const percent = ((pageDirection() === 'rtl' ? right - clientX : clientX - left) / width) * 100;
+    const span = placed.findLast((one) => one.from <= percent && percent <= one.from + one.width);
+    return span ? { span, percent } : null;
+  }
+
+  return (
+    <div className="relative">
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys reach the same places in the list */}
+      <svg
+        role="img"
+        aria-label={t('notes.transcript.timelineAria')}
+        viewBox="0 0 100 1"
+        preserveAspectRatio="none"
+        className="h-3.5 w-full rounded-[5px] bg-surface-3 rtl:-scale-x-100"
+        cursor={pointed && onSpanClick ? 'pointer' : undefined}
+        onMouseMove={(event) => setPointed(spanUnder(event))}
+        onMouseLeave={() => setPointed(null)}
+        onClick={(event) => {
+          const under = spanUnder(event);
+          if (under) onSpanClick?.(under.span);
+        }}
+      >
+        {shapes.map(({ speakerKey, outline }) => (
+          <path
+            key={speakerKey}
+            d={outline}
+            fill={roster.get(speakerKey)?.color ?? FIRST_SPEAKER_COLOR}
+            opacity={highlighted && highlighted !== speakerKey ? FADED : 1}
+          />
+        ))}
+      </svg>
+      {pointed && (
+        <div
+          role="tooltip"
+          className="speaker-tooltip"
+          style={{ insetInlineStart: `clamp(70px, ${pointed.percent}%, 100% - 70px)` }}
+        >
+          <bdi className="font-medium">
+            {roster.get(pointed.span.speakerKey)?.label ?? t('notes.speaker.unknown')}
+          </bdi>
+          <bdi className="tabular-nums opacity-80">
+            {formatClock(pointed.span.start)}–{formatClock(pointed.span.end)}
+          </bdi>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Who spoke when. With a single speaker there is nothing to tell. */
+export function SpeakerTimeline(props: SpeakerTimelineProps) {
+  const { turns, roster, readOnly = false, onNameSpeakers } = props;
+  const { t } = useTranslation();
+  const [highlighted, setHighlighted] = useState<string | null>(null);
+  if (!hasMultipleSpeakers(roster, turns.length)) return null;
+  const speakers = speakersWithTurns(roster);
+  const hasUnnamed = speakers.some((entry) => canBeNamed(entry) && !entry.resolvedName);
+  return (
+    <section
+      aria-label={t('notes.transcript.whoSpoke')}
+      className="grid gap-2.5 rounded-xl border border-border-subtle bg-surface-1 px-4 py-3"
+    >
+      <div className="flex items-center justify-between">
+        <h2 className="kit-eyebrow">{t('notes.transcript.whoSpoke')}</h2>
+        <span className="text-muted-foreground text-xs">
+          {formatDurationLabel(turnsSpanSeconds(turns), t)}
+        </span>
+      </div>
+      <TimelineBar {...props} highlighted={highlighted} />
+      <div className="flex min-w-0 flex-wrap items-center gap-x-4 gap-y-1">
+        <ul className="flex min-w-0 flex-1 basis-56 flex-wrap gap-x-5 text-xs">
+          {speakers.map((entry) => (
+            <li
+              key={entry.key}
+              className="group flex h-6 max-w-64 items-center gap-1.5"
+              onMouseEnter={() => setHighlighted(entry.key)}
+              onMouseLeave={() => setHighlighted(null)}
+              onFocus={() => setHighlighted(entry.key)}
+              onBlur={() => setHighlighted(null)}
+            >
+              <SpeakerName entry={entry} readOnly={readOnly} />
+              <span className="text-muted-foreground tabular-nums">{formatShare(entry.share)}</span>
+              {!hasUnnamed && !readOnly && canBeNamed(entry) && (
+                <span
+                  aria-hidden="true"
+                  className="hidden text-muted-foreground group-focus-within:inline group-hover:inline"
+                >
+                  {t('notes.transcript.rename')}
+                </span>
+              )}
+            </li>
+          ))}
+        </ul>
+        {hasUnnamed && !readOnly && onNameSpeakers && (
+          <Button variant="secondary" size="sm" className="h-6.5" onClick={onNameSpeakers}>
+            {t('notes.transcript.nameSpeakers')}
+          </Button>
+        )}
+      </div>
+    </section>
+  );
+}

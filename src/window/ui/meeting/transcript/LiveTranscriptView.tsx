@@ -1,0 +1,118 @@
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
+import { speakerColorVar } from '../../../../shared/meetings/transcript/speakerPalette.ts';
+import type { SpeakerMappings } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
+import { buildTurns, type TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
+import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcriptSegment.ts';
+import {
+  buildSpeakerRoster,
+  buildTranscriptRows,
+  meetingStartEpochMs,
+  type SpeakerRoster,
+  unnamedSpeakerLabel,
+} from '../../../../shared/meetings/view/index.ts';
+import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
+import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { FinalizingSpeakersPill, SpeakerIdentificationPill } from '../speakers/SpeakerIdentificationPill.tsx';
+import { SpeakerDot } from '../speakers/SpeakerName.tsx';
+import { SpeakerTimeline } from '../speakers/SpeakerTimeline.tsx';
+import { useSpeakerNaming } from '../speakers/speakerNaming.ts';
+import { RecordingStartedLine } from './RecordingStartedLine.tsx';
+import type { TurnHandlers } from './TranscriptTurnRow.tsx';
+import { VirtualTranscriptList } from './VirtualTranscriptList.tsx';
+
+const PartialRow = ({ text, label, color }: { text: string; label: string; color?: string }) =>
+  text && (
+    <div className="turn" data-partial>
+      <div className="turn-columns">
+        <div className="turn-speaker">
+          <span className="flex min-w-0 items-center gap-2">
+            <SpeakerDot color={color} />
+            <bdi className="speaker-name">{label}</bdi>
+          </span>
+        </div>
+        <p dir="auto" className="turn-text note-caret">
+          {text}
+        </p>
+      </div>
+    </div>
+  );
+
+/** What each side is saying right now. It changes several times a second, and the list does not. */
+function Partials({ roster }: { roster: SpeakerRoster }) {
+  const { t } = useTranslation();
+  const mic = useMeetingRecordingStore((state) => state.micPartial);
+  const system = useMeetingRecordingStore((state) => state.systemPartial);
+  const speakerId = useMeetingRecordingStore((state) => state.systemPartialSpeakerId);
+  const speakerName = useMeetingRecordingStore((state) => state.systemPartialSpeakerName);
+  const speaker = [...roster.values()].find(({ speakerIds }) => speakerIds.includes(speakerId ?? ''));
+  return (
+    <>
+      <PartialRow text={mic} label={t('notes.speaker.you')} color={speakerColorVar(YOU_SPEAKER_KEY)} />
+      <PartialRow
+        text={system}
+        label={speakerName || speaker?.label || unnamedSpeakerLabel(speakerId, t)}
+        color={speaker?.color}
+      />
+    </>
+  );
+}
+
+interface LiveTranscriptViewProps {
+  mode: TranscriptMode;
+  speakerMappings: SpeakerMappings;
+  /** Known where the note is resumed: it puts the new lines after the rebuilt ones. */
+  originEpochMs: number | null;
+  handlers: TurnHandlers;
+  /** The recording has been stopped, and its last words are still being written down. */
+  isFinishing: boolean;
+}
+
+export function LiveTranscriptView({
+  mode,
+  speakerMappings,
+  originEpochMs,
+  handlers,
+  isFinishing,
+}: LiveTranscriptViewProps) {
+  const { t } = useTranslation();
+  const { participants } = useSpeakerNaming();
+  const segments = useMeetingRecordingStore((state) => state.segments);
+  const hasPartial = useMeetingRecordingStore((state) => Boolean(state.micPartial || state.systemPartial));
+  const { turns, roster, rows } = useMemo(() => {
+    const built = buildTurns(segments, { mode, speakerMappings, originEpochMs });
+    return {
+      turns: built,
+      roster: buildSpeakerRoster(segments, built, speakerMappings, t),
+      rows: buildTranscriptRows(built),
+    };
+  }, [segments, mode, speakerMappings, originEpochMs, t]);
+  return (
+    <VirtualTranscriptList
+      live
+      readOnly={false}
+      whyUnplayable={null}
+      rows={rows}
+      roster={roster}
+      handlers={handlers}
+      scroller={useScrollFollow(rows)}
+      footer={<Partials roster={roster} />}
+      header={
+        <>
+          {isFinishing ? (
+            <FinalizingSpeakersPill />
+          ) : (
+            <SpeakerIdentificationPill hasParticipants={participants.length > 0} />
+          )}
+          <SpeakerTimeline turns={turns} roster={roster} />
+          <RecordingStartedLine startedAtMs={meetingStartEpochMs(segments, null)} />
+          {turns.length === 0 && !hasPartial && (
+            <p className="pt-16 text-center text-muted-foreground text-sm">
+              {t('notes.editor.conversationWillAppear')}
+            </p>
+          )}
+        </>
+      }
+    />
+  );
+}

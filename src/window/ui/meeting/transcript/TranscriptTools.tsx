@@ -1,0 +1,115 @@
+import { RadioGroup } from 'radix-ui';
+import { type KeyboardEvent, type Ref, useId } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
+import type { TranscriptFind } from '../../../meetings/note/useTranscriptFind.ts';
+import { Button, IconButton } from '../../kit/controls/index.ts';
+import { ChevronDownIcon, ChevronUpIcon, CloseIcon, FindIcon, SparklesIcon } from '../../kit/icons/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { pageDirection } from '../../kit/pageDirection.ts';
+
+const MODES = [
+  { mode: 'clean', label: 'notes.transcript.clean', hint: 'notes.transcript.cleanHint' },
+  { mode: 'verbatim', label: 'notes.transcript.verbatim', hint: 'notes.transcript.verbatimHint' },
+] as const;
+
+interface TranscriptToolsProps {
+  mode: TranscriptMode;
+  onModeChange(mode: TranscriptMode): void;
+  find: TranscriptFind;
+  addChapters: { busy: boolean; onClick(): void } | null;
+}
+
+export function TranscriptTools({ mode, onModeChange, find, addChapters }: TranscriptToolsProps) {
+  const { t } = useTranslation();
+  return (
+    <div className="flex items-center gap-1">
+      {addChapters && (
+        <Button variant="ghost" size="sm" disabled={addChapters.busy} onClick={addChapters.onClick}>
+          {addChapters.busy ? <Spinner /> : <SparklesIcon size={13} />}
+          {t(addChapters.busy ? 'notes.transcript.addingChapters' : 'notes.transcript.addChapters')}
+        </Button>
+      )}
+      <RadioGroup.Root
+        dir={pageDirection()}
+        value={mode}
+        aria-label={t('notes.transcript.modeAria')}
+        className="flex"
+        onValueChange={(chosen) => onModeChange(chosen === 'verbatim' ? chosen : 'clean')}
+      >
+        {MODES.map((choice) => (
+          <RadioGroup.Item key={choice.mode} value={choice.mode} asChild>
+            <Button
+              variant={choice.mode === mode ? 'secondary' : 'ghost'}
+              size="sm"
+              title={t(choice.hint)}
+              className="h-7"
+            >
+              {t(choice.label)}
+            </Button>
+          </RadioGroup.Item>
+        ))}
+      </RadioGroup.Root>
+      <IconButton
+        label={t('notes.transcript.findAria')}
+        variant={find.isOpen ? 'secondary' : 'ghost'}
+        aria-pressed={find.isOpen}
+        onClick={find.isOpen ? find.close : find.open}
+      >
+        <FindIcon size={15} />
+      </IconButton>
+    </div>
+  );
+}
+
+export function TranscriptFindBar({
+  find,
+  inputRef,
+}: {
+  find: TranscriptFind;
+  inputRef: Ref<HTMLInputElement>;
+}) {
+  const { t } = useTranslation();
+  const countId = useId();
+  const { query, total, search } = find;
+  function followKey(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    event.preventDefault();
+    if (event.key === 'Escape') find.close();
+    else find.step(event.shiftKey ? -1 : 1);
+  }
+  const count = search
+    ? t('notes.transcript.findCount', { current: search.activeMatch + 1, count: total })
+    : t('notes.transcript.findNone');
+  return (
+    <search className="note-strip mt-2 gap-0.5 bg-surface-1 py-0.5 pe-0.5 focus-within:border-border-hover">
+      <FindIcon size={14} className="me-1.5 flex-none" />
+      <input
+        ref={inputRef}
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked for it
+        autoFocus
+        dir="auto"
+        value={query}
+        placeholder={t('notes.transcript.findPlaceholder')}
+        aria-label={t('notes.transcript.findAria')}
+        aria-describedby={countId}
+        className="h-8 min-w-0 flex-1 text-[13px] text-foreground outline-none placeholder:text-faint"
+        onFocus={({ target }) => target.select()}
+        onChange={({ target }) => find.setQuery(target.value)}
+        onKeyDown={followKey}
+      />
+      <span id={countId} aria-live="polite" className="mx-2 flex-none tabular-nums">
+        {query.trim() && count}
+      </span>
+      <IconButton label={t('notes.transcript.findPrev')} disabled={!search} onClick={() => find.step(-1)}>
+        <ChevronUpIcon size={15} />
+      </IconButton>
+      <IconButton label={t('notes.transcript.findNext')} disabled={!search} onClick={() => find.step(1)}>
+        <ChevronDownIcon size={15} />
+      </IconButton>
+      <IconButton label={t('notes.transcript.findClose')} onClick={find.close}>
+        <CloseIcon size={15} />
+      </IconButton>
+    </search>
+  );
+}
