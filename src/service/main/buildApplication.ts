@@ -19,6 +19,9 @@ import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
 import { createHotkeys } from '../hotkeys/createHotkeys.ts';
 import { createIo } from '../io/createIo.ts';
+import { createLabels } from '../labels/createLabels.ts';
+import { createInsights } from '../labels/insights/createInsights.ts';
+import { NoteCache } from '../labels/transcripts/noteCache.ts';
 import { createLlm } from '../llm/createLlm.ts';
 import { openMeetingAudio } from '../meetings/archive/openMeetingAudio.ts';
 import { createMeetingLog, createMeetings, type Meetings } from '../meetings/createMeetings.ts';
@@ -40,6 +43,7 @@ import { registerTextChannels } from '../text/textChannels.ts';
 import { resolveTrayIdentity } from '../tray/trayIdentity.ts';
 import { TrayManager } from '../tray/trayManager.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
+import { registerAssistantChannels } from '../windows/assistant/assistantChannels.ts';
 import { createAutoStart } from '../windows/autostart/createAutoStart.ts';
 import { relaunch } from '../windows/autostart/relaunch.ts';
 import { registerOnboardingChannels } from '../windows/onboarding/onboardingChannels.ts';
@@ -97,7 +101,7 @@ export function buildApplication({
       input: windows.input,
       pill: windows.pill,
       controlPanel: () => windows.controlPanel.window,
-      agentPill: { available: false, show: () => undefined },
+      agentPill: windows.agentPill,
       captureTarget: () => text.captureTarget(),
       isAccessibilityTrusted: () => text.accessibility.check(true),
       watchHelperProcess: telemetry.watchHelperProcess,
@@ -174,6 +178,8 @@ export function buildApplication({
   const meetingLog = createMeetingLog(userData);
   const meetingAudio = openMeetingAudio({ userData, log: meetingLog, logger });
   const transcriptBusyState = (noteId: number) => meetings.postMeeting.queue.transcriptBusyState(noteId);
+  const noteCache = new NoteCache(background.database);
+  const labels = scope.own(createLabels({ ...localModels, noteCache, vectors: llm.vectors }));
   const storage = scope.own(
     createStorage({
       database: background.database,
@@ -181,6 +187,7 @@ export function buildApplication({
       hub,
       vectors: llm.vectors,
       meetingAudio,
+      labels,
       meetings: { transcriptBusyState, participantsChanged: (note) => speakers.participantsChanged(note) },
       account,
       canDeleteFolder: (folderId) => sync.canDeleteFolder(folderId),
@@ -190,6 +197,14 @@ export function buildApplication({
       logger,
     }),
   );
+
+  createInsights({
+    hub,
+    platform,
+    database: background.database,
+    noteCache,
+    rebuildCounters: storage.rebuildCounters,
+  });
 
   createReasoning({
     routes,
@@ -210,7 +225,7 @@ export function buildApplication({
       }),
   });
   const uploadCancels = createUploadCancelRegistry();
-  const namesChanged = (_noteId: number): void => undefined;
+  const namesChanged = labels.noteChanged;
   const speakers: Speakers = scope.own(
     createSpeakers({
       ...localModels,
@@ -274,7 +289,7 @@ export function buildApplication({
       secrets,
       database: background.database,
       effects: storage.notes.effects,
-      labels: { noteChanged: namesChanged },
+      labels,
       isTranscriptLocked: (noteId) => transcriptBusyState(noteId) !== null,
       dialogs: shell.dialogs,
       translate,
@@ -295,6 +310,7 @@ export function buildApplication({
   const soundServer = scope.own(new SoundServerWatch({ platform, pages: shell.sound, logger }));
 
   registerWindowChannels(hub, { windows, settings: environment });
+  registerAssistantChannels(hub, { windows, presses: hotkeys.presses });
   registerOnboardingChannels(hub, { shell, windows, presses: hotkeys.presses });
   const corrections = new LearnedCorrections({
     monitor: text.monitor,

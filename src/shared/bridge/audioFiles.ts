@@ -73,7 +73,12 @@ export const audioFileMembers = {
   /** Where a dropped file lies; empty for one that the page made itself. The path is approved at the same time. */
   getPathForFile: local<(file: object) => Promise<string>>(),
   transcribeAudioFile:
-    request<(filePath: string, options?: FileTranscriptionOptions) => IpcResult & { text?: string }>(),
+    request<
+      (
+        filePath: string,
+        options?: FileTranscriptionOptions,
+      ) => IpcResult & { text?: string; segments?: UploadedSegment[] }
+    >(),
 };
 
 export const uploadMembers = {

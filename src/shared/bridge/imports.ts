@@ -10,7 +10,7 @@ import { push, request } from './member.ts';
 export const exportMembers = {
   exportNote: request<(noteId: number, format: 'txt' | 'md') => IpcResult>(),
   exportTranscript: request<(noteId: number, format: 'txt' | 'srt' | 'json' | 'md') => IpcResult>(),
-  exportDictionary: request<(words: string[]) => IpcResult>(),
+  exportDictionary: request<(words: string[]) => IpcResult & { count?: number }>(),
 };
 
 export interface GranolaPreview extends IpcResult {

@@ -1,6 +1,7 @@
 import type { TranscriptSegment } from '../bridge/meetingRecords.ts';
 import type { NoteItem } from '../bridge/noteRecords.ts';
-import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
+import { isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
+import { isEpochStamp } from '../meetings/transcriptSegment.ts';
 import type { Translate } from '../translate.ts';
 
 /** As it is stored. Only recorded meetings say who spoke. */
@@ -12,28 +13,43 @@ export interface TranscriptEntry extends StoredSegment {
   timestamp: number;
   /** When its last segment began. */
   endTimestamp: number;
+  /** When its last segment ended, where that is stored. */
+  spokenUntil?: number;
 }
 
 /** Speaker ids and who they are. */
 export type SpeakerNames = ReadonlyMap<string, string>;
 
 const LONGEST_PAUSE = 2;
-/** Larger times are epoch milliseconds, as a live recording writes them. */
-const LARGEST_SECONDS = 1e9;
 
-/** Puts all segments on one clock that counts seconds. */
-function normalizeSegmentTimestamps(
-  segments: readonly StoredSegment[],
-  createdAt: string | undefined,
-): readonly StoredSegment[] {
-  const times = segments.flatMap(({ timestamp }) =>
-    Number.isFinite(timestamp) ? [timestamp as number] : [],
-  );
-  const created = parseDbTimestamp(createdAt)?.getTime() ?? 0;
-  const zero = times.length > 0 ? times.reduce((first, time) => Math.min(first, time)) : created;
-  if (zero <= LARGEST_SECONDS) return segments;
+const isTime = (time: unknown): time is number => Number.isFinite(time);
+
+/** A text that is no JSON is the transcript of a recording that left no lines. */
+export function parseTranscript(stored: unknown): StoredSegment[] {
+  if (typeof stored !== 'string' || stored.trim() === '') return [];
+  const parsed = parseJson(stored);
+  return parsed === undefined ? [{ text: stored }] : listOf(parsed).filter(isRecord);
+}
+
+export const hasText = (segment: StoredSegment): segment is StoredSegment & { text: string } =>
+  textOf(segment.text).trim() !== '';
+
+/**
+ * Puts all segments on one clock that counts seconds. A live recording writes epoch times and a pass writes seconds, so
+ * a note that was resumed after its pass holds both: the later recording then follows the earlier one.
+ */
+function normalizeSegmentTimestamps(segments: readonly StoredSegment[]): readonly StoredSegment[] {
+  const starts = segments
+    .map(({ timestamp }) => timestamp)
+    .filter(isTime)
+    .filter(isEpochStamp);
+  if (starts.length === 0) return segments;
+  const zero = starts.reduce((first, time) => Math.min(first, time));
+  const before = segments
+    .flatMap(({ timestamp, endTimestamp }) => [timestamp, endTimestamp].filter(isTime))
+    .reduce((last, time) => (isEpochStamp(time) ? last : Math.max(last, time)), 0);
   const seconds = (time: number | undefined) =>
-    Number.isFinite(time) ? ((time as number) - zero) / 1000 : time;
+    isTime(time) && isEpochStamp(time) ? before + (time - zero) / 1000 : time;
   return segments.map((segment) => ({
     ...segment,
     timestamp: seconds(segment.timestamp),
@@ -52,29 +68,37 @@ export function mergeSegments(segments: readonly StoredSegment[]): TranscriptEnt
   const entries: TranscriptEntry[] = [];
   let previousTime = 0;
   for (const segment of segments) {
-    const text = segment.text?.trim();
+    const text = textOf(segment.text).trim();
     if (!text) continue;
-    const time = Number.isFinite(segment.timestamp) ? (segment.timestamp as number) : 0;
+    // A microphone can start before the track that a note's seconds are counted from.
+    const time = isTime(segment.timestamp) ? Math.max(0, segment.timestamp) : 0;
+    const spokenUntil =
+      isTime(segment.endTimestamp) && segment.endTimestamp > time ? segment.endTimestamp : undefined;
     const entry = entries.at(-1);
     if (entry && speakerKey(entry) === speakerKey(segment) && time - previousTime < LONGEST_PAUSE) {
       entry.text += ` ${text}`;
       entry.endTimestamp = time;
+      entry.spokenUntil = spokenUntil;
     } else {
-      entries.push({ ...segment, text, timestamp: time, endTimestamp: time });
+      entries.push({ ...segment, text, timestamp: time, endTimestamp: time, spokenUntil });
     }
     previousTime = time;
   }
   return entries;
 }
 
-/** The entries of a note's transcript, on one clock. */
-export const transcriptEntries = (
-  note: Pick<NoteItem, 'created_at'>,
+/** The entries of a note's transcript, on one clock. An upload is one mix, so its lines' source tells of no speaker. */
+export function transcriptEntries(
+  note: Partial<Pick<NoteItem, 'note_type'>>,
   segments: readonly StoredSegment[],
-): TranscriptEntry[] => mergeSegments(normalizeSegmentTimestamps(segments, note.created_at));
+): TranscriptEntry[] {
+  const lines = note.note_type === 'upload' ? segments.map(({ source: _source, ...line }) => line) : segments;
+  return mergeSegments(normalizeSegmentTimestamps(lines));
+}
 
 export function resolveSpeaker(segment: StoredSegment, names: SpeakerNames, translate: Translate): string {
-  const { speaker = '', source } = segment;
+  const { source } = segment;
+  const speaker = textOf(segment.speaker);
   const name = ownName(segment) || names.get(speaker);
   if (name) return name;
   if (speaker === 'you') return translate('transcript.speaker.you');

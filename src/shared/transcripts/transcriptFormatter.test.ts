@@ -54,8 +54,7 @@ test('a pause, another speaker or a name of its own begins a new entry', () => {
     ['e', 5, 5],
   ]);
   // Times of a transcript made after the meeting count seconds already.
-  const note = { created_at: '2024-05-01 12:00:00' };
-  expect(transcriptEntries(note, [{ text: 'a', timestamp: 61.5 }])).toMatchObject([{ timestamp: 61.5 }]);
+  expect(transcriptEntries({}, [{ text: 'a', timestamp: 61.5 }])).toMatchObject([{ timestamp: 61.5 }]);
 });
 
 test.each<[StoredSegment, string]>([

@@ -8,7 +8,18 @@ import {
   transcriptEntries,
 } from './transcriptEntries.ts';
 
-export type TranscribedNote = Pick<NoteItem, 'title' | 'created_at' | 'participants'>;
+export type TranscribedNote = Pick<NoteItem, 'title' | 'created_at' | 'participants'> &
+  Partial<Pick<NoteItem, 'note_type'>>;
+
+export type TranscriptFormatter = (
+  note: TranscribedNote,
+  segments: readonly StoredSegment[],
+  speakerNames: SpeakerNames,
+  translate: Translate,
+) => string;
+
+/** How long the last subtitle stays where its end is not known. */
+const LAST_CUE_SECONDS = 3;
 
 /** Made once, as that takes longer than the rest of a file. */
 let dateFormats: readonly Intl.DateTimeFormat[] | undefined;
@@ -39,12 +50,7 @@ function clockTime(seconds: number): string {
 }
 
 /** A transcript to read, in Markdown. */
-export function formatMd(
-  note: TranscribedNote,
-  segments: readonly StoredSegment[],
-  speakerNames: SpeakerNames,
-  translate: Translate,
-): string {
+export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate) => {
   const people = participantNames(note.participants);
   return [
     `# ${note.title || 'Untitled'}`,
@@ -60,4 +66,58 @@ export function formatMd(
       '',
     ]),
   ].join('\n');
+};
+
+export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
+  const people = participantNames(note.participants);
+  return [
+    note.title || 'Untitled',
+    dateLine(note.created_at),
+    ...(people.length > 0 ? [`${translate('notes.editor.participants')}: ${people.join(', ')}`] : []),
+    '',
+    '─'.repeat(34),
+    '',
+    ...transcriptEntries(note, segments).flatMap((entry) => [
+      `[${clockTime(entry.timestamp)}] ${resolveSpeaker(entry, speakerNames, translate)}:`,
+      entry.text,
+      '',
+    ]),
+  ].join('\n');
+};
+
+function srtTime(seconds: number): string {
+  const milliseconds = Math.round(seconds * 1000);
+  return `${clockTime(milliseconds / 1000)},${String(milliseconds % 1000).padStart(3, '0')}`;
 }
+
+export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
+  const entries = transcriptEntries(note, segments);
+  const namesSpeakers = entries.some(({ speaker, speakerName, source }) => speaker || speakerName || source);
+  const cues = entries.map((entry, index) => {
+    const end = entries[index + 1]?.timestamp ?? entry.spokenUntil ?? entry.endTimestamp + LAST_CUE_SECONDS;
+    const name = namesSpeakers ? `${resolveSpeaker(entry, speakerNames, translate)}: ` : '';
+    // An empty line would end the cue.
+    const text = entry.text.replace(/\n\s*\n/g, '\n');
+    return `${index + 1}\n${srtTime(entry.timestamp)} --> ${srtTime(Math.max(entry.timestamp, end))}\n${name}${text}\n`;
+  });
+  return cues.join('\n');
+};
+
+export const formatJson: TranscriptFormatter = (note, segments, speakerNames, translate) => {
+  const entries = transcriptEntries(note, segments);
+  const lines = entries.map((entry) => ({
+    speaker: resolveSpeaker(entry, speakerNames, translate),
+    timestamp: entry.timestamp,
+    text: entry.text,
+  }));
+  const speakers = [...new Set(lines.map(({ speaker }) => speaker))];
+  const last = entries.at(-1);
+  const metadata = {
+    title: note.title || 'Untitled',
+    date: dateLine(note.created_at),
+    duration_seconds: Math.round(last?.spokenUntil ?? last?.endTimestamp ?? 0),
+    speaker_count: speakers.length,
+    segment_count: lines.length,
+  };
+  return JSON.stringify({ metadata, speakers, segments: lines }, null, 2);
+};

@@ -70,7 +70,9 @@ it('uses the file dialogs of the desktop, and others where it has none', async (
   ]);
   const patterns = [
     [0, '*.wav'],
+    [0, '*.WAV'],
     [0, '*.mp3'],
+    [0, '*.MP3'],
   ];
   expect(requests).toEqual([['OpenFile', 'Import', true, [['Sound', patterns]]]]);
   portal.disconnect();

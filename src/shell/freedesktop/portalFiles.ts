@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import type { FileFilter, OpenDialog, SaveDialog } from '../index.ts';
+import { filePatterns } from './filePatterns.ts';
 import { askPortal, type PortalOptions } from './portal.ts';
 import type { SessionBus } from './sessionBus.ts';
 import { startingPlace } from './startingPlace.ts';
@@ -47,7 +48,7 @@ export class PortalFiles {
     const byPattern = 0;
     const patterns = filters.map(({ name, extensions }) => [
       name,
-      extensions.map((extension) => [byPattern, extension === '*' ? '*' : `*.${extension}`]),
+      extensions.flatMap(filePatterns).map((pattern) => [byPattern, pattern]),
     ]);
     return {
       ...(folder && { current_folder: this.#bus.variant('ay', Buffer.from(`${folder}\0`)) }),

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import type { MessageBox, OpenDialog, SaveDialog } from '../index.ts';
+import { filePatterns } from './filePatterns.ts';
 
 const CHOSEN = 0;
 
@@ -32,13 +33,13 @@ export async function saveWithZenity(dialog: SaveDialog, parent?: number): Promi
 }
 
 function fileArguments({ title, startAt, filters = [] }: OpenDialog | SaveDialog): string[] {
-  const patterns = (extensions: string[]) =>
-    extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`)).join(' ');
   return [
     '--file-selection',
     ...(title ? [`--title=${title}`] : []),
     ...(startAt ? [`--filename=${startAt}`] : []),
-    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`),
+    ...filters.map(
+      ({ name, extensions }) => `--file-filter=${name} | ${extensions.flatMap(filePatterns).join(' ')}`,
+    ),
   ];
 }
 

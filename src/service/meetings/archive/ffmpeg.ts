@@ -26,8 +26,18 @@ export async function runFfmpeg(
   if (code !== 0) throw new Error(`ffmpeg exited ${code}: ${stderr.trim().slice(-300)}`);
 }
 
-export const encodePcmToM4a = (ffmpeg: string | null, pcm: string, output: string, sampleRate: number) =>
-  runFfmpeg(ffmpeg, [...rawInput(pcm, sampleRate), '-c:a', 'aac', '-b:a', '48k', ...SEEKABLE, output]);
+export const encodePcmToM4a = (
+  ffmpeg: string | null,
+  pcm: string,
+  output: string,
+  sampleRate: number,
+  signal?: AbortSignal,
+) =>
+  runFfmpeg(
+    ffmpeg,
+    [...rawInput(pcm, sampleRate), '-c:a', 'aac', '-b:a', '48k', ...SEEKABLE, output],
+    signal,
+  );
 
 /** Copies the packets from that second on; nothing is encoded again. */
 export const trimAudio = (ffmpeg: string | null, input: string, output: string, startSeconds: number) =>

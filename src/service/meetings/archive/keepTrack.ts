@@ -24,6 +24,8 @@ export interface Keeping {
   noteId: number;
   session: ClaimedSession;
   sampleRate: number;
+  /** Ends the encoding; the samples are then kept as they are. */
+  signal?: AbortSignal | undefined;
   getFFmpegPath(): string | null;
   log: LogMeetingEvent;
   logger: Logger;
@@ -63,11 +65,11 @@ export async function keepTrack(
 async function store(
   track: MeetingTrackKind,
   pcmPath: string,
-  { noteId, session, sampleRate, getFFmpegPath, logger }: Keeping,
+  { noteId, session, sampleRate, signal, getFFmpegPath, logger }: Keeping,
 ): Promise<Pick<KeptTrack, 'file' | 'format'>> {
   const partial = join(session.dir, `.${track}.partial.m4a`);
   try {
-    await encodePcmToM4a(getFFmpegPath(), pcmPath, partial, sampleRate);
+    await encodePcmToM4a(getFFmpegPath(), pcmPath, partial, sampleRate, signal);
     await publishFile(partial, join(session.dir, `${track}.m4a`));
     return { file: `${track}.m4a`, format: 'm4a' };
   } catch (failure) {

@@ -80,7 +80,11 @@ export class MeetingAudioArchive implements MeetingAudio {
   async archive(
     noteId: number,
     raw: RawTracks,
-    { sampleRate = DEFAULT_SAMPLE_RATE, source }: { sampleRate?: number; source?: 'upload' } = {},
+    {
+      sampleRate = DEFAULT_SAMPLE_RATE,
+      source,
+      signal,
+    }: { sampleRate?: number; source?: 'upload'; signal?: AbortSignal | undefined } = {},
   ): Promise<MeetingAudioMeta | null> {
     const startedAt = earliestStart({ tracks: raw }) ?? Date.now();
     const session = claimSession(this.noteDir(noteId), startedAt);
@@ -89,7 +93,13 @@ export class MeetingAudioArchive implements MeetingAudio {
     this.#arriving.set(session, noteId);
     try {
       for (const kind of TRACKS) {
-        const kept = await keepTrack(kind, raw[kind], { ...this.#needs, noteId, session, sampleRate });
+        const kept = await keepTrack(kind, raw[kind], {
+          ...this.#needs,
+          noteId,
+          session,
+          sampleRate,
+          signal,
+        });
         if (kept) tracks[kind] = kept;
       }
       if (!tracks.system && !tracks.mic) return null;

@@ -1,14 +1,11 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { titledOnImport } from '../../../shared/storage/importSource.ts';
 import type { PostMeetingNeeds } from './postMeetingNeeds.ts';
 
 type Needs = Pick<
   PostMeetingNeeds,
   'hub' | 'notes' | 'speakers' | 'namesChanged' | 'controlPanel' | 'logger'
 >;
-
-/** It came with a title of its own; only a part that was cut off it has none. */
-const titledOnImport = ({ source_file: source }: NoteItem): boolean =>
-  !!source?.startsWith('macwhisper:') && !/#part\d{1,3}$/.test(source);
 
 /** What follows when a pass has written a note. */
 export function noteFollowUps({ hub, notes, speakers, namesChanged, controlPanel, logger }: Needs) {
@@ -29,7 +26,7 @@ export function noteFollowUps({ hub, notes, speakers, namesChanged, controlPanel
       speakers.naming.tryAutoLabelOneOnOne(note.id);
       speakers.naming.matchNoteSpeakerProfiles(note.id);
       namesChanged(note.id);
-      if (!titledOnImport(note)) requestNoteAutoTitle(note.id, 'reprocessed');
+      if (!titledOnImport(note.source_file)) requestNoteAutoTitle(note.id, 'reprocessed');
     },
 
     onNoteAdded(note: NoteItem): void {

@@ -6,6 +6,8 @@ import type { NoteVectors } from './noteVectors.ts';
 export interface ReindexNeeds {
   database: { notes: Notes; noteLists: NoteLists };
   vectors: NoteVectors;
+  /** Without them, all notes. */
+  noteIds?: readonly number[];
   tell(progress: { done: number; total: number }): void;
 }
 
@@ -15,10 +17,11 @@ const BATCH = 50;
 export async function reindexNotes({
   database,
   vectors,
+  noteIds,
   tell,
 }: ReindexNeeds): Promise<IpcResult & { indexed?: number }> {
   if (!vectors.isReady()) return { success: false, error: 'Vector index not ready' };
-  const newestFirst = database.noteLists.getNoteIdsInScope().sort((a, b) => b - a);
+  const newestFirst = (noteIds ?? database.noteLists.getNoteIdsInScope()).toSorted((a, b) => b - a);
   const total = newestFirst.length;
   let failures = 0;
   for (let start = 0; start < total; start += BATCH) {

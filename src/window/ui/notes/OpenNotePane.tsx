@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { ActionItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { DETAILED_NOTES_KEY } from '../../../shared/storage/builtinActions.ts';
 import { bridge } from '../../bridge/index.ts';
 import {
@@ -16,6 +17,7 @@ import { useFolders } from '../../notes/store/index.ts';
 import { useCalendarEvent } from '../../notes/useCalendarEvent.ts';
 import type { NoteCommands } from '../../notes/useNoteCommands.ts';
 import { noteActions, useNoteActionState } from '../../reasoning/noteActions/index.ts';
+import { useToast } from '../kit/toasts/index.ts';
 import { MeetingNotePage } from '../meeting/page/MeetingNotePage.tsx';
 import { NoteActionPicker } from './actions/NoteActionPicker.tsx';
 
@@ -44,6 +46,10 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
   const run = (action: ActionItem | undefined) => action && void runNoteAction(action, note, eventName);
   const canRun = actionStream.status !== 'processing' && (hasLiveLines || hasActionMaterial(note));
   const summary = note.enhanced_content;
+  const { toast } = useToast();
+  const tellFailedExport = ({ error }: IpcResult) => {
+    if (error) toast({ title: t('notes.exportFailed'), description: error, variant: 'destructive' });
+  };
 
   return (
     <MeetingNotePage
@@ -57,8 +63,13 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
       isRecording={isRecording}
       onStartRecording={() => startRecordingForNote(note)}
       onStopRecording={() => stopMeetingRecording()}
-      onExportNote={(format) => noteDrafts.flush().then(() => bridge.exportNote(note.id, format))}
-      onExportTranscript={(format) => bridge.exportTranscript(note.id, format)}
+      onExportNote={(format) =>
+        noteDrafts
+          .flush()
+          .then(() => bridge.exportNote(note.id, format))
+          .then(tellFailedExport)
+      }
+      onExportTranscript={(format) => bridge.exportTranscript(note.id, format).then(tellFailedExport)}
       onDeleteNote={commands.deleteNote}
       folderName={folder ? folderDisplayName(folder, t) : null}
       onMoveToFolder={commands.moveToFolder}

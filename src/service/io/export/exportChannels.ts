@@ -1,0 +1,69 @@
+import { writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { exportMembers } from '../../../shared/bridge/imports.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { IpcResult } from '../../../shared/ipcResult.ts';
+import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { Translate } from '../../../shared/translate.ts';
+import type { Shell } from '../../../shell/index.ts';
+import type { Hub } from '../../core/hub/hub.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import { dictionaryFile, type ExportFile, type Extension, noteFile, transcriptFile } from './exportFiles.ts';
+
+export interface ExportNeeds {
+  hub: Hub;
+  shell: { dialogs: Pick<Shell['dialogs'], 'save'> };
+  database: Pick<DatabaseManager, 'notes'>;
+  translate: Translate;
+  logger: Logger;
+}
+
+const TYPE_NAMES = { txt: 'Text', srt: 'SubRip Subtitles', json: 'JSON', md: 'Markdown' } satisfies Record<
+  Extension,
+  string
+>;
+const LONGEST_NAME_BYTES = 200;
+
+/** A name that every file system takes. It is cut between characters. */
+function fileNameOf({ title, extension }: ExportFile): string {
+  const name = (title || 'Untitled').replace(/[/\\?%*:|"<>\p{Cc}]/gu, '-');
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(LONGEST_NAME_BYTES));
+  return `${name.slice(0, read)}.${extension}`;
+}
+
+/** The path of a file comes from the save dialog alone. */
+export function registerExportChannels({ hub, shell, database, translate, logger }: ExportNeeds): void {
+  function noteOf(id: number): NoteItem {
+    const note = database.notes.getNote(id);
+    if (!note) throw new Error('Note not found');
+    return note;
+  }
+
+  async function save(what: string, make: () => ExportFile | Promise<ExportFile>): Promise<IpcResult> {
+    try {
+      const file = await make();
+      const filters = [{ name: TYPE_NAMES[file.extension], extensions: [file.extension] }];
+      const path = await shell.dialogs.save({ startAt: join(homedir(), fileNameOf(file)), filters });
+      if (path) await writeFile(path, file.text);
+      return { success: Boolean(path) };
+    } catch (failure) {
+      logger.error(`Error exporting ${what}`, messageOf(failure));
+      return { success: false, error: messageOf(failure) };
+    }
+  }
+
+  hub.handle(exportMembers, {
+    exportNote: (_window, id, format) => save('note', () => noteFile(noteOf(id), format)),
+    exportTranscript: (_window, id, format) =>
+      save('transcript', () =>
+        transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate),
+      ),
+    async exportDictionary(_window, words) {
+      const file = dictionaryFile(words);
+      const answer = await save('dictionary', () => file);
+      return answer.success ? { ...answer, count: file.count } : answer;
+    },
+  });
+}
