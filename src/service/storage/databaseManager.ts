@@ -4,6 +4,11 @@ import { AgentConversations } from './chats/agentConversations.ts';
 import { Dictionary } from './dictionary/dictionary.ts';
 import { Snippets } from './dictionary/snippets.ts';
 import { DictationHistory } from './history/dictationHistory.ts';
+import { AnalyticsHistory } from './insights/analyticsHistory.ts';
+import { Counters } from './insights/counters.ts';
+import { LabelLinks } from './labels/labelLinks.ts';
+import { LabelPasses } from './labels/labelPasses.ts';
+import { Labels } from './labels/labels.ts';
 import { MirrorChanges } from './mirror/mirrorChanges.ts';
 import { Containers } from './notes/containers.ts';
 import { ImportedNotes } from './notes/importedNotes.ts';
@@ -25,6 +30,8 @@ import { Leftovers } from './trash/leftovers.ts';
  */
 export class DatabaseManager extends Store {
   readonly history = new DictationHistory(this);
+  readonly counters = new Counters(this);
+  readonly analyticsHistory = new AnalyticsHistory(this);
   readonly dictionary = new Dictionary(this);
   readonly snippets = new Snippets(this);
   readonly containers = new Containers(this);
@@ -43,4 +50,7 @@ export class DatabaseManager extends Store {
   readonly speakers = new Speakers(this);
   readonly speakerCorrections = new SpeakerCorrections(this);
   readonly voiceDirectory = new VoiceDirectoryRecords(this);
+  readonly labels = new Labels(this);
+  readonly labelLinks = new LabelLinks(this, this.labels);
+  readonly labelPasses = new LabelPasses(this, this.labels);
 }

@@ -45,7 +45,11 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     ...common,
     effects: needs.notes.effects,
     wrapUps,
-    onArchived: (id) => queue.add(id),
+    onArchived(id) {
+      queue.add(id);
+      // The pass may be switched off, or lack its models: the meeting gets its labels without it
+      needs.namesChanged(id);
+    },
   });
   const qwen = new QwenDownloads({
     ...common,

@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { Logger } from '../../../shared/logger.ts';
 import { actionTables, conversationTables } from './assistantTables.ts';
 import { counterTables, dictionaryTables, historyTables } from './dictationTables.ts';
+import { labelTables } from './labelTables.ts';
 import { calendarTables, speakerTables } from './meetingTables.ts';
 import { indexNotes } from './noteSearchIndex.ts';
 import { folderTables, noteTables } from './noteTables.ts';
@@ -22,6 +23,7 @@ const GROUPS: readonly TableGroup[] = [
   conversationTables,
   calendarTables,
   speakerTables,
+  labelTables,
   speakerProvenanceTables,
   calendarGroupTables,
   syncTables,

@@ -15,7 +15,7 @@ export interface LearnedFromNotes {
 }
 
 /** Their rows belong to a note and go with it. */
-const TABLES_BY_NOTE = ['speaker_mappings', 'note_speaker_embeddings'];
+const TABLES_BY_NOTE = ['speaker_mappings', 'note_speaker_embeddings', 'note_labels'];
 
 /** SQL for ids that are passed as one JSON text, however many they are. */
 const GIVEN_IDS = '(SELECT value FROM json_each(?))';

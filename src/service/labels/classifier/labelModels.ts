@@ -1,0 +1,84 @@
+import type { LabelItem, LabelSignal } from '../../../shared/bridge/labelRecords.ts';
+import { groupBy } from '../../../shared/groupBy.ts';
+import type { ClassifiedLink } from '../../storage/labels/labelPasses.ts';
+import type { DescribedNote, FeatureInfo, NoteFeatures } from './noteFeatures.ts';
+import { type Evidence, strongestOfEach, weighSignal } from './signals.ts';
+
+/** What one label has learned from the user's decisions. */
+export interface LabelModel {
+  labelId: number;
+  name: string;
+  autoApply: boolean;
+  /** Features that the user switched off. They are still counted. */
+  excluded: ReadonlySet<string>;
+  /** The notes on which the user wants the label. */
+  positives: ReadonlySet<number>;
+  /** Those, the notes that carry another label by the user's word, and those where this one was rejected. */
+  known: ReadonlySet<number>;
+  stats: ReadonlyMap<string, FeatureInfo & Evidence>;
+}
+
+type TrainedLabel = Pick<LabelItem, 'id' | 'name' | 'auto_apply' | 'excluded_features'>;
+
+const EXPLAINED = 8;
+const EXPLAINED_OF_A_KIND = 3;
+
+/** What the classifier did by itself teaches it nothing, or it would talk itself into its own mistakes. */
+export const isTrainingPositive = ({ state, source, confirmed }: ClassifiedLink): boolean =>
+  state === 'applied' && (source === 'user' || confirmed);
+
+const isRejection = ({ state }: ClassifiedLink): boolean => state === 'rejected';
+const noteIdsOf = (links: readonly ClassifiedLink[]): number[] => links.map(({ noteId }) => noteId);
+
+function countFeatures(
+  { known, positives }: Pick<LabelModel, 'known' | 'positives'>,
+  featuresOf: ReadonlyMap<number, NoteFeatures>,
+): LabelModel['stats'] {
+  const stats = new Map<string, FeatureInfo & Evidence>();
+  for (const noteId of known) {
+    for (const [key, { kind, label }] of featuresOf.get(noteId) ?? []) {
+      const stat = stats.get(key) ?? { kind, label, pos: 0, n: 0 };
+      stat.n += 1;
+      if (positives.has(noteId)) stat.pos += 1;
+      stats.set(key, stat);
+    }
+  }
+  return stats;
+}
+
+export function trainLabelModels(
+  labels: readonly TrainedLabel[],
+  notes: readonly DescribedNote[],
+  allLinks: readonly ClassifiedLink[],
+): { models: LabelModel[]; knownNoteIds: number[] } {
+  const featuresOf = new Map(notes.map(({ id, features }) => [id, features]));
+  const labelIds = new Set(labels.map(({ id }) => id));
+  const links = allLinks.filter(({ noteId, labelId }) => featuresOf.has(noteId) && labelIds.has(labelId));
+  const linksByLabel = groupBy(links, ({ labelId }) => labelId);
+  const labelled = noteIdsOf(links.filter(isTrainingPositive));
+  const models = labels.map(({ id, name, auto_apply, excluded_features }): LabelModel => {
+    const own = linksByLabel.get(id) ?? [];
+    const counted = {
+      positives: new Set(noteIdsOf(own.filter(isTrainingPositive))),
+      known: new Set([...labelled, ...noteIdsOf(own.filter(isRejection))]),
+    };
+    const stats = countFeatures(counted, featuresOf);
+    return {
+      labelId: id,
+      name,
+      autoApply: auto_apply,
+      excluded: new Set(excluded_features),
+      ...counted,
+      stats,
+    };
+  });
+  return { models, knownNoteIds: [...new Set([...labelled, ...noteIdsOf(links.filter(isRejection))])] };
+}
+
+/** The strongest clues. Those that were switched off stay listed, to be switched on again. */
+export function explainLabel({ stats, excluded }: LabelModel): LabelSignal[] {
+  const signals = [...stats].flatMap(([key, stat]) => weighSignal(key, stat, stat) ?? []);
+  return strongestOfEach(signals, ({ kind }) => kind, EXPLAINED_OF_A_KIND)
+    .slice(0, EXPLAINED)
+    .map((signal) => ({ ...signal, excluded: excluded.has(signal.feature) }));
+}

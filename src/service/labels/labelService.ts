@@ -1,0 +1,170 @@
+import { attempt } from '../../shared/attempt.ts';
+import type {
+  LabelExplanation,
+  LabelMutationResult,
+  LabelProposal,
+  LabelSettings,
+} from '../../shared/bridge/labelRecords.ts';
+import { groupBy } from '../../shared/groupBy.ts';
+import type { Logger } from '../../shared/logger.ts';
+import { type Fields, textOf } from '../../shared/looseJson.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { Push } from '../core/hub/hub.ts';
+import type { DatabaseManager } from '../storage/databaseManager.ts';
+import {
+  type LabelDecision,
+  type LabelPassCounts,
+  type LinkKey,
+  noPassCounts,
+} from '../storage/labels/labelPasses.ts';
+import { refusal } from '../storage/labels/labelRows.ts';
+import { decideForNote, isOpenSuggestion } from './classifier/decideForNote.ts';
+import { nameFromDomain, proposeDomainLabels } from './classifier/domainProposals.ts';
+import { FeatureCache } from './classifier/featureCache.ts';
+import { explainLabel, trainLabelModels } from './classifier/labelModels.ts';
+import { type NoteVectorMap, nearestKnown } from './classifier/nearestKnown.ts';
+import { featureKey, isIgnoredDomain } from './classifier/noteFeatures.ts';
+import { THRESHOLDS } from './classifier/signals.ts';
+import { LabelPassQueue } from './labelPassQueue.ts';
+
+export interface LabelServiceNeeds {
+  database: Pick<DatabaseManager, 'labels' | 'labelPasses' | 'calendars'>;
+  /** What notes are about. Labels learn without it too. */
+  vectors: { isReady(): boolean; getVectors(noteIds: readonly number[]): Promise<NoteVectorMap | null> };
+  push: Push;
+  logger: Logger;
+}
+
+const AUTO_APPLY_PREF = 'autoApply';
+
+/** Runs the classifier over the notes whenever something that it learns from, or judges by, has changed. */
+export class LabelService {
+  readonly passes = new LabelPassQueue((noteIds) =>
+    this.classify(noteIds).catch((error) => this.#warn('Label classifier pass failed', error)),
+  );
+  readonly #needs: LabelServiceNeeds;
+  readonly #features = new FeatureCache();
+
+  constructor(needs: LabelServiceNeeds) {
+    this.#needs = needs;
+  }
+
+  /** In lower case. */
+  selfEmails(): Set<string> {
+    const own = attempt(() => [...this.#needs.database.calendars.getSelfEmails()], []);
+    return new Set(own.map((address) => address.toLowerCase()));
+  }
+
+  settings(): LabelSettings {
+    return { autoApply: this.#needs.database.labels.getLabelPref(AUTO_APPLY_PREF) !== false };
+  }
+
+  setSettings({ autoApply }: Fields): LabelSettings {
+    if (typeof autoApply === 'boolean') this.#needs.database.labels.setLabelPref(AUTO_APPLY_PREF, autoApply);
+    return this.settings();
+  }
+
+  /** Learns from all notes, and decides on the given ones, or with null on all. */
+  async classify(noteIds: readonly number[] | null): Promise<LabelPassCounts> {
+    const { database, push } = this.#needs;
+    if (database.labels.getLabels().length === 0) return noPassCounts();
+    const { labels, notes, links } = this.#read();
+    const wanted = noteIds && new Set(noteIds);
+    const targets = notes.filter(({ id }) => wanted?.has(id) ?? true);
+    if (targets.length === 0) return noPassCounts();
+
+    const { models, knownNoteIds } = trainLabelModels(labels, notes, links);
+    const neighboursOf = nearestKnown(await this.#vectors(knownNoteIds, targets), knownNoteIds);
+    const linksByNote = groupBy(links, ({ noteId }) => noteId);
+    const settings = this.settings();
+    const decisions: LabelDecision[] = [];
+    const stale: LinkKey[] = [];
+    for (const { id: noteId, features } of targets) {
+      let nearest: number[] | undefined;
+      const neighbours = () => (nearest ??= neighboursOf(noteId));
+      const own = linksByNote.get(noteId) ?? [];
+      const actions = decideForNote({ features, neighbours }, models, own, settings);
+      for (const { signals, ...action } of actions) {
+        decisions.push({ noteId, ...action, reason: { origin: 'classifier', signals } });
+      }
+      const isRenewed = ({ labelId }: LinkKey) => actions.some((action) => action.labelId === labelId);
+      stale.push(...own.filter((link) => isOpenSuggestion(link) && !isRenewed(link)));
+    }
+    const counts = database.labelPasses.writeLabelDecisions(decisions, stale);
+    if (Object.values(counts).some(Boolean)) push.toAll('onLabelsChanged', { reason: 'classifier' });
+    return counts;
+  }
+
+  /** Answers how many suggestions the label has after a pass over all notes. */
+  async findMore(labelId: number): Promise<number> {
+    this.passes.labelsChanged();
+    await this.passes.flush();
+    return this.#needs.database.labels.getLabel(labelId)?.suggested_count ?? 0;
+  }
+
+  explain(labelId: number): LabelExplanation | null {
+    const { labels, notes, links } = this.#read();
+    const model = trainLabelModels(labels, notes, links).models.find(
+      (trained) => trained.labelId === labelId,
+    );
+    if (!model) return null;
+    const examples = model.positives.size;
+    const minExamples = THRESHOLDS.AUTO_MIN_EXAMPLES;
+    return {
+      labelId,
+      examples,
+      signals: explainLabel(model),
+      canAutoApply: examples >= minExamples,
+      minExamples,
+    };
+  }
+
+  calendarProposals(): LabelProposal[] {
+    const { labels, notes, links } = this.#read();
+    const applied = links.filter(({ state }) => state === 'applied');
+    return proposeDomainLabels(notes, labels, applied);
+  }
+
+  /** Makes the label, and suggests it on every note with an invitee from the domain. It applies nothing. */
+  acceptCalendarProposal(proposal: Fields): LabelMutationResult & { suggested?: number } {
+    const { labels, labelPasses } = this.#needs.database;
+    const domain = textOf(proposal.domain).trim().toLowerCase();
+    if (isIgnoredDomain(domain)) return refusal('LABEL_DOMAIN_INVALID');
+    const created = labels.createLabel({
+      name: proposal.name || nameFromDomain(domain),
+      color: proposal.color,
+    });
+    if (!created.label) return created;
+    const labelId = created.label.id;
+    const feature = featureKey('domain', domain);
+    const seeds = this.#read().notes.flatMap(({ id: noteId, features }): LabelDecision[] => {
+      const count = features.get(feature)?.count;
+      if (!count) return [];
+      const signals = [{ kind: 'domain' as const, feature, label: domain, count }];
+      return [{ noteId, labelId, action: 'suggest', score: null, reason: { origin: 'calendar', signals } }];
+    });
+    const { suggested } = labelPasses.writeLabelDecisions(seeds);
+    return { success: true, label: labels.getLabel(labelId) ?? created.label, suggested };
+  }
+
+  #read() {
+    const input = this.#needs.database.labelPasses.getLabelClassifierInput();
+    return { ...input, notes: this.#features.describe(input, this.selfEmails()) };
+  }
+
+  async #vectors(
+    knownIds: readonly number[],
+    targets: ReadonlyArray<{ id: number }>,
+  ): Promise<NoteVectorMap> {
+    const { vectors } = this.#needs;
+    if (knownIds.length < THRESHOLDS.MIN_SUPPORT || !vectors.isReady()) return new Map();
+    const found = await vectors
+      .getVectors([...new Set([...knownIds, ...targets.map(({ id }) => id)])])
+      .catch((error) => this.#warn('Label topic vectors unavailable', error));
+    return found ?? new Map();
+  }
+
+  #warn(message: string, error: unknown): undefined {
+    this.#needs.logger.warn(message, { error: messageOf(error) }, 'labels');
+  }
+}
