@@ -2,8 +2,10 @@ import type { ComponentType } from 'react';
 import { type WindowRole, windowRoleOf } from '../shared/windows/windowRole.ts';
 
 /** Each window loads only the view that it shows. */
-const views: Partial<Record<WindowRole, () => Promise<ComponentType>>> = {
+const views: Record<WindowRole, () => Promise<ComponentType>> = {
   pill: async () => (await import('./ui/pill/PillPage.tsx')).PillPage,
+  'agent-dictation-pill': async () =>
+    (await import('./ui/pill/companion/AgentDictationPillApp.tsx')).AgentDictationPillApp,
   'meeting-notification': async () =>
     (await import('./ui/meetingPrompt/MeetingNotificationWindow.tsx')).MeetingNotificationWindow,
   'control-panel': async () => (await import('./ui/panel/AppRouter.tsx')).AppRouter,
@@ -12,4 +14,4 @@ const views: Partial<Record<WindowRole, () => Promise<ComponentType>>> = {
 const role = windowRoleOf(location.search);
 
 /** Its files are on their way while the page still runs the code that all windows share. */
-export const view = role && views[role]?.();
+export const view = role && views[role]();

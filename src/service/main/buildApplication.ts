@@ -11,7 +11,7 @@ import type { EnvironmentManager } from '../core/environment/environmentManager.
 import { AudioPaths } from '../core/hub/audioPaths.ts';
 import { IPCHandlers } from '../core/hub/ipcHandlers.ts';
 import { createUploadCancelRegistry } from '../core/hub/uploadCancelRegistry.ts';
-import { translate } from '../core/i18nMain.ts';
+import { i18nMain, translate } from '../core/i18nMain.ts';
 import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { registerLogChannels } from '../core/log/logChannels.ts';
@@ -269,6 +269,12 @@ export function buildApplication({
     createIo({
       ...localModels,
       ...storage.notes,
+      trash: storage.trash.trash,
+      dictations: storage.archive,
+      vectors: llm.vectors,
+      platform,
+      version,
+      uiLanguage: () => i18nMain.language,
       shell,
       audioPaths,
       uploadCancels,

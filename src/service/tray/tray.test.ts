@@ -31,7 +31,7 @@ class FakeTray extends EventEmitter<{ click: [] }> implements Tray {
   }
 }
 
-const ALL_VIEWS = { firstRun: true, assistant: true, meetings: true };
+const ALL_VIEWS = { firstRun: true, meetings: true };
 let shell: FakeShell;
 let windows: WindowManager;
 let tray: FakeTray;
@@ -104,8 +104,8 @@ it('offers everything that the application does, and each entry does it', async 
 });
 
 it('leaves out what leads to views that are not built', async () => {
-  await start({ builtViews: { firstRun: false, assistant: false, meetings: false } });
-  expect(tray.labels.slice(0, 3)).toEqual(['Start listening', '-', 'Hide Dictation Panel']);
+  await start({ builtViews: { firstRun: false, meetings: false } });
+  expect(tray.labels.slice(0, 4)).toEqual(['Start listening', 'Ask assistant', '-', 'Hide Dictation Panel']);
 });
 
 it.each([

@@ -95,7 +95,7 @@ export class TrayManager {
       isDictating
         ? entry('app.commandMenu.stopListening', () => presses.sendStopDictation())
         : entry('app.commandMenu.startListening', () => presses.sendStartDictation()),
-      ...leadTo('assistant', 'app.commandMenu.askAssistant', () => presses.sendOpenAssistantPanel()),
+      entry('app.commandMenu.askAssistant', () => presses.sendOpenAssistantPanel()),
       ...leadTo('meetings', 'app.commandMenu.startMeetingRecording', () => void presses.startManualMeeting()),
       { separator: true },
       entry(showsPill ? 'tray.toggleDictation.hide' : 'tray.toggleDictation.show', () => this.#togglePill()),

@@ -3,6 +3,7 @@ import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellEvents } from '../../shell/index.ts';
 import type { Push } from '../core/hub/hub.ts';
+import { AgentPillWindow } from './assistant/agentPillWindow.ts';
 import { createExternalUrlOpener, type OpenExternalUrl } from './externalUrlOpener.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';
@@ -31,6 +32,7 @@ export interface WindowManagerNeeds {
 export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
   readonly input = new InputState();
   readonly pill: PillWindow;
+  readonly agentPill: AgentPillWindow;
   readonly previews: TranscriptionPreviews;
   readonly controlPanel: ControlPanelWindow;
   readonly meetingPrompt: MeetingPromptWindow;
@@ -43,7 +45,9 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
     const loadFailureDialog = new LoadFailureDialog(shell.dialogs, translate);
     const common = { ...needs, loadFailureDialog, openExternalUrl: this.openExternalUrl };
     this.pill = new PillWindow({ ...common, input: this.input });
-    this.previews = new TranscriptionPreviews({ pill: this.pill, input: this.input, push: needs.push });
+    const beside = { ...needs, pill: this.pill, input: this.input };
+    this.agentPill = new AgentPillWindow(beside);
+    this.previews = new TranscriptionPreviews({ ...beside, agentPill: () => this.agentPill.ready });
     this.controlPanel = new ControlPanelWindow(common);
     this.meetingPrompt = new MeetingPromptWindow({ ...needs, input: this.input });
     shell.on('opened', (window) => {

@@ -3,7 +3,13 @@ import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import type { Display, PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
+import type {
+  ContextMenuRequest,
+  Display,
+  PageGoneReason,
+  Shell,
+  ShellWindow,
+} from '../../../shell/index.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
@@ -33,6 +39,7 @@ export interface PillWindowNeeds {
 }
 
 interface PillWindowEvents {
+  opened: [window: ShellWindow];
   /** The page that owned the dictation died; it comes back by itself, without what it was doing. */
   'page-gone': [];
   /** Whatever the page was doing before has ended without a word. */
@@ -58,7 +65,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
       pill: () => this.#window,
     });
     needs.input.on('changed', (now, before) => {
-      if (now.assistantPanelOpen !== before.assistantPanelOpen) this.#updateContentProtection();
+      if (now.assistantPanelOpen !== before.assistantPanelOpen) this.#hostAssistant(now.assistantPanelOpen);
     });
   }
 
@@ -76,6 +83,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     this.setMainWindowInteractivity(false);
     this.#updateContentProtection();
     this.#follow(window);
+    this.emit('opened', window);
     await pageLoaded(window);
   }
 
@@ -92,12 +100,36 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     window.on('load-failed', (code, text, url) =>
       loadFailureDialog.show({ windowName: 'Dictation panel', code, text, url }),
     );
+    window.on('context-menu', (request) => this.#offerCopy(window, request));
     window.on('document-start', () => this.emit('document-start'));
     window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));
     window.once('closed', () => {
       this.#window = null;
     });
     if (this.#needs.desktop.platform === 'linux') this.#tellVisibility(window);
+  }
+
+  /** Only the open assistant panel takes the keys. On macOS the focus would carry the user to another space. */
+  #hostAssistant(isOpen: boolean): void {
+    const window = this.#window;
+    if (!window) return;
+    const movesFocus = this.#needs.desktop.platform !== 'darwin';
+    if (isOpen) {
+      this.showDictationPanel();
+      window.setFocusable(true);
+      if (movesFocus) window.focus();
+    } else {
+      if (movesFocus && window.focused) window.blur();
+      window.setFocusable(false);
+    }
+    this.enforceMainWindowOnTop();
+    this.#updateContentProtection();
+  }
+
+  #offerCopy(window: ShellWindow, request: ContextMenuRequest): void {
+    const { input, translate } = this.#needs;
+    if (!input.now.assistantPanelOpen || !request.selectedText.trim()) return;
+    window.popUpMenu([{ label: translate('menu.copy'), click: () => window.edit('copy') }], request);
   }
 
   /** The page is never throttled and so cannot tell by itself whether anybody sees it. */

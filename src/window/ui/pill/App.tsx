@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
 import { recordCleanupFailure } from '../../reasoning/cleanupFailures.ts';
 import { publishToDemo } from '../../recording/session/onboardingDemo.ts';
-import { useAudioRecording } from '../../recording/session/useAudioRecording.ts';
+import type { SessionOptions } from '../../recording/session/sessionOptions.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { useToast } from '../kit/toasts/index.ts';
 import { VoicePillControl } from './drawing/VoicePillControl.tsx';
@@ -11,14 +11,14 @@ import { PillCancelControl } from './PillCancelControl.tsx';
 import { PillCommandMenu } from './PillCommandMenu.tsx';
 import { PillLayer } from './PillLayer.tsx';
 import { PillTooltip } from './PillTooltip.tsx';
-import { noAssistantPanel, noLiveTranscript } from './panels.ts';
-import { resolveOwnActivity, resolvePillView } from './pillView.ts';
+import { AssistantChatPanel, VoicePanels } from './panels.ts';
+import { resolveAssistantVoiceState, resolveOwnActivity, resolvePillView } from './pillView.ts';
 import { useLinuxPillInteractivity } from './pointer/useLinuxPillInteractivity.ts';
 import { useWindowDrag } from './pointer/useWindowDrag.ts';
 import { setWindowInteractivity, useWindowInteractivity } from './pointer/windowInteractivity.ts';
+import { footerMotionOf } from './presentation/assistantFooter.ts';
 import { VOICE_PILL_FOOTPRINT } from './presentation/footprint.ts';
-import { LIVE_TRANSCRIPT_ENTRANCE_TIMING } from './presentation/liveTranscriptEntrance.ts';
-import { resolveVoicePillDock } from './presentation/pillDock.ts';
+import { resolveVoicePillDock, resolveVoicePillTravelMs } from './presentation/pillDock.ts';
 import { isVoicePillActivationKey, shouldActivateVoicePill } from './presentation/pillInteraction.ts';
 import { useListeningEntrancePhase } from './presentation/useListeningEntrancePhase.ts';
 import { useMainWindowSizeOwner } from './sizing/useMainWindowSizeOwner.ts';
@@ -27,6 +27,7 @@ import { useWindowResizeCompensation } from './sizing/useWindowResizeCompensatio
 import { useMainProcessNotifications } from './toasts/useMainProcessNotifications.tsx';
 import { useAutoHide } from './useAutoHide.ts';
 import { useCancelKeys } from './useCancelKeys.ts';
+import { useDictationWithPanels } from './useDictationWithPanels.ts';
 import { useHorizontalDirection } from './useHorizontalDirection.ts';
 import { usePillLabel } from './usePillLabel.ts';
 import { useTrayQuickActions } from './useTrayQuickActions.ts';
@@ -44,13 +45,10 @@ export function App() {
 
   const { toast, dismiss, dismissByPresentation, toastCount, dictationErrorActionCount } = useToast();
   useMainProcessNotifications({ toast, dismiss, t });
-  const assistant = noAssistantPanel;
-  const liveTranscript = noLiveTranscript;
-  const panelOpen = assistant.open || liveTranscript.open;
-  const panelMounted = assistant.mounted || liveTranscript.mounted;
 
+  const sizes = useResizeCoordinator();
   const closeMenu = useCallback(() => setMenuOpen(false), []);
-  const session = useAudioRecording({
+  const sessionOptions: SessionOptions = {
     toast,
     onToggle() {
       closeMenu();
@@ -59,21 +57,30 @@ export function App() {
     dismissDictationError: () => dismissByPresentation('dictation-error'),
     onDemoEvent: publishToDemo(bridge),
     onCleanupFailure: recordCleanupFailure,
-  });
+  };
+  const { session, assistant, liveTranscript } = useDictationWithPanels(
+    sessionOptions,
+    sizes,
+    dictationErrorActionCount > 0,
+  );
+  const panelOpen = assistant.open || liveTranscript.open;
+  const panelMounted = assistant.mounted || liveTranscript.mounted;
+  const panelOwnsWindow = panelMounted || assistant.claimsWindow || liveTranscript.claimsWindow;
+  // The pill moves away from under the pointer
+  if (hovered && assistant.open) setHovered(false);
   const { isRecording, isProcessing } = session;
   const isDictating = isRecording || isProcessing || session.isPreparing || session.isStopping;
   const own = resolveOwnActivity(session, assistant);
 
-  const { requestMainWindowSize } = useResizeCoordinator();
   useWindowResizeCompensation();
   const { dictationErrorPillHandoffActive, panelReturnResizeActive } = useMainWindowSizeOwner({
-    requestMainWindowSize,
+    requestMainWindowSize: sizes.requestMainWindowSize,
     dictationErrorActionCount,
     toastCount,
     isCommandMenuOpen: menuOpen,
     isCompactPill: own.isRecording,
     isDictationActive: isDictating,
-    panelOwnsWindow: panelOpen || panelMounted,
+    panelOwnsWindow,
   });
   const view = resolvePillView({
     activity: session,
@@ -105,13 +112,13 @@ export function App() {
     if (isRecording && dictationErrorActionCount > 0) dismissByPresentation('dictation-error');
   }, [isRecording, dictationErrorActionCount, dismissByPresentation]);
 
-  useAutoHide(!isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelMounted);
+  useAutoHide(!isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelOwnsWindow);
   useCancelKeys({ session, assistantMounted: assistant.mounted, menuOpen, closeMenu });
   useTrayQuickActions({
     isRecording,
     liveTranscriptMounted: liveTranscript.mounted,
     closeCommandMenu: closeMenu,
-    openAssistantPanel: assistant.openPanel,
+    openAssistantPanel: assistant.lifecycle.openPanel,
     async refuse(messageKey) {
       await bridge.showDictationPanel();
       toast({ title: t(messageKey), variant: 'default' });
@@ -133,11 +140,24 @@ export function App() {
     if (view.canReopenLiveTranscript) liveTranscript.reopen();
     else if (isAllowed) toggleListening();
   };
-  const encapsulates = liveTranscript.open && liveTranscript.entrancePhase === 'encapsulate';
   const footprint = VOICE_PILL_FOOTPRINT[view.isCompact ? 'recording' : 'idle'];
 
   return (
     <div className="dictation-window">
+      {panelOwnsWindow && (
+        <VoicePanels
+          transcript={liveTranscript}
+          processing={isProcessing && !session.isAssistantVoice}
+          direction={direction}
+          assistant={assistant}
+        >
+          <AssistantChatPanel
+            panel={assistant}
+            voiceState={resolveAssistantVoiceState(session)}
+            direction={direction}
+          />
+        </VoicePanels>
+      )}
       <PillLayer
         dock={resolveVoicePillDock({
           liveTranscriptOpen: liveTranscript.open,
@@ -146,14 +166,15 @@ export function App() {
           panelStartPosition,
           horizontalDirection: direction,
         })}
-        travelMs={LIVE_TRANSCRIPT_ENTRANCE_TIMING[encapsulates ? 'encapsulateMs' : 'horizontalMs']}
+        travelMs={resolveVoicePillTravelMs(liveTranscript.entrancePhase)}
         suppressed={view.suppressed}
       >
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the pointer only changes how the pill looks */}
         <div
           ref={presenceArea}
           className="pill-presence"
-          data-side={side}
+          data-side={liveTranscript.open ? 'left' : side}
+          style={footerMotionOf('pill', assistant.footerPhase, direction)}
           onMouseEnter={() => setHovered(view.pillInteractive)}
           onMouseLeave={() => setHovered(false)}
         >
@@ -217,7 +238,7 @@ export function App() {
               onToggleListening={toggleListening}
               onAskAssistant={() => {
                 closeMenu();
-                assistant.openPanel();
+                void assistant.lifecycle.openPanel();
               }}
               onStartMeeting={() => {
                 closeMenu();

@@ -41,9 +41,7 @@ export function PillCommandMenu(props: PillCommandMenuProps) {
       text: isRecording ? 'app.commandMenu.stopListening' : 'app.commandMenu.startListening',
       act: props.onToggleListening,
     },
-    ...(isRecording || !BUILT_VIEWS.assistant
-      ? []
-      : [{ text: 'app.commandMenu.askAssistant', act: props.onAskAssistant }]),
+    ...(isRecording ? [] : [{ text: 'app.commandMenu.askAssistant', act: props.onAskAssistant }]),
     ...(isRecording || !BUILT_VIEWS.meetings
       ? []
       : [{ text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting }]),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type AssistantPanel, noAssistantPanel, noLiveTranscript } from './panels.ts';
-import { resolvePillView } from './pillView.ts';
+import { type AssistantFacts, NO_ASSISTANT, resolvePillView } from './pillView.ts';
+import { NO_TRANSCRIPT } from './transcript/liveTranscript.ts';
 
 type Facts = Parameters<typeof resolvePillView>[0];
 
@@ -12,15 +12,15 @@ const atRest: Facts['activity'] = {
   isAssistantVoice: false,
   micCaptureStatus: 'inactive',
 };
-const openAssistant: AssistantPanel = { ...noAssistantPanel, open: true, mounted: true };
+const openAssistant: AssistantFacts = { ...NO_ASSISTANT, open: true, mounted: true };
 
 const view = (activity: Partial<Facts['activity']>, around: Partial<Omit<Facts, 'activity'>> = {}) =>
   resolvePillView({
     activity: { ...atRest, ...activity },
     hovered: false,
     entrancePhase: 'waveform',
-    assistant: noAssistantPanel,
-    liveTranscript: noLiveTranscript,
+    assistant: NO_ASSISTANT,
+    liveTranscript: NO_TRANSCRIPT,
     dictationErrorSuppressed: false,
     panelReturnResizeActive: false,
     ...around,
@@ -47,7 +47,7 @@ test.each<[string, Partial<Facts['activity']>, Partial<Omit<Facts, 'activity'>>,
 });
 
 test('a transcript closed by hand can be brought back while its dictation runs', () => {
-  const around = { liveTranscript: { ...noLiveTranscript, manuallyCollapsed: true } };
+  const around = { liveTranscript: { ...NO_TRANSCRIPT, manuallyCollapsed: true } };
   expect(view({ isProcessing: true }, around).canReopenLiveTranscript).toBe(true);
   expect(view({}, around).canReopenLiveTranscript).toBe(false);
   expect(view({ isProcessing: true, isAssistantVoice: true }, around).canReopenLiveTranscript).toBe(false);

@@ -1,6 +1,6 @@
 import type { DictationState } from '../../recording/session/dictationSession.ts';
+import type { AssistantPanel } from './assistant/useAssistantPanel.ts';
 import type { VoicePillControlState } from './drawing/VoicePillControl.tsx';
-import type { AssistantPanel, LiveTranscriptPanel } from './panels.ts';
 import { resolveAssistantFooterPresentation } from './presentation/assistantFooter.ts';
 import {
   type ListeningEntrancePhase,
@@ -15,6 +15,22 @@ import {
   shouldSuppressPillForAssistantActions,
 } from './presentation/pillSuppression.ts';
 import { resolveAgentModeActive, resolveVoiceActivityPresentation } from './presentation/voiceActivity.ts';
+import type { LiveTranscriptState } from './transcript/liveTranscript.ts';
+
+/** What a pill has to know of the assistant's panel. */
+export type AssistantFacts = Pick<
+  AssistantPanel,
+  'open' | 'mounted' | 'closing' | 'thinking' | 'busy' | 'footerPhase'
+>;
+
+export const NO_ASSISTANT: AssistantFacts = {
+  open: false,
+  mounted: false,
+  closing: false,
+  thinking: false,
+  busy: false,
+  footerPhase: 'pill',
+};
 
 type Activity = Pick<
   DictationState,
@@ -33,7 +49,7 @@ export function resolveVoicePillState(activity: Activity, hovered: boolean): Voi
 }
 
 /** The dictation that this pill shows; a plain one beside the open assistant belongs to the agent pill. */
-export function resolveOwnActivity(activity: Activity, assistant: AssistantPanel) {
+export function resolveOwnActivity(activity: Activity, assistant: AssistantFacts) {
   const ownsVoice = !assistant.open || assistant.closing || activity.isAssistantVoice;
   return {
     isRecording: activity.isRecording && ownsVoice,
@@ -41,12 +57,17 @@ export function resolveOwnActivity(activity: Activity, assistant: AssistantPanel
   };
 }
 
+export function resolveAssistantVoiceState({ isAssistantVoice, isRecording, isProcessing }: Activity) {
+  if (isAssistantVoice && isRecording) return 'listening';
+  return isAssistantVoice && isProcessing ? 'transcribing' : 'idle';
+}
+
 interface PillViewFacts {
   activity: Activity;
   hovered: boolean;
   entrancePhase: ListeningEntrancePhase;
-  assistant: AssistantPanel;
-  liveTranscript: LiveTranscriptPanel;
+  assistant: AssistantFacts;
+  liveTranscript: Pick<LiveTranscriptState, 'mounted' | 'manuallyCollapsed'>;
   /** The window changes its size around the pill. */
   dictationErrorSuppressed: boolean;
   panelReturnResizeActive: boolean;

@@ -1,6 +1,5 @@
 import { useTranslation } from 'react-i18next';
 import { formatHotkeyListLabel, useHotkey } from '../../hotkeys/index.ts';
-import type { AssistantPanel, LiveTranscriptPanel } from './panels.ts';
 import type { VoicePillState } from './pillView.ts';
 
 const ACTIVITY_TEXTS: { readonly [State in VoicePillState]?: string } = {
@@ -21,7 +20,7 @@ interface PillLabelFacts {
 /** What the pill says of itself: what it does or, at rest, which key starts it. */
 export function usePillLabel(
   { pillState, canReopenLiveTranscript }: PillLabelFacts,
-  panels: { assistant: AssistantPanel; liveTranscript: LiveTranscriptPanel },
+  panels: Record<'assistant' | 'liveTranscript', { mounted: boolean }>,
 ): string {
   const { t } = useTranslation();
   const { hotkey } = useHotkey();

@@ -1,3 +1,6 @@
+import type { CSSProperties } from 'react';
+import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
+
 /** The assistant panel's footer holds the pill or, once an answer is there, what can be done with it. */
 export type AssistantFooterPhase =
   'pill' | 'pill-entering' | 'pill-exiting' | 'actions' | 'actions-entering' | 'actions-exiting';
@@ -57,10 +60,18 @@ export function resolveAssistantResponseReady(facts: {
   return Boolean(responseContent) && !isBusy && !isStreaming && voiceState === 'idle' && !requestPending;
 }
 
-/** A first command thinks in the floating pill; a follow-up thinks in the panel that is open already. */
-export const resolveAssistantThinkingTransition = (panelOpen: boolean) => ({
-  panelOpen,
-  panelMounted: true,
-  responseReady: false,
-  thinking: true,
-});
+/** How one of the two comes out of the anchored side, or goes back into it; nothing while it rests. */
+export function footerMotionOf(
+  part: 'pill' | 'actions',
+  phase: AssistantFooterPhase,
+  side: HorizontalDirection,
+): CSSProperties | undefined {
+  const timing = ASSISTANT_FOOTER_TRANSITION_TIMING;
+  const from = { transformOrigin: side, '--footer-shift': side === 'left' ? '-14px' : '14px' };
+  const enter = `footer-enter ${timing[`${part}EntranceMs`]}ms cubic-bezier(0.16, 1, 0.3, 1)`;
+  const retreat = `footer-retreat ${timing[`${part}RetreatMs`]}ms cubic-bezier(0.4, 0, 1, 1) forwards`;
+  if (phase === `${part}-entering`) return { ...from, animation: enter };
+  if (phase === `${part}-exiting`) return { ...from, animation: retreat, pointerEvents: 'none' };
+  // The pill's layer takes a moment to fade, in which the pill must not come back
+  return phase.startsWith(part) ? undefined : { opacity: 0 };
+}

@@ -1,5 +1,8 @@
 import type { HorizontalDirection, PanelStartPosition } from '../../../../shared/windows/pillPosition.ts';
-import type { LiveTranscriptEntrancePhase } from './liveTranscriptEntrance.ts';
+import {
+  LIVE_TRANSCRIPT_ENTRANCE_TIMING,
+  type LiveTranscriptEntrancePhase,
+} from './liveTranscriptEntrance.ts';
 
 /** Where the pill sits in its window. */
 export type VoicePillDock =
@@ -42,3 +45,7 @@ export function resolveVoicePillDock(facts: {
   if (facts.assistantOpen) return `assistant-bottom-${direction}`;
   return panelStartPosition === 'center' ? 'center' : `bottom-${direction}`;
 }
+
+/** The pill keeps step with the edge of the live transcript. */
+export const resolveVoicePillTravelMs = (phase: LiveTranscriptEntrancePhase): number =>
+  LIVE_TRANSCRIPT_ENTRANCE_TIMING[phase === 'encapsulate' ? 'encapsulateMs' : 'horizontalMs'];

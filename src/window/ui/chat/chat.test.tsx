@@ -1,0 +1,126 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { I18nextProvider } from 'react-i18next';
+import { afterEach, expect, it, onTestFinished } from 'vitest';
+import type { AttachedConversation, ConversationMessage } from '../../../shared/bridge/conversations.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { deriveConversationTitle, describeContainer, describeNote } from '../../notes/chat/chatContexts.ts';
+import type { ToolCall } from '../../reasoning/chat/chatRecords.ts';
+import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
+import { i18n } from '../../settings/index.ts';
+import { ToastProvider } from '../kit/toasts/index.ts';
+import { formatCompactAge, neighbourOf } from './conversationRows.ts';
+import { NoteChat } from './NoteChat.tsx';
+
+const NOTE = { id: 7, folder_id: null, title: '', content: 'Oak', transcript: null };
+
+afterEach(cleanup);
+
+const call = (name: string, metadata: unknown, more: Partial<ToolCall> = {}) =>
+  ({ name, metadata, status: 'completed', ...more }) as ToolCall;
+const search = (...ids: unknown[]) =>
+  call(
+    'search_notes',
+    ids.map((id) => ({ id, title: `N${id}` })),
+  );
+
+it.each<[string, ToolCall[], string[]]>([
+  [
+    'five found notes, and all that were read',
+    [search(1, 2, 3), search(3, 4, 5, 6), call('get_note', { id: 9, title: 'Read' })],
+    ['N1', 'N2', 'N3', 'N4', 'N5', 'Read'],
+  ],
+  ['a note once', [search(1), call('update_note', { id: 1, title: 'Again' })], ['N1']],
+  ['no id that is none', [search(0, -3, 2.5, 'x', null), call('get_note', undefined)], []],
+  ['nothing of a failed tool', [call('get_note', { id: 1 }, { status: 'error' })], []],
+  [
+    'the title in the result',
+    [call('create_note', { id: 1 }, { result: 'Created note: "A "B""' }), call('get_note', { id: 2 })],
+    ['A "B"', 'Untitled'],
+  ],
+])('links %s', (_what, calls, titles) => {
+  expect(collectNoteLinks(calls, 'Untitled').map(({ title }) => title)).toEqual(titles);
+});
+
+it.each([
+  ['2031-03-10 12:05:00', '<1m'],
+  ['2031-03-10 11:00:01', '59m'],
+  ['2031-03-09 12:00:01', '23h'],
+  ['2031-03-03 12:00:01', '6d'],
+  ['never', ''],
+])('gives the stored time %s the age "%s"', (stored, age) => {
+  expect(formatCompactAge(stored, 'en', Date.parse('2031-03-10T12:00:00Z'))).toBe(age);
+});
+
+it.each([
+  [null, 1, 4],
+  [null, -1, 6],
+  [6, 1, 4],
+  [4, -1, 6],
+  [4, 1, 5],
+] as const)('walks from conversation %s by %d to %d', (active, step, next) => {
+  expect(neighbourOf([4, 5, 6], active, step)).toBe(next);
+});
+
+it('tells the model of a note and of a folder', () => {
+  expect(describeNote(NOTE, '')).toBe('Note ID: 7\nTitle: \nContent:\nOak');
+  expect(describeNote({ ...NOTE, folder_id: 2 }, 'Hi')).toBe(
+    'Note ID: 7\nFolder ID: 2\nTitle: \nContent:\nOak\n\nTranscript:\nHi',
+  );
+  const notes = Array.from({ length: 14 }, (_, id) => ({
+    id,
+    title: 'T',
+    updated_at: 'now',
+    preview: 'x'.repeat(700),
+  }));
+  const blocks = describeContainer({
+    space: { id: 1, name: 'Me' },
+    folder: { id: 2, name: 'Work' },
+    notes,
+    total: 30,
+  }).split('\n\n');
+  expect([blocks.length, blocks[0], blocks[1]]).toEqual([
+    13,
+    'The user is viewing the folder "Work" in the space "Me" (30 notes).',
+    `<note id="0" title="T" updated="now">\n${'x'.repeat(600)}\n</note>`,
+  ]);
+});
+
+it.each([
+  ['  What   is new ', 'What is new'],
+  [' ', 'Work'],
+  [`${'a'.repeat(39)} and more`, `${'a'.repeat(39)}…`],
+])('names the conversation of %j', (question, title) => {
+  expect(deriveConversationTitle(question, 'Work')).toBe(title);
+});
+
+it("opens a note's last conversation at the ask bar, and closes only a floating chat at Escape", async () => {
+  const listed = [2, 1].map((id) => ({ id, title: `Chat ${id}`, updated_at: '' }) as AttachedConversation);
+  const service = fakeService({
+    getConversationsForNote: () => listed,
+    getAgentConversation: (id) => ({
+      ...(listed[0] as AttachedConversation),
+      messages: [{ role: 'assistant', content: `Answer ${id}` } as ConversationMessage],
+    }),
+  });
+  onTestFinished(service.stop);
+  render(
+    <I18nextProvider i18n={i18n}>
+      <ToastProvider errorCard={() => null}>
+        <NoteChat note={NOTE} isMeeting={false} hasTranscript={false} isRecording={false}>
+          <p>Page</p>
+        </NoteChat>
+      </ToastProvider>
+    </I18nextProvider>,
+  );
+  const inset = () => screen.getByText('Page').parentElement?.style.getPropertyValue('--floating-inset');
+  fireEvent.focus(screen.getByPlaceholderText('Ask anything...'));
+  await screen.findByText('Answer 2');
+  expect(inset()).toBe('32px');
+
+  fireEvent.click(screen.getByLabelText('Dock to sidebar'));
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  expect(inset()).toBe('');
+  fireEvent.click(screen.getByLabelText('Undock from sidebar'));
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  expect(screen.queryByText('Answer 2')).toBeNull();
+});

@@ -1,0 +1,148 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
+import { copyText } from '../../../copyText.ts';
+import { AssistantInput } from '../../chat/AssistantInput.tsx';
+import { QuestionChips } from '../../chat/QuestionChips.tsx';
+import { Markdown } from '../../kit/Markdown.tsx';
+import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
+import { resolveAssistantResponseReady } from '../presentation/assistantFooter.ts';
+import { AssistantFooter } from './AssistantFooter.tsx';
+import { AssistantHeader } from './AssistantHeader.tsx';
+import { copyKeyOf, getSelectionInside } from './answerSelection.ts';
+import { ToolActivityOverlay } from './ToolActivityOverlay.tsx';
+import { useAssistantChat, useSpokenCommand } from './useAssistantChat.ts';
+import type { AssistantPanel } from './useAssistantPanel.ts';
+import { useSelectedContext } from './useSelectedContext.ts';
+import './assistantPanel.css';
+
+/** Long enough to be seen by somebody who did not press the button. */
+const COPIED_BY_COMMAND_MS = 6000;
+
+const SUGGESTIONS = [
+  'assistant.panel.suggestions.summarizeNotes',
+  'assistant.panel.suggestions.calendar',
+  'assistant.panel.suggestions.draft',
+];
+
+interface AssistantChatPanelProps {
+  panel: AssistantPanel;
+  /** Of a command that is being spoken. */
+  voiceState: 'listening' | 'transcribing' | 'idle';
+  direction: HorizontalDirection;
+}
+
+function useWindowKeys(handle: (event: KeyboardEvent) => void): void {
+  const onKeyDown = useEffectEvent(handle);
+  useEffect(() => {
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+/** The conversation with the assistant above the pill, one answer at a time. */
+export function AssistantChatPanel({ panel, voiceState, direction }: AssistantChatPanelProps) {
+  const { t } = useTranslation();
+  const { lifecycle, open } = panel;
+  const chat = useAssistantChat(panel);
+  const { isBusy, isRestored, conversationId, activeToolName } = chat;
+  const thinking = panel.thinking || voiceState === 'transcribing';
+  const isAsked = thinking || panel.pendingCommand !== null;
+
+  const answers = chat.messages.filter(({ role }) => role === 'assistant');
+  const newest = answers.at(-1);
+  // A follow-up does not blank the card while it waits for its first words
+  const shown = answers.findLast(({ content }) => content);
+  const responseReady = resolveAssistantResponseReady({
+    responseContent: shown?.content,
+    isBusy,
+    isStreaming: newest?.isStreaming ?? false,
+    voiceState,
+    requestPending: isAsked,
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a close forgets what was reported
+  useEffect(
+    () => lifecycle.report({ busy: isBusy, responseReady, conversationId }),
+    [lifecycle, isBusy, responseReady, conversationId, open],
+  );
+
+  const answer = useRef<HTMLDivElement>(null);
+  const selection = useSelectedContext(answer, responseReady ? shown?.id : undefined, panel);
+  const { copied, copy, confirmCopied } = useCopyFeedback(shown?.content ?? '');
+  useSpokenCommand(panel, chat, {
+    onSelectionUsed: selection.clear,
+    onCopied: (content) => confirmCopied(content, COPIED_BY_COMMAND_MS),
+  });
+
+  function sendTyped(text: string): void {
+    void chat.ask(text, { selectedContext: selection.context });
+    selection.clear();
+  }
+  function startNewConversation(): void {
+    if (isBusy) return;
+    chat.handleNewChat();
+    selection.clear();
+    lifecycle.handleConversationReset();
+  }
+  useWindowKeys((event) => {
+    if (event.key === 'Escape' && voiceState !== 'listening') {
+      if (isBusy) chat.cancelStream();
+      if (!isBusy || !open) lifecycle.handleClose();
+    }
+    const copies = responseReady && copyKeyOf(event);
+    const selected = copies === 'selection' && getSelectionInside(answer.current);
+    if (!selected && !(copies === 'answer' && panel.footerPhase === 'actions')) return;
+    event.preventDefault();
+    void (selected ? copyText(selected) : copy());
+  });
+
+  const isWaiting = thinking || (chat.isSending && !(newest?.isStreaming && newest.content));
+  const isEmpty = isRestored && chat.messages.length === 0;
+  return (
+    <>
+      <AssistantHeader
+        onNewConversation={chat.messages.length > 0 ? startNewConversation : undefined}
+        hasSelection={selection.context !== null}
+        onRemoveSelection={selection.clear}
+      />
+      <div className="assistant-content" data-updating={isWaiting || activeToolName !== '' || undefined}>
+        <div
+          key={shown?.id}
+          aria-busy={!isRestored || isAsked || isBusy}
+          className="assistant-scroll kit-scroll"
+        >
+          <div ref={answer} className="assistant-answer">
+            {shown && <Markdown content={shown.content} isGrowing={shown.isStreaming} />}
+          </div>
+          {isEmpty && !isBusy && !isAsked && (
+            <QuestionChips
+              questions={SUGGESTIONS.map((key) => t(key))}
+              className="mt-auto flex-wrap"
+              onAsk={sendTyped}
+            />
+          )}
+        </div>
+        <p role="status" className="sr-only">
+          {isWaiting && t('agentMode.input.thinking')}
+        </p>
+        <AssistantInput
+          className="m-2.5 mt-0"
+          agentState={isRestored && !chat.isSending ? 'idle' : 'thinking'}
+          autoFocus={open && isEmpty}
+          onTextSubmit={sendTyped}
+          onCancel={chat.agentState === 'idle' ? undefined : chat.cancelStream}
+        />
+        {activeToolName && (
+          <ToolActivityOverlay key={activeToolName} toolName={activeToolName} status={chat.toolStatus} />
+        )}
+      </div>
+      <AssistantFooter
+        phase={panel.footerPhase}
+        direction={direction}
+        copied={copied}
+        onCopy={copy}
+        onClose={lifecycle.handleClose}
+      />
+    </>
+  );
+}
