@@ -3,14 +3,13 @@ import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'rolldown';
 import { ENGINE_PROGRAMS } from '../src/engines/programs.ts';
+import { shellQuoted } from '../src/shared/shellQuoted.ts';
 
 const NATIVE_PACKAGES = ['better-sqlite3', 'onnxruntime-node', 'sherpa-onnx-node', 'sqlite-vec'];
 
-const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
-
 /** The program keeps the launcher's process id, and its name shows in the command line. */
 const launcherOf = (name: string) => `#!/bin/sh
-node=${quoted(process.execPath)}
+node=${shellQuoted(process.execPath)}
 [ -x "$node" ] || node=node
 exec "$node" "\${0%/*}/engines/${name}.mjs" "$@"
 `;

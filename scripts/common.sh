@@ -13,7 +13,7 @@ build_packages=(make gcc g++ ccache cmake git python3 pkg-config libglib2.0-dev 
 recogniser_packages=(pocketsphinx pocketsphinx-en-us)
 test_packages=(
   xvfb openbox picom hsetroot x11-utils x11-xkb-utils x11-apps imagemagick mousepad xterm
-  pulseaudio dbus-x11 flite sox zip openssl gnome-keyring libsecret-tools
+  pulseaudio dbus-x11 flite pocketsphinx-testdata sox zip openssl gnome-keyring libsecret-tools
   gnome-settings-daemon-common libglib2.0-bin dconf-gsettings-backend xdg-desktop-portal libkf5globalaccel-bin
 )
 
@@ -109,7 +109,7 @@ install_modules() {
 }
 
 build_application() {
-  if stale dist/.built src package.json vite.config.ts rolldown.config.mjs scripts/buildEngines.ts; then
+  if stale dist/.built src package.json vite.config.ts rolldown.config.mjs scripts/build{Engines,Cli}.ts; then
     say 'Building the application …'
     npm run --silent build >/dev/null
     touch dist/.built

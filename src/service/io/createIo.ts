@@ -1,19 +1,46 @@
+import { messageOf } from '../../shared/messageOf.ts';
+import { type InstallerNeeds, registerCliInstallerChannels } from './cli/installerChannels.ts';
+import type { OpenCliBridgeNeeds } from './cli/openCliBridge.ts';
 import { type ExportNeeds, registerExportChannels } from './export/exportChannels.ts';
+import { type ImportChannelNeeds, registerImportChannels } from './import/importChannels.ts';
 import { RunningWork } from './runningWork.ts';
 import { registerUploadChannels } from './upload/uploadChannels.ts';
 import type { UploadNeeds } from './upload/uploadNeeds.ts';
 import { registerUrlChannels } from './url/urlChannels.ts';
 
-export type IoNeeds = Omit<UploadNeeds, 'work'> & ExportNeeds;
+export type IoNeeds = Omit<
+  UploadNeeds & ExportNeeds & ImportChannelNeeds & InstallerNeeds & OpenCliBridgeNeeds,
+  'work' | 'enqueueReprocess'
+>;
 
 /** What comes in and what goes out: files, addresses, the libraries of other tools, and the command line. */
 export function createIo(given: IoNeeds) {
-  const work = new RunningWork();
-  const needs = { ...given, work };
+  const { hub, meetings, logger } = given;
+  const needs = { ...given, work: new RunningWork() };
+  const enqueueReprocess = (noteId: number) =>
+    meetings.postMeeting.requests.enqueue(noteId, { redo: { words: true, speakers: true } });
   registerUploadChannels(needs);
-  const removeDownloads = registerUrlChannels(needs.hub, needs);
+  const removeDownloads = registerUrlChannels(hub, needs);
   registerExportChannels(needs);
+  registerImportChannels(hub, { ...needs, enqueueReprocess });
+  registerCliInstallerChannels(needs);
+  let bridge: Promise<{ stop(): Promise<void> } | null> | undefined;
+
   return {
-    stop: () => work.stop().then(removeDownloads),
+    /** The application runs without the bridge where that cannot start. */
+    start(): void {
+      bridge ??= import('./cli/openCliBridge.ts')
+        .then(({ openCliBridge }) => openCliBridge(needs))
+        .catch((failure) => {
+          logger.error('CLI bridge failed to start', messageOf(failure));
+          return null;
+        });
+    },
+    async stop(): Promise<void> {
+      await Promise.all([
+        bridge?.then((running) => running?.stop()),
+        needs.work.stop().then(removeDownloads),
+      ]);
+    },
   };
 }

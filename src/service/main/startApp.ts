@@ -20,6 +20,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
     llm,
     speakers,
     meetings,
+    io,
     soundServer,
     tray,
     autoStart,
@@ -73,6 +74,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   void calendar.start();
   scope.own(watchWake(calendar.onWakeFromSleep));
   void telemetry.startTelemetry();
+  io.start();
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.
   await environment.init();

@@ -70,7 +70,8 @@ export interface CliInstallStatus {
 export interface CliInstallResult {
   success: boolean;
   status: CliInstallStatus | null;
-  code?: 'unsupported' | 'conflict' | 'path_unreadable' | 'path_write_failed' | 'failed';
+  /** "unsupported", "conflict", "path_unreadable", "path_write_failed", "failed", or that of a file operation. */
+  code?: string;
   error?: string;
 }
 

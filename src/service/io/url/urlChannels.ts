@@ -6,6 +6,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
+import { onFirstUse } from '../onFirstUse.ts';
 import type { DownloadWatch } from './downloads.ts';
 import type { DownloaderNeeds } from './urlAudioDownloader.ts';
 
@@ -30,14 +31,13 @@ export function registerUrlChannels(hub: Hub, needs: DownloaderNeeds): () => Pro
   const running = new Map<string, AbortController>();
   const handedOut = new Set<string>();
   let unnamed = 0;
-  let downloader: ReturnType<typeof loadDownloader> | undefined;
-  const loadDownloader = async () =>
-    (await import('./urlAudioDownloader.ts')).createUrlAudioDownloader(needs);
+  const downloader = onFirstUse(async () =>
+    (await import('./urlAudioDownloader.ts')).createUrlAudioDownloader(needs),
+  );
 
   async function download(address: string, watch: DownloadWatch) {
     try {
-      downloader ??= loadDownloader();
-      const result = await (await downloader)(address, watch);
+      const result = await (await downloader())(address, watch);
       handedOut.add(result.tempPath);
       return { success: true as const, ...result };
     } catch (failure) {

@@ -13,7 +13,7 @@ import {
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
 import type { BuiltInHelper, WordOptions } from './engineDeps.ts';
 import { runHelper } from './runHelper.ts';
-import { wavSamples } from './wavFiles.ts';
+import { wavOnDisk } from './wavFiles.ts';
 
 export interface SpeakerOptions {
   signal?: AbortSignal | undefined;
@@ -57,7 +57,7 @@ export async function qwenWords(
   { signal, ...options }: WordOptions,
 ): Promise<TimedWord[]> {
   const language = baseLanguage(options.language);
-  const cuts = planChunks(await wavSamples(wav)).map(([start]) => (start / SAMPLE_RATE).toFixed(3));
+  const cuts = planChunks(wavOnDisk(wav)).map(([start]) => (start / SAMPLE_RATE).toFixed(3));
   const optional = {
     '--language': language,
     '--cuts': cuts.slice(1).join(),

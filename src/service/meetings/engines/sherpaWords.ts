@@ -15,7 +15,7 @@ import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
 import { sherpaThreads, type WordOptions } from './engineDeps.ts';
 import { assertNotCancelled, RUN_TIMEOUT_MS } from './runHelper.ts';
 import { withServer } from './runServer.ts';
-import { wavSamples } from './wavFiles.ts';
+import { wavOnDisk } from './wavFiles.ts';
 
 const PORTS = [6040, 6059] as const;
 /** Longest chunk and searched stretch. A streaming model takes any length; its bound only spares memory. */
@@ -54,7 +54,7 @@ export async function sherpaWords(
     { program, args, pidFile: 'reprocess-sherpa', isReady, signal },
     needs,
     async (server) => {
-      const samples = await wavSamples(wav);
+      const samples = wavOnDisk(wav);
       const decode = isOnline ? decodeStream : decodeChunk;
       const words: TimedWord[] = [];
       for (const [start, end] of isOnline ? planChunks(samples, ...STREAM_SECONDS) : planChunks(samples)) {

@@ -10,7 +10,7 @@ import { embedCallSpeakers } from '../../speakers/embedding/meetingSpeakerEmbedd
 import { alignMeetingTranscript } from '../alignment/alignMeetingTranscript.ts';
 import type { AlignedSegment, AlignedTranscript, AlignerTrackInput } from '../alignment/records.ts';
 import { assertNotCancelled } from '../engines/runHelper.ts';
-import { decodeToWav, wavLoudness, wavSamples } from '../engines/wavFiles.ts';
+import { decodeToWav, wavLoudness, wavOnDisk } from '../engines/wavFiles.ts';
 import { type PassOptions, trackSpeakerCount } from './passOptions.ts';
 import { type TrackTurns, type TrackWords, trackTurns, trackWords } from './trackStages.ts';
 
@@ -75,7 +75,7 @@ async function fingerprints(
     if (embed)
       return await embedCallSpeakers({
         segments,
-        samples: await wavSamples(wav),
+        samples: wavOnDisk(wav),
         sampleRate: SAMPLE_RATE,
         embed,
       });

@@ -1,3 +1,4 @@
+import type { Samples } from '../../../shared/meetings/words/planChunks.ts';
 import { centroidOf } from '../../../shared/speakers/voiceVector.ts';
 import { type Embed, MAX_EMBEDDING_SECONDS, MIN_SEGMENT_SECONDS } from './speakerEmbeddings.ts';
 
@@ -19,7 +20,7 @@ export interface CallTurn {
 export interface CallTrack {
   segments: readonly CallTurn[];
   /** Mono. */
-  samples: Int16Array;
+  samples: Samples;
   sampleRate: number;
   embed: Embed;
 }

@@ -2,9 +2,15 @@ import { SAMPLE_RATE } from './timedWords.ts';
 
 const FRAME = SAMPLE_RATE / 10;
 
+/** Samples that are read a stretch at a time, as those of a file are. */
+export interface Samples {
+  readonly length: number;
+  subarray(start: number, end: number): Int16Array;
+}
+
 /** Cuts long audio at the quietest moment near each chunk's end, which keeps the cuts out of words. Ends are exclusive. */
 export function planChunks(
-  samples: Int16Array,
+  samples: Samples,
   longestSeconds = 30,
   searchSeconds = 10,
 ): Array<[number, number]> {
@@ -20,10 +26,11 @@ export function planChunks(
   return chunks;
 }
 
-function quietestMoment(samples: Int16Array, from: number, to: number): number {
+function quietestMoment(samples: Samples, from: number, to: number): number {
+  const stretch = samples.subarray(from, to);
   let [moment, least] = [to, Number.POSITIVE_INFINITY];
   for (let frame = from; frame + FRAME <= to; frame += FRAME) {
-    const energy = energyOf(samples, frame, frame + FRAME);
+    const energy = energyOf(stretch, frame - from, frame - from + FRAME);
     if (energy < least) [moment, least] = [frame + FRAME / 2, energy];
   }
   return moment;

@@ -1,0 +1,180 @@
+import type { LabelItem, LabelLinkState } from '../../../shared/bridge/labelRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Fields } from '../../../shared/looseJson.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
+import type { FolderEdits } from '../../storage/notes/folderEdits.ts';
+import type { NoteEdits } from '../../storage/notes/noteEdits.ts';
+import type { NoteChanges } from '../../storage/notes/notes.ts';
+import type { RecentlyDeleted } from '../../storage/trash/recentlyDeleted.ts';
+import { isConfirmed } from '../export/isConfirmed.ts';
+import {
+  invalid,
+  item,
+  list,
+  notFound,
+  positiveIntQuery,
+  Refusal,
+  type RouteHandlers,
+  type RouteRequest,
+  requireId,
+} from './routeRequest.ts';
+
+export interface NoteRouteNeeds {
+  database: Pick<
+    DatabaseManager,
+    'notes' | 'noteLists' | 'noteSearch' | 'containers' | 'labels' | 'labelLinks'
+  >;
+  noteEdits: NoteEdits;
+  folderEdits: FolderEdits;
+  trash: Pick<RecentlyDeleted, 'deleteNote'>;
+}
+
+type NoteFields = NoteChanges & { source_file?: string | null };
+
+const LABEL_STATES: readonly LabelLinkState[] = ['applied', 'suggested', 'rejected'];
+const MOST_LABELLED_NOTES = 2000;
+
+const FIELD_TYPES = {
+  title: 'string',
+  content: 'string',
+  enhanced_content: 'string',
+  enhancement_prompt: 'string',
+  enhanced_at_content_hash: 'string',
+  folder_id: 'number',
+  space_id: 'number',
+  transcript: 'string',
+  calendar_event_id: 'string',
+  participants: 'string',
+  diarization_enabled: 'number',
+  expected_speaker_count: 'number',
+  auto_title: 'string',
+  note_type: 'string',
+  audio_duration_seconds: 'number',
+  source_file: 'string',
+} satisfies Record<keyof NoteFields, 'string' | 'number'>;
+
+/** SQLite stores whatever it is given, and the windows would break on it. */
+function noteFieldsOf(body: Fields): NoteFields {
+  const sent = Object.entries(FIELD_TYPES).filter(([name]) => body[name] !== undefined);
+  for (const [name, type] of sent) {
+    if (body[name] !== null && typeof body[name] !== type) throw invalid(`'${name}' must be a ${type}`);
+  }
+  return Object.fromEntries(sent.map(([name]) => [name, body[name]]));
+}
+
+function withLabels(notes: readonly NoteItem[], { database }: NoteRouteNeeds) {
+  const ids = notes.map(({ id }) => id);
+  const links = database.labelLinks.getLabelsForNotes(ids, { includeRejected: true });
+  return notes.map((note) => ({
+    ...note,
+    labels: (links[note.id] ?? []).map((link) => {
+      const { label_id: id, name, kb_space, state, source, score } = link;
+      return { id, name, kb_space, state, source, confirmed: isConfirmed(link), score };
+    }),
+  }));
+}
+
+function labelSummary(label: LabelItem) {
+  const { id, name, color, description, kb_space, auto_apply, applied_count, suggested_count } = label;
+  return { id, name, color, description, kb_space, auto_apply, applied_count, suggested_count };
+}
+
+function labelledNoteIds(label: string, { query }: RouteRequest, { database }: NoteRouteNeeds): number[] {
+  const all = database.labels.getLabels();
+  const found =
+    all.find(({ id }) => id === Number(label)) ??
+    all.find(({ name }) => name.toLowerCase() === label.trim().toLowerCase());
+  if (!found) throw notFound(`No label named '${label}'`);
+  const state = LABEL_STATES.find((known) => known === (query.get('label_state') || 'applied'));
+  if (!state) throw invalid("'label_state' must be applied, suggested or rejected");
+  return database.labelLinks
+    .getLabelNotes(found.id, { state, limit: MOST_LABELLED_NOTES })
+    .map(({ id }) => id);
+}
+
+function listNotes(request: RouteRequest, needs: NoteRouteNeeds): NoteItem[] {
+  const { notes, noteLists } = needs.database;
+  const [type, label] = [request.query.get('note_type') || null, request.query.get('label')];
+  const [limit, folderId] = [
+    positiveIntQuery(request, 'limit') ?? 100,
+    positiveIntQuery(request, 'folder_id'),
+  ];
+  if (!label) return noteLists.getFullNotes(type, limit, folderId);
+  const found: NoteItem[] = [];
+  for (const id of labelledNoteIds(label, request, needs)) {
+    const note = notes.getNote(id);
+    if (note && (!type || note.note_type === type) && (!folderId || note.folder_id === folderId))
+      found.push(note);
+    if (found.length === limit) break;
+  }
+  return found;
+}
+
+/** Writes go the way of an edit in a window, so open views follow at once. */
+export function noteRoutes(needs: NoteRouteNeeds) {
+  const { database, noteEdits, folderEdits, trash } = needs;
+  function liveNote(request: RouteRequest): NoteItem {
+    const id = requireId(request, 'note');
+    const note = database.notes.getNote(id);
+    if (!note || note.deleted_at) throw notFound(`Note ${id} not found`);
+    return note;
+  }
+
+  return {
+    'notes list': (request) => list(withLabels(listNotes(request, needs), needs)),
+    'notes search'(request) {
+      const words = request.query.get('q');
+      if (!words?.trim()) throw invalid('Search query is required');
+      return list(
+        withLabels(database.noteSearch.searchNotes(words, positiveIntQuery(request, 'limit') ?? 20), needs),
+      );
+    },
+    'notes get': (request) => item(withLabels([liveNote(request)], needs)[0]),
+    'notes create'({ body }) {
+      const {
+        title,
+        content,
+        note_type,
+        source_file,
+        audio_duration_seconds: seconds,
+        folder_id,
+      } = noteFieldsOf(body);
+      return item(
+        noteEdits.saveNote(
+          title ?? 'Untitled Note',
+          content ?? '',
+          note_type ?? 'personal',
+          source_file,
+          seconds,
+          folder_id,
+        ).note,
+      );
+    },
+    'notes update'(request) {
+      const { id } = liveNote(request);
+      const changes = noteFieldsOf(request.body);
+      const emptied = (['title', 'content'] as const).find((name) => changes[name] === null);
+      if (emptied) throw invalid(`'${emptied}' must be a string`);
+      const { note, busy, error } = noteEdits.updateNote(id, changes);
+      if (busy)
+        throw new Refusal(
+          'transcript_busy',
+          `Note ${id}'s transcript is being rebuilt (${busy}). Try again when it's done.`,
+        );
+      if (!note) throw new Error(error ?? 'Failed to write note');
+      return item(note);
+    },
+    'notes delete'(request): undefined {
+      trash.deleteNote(liveNote(request).id);
+    },
+    'labels list': () => list(database.labels.getLabels().map(labelSummary)),
+    'folders list': () => list(database.containers.getFolders()),
+    'folders create'({ body }) {
+      const name = body.name ?? '';
+      if (typeof name !== 'string') throw invalid("'name' must be a string");
+      const { folder, error } = folderEdits.createFolder(name);
+      if (!folder) throw new Error(error ?? 'Failed to write folder');
+      return item(folder);
+    },
+  } satisfies Partial<RouteHandlers>;
+}

@@ -1,0 +1,99 @@
+import type { StoredTranscriptSegment } from '../../../../shared/meetings/transcriptSegment.ts';
+import { storedTimeOf } from '../importIdentity.ts';
+
+const ISO_DATE =
+  /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d))?(?:\.\d+)?(?:Z|([+-]\d\d):?(\d\d))?)?$/;
+const US_DATE = /^(\d\d?)\/(\d\d?)\/(\d{4})(?:,?\s+(\d\d?):(\d\d)(?::(\d\d))?(?:\s*([AP])M)?)?$/i;
+
+const SPEAKER_LINE = /^([^:]{1,60}):\s+(\S.*)$/s;
+const SPEAKER_NAME_MAX_WORDS = 4;
+/** Of the lines, so many must name a speaker before a colon is taken for that. */
+const SPEAKER_LINE_RATIO = 0.6;
+const LONGEST_ATTENDEE = 1000;
+
+function utc(...parts: Array<string | number | undefined>): number {
+  const [year = 0, month = 1, day, hour, minute, second] = parts.map((part) => Number(part ?? 0));
+  return Date.UTC(year, month - 1, day, hour, minute, second);
+}
+
+function fromIso([
+  ,
+  year,
+  month,
+  day,
+  hour,
+  minute,
+  second = '00',
+  zoneHours,
+  zoneMinutes,
+]: string[]): number {
+  if (!zoneHours) return utc(year, month, day, hour, minute, second);
+  return Date.parse(`${year}-${month}-${day}T${hour}:${minute}:${second}${zoneHours}:${zoneMinutes}`);
+}
+
+/** The month stands first, unless only the day can. */
+function fromSlashes([, first, next, year, written = '0', minute, second, half]: string[]): number {
+  const [month, day] = Number(first) > 12 ? [Number(next), Number(first)] : [Number(first), Number(next)];
+  if (month > 12 || day > 31) return Number.NaN;
+  const hour = Number(written);
+  const onTwelveHourClock = half && hour >= 1 && hour <= 12;
+  return utc(
+    year,
+    month,
+    day,
+    onTwelveHourClock ? (hour % 12) + (/p/i.test(half) ? 12 : 0) : hour,
+    minute,
+    second,
+  );
+}
+
+/** In the database's form; null for what is no date. */
+export function normalizeDate(cell: string): string | null {
+  const text = cell.trim();
+  if (/^\d{10,13}$/.test(text)) return storedTimeOf(Number(text) * (text.length === 13 ? 1 : 1000));
+  const [iso, slashes] = [ISO_DATE.exec(text), US_DATE.exec(text)];
+  if (iso) return storedTimeOf(fromIso(iso));
+  return storedTimeOf(slashes ? fromSlashes(slashes) : Date.parse(text));
+}
+
+function matchSpeakerLine(line: string): { speakerName: string; text: string } | null {
+  const [, label = '', text] = SPEAKER_LINE.exec(line) ?? [];
+  const speakerName = label.trim();
+  return text && speakerName.split(/\s+/).length <= SPEAKER_NAME_MAX_WORDS ? { speakerName, text } : null;
+}
+
+/** The export has no times, so the lines stand a millisecond apart. Names are locked, as if the user had given them. */
+export function parseTranscriptToSegments(cell: string, anchorMs: number): StoredTranscriptSegment[] {
+  const lines = cell
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+  const spoken = lines.map(matchSpeakerLine);
+  const names = spoken.flatMap((line) => line?.speakerName ?? []);
+  const hasSpeakers = names.length / lines.length >= SPEAKER_LINE_RATIO && new Set(names).size >= 2;
+  const segments: StoredTranscriptSegment[] = [];
+  for (const [index, text] of lines.entries()) {
+    const [said, last] = [hasSpeakers && spoken[index], segments.at(-1)];
+    const segment = { text, source: 'system', timestamp: anchorMs + segments.length } as const;
+    if (said) segments.push({ ...segment, ...said, speakerLocked: true, speakerLockSource: 'user' });
+    else if (hasSpeakers && last) last.text += `\n${text}`;
+    else segments.push(segment);
+  }
+  return segments;
+}
+
+function attendeeOf(piece: string): { displayName: string; email: string } | null {
+  const named = /<([^\s<>]+)>$/.exec(piece);
+  const email = named?.[1];
+  if (email?.slice(1, -1).includes('@'))
+    return { displayName: piece.slice(0, named?.index).trim() || email, email };
+  const at = piece.indexOf('@', 1);
+  const isAddress = at > 0 && !/\s/.test(piece) && piece.slice(at + 2, -1).includes('.');
+  return isAddress ? { displayName: piece, email: piece } : null;
+}
+
+/** Somebody without an address is left out: all that reads participants counts on one. */
+export const parseAttendees = (cell: string) =>
+  cell
+    .split(/[,;\n]/)
+    .flatMap((piece) => (piece.length <= LONGEST_ATTENDEE && attendeeOf(piece.trim())) || []);

@@ -1,0 +1,40 @@
+export interface Csv {
+  rows: string[][];
+  /** The text ended inside quotes, and its rest became one cell. */
+  hasOpenQuote: boolean;
+}
+
+/** Where the quotes that were opened before `from` close; -1 when they never do. */
+function closingQuote(text: string, from: number): number {
+  let at = text.indexOf('"', from);
+  while (at !== -1 && text[at + 1] === '"') at = text.indexOf('"', at + 2);
+  return at;
+}
+
+/** RFC 4180, but nothing is refused. Cells are cut out of the text: a file may have hundreds of megabytes. */
+export function parseCsv(text: string): Csv {
+  const csv: Csv = { rows: [], hasOpenQuote: false };
+  const separator = /,|\r\n?|\n|$/g;
+  let row: string[] = [];
+  for (
+    let at = text.startsWith('\uFEFF') ? 1 : 0;
+    at < text.length || row.length > 0;
+    at = separator.lastIndex
+  ) {
+    let quoted = '';
+    if (text[at] === '"') {
+      const close = closingQuote(text, at + 1);
+      csv.hasOpenQuote = close === -1;
+      const end = csv.hasOpenQuote ? text.length : close;
+      quoted = text.slice(at + 1, end).replaceAll('""', '"');
+      at = Math.min(end + 1, text.length);
+    }
+    separator.lastIndex = at;
+    const found = separator.exec(text);
+    row.push(quoted + text.slice(at, found?.index));
+    if (found?.[0] === ',') continue;
+    csv.rows.push(row);
+    row = [];
+  }
+  return csv;
+}
