@@ -6,7 +6,9 @@ import { atRest } from './bench/atRest.ts';
 import { clickToSound } from './bench/clickToSound.ts';
 import { controlPanelFigures } from './bench/controlPanel.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
+import { inAndOutFigures } from './bench/inAndOut.ts';
 import { keyProxy } from './bench/keyProxy.ts';
+import { longTranscriptFigures } from './bench/longTranscript.ts';
 import { growthOverAnHour, loadWhileRecording } from './bench/meetingCost.ts';
 import { Microphone } from './bench/microphone.ts';
 import { pressToSound } from './bench/pressToSound.ts';
@@ -43,3 +45,5 @@ try {
   await stage.stop();
 }
 print(...(await controlPanelFigures()));
+print(...(await longTranscriptFigures()));
+print(...(await inAndOutFigures()));

@@ -15,11 +15,7 @@ function placeOf({ position }: Nodes): [start: number, end: number] | null {
 
 /** Only a parser can tell a mark from the same character in "C#", "2 * 3" or "ana_silva". Lists and tables stay as written. */
 export function markdownToText(markdown: string): string {
-  const asWritten = (start: number, end: number) =>
-    markdown
-      .slice(start, end)
-      .replace(/\n(?: *> ?)+/g, '\n')
-      .replace(ESCAPED, '$1');
+  const asWritten = (start: number, end: number) => markdown.slice(start, end).replace(ESCAPED, '$1');
 
   function plain(node: Nodes, [start, end]: [number, number]): string {
     if (node.type === 'image') return node.alt ?? '';
@@ -30,11 +26,12 @@ export function markdownToText(markdown: string): string {
     for (const child of node.children) {
       const place = placeOf(child);
       if (!place) continue;
-      const opens = reached === start && (isMarked || node.type === 'blockquote');
+      const opens = isMarked && reached === start;
       text += (opens ? '' : asWritten(reached, place[0])) + plain(child, place);
       reached = place[1];
     }
-    return isMarked && reached > start ? text : text + asWritten(reached, end);
+    if (!isMarked || reached === start) text += asWritten(reached, end);
+    return node.type === 'blockquote' ? text.replace(/^ *> ?/gm, '') : text;
   }
 
   const tree = fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });

@@ -31,6 +31,9 @@ export function isPrivateIp(text: string): boolean {
   );
 }
 
+/** Without the brackets of an IPv6 address. */
+export const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[|\]$/g, '');
+
 export interface Resolver {
   resolve(hostname: string): Promise<LookupAddress[]>;
   isPrivate(address: string): boolean;
@@ -53,8 +56,8 @@ export class AddressGuard {
   }
 
   /** A connection to a bare address asks no resolver. Answers whether the host is one. */
-  checkLiteral({ hostname }: URL): boolean {
-    const host = hostname.replace(/^\[|\]$/g, '');
+  checkLiteral(url: URL): boolean {
+    const host = hostOf(url);
     if (isIP(host) && this.#resolver.isPrivate(host)) throw blocked();
     return isIP(host) !== 0;
   }

@@ -1,9 +1,10 @@
 import type { IncomingMessage } from 'node:http';
 import { Agent, type RequestOptions, request } from 'node:https';
+import { checkServerIdentity } from 'node:tls';
 import { HttpsProxyAgent } from 'https-proxy-agent';
 import { httpsProxyFor } from '../../core/network/systemProxy.ts';
 import { downloadError } from './downloads.ts';
-import { AddressGuard } from './privateAddresses.ts';
+import { AddressGuard, hostOf } from './privateAddresses.ts';
 
 /** Common content delivery networks refuse requests without one. */
 const USER_AGENT = 'Orvane/1.0';
@@ -46,8 +47,17 @@ export async function publicRequest(
   const timer = setTimeout(() => timeUp.abort(new Error('Connection timed out')), patienceMs);
   const signal = AbortSignal.any([cancel, timeUp.signal]);
   const agent = proxy ? new HttpsProxyAgent(proxy, { signal }) : new Agent({ lookup: guard.lookup });
+  const options: RequestOptions = {
+    method,
+    agent,
+    ca,
+    signal,
+    headers: { 'User-Agent': USER_AGENT },
+    // Through a proxy, the certificate of a bare address would be held against "localhost".
+    checkServerIdentity: (_host, certificate) => checkServerIdentity(hostOf(url), certificate),
+  };
   return new Promise<IncomingMessage>((resolve, reject) => {
-    request(url, { method, agent, ca, signal, headers: { 'User-Agent': USER_AGENT } }, resolve)
+    request(url, options, resolve)
       .on('error', (failure) => reject(signal.aborted ? signal.reason : failure))
       .end();
   }).finally(() => clearTimeout(timer));

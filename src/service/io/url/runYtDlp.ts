@@ -45,7 +45,8 @@ export async function runYtDlp(
     timedOut = true;
     killTree(child);
   }, timeoutMs);
-  const cancel = () => (hasGroups ? gracefulStopProcess(child).then(() => killTree(child)) : killTree(child));
+  const cancel = () => (hasGroups && child.exitCode === null ? gracefulStopProcess(child) : killTree(child));
+  child.on('exit', () => signal.aborted && killTree(child));
   signal.addEventListener('abort', cancel);
   try {
     const [code] = await once(child, 'close').catch((failure) => {

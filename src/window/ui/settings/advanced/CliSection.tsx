@@ -15,7 +15,6 @@ import {
   SettingsCard,
   SettingsDividedBlock,
   SettingsErrorText,
-  SettingsFootnote,
   SettingsIconTile,
   SettingsPageRow,
   SettingsPageSection,
@@ -149,7 +148,6 @@ export function CliSection() {
         <CommandRow status={status} onStatus={setAnswer} />
         <McpRow supported={status.supported} />
       </SettingsCard>
-      <SettingsFootnote>{t('settingsPage.cli.remoteHint')}</SettingsFootnote>
     </SettingsPageSection>
   );
 }

@@ -1,0 +1,117 @@
+import { readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { parseSync } from 'subtitle';
+import { expect, it } from 'vitest';
+import type { StoredSegment } from '../../../shared/transcripts/transcriptEntries.ts';
+import type { SaveDialog } from '../../../shell/index.ts';
+import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { translate } from '../../core/i18nMain.ts';
+import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
+import { registerExportChannels } from './exportChannels.ts';
+import { markdownToText } from './markdownToText.ts';
+
+const bed = storageTestBed();
+const EPOCH = 1_800_000_000_000;
+
+function setUp(
+  transcript: StoredSegment[] | string,
+  { type = 'meeting', title = 'Talk', chosen = 'out' as string | null } = {},
+) {
+  const { hub, call } = fakeHub();
+  const proposed: string[] = [];
+  const save = async ({ startAt = '' }: SaveDialog) => {
+    proposed.push(basename(startAt));
+    return chosen && join(bed.userData, chosen);
+  };
+  registerExportChannels({ ...bed, hub, translate, shell: { dialogs: { save } } });
+  const { id } = bed.database.notes.saveNote(title, '**Body**', type).note;
+  bed.database.notes.updateNote(id, {
+    transcript: typeof transcript === 'string' ? transcript : JSON.stringify(transcript),
+  });
+  const written = () => readFileSync(join(bed.userData, 'out'), 'utf8');
+  const exported = async (format: string) =>
+    Promise.resolve(call('exportTranscript', id, format)).then(written);
+  return { id, call, proposed, written, exported };
+}
+
+it.each<[string, string, StoredSegment[] | string, unknown[]]>([
+  [
+    'a long upload of one line',
+    'upload',
+    [{ text: 'All', source: 'system', timestamp: 0, endTimestamp: 600 }],
+    [[0, 600_000, 'All']],
+  ],
+  [
+    'a line without an end',
+    'meeting',
+    [{ text: 'Hi\n\nyou', source: 'system', timestamp: 61.5 }],
+    [[61_500, 64_500, 'Others: Hi\nyou']],
+  ],
+  ['a transcript of plain text', 'meeting', 'Just words', [[0, 3000, 'Just words']]],
+  [
+    'a meeting that was resumed after its pass',
+    'meeting',
+    [
+      { text: 'Early', source: 'mic', timestamp: -0.4, endTimestamp: 10 },
+      { text: 'Later', speaker: 'speaker_0', timestamp: EPOCH },
+      { text: 'Last', source: 'mic', timestamp: EPOCH + 5000 },
+    ],
+    [
+      [0, 10_000, 'You: Early'],
+      [10_000, 15_000, 'Speaker 1: Later'],
+      [15_000, 18_000, 'You: Last'],
+    ],
+  ],
+])('writes subtitles for %s', async (_name, type, transcript, cues) => {
+  const read = parseSync(await setUp(transcript, { type }).exported('srt'));
+  expect(read.map(({ data }) => typeof data === 'object' && [data.start, data.end, data.text])).toEqual(cues);
+});
+
+it('writes a transcript as text and as JSON', async () => {
+  const { exported } = setUp([
+    { text: 'One', speaker: 'you', timestamp: 3600 },
+    { text: 'two', speaker: 'you', timestamp: 3601, endTimestamp: 3609.5 },
+  ]);
+  expect((await exported('other')).split('\n').toSpliced(1, 1)).toEqual([
+    'Talk',
+    '',
+    '─'.repeat(34),
+    '',
+    '[01:00:00] You:',
+    'One two',
+    '',
+  ]);
+  expect(JSON.parse(await exported('json'))).toMatchObject({
+    metadata: { title: 'Talk', duration_seconds: 3610, speaker_count: 1, segment_count: 1 },
+    speakers: ['You'],
+    segments: [{ speaker: 'You', timestamp: 3600, text: 'One two' }],
+  });
+});
+
+it('proposes a name that a file can have, and tells a cancel from a failure', async () => {
+  const { id, call, proposed, written } = setUp([], { title: `a/b: c\n${'é'.repeat(200)}` });
+  expect([await call('exportNote', id, 'txt'), written()]).toEqual([{ success: true }, 'Body']);
+  expect(await call('exportTranscript', id, 'md')).toEqual({
+    success: false,
+    error: 'No transcript available',
+  });
+  expect([await call('exportDictionary', ['a', 'b,c']), written()]).toEqual([
+    { success: true, count: 2 },
+    'a\n"b,c"\n',
+  ]);
+  expect(proposed).toEqual([`a-b- c-${'é'.repeat(96)}.txt`, 'dictionary.txt']);
+  expect(await setUp([], { chosen: null }).call('exportNote', id, 'md')).toEqual({ success: false });
+  expect(await setUp([], { chosen: 'no/such' }).call('exportNote', id, 'md')).toMatchObject({
+    error: expect.stringContaining('ENOENT'),
+  });
+});
+
+it.each([
+  ['## Plan\n**Bold** and [a *link*](https://x.org), ![a cat](c.png)', 'Plan\nBold and a link, a cat'],
+  [
+    'Mail ana_silva@x.org or bo\\_b: C# and 2 * 3 * 4, ~5 min',
+    'Mail ana_silva@x.org or bo_b: C# and 2 * 3 * 4, ~5 min',
+  ],
+  ['> One\n> ~~two~~\n\n* `a_b_c`\n* _d_', 'One\ntwo\n\n* a_b_c\n* d'],
+  ['```sh\n# a *comment*\n```', '# a *comment*'],
+])('makes plain text of %j', (markdown, text) => expect(markdownToText(markdown)).toBe(text));

@@ -1,0 +1,124 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import type { McpConfig } from '../../src/shared/bridge/applicationRecords.ts';
+import { HUMAN_SPEECH } from '../data/uploads.ts';
+import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+let desktop: VirtualDesktop;
+let orvane: Orvane;
+const at = (...path: string[]) => join(desktop.home, ...path);
+const bridgeFile = () => at('.orvane/cli-bridge.json');
+
+async function launch(): Promise<void> {
+  const env = { ORVANE_RESOURCES: at('resources'), ORVANE_CACHE_ROOT: at('models'), SHELL: '/bin/sh' };
+  orvane = await launchOrvane(desktop, { panel: true, env });
+  await orvane.waitFor('CLI bridge started');
+}
+
+/** In a shell in the user's home. */
+async function typed(line: string) {
+  const env = { ...desktop.env, PATH: `${at('.local/bin')}:${desktop.env.PATH}` };
+  const shell = spawn('sh', ['-c', line], { env, cwd: desktop.home });
+  const [out, error, [code]] = await Promise.all([
+    text(shell.stdout),
+    text(shell.stderr),
+    once(shell, 'close'),
+  ]);
+  return { code, out, error };
+}
+const answerTo = async (line: string) => JSON.parse((await typed(line)).out);
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop();
+  await installSmallRecogniser(at('resources'));
+  mkdirSync(at('models/whisper-models'), { recursive: true });
+  writeFileSync(at('models/whisper-models/ggml-base.bin'), '');
+  await launch();
+  const page = await orvane.window('control-panel');
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.locator('[data-section-id=advanced]').click();
+  await page.getByRole('button', { name: 'Install', exact: true }).click();
+  await page.getByRole('button', { name: 'Uninstall' }).waitFor();
+});
+afterAll(async () => {
+  await orvane?.quit();
+  await desktop.stop();
+});
+
+it('writes, finds and reads notes, and transcribes a file', async () => {
+  const { id } = await answerTo('orvane notes create --title "Zebra crossing" --content "Black & white"');
+  expect(await answerTo('orvane notes search zebra white --limit 3')).toMatchObject([{ id, labels: [] }]);
+  await typed(`orvane notes update ${id} --title Straße`);
+  expect(await answerTo(`orvane notes get ${id}`)).toMatchObject({
+    title: 'Straße',
+    content: 'Black & white',
+  });
+  expect((await answerTo('orvane snippets update --add "sum=1+1=2" --add sig=Bo')).snippets).toEqual([
+    { trigger: 'sum', replacement: '1+1=2' },
+    { trigger: 'sig', replacement: 'Bo' },
+  ]);
+  copyFileSync(HUMAN_SPEECH.file, at('my talk.wav'));
+  expect(await answerTo('orvane transcribe "my talk.wav" --model base')).toMatchObject({
+    text: expect.stringContaining(HUMAN_SPEECH.words),
+    provider: 'whisper',
+  });
+});
+
+it.each([
+  ['orvane --help', 0, 'notes search <words>', ''],
+  ['orvane notes list --help', 0, '--folder-id <number>', ''],
+  ['orvane notes get 999', 1, '', 'Note 999 not found'],
+  ['orvane transcribe /etc/passwd --model base', 1, '', 'FFmpeg'],
+  ['orvane', 2, '', 'A command is missing'],
+  ['orvane notes frobnicate', 2, '', 'Unknown command'],
+  ['orvane notes delete ../transcriptions/1', 2, '', '<id> must be a positive integer'],
+  ['orvane notes delete 1 2', 2, '', "Unexpected argument '2'"],
+  ['orvane notes search', 2, '', '<words> is missing'],
+  ['orvane notes list --colour red', 2, '', "Unknown option '--colour'"],
+])('answers "%s" with %i', async (line, code, out, error) => {
+  expect(await typed(line)).toEqual({
+    code,
+    out: out && expect.stringContaining(out),
+    error: error && expect.stringContaining(error),
+  });
+});
+
+it("serves an AI tool that has the settings' configuration, also after a restart", async () => {
+  const { mcpServers }: McpConfig = JSON.parse((await orvane.bridge.cliCopyMcpConfig()).config);
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StdioClientTransport({ ...mcpServers.orvane, env: { HOME: desktop.home } }));
+  onTestFinished(() => client.close());
+  const call = async (name: string, values = {}) => {
+    const { content, isError = false } = await client.callTool({ name, arguments: values });
+    return [isError, Object(content)[0].text];
+  };
+  const { tools } = await client.listTools();
+  expect(tools).toHaveLength(23);
+  expect(
+    tools
+      .filter(({ name }) => name.includes('delete'))
+      .map(({ annotations }) => annotations?.destructiveHint),
+  ).toEqual([true, true, true]);
+  await call('notes_create', { title: 'From a tool' });
+  expect(await call('notes_get', { id: 999 })).toEqual([true, 'Note 999 not found']);
+  expect(await call('notes_delete', { id: '1/../x' })).toEqual([true, expect.stringContaining('validation')]);
+
+  const leftOver = readFileSync(bridgeFile());
+  await orvane.quit();
+  expect([existsSync(bridgeFile()), await call('health')]).toEqual([false, [true, 'Orvane is not running.']]);
+  await launch();
+  expect(await call('notes_search', { q: 'tool' })).toEqual([
+    false,
+    expect.stringContaining('"title":"From a tool"'),
+  ]);
+  writeFileSync(bridgeFile(), leftOver);
+  expect(await typed('orvane status')).toEqual({ code: 3, out: '', error: 'Orvane is not running.\n' });
+});
