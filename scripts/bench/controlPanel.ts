@@ -16,14 +16,14 @@ const QUIET_MS = 20_000;
 
 const time = (name: string, aim: number, values: number[]): Figure => ({ name, unit: 'ms', aim, values });
 
-async function repeated(runs: number, measure: (run: number) => Promise<number>): Promise<number[]> {
+export async function repeated(runs: number, measure: (run: number) => Promise<number>): Promise<number[]> {
   const values: number[] = [];
   for (let run = 0; run < runs; run++) values.push(await measure(run));
   return values;
 }
 
 /** From the last event of this type that `act` causes to the paint of the first frame in which `shows` holds. */
-async function untilPainted(
+export async function untilPainted(
   panel: Page,
   type: string,
   shows: string,

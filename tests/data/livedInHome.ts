@@ -6,6 +6,7 @@ import { ARCHIVE_FOLDER_NAME } from '../../src/service/meetings/archive/openMeet
 import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { toBlob } from '../../src/shared/speakers/voiceVector.ts';
+import { addChats } from './livedInChats.ts';
 import {
   DELETED_NOTES,
   DICTATIONS,
@@ -94,6 +95,24 @@ function addAudio({ userData }: Home, noteId: number, startedAt: number, duratio
   archive.markReprocessSkipped(noteId, 'disabled');
 }
 
+/** Without a fingerprint, which no transcript can then differ from. */
+function metaOf({ chapters, actions, pins, questions }: NonNullable<LivedMeeting['marks']>) {
+  const startOf = (line: number) => line * SECONDS_A_LINE;
+  return {
+    pins: pins.map(startOf),
+    insights: {
+      chapters: chapters.map(([line, title]) => ({ start: startOf(line), title })),
+      actions: actions.map(([line, text, owner]) => ({
+        id: `action-${line}`,
+        start: startOf(line),
+        text,
+        owner,
+      })),
+      questions,
+    },
+  };
+}
+
 function addMeeting(home: Home, meeting: LivedMeeting): void {
   const { people, lines, summary = null, hoursAgo } = meeting;
   const id = addNote(home, meeting, 'meeting');
@@ -115,6 +134,7 @@ function addMeeting(home: Home, meeting: LivedMeeting): void {
     participants: JSON.stringify(invited),
     enhanced_content: summary,
   });
+  if (meeting.marks) home.database.meetingNotes.updateNoteTranscriptMeta(id, metaOf(meeting.marks));
   nameSpeakers(home, id, people);
   addAudio(home, id, timeOf(hoursAgo).getTime(), lines.length * SECONDS_A_LINE);
   backdate(home, id, hoursAgo);
@@ -127,7 +147,7 @@ function addNotes(home: Home): void {
 }
 
 /** In their order: a later one finds what the earlier ones left. */
-const TRACES_OF_USE: ReadonlyArray<(home: Home) => void> = [addDictations, addNotes];
+const TRACES_OF_USE: ReadonlyArray<(home: Home) => void> = [addDictations, addNotes, addChats];
 
 /** Leaves in a user's folder what some weeks with Orvane would. Only while the application does not run. */
 export function makeLivedInHome(userData: string): void {

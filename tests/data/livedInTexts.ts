@@ -18,6 +18,13 @@ export interface LivedMeeting extends LivedNote {
   /** Who speaks: 0 is the user, 1 the first of `people`. A number beyond them is a voice without a name. */
   lines: Array<[voice: number, text: string]>;
   summary?: string;
+  /** What a model and the user have marked, by the number of the line. */
+  marks?: {
+    chapters: Array<[line: number, title: string]>;
+    actions: Array<[line: number, text: string, owner: string]>;
+    pins: number[];
+    questions: string[];
+  };
 }
 
 const ANA = { name: 'Ana Ruiz', email: 'ana@harbour.example' };
@@ -140,6 +147,51 @@ export const MEETINGS: LivedMeeting[] = [
       [2, 'Forty we have in stock. More would take a month.'],
       [1, 'I will send you an offer by Friday.'],
     ],
+  },
+  {
+    title: 'Kitchen for the Lindqvists',
+    folder: 'Meetings',
+    hoursAgo: 52,
+    content: 'They care most about the island.',
+    people: [ANA, JONAS],
+    lines: [
+      [0, 'Thanks for making the time. Um, shall we go through the drawings first and the price after that?'],
+      [3, 'Please. We like the island a lot, but we, we wonder whether two people can still pass behind it.'],
+      [
+        1,
+        'There is a metre and ten between the island and the oven. With the oven door open it gets tight, so I would move the oven to the end wall.',
+      ],
+      [3, 'Okay.'],
+      [1, 'That also gives you a longer worktop by the window.'],
+      [0, 'Ana, can you draw that variant by Thursday?'],
+      [
+        2,
+        'About the wood. The oak in the samples is oiled, and it will darken over the first year. Ash stays lighter.',
+      ],
+      [3, 'We would rather have it darken. What does oak do to the price?'],
+      [0, 'About eight hundred more for the fronts. The worktop is the same either way.'],
+      [2, 'I will order the oak this week, so that it has time to dry.'],
+      [3, 'And when could you fit it? We are away for the first half of May.'],
+      [0, 'Then we come on the eighteenth, and need four days.'],
+    ],
+    summary: `## Decisions
+
+- The oven moves to the end wall, which leaves room behind the island.
+- Fronts in oiled oak, for about 800 more.
+- Fitting begins on 18 May and takes four days.`,
+    marks: {
+      chapters: [
+        [0, 'Room around the island'],
+        [6, 'Oak or ash'],
+        [10, 'Dates for the fitting'],
+      ],
+      actions: [
+        [5, 'Draw the variant with the oven on the end wall', 'Ana Ruiz'],
+        [9, 'Order the oak', 'Jonas Weber'],
+      ],
+      pins: [2, 8],
+      questions: ['What does oak cost?', 'When is the fitting?'],
+    },
   },
   {
     title: 'Weekly planning',

@@ -47,7 +47,7 @@ const untilQuiet = (page: Page) =>
   }).then(() => document.fonts.ready).then(() => undefined)`);
 
 /** Another window's write, as far as this page can tell. */
-const changeStorage = (page: Page, key: string, newValue: string) =>
+export const changeStorage = (page: Page, key: string, newValue: string) =>
   page.evaluate(
     (change) => {
       localStorage.setItem(change.key, change.newValue);

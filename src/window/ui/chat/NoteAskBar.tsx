@@ -30,11 +30,11 @@ export function NoteAskBar(props: NoteAskBarProps) {
     <div
       inert={isHidden}
       className={classNames(
-        'pointer-events-none absolute inset-x-0 bottom-0 z-10 bg-linear-to-t from-70% from-background px-5 pt-8 pb-4 transition-[opacity,translate,visibility] duration-200',
+        'pointer-events-none absolute inset-x-0 bottom-0 z-10 bg-linear-to-t from-70% from-background px-7 pt-8 pb-4 transition-[opacity,translate,visibility] duration-200',
         isHidden && 'invisible translate-y-3 opacity-0',
       )}
     >
-      <div className="mx-auto flex max-w-[600px] flex-col gap-2 *:pointer-events-auto">
+      <div className="mx-auto flex max-w-[740px] flex-col gap-2 *:pointer-events-auto">
         {callout}
         {player}
         <div className={classNames('composer', props.isRecording && 'bg-surface-1/80 backdrop-blur')}>

@@ -1,0 +1,323 @@
+import { act, render, screen, within } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import { useEffect, useState } from 'react';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { deferred } from '../../../../shared/async/deferred.ts';
+import type { NoteItem } from '../../../../shared/bridge/noteRecords.ts';
+import type { MeetingReprocessStateEvent } from '../../../../shared/bridge/postMeetingRecords.ts';
+import type { SpeakerMapping } from '../../../../shared/bridge/speakerRecords.ts';
+import { parseTranscriptSegments } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
+import { madeNote } from '../../../../shared/notes/testing/madeNote.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
+import { requestNoteMoment } from '../../../meetings/noteMoment.ts';
+import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
+import { IDLE_ACTION } from '../../../reasoning/noteActions/noteActionRunner.ts';
+import { reasoningService } from '../../../reasoning/reasoning.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { ToastProvider } from '../../kit/toasts/index.ts';
+import { MeetingNotePage } from './MeetingNotePage.tsx';
+import type { NotePageProps } from './notePageProps.ts';
+
+const ORIGIN = 1_800_000_000_000;
+const NOT_FOUND = { success: false, error: 'Note not found' } as const;
+const UNSAVED = "Couldn't save that change";
+
+let noteId = 0;
+
+const transcriptOf = (...speakers: string[]) =>
+  JSON.stringify(
+    speakers.map((speaker, index) => ({
+      text: `Line ${index} about oak.`,
+      source: 'system',
+      speaker,
+      timestamp: index * 20,
+    })),
+  );
+
+function Page({ first, ...more }: { first: NoteItem } & Partial<NotePageProps>) {
+  const [note, setNote] = useState(first);
+  useEffect(() => bridge.onNoteUpdated(setNote), []);
+  const given = { note, isRecording: false, actionStream: IDLE_ACTION, calendarEventStart: null, ...more };
+  return <MeetingNotePage {...(given as NotePageProps)} />;
+}
+
+/** The page over a service that keeps its one note. */
+function openNote(
+  fields: Partial<NoteItem> = {},
+  answers: Parameters<typeof fakeService>[0] = {},
+  props: Partial<NotePageProps> = {},
+) {
+  const transcript = transcriptOf('speaker_0', 'speaker_0', 'speaker_0', 'speaker_1');
+  let note = madeNote({ id: ++noteId, note_type: 'meeting', transcript, ...fields });
+  const mappings: SpeakerMapping[] = [];
+  function store(change: object) {
+    note = { ...note, ...change };
+    act(() => service.push('onNoteUpdated', note));
+    return { success: true, note };
+  }
+  const service = fakeService({
+    getNote: () => note,
+    updateNote: (_id, change) => store(change),
+    updateNoteTranscriptMeta: (_id, patch) =>
+      store({ transcript_meta: JSON.stringify({ ...JSON.parse(note.transcript_meta ?? '{}'), ...patch }) }),
+    getSpeakerMappings: () => mappings,
+    getSpeakerProfiles: () => [],
+    setSpeakerMapping(note_id, speaker_id, display_name) {
+      mappings.push({ note_id, speaker_id, display_name, profile_id: null });
+      return { success: true, profileId: null };
+    },
+    getMeetingAudioStatus: () => ({
+      hasAudio: true,
+      reprocessedAt: null,
+      reprocessSkipped: null,
+      reprocessing: false,
+    }),
+    getMeetingPlayback: () => ({
+      status: 'ready',
+      originEpochMs: ORIGIN,
+      sessions: [{ id: '', url: '', offsetSeconds: 0, durationSeconds: 90 }],
+    }),
+    listReprocessEngines: () => [],
+    searchContacts: () => ({ success: true, contacts: [] }),
+    getConversationsForNote: () => [],
+    ...answers,
+  });
+  onTestFinished(service.stop);
+  return {
+    ...render(<Page first={note} {...props} />, { wrapper: ToastProvider }),
+    store,
+    meta: () => JSON.parse(note.transcript_meta ?? '{}'),
+    asked: (name: string) =>
+      service.calls.flatMap(([member, , ...values]) => (member === name ? [values] : [])),
+    tell: (event: Omit<MeetingReprocessStateEvent, 'noteId'>) =>
+      act(async () => service.push('onMeetingReprocessState', { noteId, ...event })),
+  };
+}
+
+const textsOf = (selector: string) =>
+  [...document.querySelectorAll(selector)].map(({ textContent }) => textContent);
+const names = () => textsOf('.turn .speaker-name');
+const turn = (index: number) =>
+  within(document.querySelectorAll<HTMLElement>('.turn')[index] ?? document.body);
+const press = async (name: string | RegExp, role = 'button') =>
+  userEvent.click((await screen.findAllByRole(role, { name }))[0] as Element);
+
+async function name(button: string, typed: string): Promise<void> {
+  await press(button);
+  await userEvent.keyboard(`${typed}{Enter}`);
+}
+
+async function choose(entry: string): Promise<void> {
+  await press('More actions');
+  await press(entry, 'menuitem');
+}
+
+// This page measures nothing, and a list without a height would draw no row
+beforeEach(() => {
+  for (const height of ['clientHeight', 'offsetHeight'] as const)
+    vi.spyOn(HTMLElement.prototype, height, 'get').mockReturnValue(100);
+});
+afterEach(() => vi.restoreAllMocks());
+
+test('naming a speaker leaves a turn that was given to another by hand, and renaming that one leaves the voice', async () => {
+  const page = openNote();
+  await choose('Select turns');
+  await userEvent.click(turn(1).getByRole('button', { name: 'Select this turn' }));
+  await name('Assign to…', 'Ana');
+  await name('Rename Speaker 1', 'Bob');
+  await expect.poll(names).toEqual(['Bob', 'Ana', 'Bob', 'Speaker 2']);
+  await name('Rename Ana', 'Anna');
+  await expect.poll(names).toEqual(['Bob', 'Anna', 'Bob', 'Speaker 2']);
+  expect(page.asked('setSpeakerMapping')).toEqual([['speaker_0', 'Bob', null, null]]);
+});
+
+test('a name that is given during a recording goes into its live lines, and the note is left to it', async () => {
+  useMeetingRecordingStore.setState({
+    segments: parseTranscriptSegments(transcriptOf('speaker_0')),
+    micPartial: 'So',
+  });
+  onTestFinished(() => useMeetingRecordingStore.setState(useMeetingRecordingStore.getInitialState()));
+  const page = openNote({}, {}, { isRecording: true });
+  await name('Rename Speaker 1', 'Bob');
+  await expect
+    .poll(() => useMeetingRecordingStore.getState().segments)
+    .toMatchObject([{ speakerName: 'Bob', speakerLocked: true }]);
+  expect([names(), page.asked('updateNote')]).toEqual([['Bob', 'You'], []]);
+});
+
+test('a newer stored transcript takes the place of an edit, and the next edit is made on it', async () => {
+  const page = openNote({ transcript: transcriptOf('speaker_0') });
+  await name('Rename Speaker 1', 'Bob');
+  await expect.poll(() => page.asked('updateNote')).toHaveLength(1);
+  page.store({ transcript: transcriptOf('speaker_0', 'speaker_1') });
+  await name('Rename Speaker 2', 'Ana');
+  await expect.poll(() => page.asked('updateNote')).toHaveLength(2);
+  expect(names()).toEqual(['Bob', 'Ana']);
+});
+
+test.each([
+  ['the note is gone', () => NOT_FOUND, UNSAVED],
+  ['the service fails', () => Promise.reject(new Error('broken')), UNSAVED],
+  [
+    'a pass has begun',
+    () => ({ success: false, error: 'TRANSCRIPT_BUSY', busy: 'queued' }) as const,
+    /being rebuilt/,
+  ],
+])('a name is taken back when %s', async (_why, setSpeakerMapping, told) => {
+  const page = openNote({}, { setSpeakerMapping });
+  await name('Rename Speaker 2', 'Ana');
+  await screen.findByText(told);
+  await expect.poll(() => names().at(-1)).toBe('Speaker 2');
+  expect(page.asked('updateNote')).toEqual([]);
+});
+
+test.each([
+  ['a pin', () => press('Pin'), () => screen.queryByRole('img', { name: 'Pinned' }) !== null],
+  ['an attendee', () => name('2 people', 'Ana@X.test '), () => screen.queryByText('x.test') !== null],
+  [
+    'a turn given to somebody',
+    async () => {
+      await choose('Select turns');
+      await press('Select this turn');
+      await name('Assign to…', 'Ana');
+    },
+    () => names().includes('Ana'),
+  ],
+])('%s shows at once, and goes again when it is not saved', async (_edit, edit, isShown) => {
+  const answer = deferred<typeof NOT_FOUND>();
+  openNote({}, { updateNote: () => answer.promise, updateNoteTranscriptMeta: () => answer.promise });
+  await edit();
+  expect(isShown()).toBe(true);
+  answer.resolve(NOT_FOUND);
+  await screen.findByText(UNSAVED);
+  expect(isShown()).toBe(false);
+});
+
+test('Escape in the name form leads back to the list, and the next one closes only the list', async () => {
+  openNote();
+  await choose('Select turns');
+  await name('Rename Speaker 1', 'ana.lima@x.test');
+  expect(screen.getByRole<HTMLInputElement>('textbox', { name: 'Name' }).value).toBe('Ana Lima');
+  await userEvent.keyboard('{Escape}');
+  screen.getByRole('textbox', { name: 'Type a name or email' });
+  await userEvent.keyboard('{Escape}');
+  expect([screen.queryByRole('dialog'), textsOf('.turn-select').length]).toEqual([null, 4]);
+  await userEvent.keyboard('{Escape}');
+  expect(textsOf('.turn-select')).toEqual([]);
+});
+
+test('times and pins count from the audio before anything has played', async () => {
+  const transcript = JSON.stringify(
+    [7, 30].map((seconds) => ({ text: 'Hello.', source: 'mic', timestamp: ORIGIN + seconds * 1000 })),
+  );
+  const page = openNote({
+    transcript,
+    transcript_meta: JSON.stringify({ pins: [23], timelineAnchor: ORIGIN + 7000 }),
+  });
+  await expect.poll(() => textsOf('.turn-time')).toEqual(['00:07', '00:30']);
+  expect(screen.queryByRole('slider')).toBeNull();
+  await press('Pin');
+  await expect.poll(page.meta).toEqual({ pins: [7, 30], timelineAnchor: ORIGIN });
+});
+
+test('chapters that come late leave the pins that were set meanwhile', async () => {
+  useSettingsStore.setState({ noteFormattingMode: 'local', noteFormattingModel: 'writer' });
+  onTestFinished(() => useSettingsStore.setState({ noteFormattingModel: '' }));
+  const reply = deferred<string>();
+  vi.spyOn(reasoningService, 'processText').mockReturnValue(reply.promise);
+  const page = openNote({ transcript_meta: '{"pins":[0]}' });
+  await press('Add chapters');
+  page.unmount();
+  page.store({ transcript_meta: '{"pins":[0,40]}' });
+  reply.resolve('{"chapters":[{"start":0,"title":"Oak"}]}');
+  await expect.poll(page.meta).toMatchObject({ pins: [0, 40], insights: { chapters: [{ title: 'Oak' }] } });
+});
+
+test.each([
+  [{ state: 'done' }, []],
+  [{ state: 'skipped', reason: null }, []],
+  [{ state: 'skipped', reason: 'no-words' }, ['No speech was found in the recording.']],
+  [{ state: 'failed' }, [expect.stringContaining('The current one is unchanged.')]],
+] as const)(
+  'a pass locks the speakers, and when it ends as %j the audio is loaded again',
+  async (end, notices) => {
+    const page = openNote();
+    await expect.poll(() => page.asked('getMeetingPlayback')).toHaveLength(1);
+    await page.tell({ state: 'running', stage: 'diarizing' });
+    expect([textsOf('header [role=status]'), textsOf('button.speaker-name')]).toEqual([
+      ['Finding speakers…'],
+      [],
+    ]);
+    await page.tell(end);
+    await expect.poll(() => page.asked('getMeetingPlayback')).toHaveLength(2);
+    expect(textsOf('header [role=status]')).toEqual(notices);
+    expect(textsOf('button.speaker-name')).not.toEqual([]);
+  },
+);
+
+test('a reprocess is sent as chosen, tells of a refusal, and can be cancelled while it waits', async () => {
+  const answers = [
+    { success: false, reason: 'recording' } as const,
+    { success: true, queued: true } as const,
+  ];
+  const page = openNote(
+    {},
+    {
+      getMeetingPipelineInfo: () => ({
+        hasAudio: true,
+        lastRun: null,
+        cached: { words: null, speakers: false },
+        expectedSpeakers: null,
+        recording: false,
+        reprocessing: false,
+        trackKinds: ['mic'],
+        coverage: null,
+        pendingRequest: null,
+      }),
+      listDiarizationEngines: () => [],
+      reprocessMeetingNote: () => answers.shift() ?? Promise.reject(),
+      cancelMeetingReprocess: () => ({ success: true }),
+    },
+  );
+  await choose('Reprocess…');
+  expect((await screen.findByRole('alert')).textContent).toMatch(/^No downloaded model/);
+  await press(/^Words/, 'checkbox');
+  await userEvent.keyboard('{Enter}');
+  await screen.findByText('Stop the recording first.');
+  await press('Reprocess');
+  await screen.findByText('Waiting to reprocess…');
+  expect(page.asked('reprocessMeetingNote')[1]).toEqual([
+    { redo: { words: false, speakers: true }, numSpeakers: null },
+  ]);
+  await press('Cancel');
+  await screen.findByText(/^Rebuild cancelled/);
+});
+
+test('find walks its matches in a circle, and Escape takes the marks away', async () => {
+  openNote();
+  await userEvent.keyboard('{Control>}f{/Control}ÓAK{Shift>}{Enter}{/Shift}');
+  expect([screen.getByText('4 of 4'), turn(3).getByText('oak').dataset.current]).toEqual([
+    expect.anything(),
+    'true',
+  ]);
+  await userEvent.keyboard('{Enter}');
+  screen.getByText('1 of 4');
+  await userEvent.keyboard('{Escape}');
+  expect(textsOf('mark')).toEqual([]);
+});
+
+test('a note with a summary opens on the moment that another view has asked for', async () => {
+  requestNoteMoment({ noteId: noteId + 1, actionId: 'gone', start: 45 });
+  openNote({}, {}, { enhancement: { content: 'Oak.', isStale: false, onChange: () => undefined } });
+  await expect.poll(() => textsOf('[data-flash] .turn-text')).toEqual(['Line 2 about oak.']);
+});
+
+test.each([
+  [{ note_type: 'personal', transcript: null }, 0, 'Note text'],
+  [{ transcript: 'Just words' }, 3, 'Just words'],
+] as const)('the note %j has %i tabs', (fields, tabs, shown) => {
+  openNote(fields);
+  expect(screen.queryAllByRole('tab')).toHaveLength(tabs);
+  expect(screen.queryByText(shown) ?? screen.queryByLabelText(shown)).not.toBeNull();
+});
