@@ -1,6 +1,13 @@
+import { CHAT_SCENES } from './chatScenes.ts';
+import { MEETING_SCENES } from './meetingScenes.ts';
 import { PANEL_SCENES } from './panelScenes.ts';
 import type { Scene } from './scene.ts';
 import { SETTINGS_SCENES } from './settingsScenes.ts';
 
 /** Every view has its scenes here. */
-export const SCENES: readonly Scene[] = [...PANEL_SCENES, ...SETTINGS_SCENES];
+export const SCENES: readonly Scene[] = [
+  ...PANEL_SCENES,
+  ...CHAT_SCENES,
+  ...MEETING_SCENES,
+  ...SETTINGS_SCENES,
+];

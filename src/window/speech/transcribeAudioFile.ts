@@ -1,5 +1,6 @@
 import type { FileTranscriptionOptions, UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import type { ByokFileTranscriptionResult } from '../../shared/bridge/cloudSpeech.ts';
+import { cloudFileRequestOf } from '../../shared/speech/cloudFileRequest.ts';
 import {
   resolveTranscriptionRoute,
   type TranscriptionRoute,
@@ -38,15 +39,7 @@ export async function transcribeAudioFileWithSettings(
     return { success: false, error: route.message, code: route.code, messageKey: route.messageKey };
   return bridge.transcribeAudioFileByok({
     filePath,
-    provider: config.cloudTranscriptionProvider,
-    baseUrl: config.cloudTranscriptionBaseUrl,
-    model: config.cloudTranscriptionModel,
-    language: config.language,
-    environment: config.cortiEnvironment,
-    tenant: config.cortiTenant,
-    transcriptionMode: config.transcriptionMode,
-    remoteTranscriptionUrl: config.remoteTranscriptionUrl,
-    remoteTranscriptionModel: config.remoteTranscriptionModel,
+    ...cloudFileRequestOf(config),
     ...(diarize && { diarize }),
     ...(timestamps && { timestamps }),
   });

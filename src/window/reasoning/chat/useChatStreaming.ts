@@ -4,7 +4,7 @@ import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
 import { reasoningService } from '../reasoning.ts';
-import { type ChatActivity, ChatTurns, type ChatView } from './chatTurns.ts';
+import { type ChatActivity, ChatTurns, type ChatTurnsNeeds, type ChatView } from './chatTurns.ts';
 
 export interface ChatStreaming extends ChatActivity {
   /** The line for the tool that is shown; empty without one. */
@@ -17,22 +17,26 @@ export interface ChatStreaming extends ChatActivity {
 const statusOf = (name: string): string =>
   name && i18n.t([`agentMode.tools.${name}Status`, 'agentMode.tools.using'], { name });
 
+export const createChatTurns = (view: Pick<ChatTurnsNeeds, 'getView' | 'show'>): ChatTurns =>
+  new ChatTurns({
+    ...view,
+    models: reasoningService,
+    bridge,
+    getSettings,
+    getAccountState,
+    translate: i18n.t,
+    logger,
+  });
+
 export function useChatStreaming(view: ChatView): ChatStreaming {
   const latest = useRef(view);
   latest.current = view;
   const [activity, setActivity] = useState<ChatActivity>({ agentState: 'idle', activeToolName: '' });
-  const [turns] = useState(
-    () =>
-      new ChatTurns({
-        getView: () => latest.current,
-        show: (change) => setActivity((shown) => ({ ...shown, ...change })),
-        models: reasoningService,
-        bridge,
-        getSettings,
-        getAccountState,
-        translate: i18n.t,
-        logger,
-      }),
+  const [turns] = useState(() =>
+    createChatTurns({
+      getView: () => latest.current,
+      show: (change) => setActivity((shown) => ({ ...shown, ...change })),
+    }),
   );
   useEffect(() => () => turns.close(), [turns]);
   return {

@@ -4,6 +4,7 @@ import { useUiLocale } from '../../settings/index.ts';
 import { classNames } from '../kit/classNames.ts';
 import { IconButton } from '../kit/controls/index.ts';
 import { ArchiveBoxIcon, MoreIcon, TrashIcon, UnarchiveIcon } from '../kit/icons/index.ts';
+import { markdownPreview } from '../kit/markdownPreview.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -45,7 +46,9 @@ export function ConversationRow({ conversation, isActive, ...actions }: Conversa
           </time>
         </span>
         {last_message && (
-          <bdi className="max-w-full self-start truncate text-muted-foreground text-xs">{last_message}</bdi>
+          <bdi className="max-w-full self-start truncate text-muted-foreground text-xs">
+            {markdownPreview(last_message)}
+          </bdi>
         )}
       </button>
       <DropdownMenu>

@@ -49,7 +49,8 @@ const ELEMENTS: Components = {
   img: ({ alt }) => alt,
   input: ({ checked }) => <span className="kit-markdown-task">{checked ? '☑' : '☐'}</span>,
   table: ({ children }) => (
-    <div className="kit-scroll">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
+    <div tabIndex={0} className="kit-scroll kit-focusable">
       <table>{children}</table>
     </div>
   ),

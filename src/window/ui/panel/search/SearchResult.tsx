@@ -6,6 +6,7 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { ChatIcon, FolderIcon, LockIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
+import { markdownPreview } from '../../kit/markdownPreview.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
 import { noteIconOf } from '../../notes/noteIcons.ts';
 
@@ -48,7 +49,7 @@ function faceOf(row: SearchRow, t: Translate, locale: string): Face {
       return {
         sign: <ChatIcon size={16} />,
         title,
-        details: last_message?.slice(0, SNIPPET_LENGTH),
+        details: markdownPreview(last_message ?? '', SNIPPET_LENGTH),
         end: age(updated_at),
       };
     }

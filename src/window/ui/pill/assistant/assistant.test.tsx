@@ -47,6 +47,7 @@ function mountAssistant({ pastes = true, answers = true } = {}) {
   setResolvedLLMConfig('dictationAgent', { mode: 'self-hosted', remoteUrl: 'http://127.0.0.1:8080' });
   const needs = { makeRoom: vi.fn(async () => undefined), abandonCommand: vi.fn() };
   const seen = {} as { panel: AssistantPanel };
+  // biome-ignore lint/correctness/noComponentHookFactories: each test has a pill of its own
   function Pill({ showsError }: { showsError: boolean }) {
     seen.panel = useAssistantPanel(needs, showsError);
     return (

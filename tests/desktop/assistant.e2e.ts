@@ -1,0 +1,242 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
+import type { StoredSettings } from '../../src/window/settings/table/index.ts';
+import { KEYS } from '../servers/providers/accounts.ts';
+import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
+import type { ModelQuestion, ModelReply } from '../servers/providers/routes.ts';
+import { openTextField } from './openTextField.ts';
+import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const PICTURES = join(import.meta.dirname, '../../build/pictures');
+const ASSISTANT_KEY = 'F9';
+const DICTATED =
+  'Tomorrow we move the long bench first, then the band saw, and only when both of them stand where they belong do we bring the timber over. Ask Jonas for the trailer, and tell the neighbours that the lane will be closed until noon.';
+const QUESTION = 'When does the oak arrive?';
+const ANSWER =
+  'The oak arrives on **Thursday**.\n\n- Northlight brings 40 boards\n- The rest follows in March';
+const SETTINGS: Partial<StoredSettings> = {
+  transcriptionMode: 'providers',
+  useLocalWhisper: false,
+  cloudTranscriptionProvider: 'deepgram',
+  cloudTranscriptionModel: 'nova-3',
+  showTranscriptionPreview: true,
+  useCleanupModel: false,
+  dictationAgentMode: 'providers',
+  dictationAgentProvider: 'openai',
+  dictationAgentModel: 'gpt-4.1',
+  chatAgentMode: 'providers',
+  chatAgentProvider: 'openai',
+  chatAgentModel: 'gpt-4.1',
+};
+
+let desktop: VirtualDesktop;
+let providers: ProviderServer;
+let orvane: Orvane;
+let pill: Page;
+let speech: string;
+const questions: ModelQuestion[] = [];
+
+/** It knows the day only from the notes. */
+function reply(question: ModelQuestion): ModelReply {
+  questions.push(question);
+  const [found] = question.toolResults;
+  if (!question.user.includes('oak')) return { text: `You asked: ${question.user.split('\n')[0]}` };
+  if (!found) return { toolCall: { name: 'search_notes', input: { query: 'oak' } } };
+  return { text: found.includes('Thursday') ? ANSWER : 'I found nothing.' };
+}
+
+const launch = (options: LaunchOptions = {}) =>
+  launchOrvane(desktop, {
+    ...options,
+    env: { ...providers.env, ORVANE_LOG_LEVEL: 'debug', VOICE_AGENT_KEY: ASSISTANT_KEY },
+  });
+
+/** As if the user had chosen it before this page was loaded. */
+async function choose(page: Page, settings: Partial<StoredSettings>): Promise<void> {
+  await page.evaluate((entries) => {
+    for (const [name, value] of entries) localStorage.setItem(name, String(value));
+  }, Object.entries(settings));
+  await page.reload();
+  await page.getByRole('button').first().waitFor();
+}
+
+beforeAll(async () => {
+  [desktop, providers] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
+  providers.world.reply = reply;
+  speech = join(desktop.home, 'speech.wav');
+  await desktop.run('flite', ['-voice', 'rms', '-t', 'Good morning.', '-o', speech]);
+  mkdirSync(PICTURES, { recursive: true });
+  orvane = await launch();
+  await orvane.bridge.saveOpenAIKey(KEYS.openai);
+  await orvane.bridge.saveDeepgramKey(KEYS.deepgram);
+  await orvane.bridge.saveNote('Timber order', 'Northlight delivers the oak on Thursday.');
+  pill = await orvane.window('pill');
+  await choose(pill, SETTINGS);
+});
+afterEach(() => expect(providers.world.complaints).toEqual([]));
+afterAll(async () => {
+  await orvane?.quit();
+  await Promise.all([desktop?.stop(), providers?.stop()]);
+});
+
+/** The whole screen, in both themes. */
+async function look(name: string, ...pages: Page[]): Promise<void> {
+  for (const theme of ['dark', 'light']) {
+    for (const page of pages)
+      await page.evaluate(`document.documentElement.classList.toggle('dark', ${theme === 'dark'})`);
+    await delay(400); // colours fade
+    await desktop.screenshot(join(PICTURES, `${name}-${theme}.png`));
+  }
+}
+
+const transcriptIn = (page: Page) => page.getByRole('log', { name: 'Preview' });
+const panelOf = (page: Page) => page.getByRole('region', { name: 'Voice Assistant' });
+const untilSmall = (page: Page) => page.waitForFunction('innerWidth === 208');
+
+function ask(words: string): Promise<number> {
+  providers.world.heard = words;
+  return orvane.say(speech, ASSISTANT_KEY);
+}
+
+/** Leaves the dictation running, with its first word on the card. */
+async function beginDictation(shownIn: Page): Promise<number> {
+  providers.world.heard = DICTATED;
+  const from = orvane.log.length;
+  await desktop.key('F8');
+  await orvane.waitFor('Streaming start timing', from);
+  await desktop.speak(speech);
+  await transcriptIn(shownIn).getByText('Tomorrow').waitFor();
+  return from;
+}
+
+it('starts without the code of either panel', async () => {
+  const loaded = await pill.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
+  expect(loaded.filter((name) => /VoicePanels|AssistantChatPanel|Markdown|useChat/.test(name))).toEqual([]);
+});
+
+it('shows the words of a streamed dictation above the pill, and gives the room back afterwards', async () => {
+  const closeField = await openTextField(desktop);
+  const from = await beginDictation(pill);
+  // The stand-in tells only the first word before the end
+  await orvane.bridge.updateDictationPreview(DICTATED);
+  await transcriptIn(pill).getByText(DICTATED).waitFor();
+  await expect
+    .poll(() => transcriptIn(pill).evaluate((words) => words.scrollHeight - words.clientHeight))
+    .toBe(0);
+  await look('live-transcript', pill);
+  await pill.getByRole('button', { name: 'Collapse transcript' }).click();
+  await untilSmall(pill);
+  await pill.getByRole('button', { name: 'Preview' }).click();
+  await transcriptIn(pill).getByText(DICTATED).waitFor();
+  await desktop.key('F8');
+  await orvane.waitFor('Paste successful', from);
+  expect(await closeField()).toBe(DICTATED);
+  await untilSmall(pill);
+});
+
+it('writes an answer where the caret stands, and shows no panel for it', async () => {
+  const closeField = await openTextField(desktop);
+  await orvane.waitFor('Paste successful', await ask('Write a greeting'));
+  expect(await closeField()).toBe('You asked: Write a greeting');
+  await pill.getByRole('button', { name: 'F8' }).waitFor();
+  expect(await pill.evaluate('innerWidth')).toBe(208);
+});
+
+it('answers a spoken question from the notes, and goes on by voice and by keys', async () => {
+  const panel = panelOf(pill);
+  await ask(QUESTION);
+  await panel.getByText('Search notes').waitFor();
+  await look('assistant-searching', pill);
+  await panel.getByRole('button', { name: 'Close' }).waitFor();
+  await panel.getByText('Thursday').dblclick();
+  await panel.getByText('Selected text added').waitFor();
+  await look('assistant-answer', pill);
+
+  await ask('Make it later');
+  await panel.getByText('You asked: Make it later').waitFor();
+  expect(questions.at(-1)?.user).toContain('"selectedText":"Thursday"');
+
+  await panel.getByRole('button', { name: 'Close' }).waitFor();
+  await desktop.run('xdotool', ['type', 'Thanks\n']);
+  await panel.getByText('You asked: Thanks').waitFor();
+  const stored = () =>
+    orvane.rows('SELECT COUNT(*) AS messages FROM agent_messages GROUP BY conversation_id');
+  await expect.poll(stored).toEqual([{ messages: 8 }]);
+});
+
+it('dictates into another program beside the open panel, on a second pill', async () => {
+  const companion = await orvane.window('agent-dictation-pill');
+  const closeField = await openTextField(desktop);
+  const from = await beginDictation(companion);
+  await look('assistant-with-companion', pill, companion);
+  await companion.getByRole('button', { name: 'Recording...' }).click();
+  await orvane.waitFor('Paste successful', from);
+  expect(await closeField()).toBe(DICTATED);
+
+  await panelOf(pill).getByRole('button', { name: 'Close' }).click();
+  await untilSmall(pill);
+});
+
+it("opens from the pill's menu on its last answer, and gives the keys back at Escape", async () => {
+  const closeField = await openTextField(desktop);
+  await pill.getByRole('button', { name: 'F8' }).click({ button: 'right' });
+  await pill.getByRole('menuitem', { name: 'Ask assistant' }).click();
+  await panelOf(pill).getByText('You asked: Thanks').waitFor();
+  await panelOf(pill).getByRole('button', { name: 'New conversation' }).click();
+  await panelOf(pill).getByText('Summarize my recent notes').waitFor();
+  await look('assistant-empty', pill);
+  await desktop.key('Escape');
+  await untilSmall(pill);
+  await desktop.run('xdotool', ['type', 'back']);
+  expect(await closeField()).toBe('back');
+});
+
+it('keeps a chat of the control panel over a restart', async () => {
+  async function openChats(): Promise<Page> {
+    await orvane.quit();
+    const settings = { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'whisper-1' };
+    orvane = await launch({ panel: true, settings });
+    // This desktop has no keychain
+    await orvane.bridge.saveOpenAIKey(KEYS.openai);
+    const page = await orvane.window('control-panel');
+    await page.getByRole('button', { name: 'Chat', exact: true }).click();
+    return page;
+  }
+  let page = await openChats();
+  providers.world.heard = 'the oak?';
+  await page.getByRole('button', { name: 'Transcribe' }).click();
+  await page.getByRole('button', { name: 'Stop' }).waitFor();
+  await desktop.speak(speech);
+  await look('chat-voice-draft', page);
+  await page.getByRole('button', { name: 'Stop' }).click();
+  await expect.poll(() => page.getByRole('textbox').inputValue(), { timeout: 15_000 }).toBe('the oak?');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('What about ');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Open note' }).waitFor();
+
+  page = await openChats();
+  await page.getByRole('button', { name: 'What about the oak?' }).click();
+  const messages = page.getByRole('log');
+  await messages.getByText('Found 1 note for "oak"').waitFor();
+  await messages.getByText('Thursday').waitFor();
+
+  await page
+    .locator('.chat-row', { hasText: 'Write a greeting' })
+    .getByRole('button', { name: 'Actions' })
+    .click();
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  await page.getByRole('button', { name: 'Archived' }).click();
+  await page.getByRole('button', { name: 'Actions' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('button', { name: 'Confirm' }).click();
+  await page.getByRole('button', { name: 'What about the oak?' }).waitFor();
+  expect(await page.locator('.chat-row').count()).toBe(1);
+
+  await messages.getByRole('button', { name: 'Timber order' }).click();
+  await page.getByText('Northlight delivers the oak on Thursday.').first().waitFor();
+});
