@@ -120,6 +120,8 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
   const start = options.script ? startWithScript : startApplication;
   const application = start(desktop, args, { DICTATION_KEY: 'F8', ...options.env });
   await application.waitFor('Orvane has started');
+  // Until the pill's page has said that the first run is over, a hotkey does nothing.
+  if (options.firstRun !== 'as-it-is') await application.waitFor('Ready for input');
 
   // Only when a test asks for a window: a page that is watched is a little slower.
   let connection: Promise<Browser> | undefined;

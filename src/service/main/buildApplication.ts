@@ -317,7 +317,7 @@ export function buildApplication({
 
   registerWindowChannels(hub, { windows, settings: environment });
   registerAssistantChannels(hub, { windows, presses: hotkeys.presses });
-  registerOnboardingChannels(hub, { shell, windows, presses: hotkeys.presses });
+  registerOnboardingChannels(hub, { shell, windows, presses: hotkeys.presses, logger });
   const corrections = new LearnedCorrections({
     monitor: text.monitor,
     dictionary: background.database.dictionary,

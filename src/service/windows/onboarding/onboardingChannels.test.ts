@@ -25,7 +25,7 @@ beforeEach(async () => {
     translate: (key) => key,
     logger: silentLogger,
   });
-  registerOnboardingChannels(hub.hub, { shell, windows, presses });
+  registerOnboardingChannels(hub.hub, { shell, windows, presses, logger: silentLogger });
   for (const open of [windows.pill.createMainWindow, () => windows.controlPanel.createControlPanelWindow()]) {
     const opened = open();
     const window = await vi.waitUntil(() => shell.windows.find(({ loading }) => loading), { interval: 1 });

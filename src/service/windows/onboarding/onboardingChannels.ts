@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import { onboardingMembers } from '../../../shared/bridge/onboarding.ts';
+import type { Logger } from '../../../shared/logger.ts';
 import type { ShellEvents } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { WindowManager } from '../windowManager.ts';
@@ -11,19 +12,25 @@ interface OnboardingChannelNeeds {
   shell: Pick<EventEmitter<ShellEvents>, 'on'>;
   windows: Pick<WindowManager, 'input' | 'pill' | 'controlPanel'>;
   presses: DictationControls;
+  logger: Pick<Logger, 'info'>;
 }
 
 /** Lets the pages of the first run keep the rest of the application away, and try a dictation in their own window. */
 export function registerOnboardingChannels(
   hub: Hub,
-  { shell, windows, presses }: OnboardingChannelNeeds,
+  { shell, windows, presses, logger }: OnboardingChannelNeeds,
 ): void {
   const { input, pill, controlPanel } = windows;
   const onboarding = new Onboarding({ ...windows, presses });
   hub.handle(onboardingMembers, {
     setOnboardingWindowMode: (_window, mode) => controlPanel.setOnboardingWindowMode(mode),
-    setOnboardingActive: (_window, active) =>
-      typeof active === 'boolean' && onboarding.setOnboardingActive(active),
+    setOnboardingActive(_window, active) {
+      if (typeof active !== 'boolean') return false;
+      const opens = !active && input.now.onboardingActive;
+      onboarding.setOnboardingActive(active);
+      if (opens) logger.info('Ready for input');
+      return true;
+    },
   });
 
   // The gate is shut until the pill's page has said that the first run is over. A new page of the control panel leaves
