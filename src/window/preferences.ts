@@ -20,3 +20,11 @@ export function writePreference(key: string, value: string | number | boolean): 
     console.error(`Could not store ${key}`, error);
   }
 }
+
+export function removePreference(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch (error) {
+    console.error(`Could not remove ${key}`, error);
+  }
+}

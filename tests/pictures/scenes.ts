@@ -1,5 +1,6 @@
 import { CHAT_SCENES } from './chatScenes.ts';
 import { MEETING_SCENES } from './meetingScenes.ts';
+import { ONBOARDING_SCENES } from './onboardingScenes.ts';
 import { PANEL_SCENES } from './panelScenes.ts';
 import type { Scene } from './scene.ts';
 import { SETTINGS_SCENES } from './settingsScenes.ts';
@@ -10,4 +11,5 @@ export const SCENES: readonly Scene[] = [
   ...CHAT_SCENES,
   ...MEETING_SCENES,
   ...SETTINGS_SCENES,
+  ...ONBOARDING_SCENES,
 ];

@@ -15,6 +15,7 @@ export const LOOKS = {
 export type Look = keyof typeof LOOKS;
 
 const STORAGE = {
+  onboardingCompleted: 'true',
   notesOnboardingComplete: 'true',
   sidebarCollapsed: 'false',
   'notesTree.expanded': '[]',

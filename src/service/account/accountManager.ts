@@ -87,6 +87,7 @@ export class AccountManager {
     return {
       available: this.isConfigured(),
       apiBaseUrl: this.config.apiBaseUrl,
+      authBaseUrl: this.config.authBaseUrl,
       signedIn: account !== undefined,
       user: account ? { id: account.userId, email: account.email, name: account.name } : null,
       org: this.getOrg(),

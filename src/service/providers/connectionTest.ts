@@ -4,7 +4,12 @@ import type {
   ProviderConnectionResult,
   ProviderConnectionSettings,
 } from '../../shared/bridge/cloudSpeech.ts';
-import { API_ENDPOINTS, buildApiUrl, getModelListBaseCandidates } from '../../shared/config/apiEndpoints.ts';
+import {
+  API_ENDPOINTS,
+  buildApiUrl,
+  getModelListBaseCandidates,
+  normalizeBaseUrl,
+} from '../../shared/config/apiEndpoints.ts';
 import { ensureHttpsScheme, isSecureHttpEndpoint, parseUrl } from '../../shared/config/endpointRules.ts';
 import { ANTHROPIC_VERSION, keyHeaders, PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
 import { isSavedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
@@ -215,7 +220,8 @@ export async function testProviderConnection(
   let told: ProviderConnectionResult = failed('network');
   for (const url of probe.urls) {
     const result = await runProbe(url, probe, form, needs).catch(unanswered);
-    if (result.success) return result;
+    if (result.success)
+      return form.provider === 'custom' ? { ...result, baseUrl: normalizeBaseUrl(url) } : result;
     if (rank(result) > rank(told)) told = result;
   }
   return told;

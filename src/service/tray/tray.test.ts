@@ -31,7 +31,6 @@ class FakeTray extends EventEmitter<{ click: [] }> implements Tray {
   }
 }
 
-const ALL_VIEWS = { firstRun: true, meetings: true };
 let shell: FakeShell;
 let windows: WindowManager;
 let tray: FakeTray;
@@ -70,7 +69,6 @@ async function start(needs: Partial<TrayManagerNeeds> = {}): Promise<TrayManager
     translate,
     logger: silentLogger,
     quit: ask('quit'),
-    builtViews: ALL_VIEWS,
     ...needs,
   });
   const pill = windows.pill.createMainWindow();
@@ -101,11 +99,6 @@ it('offers everything that the application does, and each entry does it', async 
     tray.choose(label);
   }
   expect(asked).toEqual(['start', 'assistant', 'meeting', 'quit']);
-});
-
-it('leaves out what leads to views that are not built', async () => {
-  await start({ builtViews: { firstRun: false, meetings: false } });
-  expect(tray.labels.slice(0, 4)).toEqual(['Start listening', 'Ask assistant', '-', 'Hide Dictation Panel']);
 });
 
 it.each([

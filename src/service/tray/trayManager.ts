@@ -4,7 +4,6 @@ import { PRODUCT_NAME } from '../../shared/brand.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
-import { BUILT_VIEWS } from '../../shared/windows/builtViews.ts';
 import type { MenuItem, Shell, ShellEvents, Tray } from '../../shell/index.ts';
 import type { PressDispatch } from '../hotkeys/dispatch/pressDispatch.ts';
 import { findApplicationIcon } from '../windows/applicationIcon.ts';
@@ -23,7 +22,6 @@ export interface TrayManagerNeeds {
   quit(): void;
   /** Under what the system remembers the icon, where it does. */
   identity?: string | undefined;
-  builtViews?: typeof BUILT_VIEWS;
   findIcon?(): string | null;
 }
 
@@ -85,10 +83,8 @@ export class TrayManager {
   }
 
   #buildMenu(): MenuItem[] {
-    const { windows, presses, translate, logger, quit, builtViews = BUILT_VIEWS } = this.#needs;
+    const { windows, presses, translate, logger, quit } = this.#needs;
     const entry = (key: string, click: () => void): MenuItem => ({ label: translate(key), click });
-    const leadTo = (view: keyof typeof BUILT_VIEWS, key: string, click: () => void) =>
-      builtViews[view] ? [entry(key, click)] : [];
     const isDictating = windows.input.now.lifecycle === 'recording';
     const showsPill = windows.pill.isDictationPanelVisible();
     return [
@@ -96,7 +92,7 @@ export class TrayManager {
         ? entry('app.commandMenu.stopListening', () => presses.sendStopDictation())
         : entry('app.commandMenu.startListening', () => presses.sendStartDictation()),
       entry('app.commandMenu.askAssistant', () => presses.sendOpenAssistantPanel()),
-      ...leadTo('meetings', 'app.commandMenu.startMeetingRecording', () => void presses.startManualMeeting()),
+      entry('app.commandMenu.startMeetingRecording', () => void presses.startManualMeeting()),
       { separator: true },
       entry(showsPill ? 'tray.toggleDictation.hide' : 'tray.toggleDictation.show', () => this.#togglePill()),
       entry(

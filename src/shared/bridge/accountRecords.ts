@@ -16,6 +16,8 @@ export interface AccountState {
   /** This build knows a cloud. */
   available: boolean;
   apiBaseUrl?: string | null;
+  /** Of the page on which the user signs in. */
+  authBaseUrl?: string | null;
   signedIn: boolean;
   user: { id: string; email: string | null; name: string | null } | null;
   org: TeamSummary | null;

@@ -30,6 +30,8 @@ export interface ProviderConnectionResult {
   errorCode?: string;
   /** Of the provider's answer, when there was one. */
   status?: number;
+  /** Of a server of the user's own: the address under which it answered, which requests must use too. */
+  baseUrl?: string;
 }
 
 export interface ByokFileTranscriptionOptions {

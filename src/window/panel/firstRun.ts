@@ -1,10 +1,9 @@
-import { BUILT_VIEWS } from '../../shared/windows/builtViews.ts';
 import { bridge } from '../bridge/index.ts';
 import { readFlag, writePreference } from '../preferences.ts';
 
 const COMPLETED = 'onboardingCompleted';
 
-export const isFirstRunCompleted = (): boolean => !BUILT_VIEWS.firstRun || readFlag(COMPLETED);
+export const isFirstRunCompleted = (): boolean => readFlag(COMPLETED);
 
 export const markFirstRunCompleted = (): void => writePreference(COMPLETED, true);
 

@@ -49,6 +49,7 @@ export class DictationNotices {
   }
 
   showNoAudio(): void {
+    this.tellDemo({ status: 'error', message: this.text('noAudio.title') });
     this.showErrorCard({
       title: this.text('noAudio.title'),
       description: this.text('noAudio.description'),
@@ -59,6 +60,7 @@ export class DictationNotices {
     const { getOptions, translate } = this.#needs;
     const title = getRecordingErrorTitle(error, translate);
     const description = getRecordingErrorDescription(error, translate);
+    this.tellDemo({ status: 'error', message: description || title });
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
     else {
       const duration = error.code === 'AUTH_EXPIRED' ? SESSION_EXPIRED_MS : undefined;

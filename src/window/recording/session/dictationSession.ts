@@ -344,7 +344,6 @@ export class DictationSession {
 
   #hearNothing(): void {
     this.#set({ isPreparing: false, isStopping: false });
-    this.#notices.tellDemo({ status: 'error', message: this.#notices.text('noAudio.title') });
     this.#preview.hide();
     this.#notices.showNoAudio();
   }
@@ -352,7 +351,6 @@ export class DictationSession {
   #fail(error: RecordingError): void {
     this.#set({ isPreparing: false, isStopping: false });
     if (error.code === 'TRANSCRIPTION_CANCELLED' || error.code === 'REASON_CANCELLED') return;
-    this.#notices.tellDemo({ status: 'error' });
     // Its text is still to be read when it could not be pasted.
     if (error.title !== 'Paste Error') this.#preview.hide();
     this.#notices.showError(error);

@@ -1,15 +1,20 @@
-import { type ComponentType, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { bridge } from '../../bridge/index.ts';
 import { isFirstRunCompleted, markFirstRunCompleted, reportFirstRun } from '../../panel/firstRun.ts';
-import { openSettings } from '../../panel/panelNavigation.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
+import { lazyPart } from '../kit/lazyPart.tsx';
 import { ControlPanel } from './ControlPanel.tsx';
+import { LoadingScreen } from './LoadingScreen.tsx';
 
-export interface FirstRunProps {
-  onComplete(result?: { openSettings?: boolean }): void;
-}
-
-const FirstRun = null as ComponentType<FirstRunProps> | null;
+const FirstRun = lazyPart(
+  () => import('../onboarding/OnboardingFlow.tsx'),
+  'OnboardingFlow',
+  <LoadingScreen />,
+);
+const DownloadsCard = lazyPart(
+  () => import('../onboarding/local/LocalModelDownloadsCard.tsx'),
+  'LocalModelDownloadsCard',
+);
 
 /** The control panel's window: the first run until that is finished, then the panel itself. */
 export function AppRouter() {
@@ -26,10 +31,16 @@ export function AppRouter() {
     if (isCompleted) void bridge.setOnboardingWindowMode('restore');
   }, [isCompleted]);
 
-  const complete: FirstRunProps['onComplete'] = (result) => {
-    if (result?.openSettings) openSettings('transcription');
+  function complete(): void {
     markFirstRunCompleted();
     setIsCompleted(true);
-  };
-  return !isCompleted && FirstRun ? <FirstRun onComplete={complete} /> : <ControlPanel />;
+  }
+
+  const placement = isCompleted ? 'control-panel' : 'onboarding';
+  return (
+    <>
+      {isCompleted ? <ControlPanel /> : <FirstRun onComplete={complete} />}
+      <DownloadsCard key={placement} placement={placement} />
+    </>
+  );
 }

@@ -1,6 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { BUILT_VIEWS } from '../../../shared/windows/builtViews.ts';
 import type { PillAlignment } from './PillTooltip.tsx';
 import './pillCommandMenu.css';
 
@@ -42,9 +41,7 @@ export function PillCommandMenu(props: PillCommandMenuProps) {
       act: props.onToggleListening,
     },
     ...(isRecording ? [] : [{ text: 'app.commandMenu.askAssistant', act: props.onAskAssistant }]),
-    ...(isRecording || !BUILT_VIEWS.meetings
-      ? []
-      : [{ text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting }]),
+    ...(isRecording ? [] : [{ text: 'app.commandMenu.startMeetingRecording', act: props.onStartMeeting }]),
     { text: 'app.commandMenu.hideForNow', act: props.onHide },
   ];
   return (

@@ -1,0 +1,88 @@
+// What the choices of the first run mean for the settings.
+import { INFERENCE_SCOPES, type InferenceScope } from '../../shared/config/inferenceScopes.ts';
+import { isOrvaneCloudSelection, ORVANE_CLOUD_SELECTION } from '../../shared/reasoning/orvaneCloud.ts';
+import {
+  flushPendingSecretWrites,
+  getSettings,
+  type SettingsFields,
+  setResolvedLLMConfig,
+} from '../settings/index.ts';
+import type { CloudChoices, LocalModelChoice } from './session.ts';
+import type { SetupJob, SetupMode } from './steps.ts';
+
+const SCOPES = Object.keys(INFERENCE_SCOPES) as InferenceScope[];
+
+/** Its own, not what it would borrow from another scope. */
+function choiceOf(scope: InferenceScope) {
+  const { mode, provider } = INFERENCE_SCOPES[scope].storeKeys;
+  const settings = getSettings();
+  return { mode: settings[mode], provider: settings[provider] };
+}
+
+export const savedSpeechModel = (settings: SettingsFields): string =>
+  ({ whisper: settings.whisperModel, nvidia: settings.parakeetModel, cohere: settings.cohereModel })[
+    settings.localTranscriptionProvider
+  ];
+
+/** For its job alone. */
+export function selectLocalModel(job: SetupJob, { provider, modelId }: LocalModelChoice): void {
+  const { updateTranscriptionSettings: update } = getSettings();
+  if (job === 'assistant')
+    setResolvedLLMConfig('chatIntelligence', { mode: 'local', provider, model: modelId });
+  else if (provider === 'nvidia') update({ localTranscriptionProvider: provider, parakeetModel: modelId });
+  else if (provider === 'cohere') update({ localTranscriptionProvider: provider, cohereModel: modelId });
+  else update({ localTranscriptionProvider: 'whisper', whisperModel: modelId });
+}
+
+/** Meetings and uploads follow dictation. */
+export const applySpeechChoiceToAllScopes = (mode: SetupMode): void =>
+  getSettings().setCloudTranscriptionForAllScopes(
+    mode === 'local' ? { useLocalWhisper: true } : { useLocalWhisper: false, cloudTranscriptionMode: 'byok' },
+  );
+
+/** The assistant also tidies up dictation, answers spoken commands, and writes summaries and translations. */
+export async function applyAssistantChoiceToAllScopes(mode: SetupMode): Promise<void> {
+  // The other scopes copy the key inside the service, so it must have arrived there.
+  await flushPendingSecretWrites();
+  const settings = getSettings();
+  const { chatAgentProvider: provider, chatAgentCustomApiKey: key } = settings;
+  settings.setCloudReasoningForAllScopes({
+    cleanupCloudMode: mode,
+    cleanupProvider: provider,
+    cleanupModel: settings.chatAgentModel,
+    cleanupCloudBaseUrl: settings.chatAgentCloudBaseUrl,
+    cleanupRemoteUrl: settings.chatAgentRemoteUrl,
+    // A server without a key must not be sent that of the server before it.
+    ...((key || provider === 'custom') && { cleanupCustomApiKey: key }),
+    useCleanupModel: true,
+    useDictationAgent: true,
+  });
+  await flushPendingSecretWrites();
+}
+
+/** For a model that arrives late: what the user has given to the maker's cloud meanwhile stays there. */
+export function applyLateAssistantModel({ provider, modelId }: LocalModelChoice): void {
+  const inCloud = SCOPES.filter((scope) => isOrvaneCloudSelection(choiceOf(scope)));
+  getSettings().setCloudReasoningForAllScopes({
+    cleanupCloudMode: 'local',
+    cleanupProvider: provider,
+    cleanupModel: modelId,
+    useCleanupModel: true,
+    useDictationAgent: true,
+  });
+  for (const scope of inCloud) setResolvedLLMConfig(scope, ORVANE_CLOUD_SELECTION);
+}
+
+/** Whoever chose this computer sends no text to a provider that he had set up before, model or no model. */
+export function leaveRemoteAssistants(): void {
+  for (const scope of SCOPES) {
+    const choice = choiceOf(scope);
+    if (choice.mode === 'local' || isOrvaneCloudSelection(choice)) continue;
+    setResolvedLLMConfig(scope, { mode: 'local', model: '' });
+  }
+}
+
+export function applyCloudChoices({ summaries, chat }: CloudChoices): void {
+  if (summaries) setResolvedLLMConfig('noteFormatting', ORVANE_CLOUD_SELECTION);
+  if (chat) setResolvedLLMConfig('chatIntelligence', ORVANE_CLOUD_SELECTION);
+}

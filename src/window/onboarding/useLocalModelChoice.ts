@@ -1,0 +1,154 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { readPreference } from '../preferences.ts';
+import { getSettings } from '../settings/index.ts';
+import {
+  LOCAL_LLM_ORDER,
+  type LocalModelOption,
+  RECOMMENDED_SPEECH_MODELS,
+  RECOMMENDED_WHISPER_MODELS,
+  shortlistModels,
+} from '../settings/models/modelCatalogs.ts';
+import { MODEL_KINDS } from '../settings/models/modelKinds.ts';
+import { useInstalledModels } from '../settings/models/useInstalledModels.ts';
+import type { ShowAlertDialog } from '../ui/kit/dialogs/index.ts';
+import {
+  applyAssistantChoiceToAllScopes,
+  applySpeechChoiceToAllScopes,
+  leaveRemoteAssistants,
+  savedSpeechModel,
+  selectLocalModel,
+} from './applyChoices.ts';
+import { DownloadEtas } from './downloadEtas.ts';
+import {
+  applyPendingLocalModel,
+  isLocalSetupPending,
+  markLocalSetupPending,
+  readPendingLocalModels,
+  setPendingLocalModel,
+  takePendingLocalModel,
+  usePendingLocalModels,
+} from './pendingLocalModels.ts';
+import type { LocalModelChoice } from './session.ts';
+import type { SetupJob } from './steps.ts';
+import type { OnboardingProgress } from './useOnboardingSession.ts';
+
+export type LocalModelRowState =
+  | { kind: 'ready' | 'installing' }
+  | { kind: 'use' | 'download'; disabled: boolean }
+  | { kind: 'downloading'; percent: number; secondsLeft: number | null };
+
+export type LocalModelPicker = ReturnType<typeof useLocalModelChoice>;
+
+/** The settings name the engine, and NVIDIA's runs Zavrel's models too. */
+const choiceOf = ({ maker, id }: LocalModelOption): LocalModelChoice => ({
+  provider: maker === 'zavrel' ? 'nvidia' : maker,
+  modelId: id,
+});
+
+/** Empty while the user has never chosen one. */
+function savedModel(job: SetupJob): string {
+  const settings = getSettings();
+  if (job === 'assistant') return settings.chatAgentMode === 'local' ? settings.chatAgentModel : '';
+  const hasChosen = settings.parakeetModel || readPreference('localTranscriptionProvider') !== null;
+  return hasChosen ? savedSpeechModel(settings) : '';
+}
+
+/** The first is the recommended one. */
+export function featuredModels(job: SetupJob, parakeetUnsupported: boolean): readonly string[] {
+  if (job === 'assistant') return LOCAL_LLM_ORDER;
+  return parakeetUnsupported ? RECOMMENDED_WHISPER_MODELS : RECOMMENDED_SPEECH_MODELS;
+}
+
+/** One job's local models: which are offered, which is chosen, and the ways on from there. */
+export function useLocalModelChoice(
+  job: SetupJob,
+  { session, remember, goOn }: Pick<OnboardingProgress, 'session' | 'remember' | 'goOn'>,
+  showAlertDialog: ShowAlertDialog,
+) {
+  const models = useInstalledModels(showAlertDialog);
+  const { isInstalled, activity } = models;
+  const { localModels: drafts } = session.resume;
+  const pending = usePendingLocalModels()[job];
+  const [wantedId, setWantedId] = useState(
+    () => (drafts[`local-${job}`] ?? pending)?.modelId ?? savedModel(job),
+  );
+  const [hasTried, setTried] = useState(false);
+  const [etas] = useState(() => new DownloadEtas());
+
+  const catalog = job === 'assistant' ? models.llmCatalog : models.speechCatalog;
+  const options = catalog.filter((option) => option.isOffered || isInstalled(option));
+  const featured = featuredModels(job, models.parakeetUnsupported);
+  const downloading = options.filter(activity);
+  const onDisk = options.filter(isInstalled);
+  // Whatever is on the disk will do: without a network it is all that there is.
+  const selected = onDisk.find(({ id }) => id === wantedId) ?? onDisk[0];
+  const isAwaited = downloading.some(({ id }) => id === pending?.modelId);
+
+  const keepDraft = useEffectEvent((modelId: string) => {
+    const provider = options.find(({ id }) => id === modelId)?.maker;
+    if (provider) remember({ localModels: { ...drafts, [`local-${job}`]: { provider, modelId } } });
+  });
+  useEffect(() => keepDraft(wantedId), [wantedId]);
+
+  function select(option: LocalModelOption): void {
+    takePendingLocalModel(job);
+    selectLocalModel(job, choiceOf(option));
+    setWantedId(option.id);
+  }
+
+  /** The step may be gone by now, and the downloads card may have heard of it first. */
+  function adopt(option: LocalModelOption): void {
+    const awaited = readPendingLocalModels()[job];
+    if (awaited && awaited.modelId !== option.id) return;
+    if (awaited && !isLocalSetupPending()) select(option);
+    applyPendingLocalModel(job, option.id);
+    if (savedModel(job) === option.id) setWantedId(option.id);
+  }
+
+  async function download(option: LocalModelOption): Promise<void> {
+    setPendingLocalModel(job, choiceOf(option));
+    await models.download(option, () => adopt(option));
+    setTried(true);
+  }
+
+  function stateOf(option: LocalModelOption): LocalModelRowState {
+    const running = activity(option);
+    if (running?.kind === 'installing') return running;
+    if (running) return { ...running, secondsLeft: etas.secondsLeft(option.id, running.percent, Date.now()) };
+    if (option.id === selected?.id) return { kind: 'ready' };
+    const disabled =
+      MODEL_KINDS[option.backend].oneAtATime && downloading.some(({ backend }) => backend === option.backend);
+    return { kind: isInstalled(option) ? 'use' : 'download', disabled };
+  }
+
+  async function leaveWith(option: LocalModelOption | undefined, keepsWaiting: boolean): Promise<void> {
+    if (keepsWaiting) markLocalSetupPending();
+    else takePendingLocalModel(job);
+    if (option) selectLocalModel(job, choiceOf(option));
+    if (job === 'dictation') {
+      applySpeechChoiceToAllScopes('local');
+      return goOn({ localSetupPending: !option });
+    }
+    if (option) await applyAssistantChoiceToAllScopes('local');
+    else leaveRemoteAssistants();
+    goOn();
+  }
+
+  return {
+    loaded: models.loaded,
+    parakeetUnsupported: job === 'dictation' && models.parakeetUnsupported,
+    minimumMacOSVersion: models.minimumMacOSVersion,
+    options,
+    shortlist: shortlistModels(options, featured, [selected?.id ?? '', ...downloading.map(({ id }) => id)]),
+    /** The small recogniser is a last resort, whichever model it stands in for. */
+    isRecommended: (option: LocalModelOption) => option.id === featured[0] && option.isOffered,
+    stateOf,
+    select,
+    download,
+    cancel: models.cancel,
+    canContinue: selected !== undefined || isAwaited,
+    canSkip: job === 'assistant' || (!selected && (isAwaited || hasTried)),
+    proceed: () => leaveWith(selected, isAwaited),
+    skip: () => leaveWith(undefined, job === 'dictation' && isAwaited),
+  };
+}

@@ -1,0 +1,143 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ProviderConnectionSettings } from '../../../../shared/bridge/cloudSpeech.ts';
+import {
+  applyAssistantChoiceToAllScopes,
+  applySpeechChoiceToAllScopes,
+} from '../../../onboarding/applyChoices.ts';
+import {
+  applyConnection,
+  connectionOf,
+  findProvider,
+  initialProviderForm,
+  isComplete,
+  type ProviderForm,
+} from '../../../onboarding/providerForm.ts';
+import type { SetupJob } from '../../../onboarding/steps.ts';
+import { type ConnectionTest, useConnectionTest } from '../../../onboarding/useConnectionTest.ts';
+import type { OnboardingProgress } from '../../../onboarding/useOnboardingSession.ts';
+import { flushPendingSecretWrites, useSettingsStore } from '../../../settings/index.ts';
+import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { SettingsButton, SettingsSuccessNote, SettingsWarningText } from '../../settings/shared/index.ts';
+import { ContinueButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { ErrorMark, OnboardingCard } from '../frame/pieces.tsx';
+import { JobProgress, StepPage } from '../frame/StepPage.tsx';
+import { ProviderFields, ServerFields } from './connectionFields.tsx';
+
+const TEXTS = {
+  provider: {
+    title: 'onboarding.rehaul.provider.title',
+    description: 'onboarding.rehaul.provider.description',
+    connected: 'onboarding.rehaul.provider.connectedKey',
+  },
+  server: {
+    title: 'onboarding.rehaul.provider.selfHostedTitle',
+    description: 'onboarding.rehaul.provider.selfHostedDescription',
+    connected: 'onboarding.rehaul.provider.connectedServer',
+  },
+};
+
+function TestStatus({ test, connected }: { test: ConnectionTest; connected: string }) {
+  const { t } = useTranslation();
+  return (
+    <div aria-live="polite" className="flex min-w-0 flex-1 items-center gap-2 text-muted-foreground text-xs">
+      {test.status === 'success' && <SettingsSuccessNote>{connected}</SettingsSuccessNote>}
+      {test.status === 'testing' && (
+        <>
+          <Spinner size={14} />
+          {t('onboarding.rehaul.provider.testing')}
+        </>
+      )}
+      {test.status === 'error' && (
+        <p role="alert" className="flex items-center gap-2 text-destructive">
+          <ErrorMark />
+          {test.message}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** The form, whose entries the session keeps as they are typed. Keys are not among them. */
+function useProviderForm(job: SetupJob, { session, change, remember }: OnboardingProgress) {
+  const settings = useSettingsStore();
+  const { byok: drafts } = session.resume;
+  const [form, setForm] = useState(() =>
+    initialProviderForm(job, settings, session.selfHostedRequested, drafts[`byok-${job}`]),
+  );
+  const keepMode = useEffectEvent((selfHostedRequested: boolean) => change({ selfHostedRequested }));
+  useEffect(() => keepMode(form.selfHosted), [form.selfHosted]);
+
+  function onChange(changed: Partial<ProviderForm>): void {
+    const next = { ...form, ...changed };
+    const { selectedProvider, selectedModel, baseUrl, customModel } = next;
+    setForm(next);
+    remember({
+      byok: { ...drafts, [`byok-${job}`]: { selectedProvider, selectedModel, baseUrl, customModel } },
+    });
+  }
+  return { form, connection: connectionOf(form, settings), onChange };
+}
+
+/** One job's provider or server. Only what has just passed the test can be stored. */
+export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingProgress }) {
+  const { t } = useTranslation();
+  const fields = useProviderForm(job, flow);
+  const { test, run } = useConnectionTest(fields.connection);
+  const [isSaving, setSaving] = useState(false);
+  const { selfHosted, selectedProvider } = fields.form;
+  const texts = selfHosted ? TEXTS.server : TEXTS.provider;
+  const provider = selfHosted ? undefined : findProvider(job, selectedProvider)?.name;
+  const { apiKey, clientSecret } = fields.connection;
+  const hasKey = Boolean(apiKey || clientSecret);
+  const willLoseKey = !useKeysAreKept(hasKey) && hasKey;
+  const isReady = isComplete(fields.connection);
+
+  async function proceed(proven: ProviderConnectionSettings): Promise<void> {
+    setSaving(true);
+    applyConnection(proven);
+    if (job === 'assistant') await applyAssistantChoiceToAllScopes('byok');
+    else applySpeechChoiceToAllScopes('byok');
+    await flushPendingSecretWrites();
+    flow.goOn();
+  }
+
+  return (
+    <StepPage title={t(texts.title)} description={t(texts.description)}>
+      <JobProgress current={job} />
+      <OnboardingCard>
+        <div className="flex flex-col gap-4 p-5">
+          {selfHosted ? <ServerFields {...fields} /> : <ProviderFields {...fields} />}
+          {willLoseKey && <SettingsWarningText>{t('apiKeyInput.notKept')}</SettingsWarningText>}
+        </div>
+        <div className="flex items-center gap-4 border-border-subtle border-t px-5 py-3.5">
+          <TestStatus test={test} connected={t(texts.connected)} />
+          <SettingsButton
+            variant={isReady && test.status !== 'success' ? 'primary' : 'outline'}
+            disabled={!isReady || test.status === 'testing'}
+            onClick={run}
+          >
+            {t(
+              test.status === 'success'
+                ? 'onboarding.rehaul.provider.testAgain'
+                : 'onboarding.rehaul.provider.testConnection',
+            )}
+          </SettingsButton>
+        </div>
+      </OnboardingCard>
+      {provider && (
+        <p className="text-center text-muted-foreground text-xs">
+          {t('onboarding.rehaul.provider.pricingNote', { provider })}
+        </p>
+      )}
+      <StepButtons>
+        <ContinueButton
+          disabled={test.status !== 'success'}
+          loading={isSaving}
+          onClick={() => test.status === 'success' && proceed(test.proven)}
+        />
+      </StepButtons>
+    </StepPage>
+  );
+}

@@ -1,0 +1,86 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../../bridge/index.ts';
+import { useHotkeyModeInfo } from '../../../hotkeys/index.ts';
+import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
+import { readPreference } from '../../../preferences.ts';
+import { getSettings, useSettingsStore } from '../../../settings/index.ts';
+import { SettingsSegmented } from '../../settings/shared/index.ts';
+import { LinuxPttSetupInfo } from '../../settings/widgets/permissionNotices.tsx';
+import { ContinueButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
+import { StepPage } from '../frame/StepPage.tsx';
+import { HotkeyCaptureCard } from './HotkeyCaptureCard.tsx';
+
+function HoldOrTap({ hotkey }: { hotkey: string }) {
+  const { t } = useTranslation();
+  const mode = useSettingsStore((settings) => settings.activationMode);
+  const { loaded, supportsPushToTalk, pushToTalkUnavailableReason } = useHotkeyModeInfo('onboarding', hotkey);
+  const title = t('onboarding.rehaul.dictationHotkey.activation');
+
+  // Holding is the default of a new user only.
+  useEffect(() => {
+    const isOpen = loaded && supportsPushToTalk && readPreference('activationMode') === null;
+    if (isOpen) getSettings().setActivationMode('push');
+  }, [loaded, supportsPushToTalk]);
+
+  return (
+    <>
+      <OnboardingCard>
+        <OnboardingRow
+          title={title}
+          body={t(
+            mode === 'push'
+              ? 'onboarding.rehaul.dictationHotkey.holdDescription'
+              : 'onboarding.rehaul.dictationHotkey.tapDescription',
+          )}
+        >
+          <div
+            title={
+              supportsPushToTalk ? undefined : pushToTalkUnavailableReason || t('windows.pttUnavailable')
+            }
+          >
+            <SettingsSegmented
+              label={title}
+              value={mode}
+              onChange={getSettings().setActivationMode}
+              options={[
+                { value: 'push', label: t('common.hold'), disabled: !supportsPushToTalk },
+                { value: 'tap', label: t('common.tap') },
+              ]}
+            />
+          </div>
+        </OnboardingRow>
+      </OnboardingCard>
+      {bridge.getPlatform() === 'linux' && mode === 'push' && (
+        <LinuxPttSetupInfo isAvailable={supportsPushToTalk} />
+      )}
+    </>
+  );
+}
+
+export function HotkeyStep({
+  flow,
+}: {
+  flow: Pick<OnboardingFlowState, 'hotkey' | 'isBusy' | 'leaveHotkeyStep'>;
+}) {
+  const { t } = useTranslation();
+  const { hotkey } = flow.hotkey;
+  return (
+    <StepPage
+      className="max-w-150 pt-8"
+      title={t('onboarding.rehaul.dictationHotkey.title')}
+      lines={[
+        t('onboarding.rehaul.dictationHotkey.titleLineOne'),
+        t('onboarding.rehaul.dictationHotkey.titleLineTwo'),
+      ]}
+      description={t('onboarding.rehaul.dictationHotkey.description')}
+    >
+      <HotkeyCaptureCard {...flow.hotkey} />
+      <HoldOrTap hotkey={hotkey} />
+      <StepButtons>
+        <ContinueButton disabled={!hotkey} loading={flow.isBusy} onClick={flow.leaveHotkeyStep} />
+      </StepButtons>
+    </StepPage>
+  );
+}

@@ -1,0 +1,202 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { bridge } from '../../../bridge/index.ts';
+import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
+import type { ScreenContextChoice } from '../../../onboarding/useScreenContextChoice.ts';
+import { needsLinuxPasteToolGuidance } from '../../../permissions/linuxPasteTools.ts';
+import {
+  ACCESSIBILITY_SKIPPED_KEY,
+  areRequiredPermissionsMet,
+} from '../../../permissions/requiredPermissions.ts';
+import { canManageSystemAudioInApp } from '../../../permissions/systemAudioAccess.ts';
+import { usePermissions } from '../../../permissions/usePermissions.ts';
+import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
+import { writePreference } from '../../../preferences.ts';
+import { Button } from '../../kit/controls/index.ts';
+import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
+import { type Icon, KeyboardIcon, MicrophoneIcon, MonitorIcon, WaveformIcon } from '../../kit/icons/index.ts';
+import { Callout } from '../../kit/page/index.ts';
+import { isMac, SettingsBadge, SettingsSuccessNote } from '../../settings/shared/index.ts';
+import { MicPermissionWarning, PasteToolsInfo } from '../../settings/widgets/permissionNotices.tsx';
+import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';
+import { BackButton, ContinueButton } from '../frame/OnboardingShell.tsx';
+import { OnboardingCard, OnboardingRow, WordMark } from '../frame/pieces.tsx';
+import { StepTitle } from '../frame/StepPage.tsx';
+import { VoiceToText } from './VoiceToText.tsx';
+
+type Permissions = ReturnType<typeof usePermissions>;
+
+interface PermissionRowProps {
+  icon: Icon;
+  title: string;
+  description: string;
+  granted: boolean;
+  /** It is the one to press next. */
+  required?: boolean;
+  optional?: boolean;
+  disabled?: boolean;
+  onRequest(): Promise<unknown>;
+}
+
+function PermissionRow({
+  description,
+  granted,
+  required,
+  optional,
+  disabled,
+  onRequest,
+  ...row
+}: PermissionRowProps) {
+  const { t } = useTranslation();
+  const [isBusy, setBusy] = useState(false);
+  function request(): void {
+    setBusy(true);
+    void onRequest().finally(() => setBusy(false));
+  }
+  return (
+    <OnboardingRow
+      {...row}
+      body={description}
+      badge={optional && <SettingsBadge>{t('onboarding.permissions.optional')}</SettingsBadge>}
+    >
+      {granted && !isBusy ? (
+        <SettingsSuccessNote>{t('onboarding.rehaul.permissions.enabled')}</SettingsSuccessNote>
+      ) : (
+        <Button
+          size="sm"
+          variant={required ? 'default' : 'outline'}
+          aria-description={row.title}
+          disabled={isBusy || disabled}
+          onClick={request}
+        >
+          {isBusy ? t('common.loading') : t('onboarding.rehaul.permissions.enable')}
+        </Button>
+      )}
+    </OnboardingRow>
+  );
+}
+
+function MacRows({ permissions }: { permissions: Permissions }) {
+  const { t } = useTranslation();
+  const systemAudio = useSystemAudioPermission();
+  return (
+    <>
+      <PermissionRow
+        icon={KeyboardIcon}
+        title={t('onboarding.permissions.accessibilityTitle')}
+        description={t('onboarding.rehaul.permissions.accessibilityDescription')}
+        granted={permissions.accessibilityPermissionGranted}
+        required={permissions.micPermissionGranted}
+        onRequest={permissions.requestAccessibilityPermission}
+      />
+      <PermissionRow
+        icon={WaveformIcon}
+        title={t('onboarding.rehaul.permissions.systemAudioTitle')}
+        description={t('onboarding.rehaul.permissions.systemAudioDescription')}
+        granted={systemAudio.granted}
+        optional
+        disabled={!canManageSystemAudioInApp(systemAudio)}
+        onRequest={systemAudio.request}
+      />
+    </>
+  );
+}
+
+interface PermissionsProps {
+  permissions: Permissions;
+  screenContext: ScreenContextChoice;
+}
+
+function PermissionRows({ permissions, screenContext }: PermissionsProps) {
+  const { t } = useTranslation();
+  return (
+    <OnboardingCard>
+      <PermissionRow
+        icon={MicrophoneIcon}
+        title={t('onboarding.permissions.microphoneTitle')}
+        description={t('onboarding.rehaul.permissions.microphoneDescription')}
+        granted={permissions.micPermissionGranted}
+        required
+        onRequest={permissions.requestMicPermission}
+      />
+      {isMac() && <MacRows permissions={permissions} />}
+      {bridge.getPlatform() !== 'linux' && (
+        <PermissionRow
+          icon={MonitorIcon}
+          title={t('onboarding.rehaul.permissions.screenContextTitle')}
+          description={t('onboarding.rehaul.permissions.screenContextDescription')}
+          granted={screenContext.enabled && screenContext.granted}
+          optional
+          onRequest={screenContext.request}
+        />
+      )}
+    </OnboardingCard>
+  );
+}
+
+function PermissionNotices({ permissions, screenContext }: PermissionsProps) {
+  const { t } = useTranslation();
+  const { micPermissionGranted, micPermissionError, pasteToolsInfo } = permissions;
+  return (
+    <>
+      {isMac() && screenContext.enabled && screenContext.needsRelaunch && (
+        <Callout>{t('dictationAgent.screenContext.relaunchHint')}</Callout>
+      )}
+      {!micPermissionGranted && micPermissionError && (
+        <MicPermissionWarning
+          error={micPermissionError}
+          onOpenSoundSettings={permissions.openSoundInputSettings}
+          onOpenPrivacySettings={permissions.openMicPrivacySettings}
+        />
+      )}
+      {pasteToolsInfo && needsLinuxPasteToolGuidance(pasteToolsInfo) && (
+        <PasteToolsInfo
+          tone="quiet"
+          pasteToolsInfo={pasteToolsInfo}
+          isChecking={permissions.isCheckingPasteTools}
+          onCheck={permissions.checkPasteToolsAvailability}
+        />
+      )}
+    </>
+  );
+}
+
+interface PermissionsStepProps {
+  flow: Pick<OnboardingFlowState, 'session' | 'screenContext' | 'goOn' | 'goBack'>;
+  showAlertDialog: ShowAlertDialog;
+}
+
+export function PermissionsStep({ flow, showAlertDialog }: PermissionsStepProps) {
+  const { t } = useTranslation();
+  const permissions = usePermissions(showAlertDialog);
+
+  function proceed(): void {
+    if (isMac() && !permissions.accessibilityPermissionGranted)
+      writePreference(ACCESSIBILITY_SKIPPED_KEY, true);
+    flow.goOn();
+  }
+
+  return (
+    <>
+      <WordMark className="mt-2 self-start text-[28px]/8" />
+      <VoiceToText />
+      <StepTitle title={t('onboarding.rehaul.permissions.title')} />
+      <p className="mt-2 text-[15px]/6 text-muted-foreground">
+        {t('onboarding.rehaul.permissions.subtitle')}
+      </p>
+      <div className="mt-5 flex flex-col gap-3.5">
+        <PermissionRows permissions={permissions} screenContext={flow.screenContext} />
+        <PermissionNotices permissions={permissions} screenContext={flow.screenContext} />
+        <div className="flex gap-2">
+          {flow.session.history.length > 0 && <BackButton onClick={flow.goBack} />}
+          <ContinueButton
+            className="flex-1"
+            disabled={!areRequiredPermissionsMet(permissions.micPermissionGranted)}
+            onClick={proceed}
+          />
+        </div>
+        <CloudSignInLine />
+      </div>
+    </>
+  );
+}
