@@ -160,7 +160,7 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await panel.getByText('You asked: Make it later').waitFor();
   expect(questions.at(-1)?.user).toContain('"selectedText":"Thursday"');
 
-  await panel.getByRole('button', { name: 'Close' }).waitFor();
+  await panel.locator('input:enabled:focus').waitFor();
   await desktop.run('xdotool', ['type', 'Thanks\n']);
   await panel.getByText('You asked: Thanks').waitFor();
   const stored = () =>
