@@ -58,7 +58,7 @@ export function useMainProcessNotifications({ toast, dismiss, t }: NotificationN
           duration: TROUBLE_MS,
         }),
       ),
-      bridge.onWindowsPushToTalkUnavailable(({ reason }) => {
+      bridge.onWindowsPushToTalkUnavailable((_event, { reason }) => {
         if (reason !== 'error') return;
         toast({
           title: t('app.toasts.holdUnavailable.title'),
