@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { stringify } from 'csv-stringify/sync';
 import { parseSync } from 'subtitle';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { makeLibrary } from '../../src/service/io/testing/madeLibrary.ts';
 import { attempt } from '../../src/shared/attempt.ts';
 import type { Bridge } from '../../src/shared/bridge/index.ts';
@@ -18,6 +18,8 @@ import {
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { installVoiceModels, makeConversation } from '../servers/models/madeVoices.ts';
 import { playYtDlp, VIDEOS } from '../servers/playYtDlp.ts';
+import { KEYS } from '../servers/providers/accounts.ts';
+import { startProviderServer } from '../servers/providers/providerServer.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { playFileDialog } from './playFileDialog.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
@@ -31,10 +33,10 @@ let host: AudioHost;
 let dialog: ReturnType<typeof playFileDialog>;
 let ytDlp: ReturnType<typeof playYtDlp>;
 const at = (...path: string[]) => join(desktop.home, ...path);
-const launch = () =>
+const launch = (network = host.env) =>
   launchOrvane(desktop, {
     panel: true,
-    env: { ...host.env, ORVANE_RESOURCES: at('resources'), ORVANE_CACHE_ROOT: at('models') },
+    env: { ...network, ORVANE_RESOURCES: at('resources'), ORVANE_CACHE_ROOT: at('models') },
   });
 
 beforeAll(async () => {
@@ -296,6 +298,40 @@ it(
     for (const { id } of imported())
       expect((await orvane.bridge.getMeetingPipelineInfo(id))?.trackKinds).toHaveLength(2);
     expect([source(), readFileSync(library.paths.db, 'base64')]).toEqual(before);
+  },
+  LONG,
+);
+
+it(
+  'transcribes a picked file without making a note, and lets OpenAI tell its speakers apart',
+  async () => {
+    const providers = await startProviderServer();
+    onTestFinished(() => providers.stop());
+    await orvane.quit();
+    orvane = await launch(providers.env);
+    const { bridge } = orvane;
+    dialog.choose(HUMAN_SPEECH.file);
+    const { filePaths: [file = ''] = [] } = await bridge.selectAudioFile({ multiple: true });
+    expect(await bridge.getFileSize(file)).toBe(readFileSync(file).length);
+    expect((await bridge.transcribeAudioFile(file, { provider: 'whisper', model: 'base' })).text).toContain(
+      HUMAN_SPEECH.words,
+    );
+
+    await bridge.saveOpenAIKey(KEYS.openai);
+    const upload = uploadOf(file);
+    const cloud = {
+      useLocalWhisper: false,
+      cloudTranscriptionProvider: 'openai',
+      cloudTranscriptionModel: 'gpt-4o-mini-transcribe',
+    };
+    const { note } = await bridge.processUpload({
+      ...upload,
+      diarization: { enabled: true },
+      transcription: { ...upload.transcription, ...cloud },
+    });
+    expect(JSON.parse(note?.transcript ?? '')).toMatchObject([
+      { text: providers.world.heard, speaker: 'speaker_0' },
+    ]);
   },
   LONG,
 );
