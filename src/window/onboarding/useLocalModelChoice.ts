@@ -145,7 +145,8 @@ export function useLocalModelChoice(
     stateOf,
     select,
     download,
-    cancel: models.cancel,
+    // Without the settings' toast, which would cover the step's buttons
+    cancel: ({ backend, id }: LocalModelOption) => MODEL_KINDS[backend].cancel(id),
     canContinue: selected !== undefined || isAwaited,
     canSkip: job === 'assistant' || (!selected && (isAwaited || hasTried)),
     proceed: () => leaveWith(selected, isAwaited),

@@ -95,14 +95,17 @@ export function OnboardingShell({
     <div className="onboarding-canvas relative flex h-screen select-none flex-col text-[13px]">
       {compact && <div data-window-drag-zone className="pointer-events-none absolute inset-x-0 top-0 h-30" />}
       <main className="kit-scroll mt-12 min-h-0 flex-1">
-        <div
-          key={stepKey}
-          className={classNames(
-            'onboarding-entering mx-auto flex min-h-full flex-col',
-            compact ? 'max-w-120 px-7 pb-7' : 'items-center px-10 pt-3 pb-4',
-          )}
-        >
-          <FooterSlot value={slot}>{children}</FooterSlot>
+        {/* A step that rises into place must not bring up the scroll bar meanwhile. */}
+        <div className="flex min-h-full overflow-clip">
+          <div
+            key={stepKey}
+            className={classNames(
+              'onboarding-entering mx-auto flex w-full flex-col',
+              compact ? 'max-w-120 px-7 pb-7' : 'items-center px-10 pt-3 pb-4',
+            )}
+          >
+            <FooterSlot value={slot}>{children}</FooterSlot>
+          </div>
         </div>
       </main>
       {!compact && (

@@ -35,7 +35,7 @@ export const StepPage = ({ description, className = 'max-w-150', children, ...ti
   <div className={classNames('flex w-full flex-col gap-3.5', className)}>
     <header className="mb-2 text-center">
       <StepTitle {...title} />
-      <p className="onboarding-description mx-auto mt-2.5 max-w-130 text-balance text-[15px]/6 text-muted-foreground">
+      <p className="onboarding-description mt-2.5 text-balance text-[15px]/6 text-muted-foreground">
         {description}
       </p>
     </header>

@@ -14,8 +14,11 @@ interface AllModelsProps {
   picker: LocalModelPicker;
 }
 
+/** Of a row's empty top. */
+const UNSEEN_SLIVER_PX = 12;
+
 function rowsBelowTheFold(list: HTMLElement): number {
-  const fold = list.getBoundingClientRect().bottom;
+  const fold = list.getBoundingClientRect().bottom - UNSEEN_SLIVER_PX;
   return [...list.children].filter((row) => row.getBoundingClientRect().top >= fold).length;
 }
 

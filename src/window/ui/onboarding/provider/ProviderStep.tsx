@@ -109,7 +109,6 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
       <OnboardingCard>
         <div className="flex flex-col gap-4 p-5">
           {selfHosted ? <ServerFields {...fields} /> : <ProviderFields {...fields} />}
-          {willLoseKey && <SettingsWarningText>{t('apiKeyInput.notKept')}</SettingsWarningText>}
         </div>
         <div className="flex items-center gap-4 border-border-subtle border-t px-5 py-3.5">
           <TestStatus test={test} connected={t(texts.connected)} />
@@ -126,6 +125,9 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
           </SettingsButton>
         </div>
       </OnboardingCard>
+      {willLoseKey && (
+        <SettingsWarningText className="justify-center">{t('apiKeyInput.notKept')}</SettingsWarningText>
+      )}
       {provider && (
         <p className="text-center text-muted-foreground text-xs">
           {t('onboarding.rehaul.provider.pricingNote', { provider })}

@@ -26,33 +26,35 @@ const last = words.at(-1) ?? { x: 0, y: 0, width: 0 };
 
 /** Speech that turns into lines of text. It takes the room that the step leaves, and gives way when there is none. */
 export const VoiceToText = () => (
-  <div className="@container-[size] grid min-h-8 flex-1 place-items-center">
-    <svg
-      aria-hidden="true"
-      viewBox="0 0 424 120"
-      className="hidden w-full rtl:-scale-x-100 [@container(height>140px)]:block"
-    >
-      {bars.map((bar) => (
+  <div className="relative min-h-8 flex-1">
+    <div className="absolute inset-0 grid place-items-center [container-type:size]">
+      <svg
+        aria-hidden="true"
+        viewBox="0 0 424 120"
+        className="hidden w-full rtl:-scale-x-100 [@container(height>140px)]:block"
+      >
+        {bars.map((bar) => (
+          <rect
+            key={bar.x}
+            {...bar}
+            width="4"
+            rx="2"
+            className="fill-accent"
+            opacity={0.35 + bar.height / 110}
+          />
+        ))}
+        {words.map((word) => (
+          <rect key={`${word.x},${word.y}`} {...word} height="6" rx="3" className="fill-border" />
+        ))}
         <rect
-          key={bar.x}
-          {...bar}
-          width="4"
-          rx="2"
-          className="fill-accent"
-          opacity={0.35 + bar.height / 110}
+          x={last.x + last.width + 5}
+          y={last.y - 7}
+          width="2"
+          height="20"
+          rx="1"
+          className="fill-foreground"
         />
-      ))}
-      {words.map((word) => (
-        <rect key={`${word.x},${word.y}`} {...word} height="6" rx="3" className="fill-border" />
-      ))}
-      <rect
-        x={last.x + last.width + 5}
-        y={last.y - 7}
-        width="2"
-        height="20"
-        rx="1"
-        className="fill-foreground"
-      />
-    </svg>
+      </svg>
+    </div>
   </div>
 );

@@ -1,0 +1,96 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { WhisperDownloadProgressData } from '../../shared/bridge/localSpeechRecords.ts';
+import { fakeService } from '../bridge/testing/fakeService.ts';
+import { getSettings, useSettingsStore } from '../settings/index.ts';
+import { applyCloudChoices } from './applyChoices.ts';
+import { LocalModelDownloads } from './localModelDownloads.ts';
+import {
+  hasPendingLocalModels,
+  isLocalSetupPending,
+  markLocalSetupPending,
+  setPendingLocalModel,
+} from './pendingLocalModels.ts';
+
+beforeEach(() => {
+  localStorage.clear();
+  useSettingsStore.setState(useSettingsStore.getInitialState(), true);
+  setPendingLocalModel('dictation', { provider: 'whisper', modelId: 'small' });
+  markLocalSetupPending();
+});
+
+const listing = (small: object) => ({
+  success: true,
+  cache_dir: '',
+  models: [{ success: true, model: 'small', downloaded: false, ...small }],
+});
+
+function follow(answers: Parameters<typeof fakeService>[0] = {}) {
+  const service = fakeService({
+    listWhisperModels: () => listing({ isDownloading: true, downloadProgress: 30 }),
+    ...answers,
+  });
+  const downloads = new LocalModelDownloads();
+  onTestFinished(service.stop);
+  onTestFinished(downloads.follow());
+  const rows = () => [...downloads.entries.getState().values()];
+  return {
+    service,
+    rows,
+    cancel: async () => downloads.cancel(await vi.waitUntil(() => rows()[0])),
+    tell: (event: Omit<WhisperDownloadProgressData, 'model'>) =>
+      service.push('onWhisperDownloadProgress', { model: 'small', ...event }),
+  };
+}
+
+it.each([
+  [{ downloaded: true }, 'small'],
+  [{}, 'base'],
+])('settles a choice whose model it finds as %o', async (small, used) => {
+  follow({ listWhisperModels: () => listing(small) });
+  await expect.poll(isLocalSetupPending).toBe(false);
+  expect([getSettings().whisperModel, hasPendingLocalModels()]).toEqual([used, false]);
+});
+
+it('does not bring back a download that ended while it read the lists', async () => {
+  const { tell, rows } = follow();
+  tell({ type: 'complete' });
+  await expect.poll(isLocalSetupPending).toBe(false);
+  expect([rows(), getSettings().whisperModel]).toEqual([[], 'small']);
+});
+
+it("gives a late assistant every job but those of the maker's cloud", () => {
+  setPendingLocalModel('assistant', { provider: 'qwen', modelId: 'late' });
+  applyCloudChoices({ summaries: false, chat: true });
+  follow().service.push('onModelDownloadProgress', { type: 'complete', modelId: 'late', progress: 100 });
+  expect(getSettings()).toMatchObject({
+    cleanupModel: 'late',
+    noteFormattingModel: 'late',
+    chatAgentMode: 'providers',
+    chatAgentProvider: 'orvane',
+    chatAgentModel: 'orvane-cloud',
+  });
+});
+
+it.each([
+  [true, 0],
+  [false, 1],
+])(
+  'after a cancel with success %s has %i rows and choices, whatever was on its way',
+  async (success, left) => {
+    const { cancel, tell, rows } = follow({ cancelWhisperDownload: () => ({ success }) });
+    await cancel();
+    tell({ type: 'progress', percentage: 31 });
+    expect([rows().length, Number(hasPendingLocalModels())]).toEqual([left, left]);
+  },
+);
+
+it('shows a failure until it is dismissed, but none for a cancel made elsewhere', async () => {
+  const { cancel, tell, rows } = follow();
+  tell({ type: 'error', error: 'Not enough disk space' });
+  expect(rows()).toMatchObject([{ error: 'Not enough disk space' }]);
+  await cancel();
+  expect(hasPendingLocalModels()).toBe(false);
+  tell({ type: 'progress', percentage: 5 });
+  tell({ type: 'error', code: 'DOWNLOAD_CANCELLED' });
+  expect(rows()).toEqual([]);
+});

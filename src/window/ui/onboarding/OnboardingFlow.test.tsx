@@ -1,0 +1,256 @@
+import { act, screen } from '@testing-library/react';
+import { describe, expect, it } from 'vitest';
+import type { AccountActionResult, AccountState } from '../../../shared/bridge/accountRecords.ts';
+import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
+import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
+import { hasPendingLocalModels } from '../../onboarding/pendingLocalModels.ts';
+import { createOnboardingSession } from '../../onboarding/session.ts';
+import { getSettings } from '../../settings/index.ts';
+import { showFirstRun } from './testing/showFirstRun.tsx';
+
+const see = (text: string | RegExp) => screen.findByText(text);
+const canContinue = () => !screen.getByRole<HTMLButtonElement>('button', { name: 'Continue' }).disabled;
+
+function later<Answer>() {
+  let answer: (value: Answer) => void = () => undefined;
+  const promise = new Promise<Answer>((resolve) => {
+    answer = resolve;
+  });
+  return { ask: () => promise, answer: (value: Answer) => act(async () => answer(value)) };
+}
+
+describe('the hotkey', () => {
+  it.each([
+    [false, 'F8'],
+    [true, 'Control+Super'],
+  ])(
+    "replaces the platform's default unless it is confirmed (%s)",
+    async (dictationHotkeyConfirmed, bound) => {
+      const resume = { ...createOnboardingSession().resume, dictationHotkeyConfirmed };
+      const { press, sentTo } = showFirstRun(
+        { currentStepId: 'dictation-hotkey', resume },
+        { settings: { dictationKey: 'Control+Super,F6' } },
+      );
+      await see('Hold while you speak, let go to stop.');
+      await press('Continue');
+      expect(sentTo('updateHotkey')).toEqual([`${bound},F6`]);
+    },
+  );
+
+  it('lets nobody go on with one that was refused', async () => {
+    const { press } = showFirstRun(
+      { currentStepId: 'dictation-hotkey' },
+      {
+        settings: { dictationKey: 'F6' },
+        answers: { updateHotkey: () => ({ success: false, message: 'Taken.' }) },
+      },
+    );
+    await press('F8');
+    await see('Taken.');
+    expect([canContinue(), getSettings().dictationKey]).toEqual([false, 'F6']);
+  });
+});
+
+describe('local models', () => {
+  const LOCAL = { currentStepId: 'local-dictation', setupMode: 'local', history: ['setup-choice'] } as const;
+  const onDisk = (...models: string[]) => ({
+    success: true,
+    cache_dir: '',
+    models: models.map((model) => ({ success: true, model, downloaded: true })),
+  });
+
+  it('offers only Whisper where the other engine is missing, and starts on what is on the disk', async () => {
+    const { press } = showFirstRun(LOCAL, {
+      answers: {
+        checkParakeetInstallation: () => ({ installed: false, working: false, supported: true }),
+        listWhisperModels: () => onDisk('tiny'),
+      },
+    });
+    await see(/can't run on this computer/);
+    await see('Show all 6 models');
+    await press('Continue');
+    expect(getSettings()).toMatchObject({ localTranscriptionProvider: 'whisper', whisperModel: 'tiny' });
+  });
+
+  it('goes on during a download without the test dictation, and uses the model when it has come', async () => {
+    const download = later<{ success: true; model: string; downloaded: true }>();
+    const { press, service } = showFirstRun(LOCAL, { answers: { downloadParakeetModel: download.ask } });
+    await press('Download');
+    await press('Continue');
+    await see(/The assistant tidies up/);
+    await press('Skip for now');
+    await see('Your models finish downloading in the background.');
+    expect(getSettings().parakeetModel).toBe('');
+    act(() =>
+      service.push('onParakeetDownloadProgress', { type: 'complete', model: 'parakeet-tdt-0.6b-v3' }),
+    );
+    expect(getSettings()).toMatchObject({
+      parakeetModel: 'parakeet-tdt-0.6b-v3',
+      meetingLocalTranscriptionProvider: 'nvidia',
+    });
+  });
+
+  it('forgets a running download when the user turns to a provider', async () => {
+    const download = later<{ success: true; model: string; downloaded: true }>();
+    const { press } = showFirstRun(LOCAL, { answers: { downloadParakeetModel: download.ask } });
+    await press('Download');
+    await press('Back');
+    await press('Add an API key');
+    await download.answer({ success: true, model: 'parakeet-tdt-0.6b-v3', downloaded: true });
+    expect([hasPendingLocalModels(), getSettings().parakeetModel]).toEqual([false, '']);
+  });
+
+  it('takes text away from an earlier provider when the assistant is skipped', async () => {
+    const { press } = showFirstRun(
+      { ...LOCAL, currentStepId: 'local-assistant' },
+      {
+        settings: {
+          cleanupMode: 'providers',
+          cleanupModel: 'gpt',
+          chatAgentMode: 'providers',
+          chatAgentProvider: 'orvane',
+        },
+      },
+    );
+    await press('Skip for now');
+    expect(getSettings()).toMatchObject({
+      cleanupMode: 'local',
+      cleanupModel: '',
+      chatAgentMode: 'providers',
+    });
+  });
+});
+
+describe('a provider', () => {
+  const ASSISTANT = { currentStepId: 'byok-assistant', setupMode: 'byok' } as const;
+  const GROQ = {
+    chatAgentMode: 'providers',
+    chatAgentProvider: 'groq',
+    groqApiKey: savedKeyPlaceholder('groq'),
+  } as const;
+
+  it('stores a key that is typed over the saved one, and gives the choice to every job', async () => {
+    const { user, press, sentTo } = showFirstRun(ASSISTANT, {
+      settings: GROQ,
+      answers: { testProviderConnection: () => ({ success: true }) },
+    });
+    await user.type(screen.getByLabelText('API key'), 'new-key');
+    await press('Test connection');
+    await press('Continue');
+    await see('Try it now');
+    expect(sentTo('saveGroqKey')).toEqual(['new-key']);
+    expect(getSettings()).toMatchObject({ cleanupMode: 'providers', noteFormattingProvider: 'groq' });
+  });
+
+  it('counts a test only for what it was made with', async () => {
+    const test = later<ProviderConnectionResult>();
+    const { user, press } = showFirstRun(ASSISTANT, {
+      settings: GROQ,
+      answers: { testProviderConnection: test.ask },
+    });
+    await press('Test connection');
+    await user.type(screen.getByLabelText('API key'), 'x');
+    await test.answer({ success: true });
+    expect(canContinue()).toBe(false);
+  });
+
+  it("sends a server's stored key to that server alone", async () => {
+    const key = savedKeyPlaceholder('chat-agent-custom');
+    const { user, press, sentTo } = showFirstRun(ASSISTANT, {
+      settings: {
+        chatAgentMode: 'self-hosted',
+        chatAgentRemoteUrl: 'https://one.example/v1',
+        chatAgentModel: 'brain',
+        chatAgentCustomApiKey: key,
+        cleanupCustomApiKey: savedKeyPlaceholder('cleanup-custom'),
+      },
+      answers: { testProviderConnection: () => ({ success: true }) },
+    });
+    for (const address of ['one.example/v1/models', 'two.example/v1']) {
+      await user.clear(screen.getByLabelText('Server address'));
+      await user.paste(address);
+      await press('Test connection');
+      await see(/^Connected/);
+    }
+    await press('Continue');
+    await see('Try it now');
+    expect(sentTo('testProviderConnection')).toMatchObject([{ apiKey: key }, { apiKey: '' }]);
+    expect(getSettings()).toMatchObject({
+      cleanupRemoteUrl: 'https://two.example/v1',
+      cleanupCustomApiKey: '',
+    });
+  });
+});
+
+it('shows why a test dictation failed, and hears no more of it after Try again', async () => {
+  const { service, press, sentTo } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'local' });
+  const { id: demoId } = sentTo('beginOnboardingDemo')[0] as { id: string };
+  act(() =>
+    service.push('onOnboardingDemoEvent', {
+      demoId,
+      kind: 'dictation',
+      status: 'error',
+      message: 'Silence.',
+    }),
+  );
+  await see('Silence.');
+  await press('Try again');
+  act(() =>
+    service.push('onOnboardingDemoEvent', { demoId, kind: 'dictation', status: 'success', text: 'Late' }),
+  );
+  expect([sentTo('endOnboardingDemo'), sentTo('beginOnboardingDemo').length]).toEqual([[demoId], 2]);
+  expect(screen.queryByRole('button', { name: 'Continue' })).toBeNull();
+});
+
+it('stays on the last step when finishing fails, and then finishes once for two clicks', async () => {
+  const failures = [new Error('The disk is full')];
+  const { press, onComplete } = showFirstRun(
+    { currentStepId: 'finish', setupMode: 'byok' },
+    {
+      answers: {
+        saveAllKeysToEnv() {
+          if (failures.length > 0) throw failures.pop();
+          return { success: true, path: '' };
+        },
+      },
+    },
+  );
+  await press('Start using Orvane');
+  await see('An unknown error occurred');
+  const start = screen.getByRole('button', { name: 'Start using Orvane' });
+  act(() => {
+    start.click();
+    start.click();
+  });
+  await expect.poll(() => onComplete.mock.calls.length).toBe(1);
+  expect(localStorage.getItem('onboardingSessionV2')).toBeNull();
+});
+
+it('signs in to the cloud, and gives it only what the user left switched on', async () => {
+  const signedOut: AccountState = {
+    available: true,
+    signedIn: false,
+    user: null,
+    org: null,
+    lastRefreshAt: null,
+    lastRefreshError: null,
+  };
+  const browser = later<AccountActionResult>();
+  const attempts = [browser.ask(), Promise.resolve({ success: false, code: 'network' })];
+  const { service, press } = showFirstRun(
+    { currentStepId: 'setup-choice' },
+    { answers: { accountGetState: () => signedOut, accountSignIn: () => attempts.pop() ?? browser.ask() } },
+  );
+  act(() => service.push('onAccountChanged', signedOut));
+  await press('Continue with Orvane Cloud');
+  await press('Sign in');
+  await see(/Couldn't reach Orvane Cloud/);
+  await press('Sign in');
+  await see('Waiting for your browser');
+  expect(screen.queryByRole('button', { name: 'Back' })).toBeNull();
+  await browser.answer({ success: true, state: { ...signedOut, signedIn: true } });
+  await press('Answer chat with Orvane Cloud', 'switch');
+  await press('Continue');
+  await see('Models · 4 of 5');
+  expect(getSettings()).toMatchObject({ noteFormattingProvider: 'orvane', chatAgentMode: 'local' });
+});
