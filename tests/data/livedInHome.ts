@@ -7,6 +7,7 @@ import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { toBlob } from '../../src/shared/speakers/voiceVector.ts';
 import { addChats } from './livedInChats.ts';
+import { addLabels } from './livedInLabels.ts';
 import {
   DELETED_NOTES,
   DICTATIONS,
@@ -147,7 +148,7 @@ function addNotes(home: Home): void {
 }
 
 /** In their order: a later one finds what the earlier ones left. */
-const TRACES_OF_USE: ReadonlyArray<(home: Home) => void> = [addDictations, addNotes, addChats];
+const TRACES_OF_USE: ReadonlyArray<(home: Home) => void> = [addDictations, addNotes, addChats, addLabels];
 
 /** Leaves in a user's folder what some weeks with Orvane would. Only while the application does not run. */
 export function makeLivedInHome(userData: string): void {

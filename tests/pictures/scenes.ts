@@ -1,4 +1,5 @@
 import { CHAT_SCENES } from './chatScenes.ts';
+import { LABEL_SCENES } from './labelScenes.ts';
 import { MEETING_SCENES } from './meetingScenes.ts';
 import { ONBOARDING_SCENES } from './onboardingScenes.ts';
 import { PANEL_SCENES } from './panelScenes.ts';
@@ -10,6 +11,7 @@ export const SCENES: readonly Scene[] = [
   ...PANEL_SCENES,
   ...CHAT_SCENES,
   ...MEETING_SCENES,
+  ...LABEL_SCENES,
   ...SETTINGS_SCENES,
   ...ONBOARDING_SCENES,
 ];

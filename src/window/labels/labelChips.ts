@@ -1,4 +1,4 @@
-import type { LabelColor, NoteLabelLink } from '../../shared/bridge/labelRecords.ts';
+import { LABEL_COLORS, type LabelColor, type NoteLabelLink } from '../../shared/bridge/labelRecords.ts';
 import { DEFAULT_LABEL_COLOR, isLabelColor } from '../../shared/labels/labelColors.ts';
 
 /** `auto` was applied by the classifier and is not confirmed yet. */
@@ -25,9 +25,19 @@ export const LABEL_COLOR_KEYS: Readonly<Record<LabelColor, string>> = {
 export const labelColorVar = (color: string): string =>
   `var(--label-${isLabelColor(color) ? color : DEFAULT_LABEL_COLOR})`;
 
-export function chipKind({ state, source, confirmed_at }: NoteLabelLink): LabelChipKind {
-  if (state === 'suggested') return 'suggested';
-  return source === 'auto' && !confirmed_at ? 'auto' : 'applied';
+/** So many places further in the palette, which wraps round. */
+export const colorAfter = (color: LabelColor, steps = 1): LabelColor =>
+  LABEL_COLORS.at((LABEL_COLORS.indexOf(color) + steps) % LABEL_COLORS.length) ?? DEFAULT_LABEL_COLOR;
+
+/** Only the classifier has spoken for it. */
+export const isUnconfirmed = ({
+  source,
+  confirmed_at,
+}: Pick<NoteLabelLink, 'source' | 'confirmed_at'>): boolean => source === 'auto' && !confirmed_at;
+
+export function chipKind(link: NoteLabelLink): LabelChipKind {
+  if (link.state === 'suggested') return 'suggested';
+  return isUnconfirmed(link) ? 'auto' : 'applied';
 }
 
 const byName = (one: NoteLabelLink, other: NoteLabelLink) => one.name.localeCompare(other.name);

@@ -1,4 +1,5 @@
 // The notes tree as one flat list: what is drawn, and what the keys walk through.
+import type { LabelItem } from '../../../shared/bridge/labelRecords.ts';
 import type { FolderItem, NoteListItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
 import { findPrivateSpace } from '../folderNames.ts';
 import { type ContainerKey, folderContainerKey, spaceContainerKey } from '../store/containerKeys.ts';
@@ -38,7 +39,20 @@ export interface MoreRow extends RowOf<'more'> {
   isLoading: boolean;
 }
 
-export type TreeRow = ViewRow | SpaceRow | FolderRow | NewFolderRow | NoteRow | MoreRow;
+export interface LabelsRow extends RowOf<'labels'> {
+  isExpanded: boolean;
+}
+export interface LabelRow extends RowOf<'label'> {
+  label: LabelItem;
+}
+/** A way to a first label. */
+export interface LabelOfferRow extends RowOf<'label-offer'> {
+  offer: 'create' | 'calendar';
+}
+
+type LabelSectionRow = LabelsRow | LabelRow | LabelOfferRow | RowOf<'new-label'>;
+
+export type TreeRow = ViewRow | LabelSectionRow | SpaceRow | FolderRow | NewFolderRow | NoteRow | MoreRow;
 
 export type TreeFacts = Pick<
   NoteState,
@@ -46,9 +60,30 @@ export type TreeFacts = Pick<
 >;
 
 export const noteRowKey = (noteId: number): string => `n:${noteId}`;
+export const labelRowKey = (labelId: number): string => `l:${labelId}`;
+export const LABELS_KEY = 'labels';
+
+export const isHeading = ({ kind }: TreeRow): boolean => kind === 'space' || kind === 'labels';
 
 /** The arrow keys pass over headings and fields. */
-export const isStop = ({ kind }: TreeRow): boolean => kind !== 'space' && kind !== 'new-folder';
+export const isStop = (row: TreeRow): boolean =>
+  !isHeading(row) && row.kind !== 'new-folder' && row.kind !== 'new-label';
+
+export function labelSectionRows(
+  labels: readonly LabelItem[],
+  { isOpen, isNaming }: { isOpen: boolean; isNaming: boolean },
+): TreeRow[] {
+  const heading: TreeRow = { kind: 'labels', key: LABELS_KEY, isExpanded: isOpen };
+  if (!isOpen) return [heading];
+  const listed = labels.map((label): TreeRow => ({ kind: 'label', key: labelRowKey(label.id), label }));
+  if (isNaming) return [heading, ...listed, { kind: 'new-label', key: 'new-label' }];
+  const offerRow = (offer: LabelOfferRow['offer']): TreeRow => ({
+    kind: 'label-offer',
+    key: `o:${offer}`,
+    offer,
+  });
+  return [heading, ...(listed.length > 0 ? listed : [offerRow('create'), offerRow('calendar')])];
+}
 
 function contentRows(
   { containers, counts }: TreeFacts,
@@ -88,7 +123,11 @@ function spaceRows(facts: TreeFacts, space: SpaceItem, isNamingFolder: boolean):
   ];
 }
 
-export function buildTreeRows(facts: TreeFacts, isNamingFolder = false): TreeRow[] {
+export function buildTreeRows(
+  facts: TreeFacts,
+  isNamingFolder = false,
+  labelRows: readonly TreeRow[] = [],
+): TreeRow[] {
   const { meetings, notes, deleted } = facts.viewCounts;
   const view = (name: FixedNotesView, count: number): TreeRow => ({
     kind: 'view',
@@ -101,6 +140,7 @@ export function buildTreeRows(facts: TreeFacts, isNamingFolder = false): TreeRow
     view('meetings', meetings),
     view('notes', notes),
     view('trash', deleted),
+    ...labelRows,
     ...(space ? spaceRows(facts, space, isNamingFolder) : []),
   ];
 }

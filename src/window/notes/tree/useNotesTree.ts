@@ -7,8 +7,17 @@ import { createNote } from '../createNote.ts';
 import * as store from '../store/index.ts';
 import type { NoteCommands } from '../useNoteCommands.ts';
 import { treeKeyAction } from './treeKeys.ts';
-import { buildTreeRows, isStop, type MoreRow, noteRowKey, type TreeFacts, type TreeRow } from './treeRows.ts';
+import {
+  buildTreeRows,
+  isStop,
+  labelRowKey,
+  type MoreRow,
+  noteRowKey,
+  type TreeFacts,
+  type TreeRow,
+} from './treeRows.ts';
 import { useFolderCommands } from './useFolderCommands.ts';
+import { useLabelSection } from './useLabelSection.ts';
 import { useNoteDragAndDrop } from './useNoteDragAndDrop.ts';
 
 /** All that the rows of the tree share. */
@@ -38,7 +47,7 @@ function selectShownKey({
   activeContext,
 }: store.NoteState): string | null {
   if (activeNoteId !== null) return noteRowKey(activeNoteId);
-  if (labelPane) return `l:${labelPane.labelId}`;
+  if (labelPane) return labelPane.kind === 'label' ? labelRowKey(labelPane.labelId) : null;
   return activeView ? `v:${activeView}` : activeContext && store.containerKeyOf(activeContext);
 }
 
@@ -53,13 +62,17 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
   const [wantedKey, setWantedKey] = useState<string | null>(null);
   const [renamingKey, setRenamingKey] = useState<string | null>(null);
   const [isNamingFolder, setIsNamingFolder] = useState(false);
-  const rows = useMemo(() => buildTreeRows(facts, isNamingFolder), [facts, isNamingFolder]);
   const folders = useFolderCommands(confirm);
   const drag = useNoteDragAndDrop({
     untitledLabel: t('notes.list.untitled'),
     onMoveToTarget: notes.moveNoteWithUndo,
     onHoverTarget: expand,
   });
+  const labels = useLabelSection(notes, drag.dragState.draggingNoteId);
+  const rows = useMemo(
+    () => buildTreeRows(facts, isNamingFolder, labels.rows),
+    [facts, isNamingFolder, labels.rows],
+  );
 
   async function showMore({ key, container }: MoreRow): Promise<void> {
     const loaded = store.getContainerNotes(container).length;
@@ -73,6 +86,9 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
     if (row.kind === 'view') store.openView(row.view);
     else if (row.kind === 'note') store.setActiveNoteId(row.note.id);
     else if (row.kind === 'more') void showMore(row);
+    else if (row.kind === 'label') store.openLabelPane({ kind: 'label', labelId: row.label.id });
+    else if (row.kind === 'label-offer' && row.offer === 'create') labels.startNaming();
+    else if (row.kind === 'label-offer') labels.setIsProposing(true);
     else if (row.kind === 'folder') {
       store.openContainer(row.folder.space_id, row.folder.id);
       store.setContainerExpanded(row.key, !row.isExpanded);
@@ -81,6 +97,7 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
 
   function remove(row: TreeRow, heir: string | undefined): void {
     if (row.kind === 'folder' && !row.folder.is_default) folders.askToDelete(row.folder, row.count);
+    if (row.kind === 'label') labels.actions.requestDelete(row.label);
     if (row.kind !== 'note') return;
     setWantedKey(heir ?? null);
     void notes.deleteNote(row.note.id);
@@ -95,13 +112,15 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
     else if (action.type === 'delete') remove(row, action.heir);
     else if (action.type === 'activate') activate(row);
     else if (action.type === 'new-note') void createNote();
-    else if (row.kind === 'folder' && !row.folder.is_default) setRenamingKey(row.key);
+    else if (row.kind === 'label' || (row.kind === 'folder' && !row.folder.is_default))
+      setRenamingKey(row.key);
   }
 
   return {
     rows,
     notes,
     folders,
+    labels,
     drag,
     shownKey,
     /** The one row that Tab reaches. */

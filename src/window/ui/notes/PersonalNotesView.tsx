@@ -8,6 +8,7 @@ import {
   containerKeyOf,
   loadNoteTree,
   useFolders,
+  useLabelPane,
   useNoteStore,
   useSpaces,
 } from '../../notes/store/index.ts';
@@ -31,6 +32,8 @@ const NotesOnboardingCard = lazyPart(
   () => import('./actions/NotesOnboardingCard.tsx'),
   'NotesOnboardingCard',
 );
+
+const LabelPane = lazyPart(() => import('../labels/LabelPane.tsx'), 'LabelPane');
 
 const INTRODUCED = 'notesOnboardingComplete';
 
@@ -63,6 +66,8 @@ function ListPane() {
   );
   const space = useSpaces().find(({ id }) => id === context?.spaceId);
   const folder = useFolders().find(({ id }) => id === context?.folderId);
+  const labelPane = useLabelPane();
+  if (labelPane) return <LabelPane pane={labelPane} />;
   if (view === 'trash') return <RecentlyDeletedView />;
   if (view) return <NoteKindView key={view} view={view} />;
   if (context && space)

@@ -6,7 +6,7 @@ import { useNoteLabelLinks } from '../../../labels/labelStore.ts';
 import { type NoteLabelCommands, useNoteLabelCommands } from '../../../labels/useNoteLabelCommands.ts';
 import { openLabel } from '../../../panel/panelNavigation.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
-import { CloseIcon } from '../../kit/icons/index.ts';
+import { CloseIcon, TagIcon } from '../../kit/icons/index.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -15,6 +15,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
 import { LabelChip } from '../../labels/LabelChip.tsx';
+import { LabelPickerPopover } from '../../labels/LabelPicker.tsx';
 
 interface LinkProps {
   link: NoteLabelLink;
@@ -108,12 +109,23 @@ export function NoteHeaderLabels({ noteId }: { noteId: number }) {
   return (
     <fieldset
       aria-label={t('labels.header.group')}
-      className="flex min-w-0 flex-wrap items-center gap-1 px-1.5 empty:hidden"
+      className="flex min-w-0 flex-wrap items-center gap-1 has-[.label-chip]:ps-1.5"
     >
       {links.map((link) => {
         const Chip = link.state === 'suggested' ? LabelSuggestionChip : NoteLabelChip;
         return <Chip key={link.label_id} link={link} commands={commands} />;
       })}
+      <LabelPickerPopover
+        attachedIds={links.filter(({ state }) => state === 'applied').map(({ label_id }) => label_id)}
+        onPick={({ id, name }, wasAttached) =>
+          wasAttached ? commands.reject({ label_id: id, name, state: 'applied' }) : commands.apply(id)
+        }
+      >
+        <Button variant="ghost" size="sm" className="note-fact" aria-label={t('labels.header.addAria')}>
+          <TagIcon size={13} />
+          {t('labels.header.add')}
+        </Button>
+      </LabelPickerPopover>
     </fieldset>
   );
 }

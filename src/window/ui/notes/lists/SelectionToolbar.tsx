@@ -1,28 +1,22 @@
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../../shared/bridge/labelRecords.ts';
-import { applyLabelLinks, useLabels } from '../../../labels/labelStore.ts';
+import { applyLabelLinks } from '../../../labels/labelStore.ts';
 import { useLabelFirstHint, useLabelUndoToast } from '../../../labels/labelToasts.ts';
-import { useAttempt } from '../../../notes/useAttempt.ts';
+import { useLabelWrites } from '../../../labels/useLabelWrites.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { TagIcon } from '../../kit/icons/index.ts';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuTrigger,
-} from '../../kit/menus/index.ts';
-import { LabelDot } from '../../labels/LabelChip.tsx';
+import { LabelPickerPopover } from '../../labels/LabelPicker.tsx';
+import { SelectionBar } from '../../labels/SelectionBar.tsx';
 
 /** Stays at the top of a list while notes in it are picked. */
 export function SelectionToolbar({ noteIds, onClear }: { noteIds: number[]; onClear(): void }) {
   const { t } = useTranslation();
-  const labels = useLabels();
-  const attempt = useAttempt();
+  const { save } = useLabelWrites();
   const offerHint = useLabelFirstHint();
   const offerUndo = useLabelUndoToast();
 
   async function labelWith({ id, name }: LabelItem): Promise<void> {
-    const labeled = await attempt(applyLabelLinks(noteIds, id), 'labels.errors.couldNotSave');
+    const labeled = await save(applyLabelLinks(noteIds, id));
     if (!labeled) return;
     onClear();
     offerHint();
@@ -30,31 +24,16 @@ export function SelectionToolbar({ noteIds, onClear }: { noteIds: number[]; onCl
   }
 
   return (
-    <div
-      role="toolbar"
-      aria-label={t('labels.view.bulkToolbar')}
-      className="kit-surface sticky top-2 z-10 flex items-center gap-2 p-1.5 ps-3"
-    >
-      <span className="flex-1 font-medium">{t('labels.view.selected', { count: noteIds.length })}</span>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button variant="outline" size="sm" disabled={labels.length === 0}>
-            <TagIcon size={14} />
-            {t('labels.bulk.addLabel')}
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          {labels.map((label) => (
-            <DropdownMenuItem key={label.id} onSelect={() => labelWith(label)}>
-              <LabelDot color={label.color} />
-              {label.name}
-            </DropdownMenuItem>
-          ))}
-        </DropdownMenuContent>
-      </DropdownMenu>
+    <SelectionBar count={noteIds.length} className="top-2">
+      <LabelPickerPopover onPick={labelWith}>
+        <Button variant="outline" size="sm">
+          <TagIcon size={14} />
+          {t('labels.bulk.addLabel')}
+        </Button>
+      </LabelPickerPopover>
       <Button variant="ghost" size="sm" onClick={onClear}>
         {t('labels.view.clear')}
       </Button>
-    </div>
+    </SelectionBar>
   );
 }

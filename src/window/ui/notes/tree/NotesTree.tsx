@@ -1,20 +1,31 @@
 import { useTranslation } from 'react-i18next';
-import { useNoteStore } from '../../../notes/store/index.ts';
-import { noteRowKey, type TreeRow } from '../../../notes/tree/treeRows.ts';
+import { openLabelPane, useNoteStore } from '../../../notes/store/index.ts';
+import { isHeading, noteRowKey, type TreeRow } from '../../../notes/tree/treeRows.ts';
 import { type NotesTreeModel, useNotesTree } from '../../../notes/tree/useNotesTree.ts';
 import type { NoteCommands } from '../../../notes/useNoteCommands.ts';
 import { ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
 import { SpinnerIcon } from '../../kit/icons/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { LabelDialogs } from '../../labels/LabelDialogs.tsx';
+import { LabelProposalsDialog } from '../../labels/LabelProposalsDialog.tsx';
 import { FolderItemRow, NewFolderItemRow, SpaceHeading } from './folderRows.tsx';
+import { LabelItemRow, LabelOfferItemRow, LabelsHeading, NewLabelItemRow } from './labelRows.tsx';
 import { MoreItemRow, NoteItemRow, ViewItemRow } from './noteRows.tsx';
 
-const heightOf = ({ kind }: TreeRow) => (kind === 'space' ? 44 : 30);
+const heightOf = (row: TreeRow) => (isHeading(row) ? 44 : 30);
 
 function Row({ row, tree }: { row: TreeRow; tree: NotesTreeModel }) {
   switch (row.kind) {
     case 'view':
       return <ViewItemRow row={row} tree={tree} />;
+    case 'labels':
+      return <LabelsHeading row={row} tree={tree} />;
+    case 'label':
+      return <LabelItemRow row={row} tree={tree} />;
+    case 'new-label':
+      return <NewLabelItemRow row={row} tree={tree} />;
+    case 'label-offer':
+      return <LabelOfferItemRow row={row} tree={tree} />;
     case 'space':
       return <SpaceHeading row={row} tree={tree} />;
     case 'folder':
@@ -28,7 +39,7 @@ function Row({ row, tree }: { row: TreeRow; tree: NotesTreeModel }) {
   }
 }
 
-/** The way to every note: the fixed views, and the folders with what is in them. */
+/** The way to every note: the fixed views, the labels, and the folders with what is in them. */
 export function NotesTree({ commands }: { commands: NoteCommands }) {
   const { t } = useTranslation();
   const { confirmDialog, showConfirmDialog, hideConfirmDialog } = useDialogs();
@@ -37,7 +48,7 @@ export function NotesTree({ commands }: { commands: NoteCommands }) {
   if (isLoading) return <SpinnerIcon size={16} className="mx-auto mt-6 animate-spin text-faint" />;
 
   const dragged = noteRowKey(tree.drag.dragState.draggingNoteId ?? 0);
-  const inUse = [tree.tabKey, tree.wantedKey, tree.renamingKey, dragged, 'new-folder'];
+  const inUse = [tree.tabKey, tree.wantedKey, tree.renamingKey, dragged, 'new-folder', 'new-label'];
   return (
     <div className="kit-scroll min-h-0 flex-1 px-2 pb-3">
       <VirtualRows
@@ -50,6 +61,12 @@ export function NotesTree({ commands }: { commands: NoteCommands }) {
         {(row) => <Row row={row} tree={tree} />}
       </VirtualRows>
       <ConfirmDialog {...confirmDialog} onOpenChange={hideConfirmDialog} />
+      <LabelDialogs actions={tree.labels.actions} />
+      <LabelProposalsDialog
+        open={tree.labels.isProposing}
+        onOpenChange={tree.labels.setIsProposing}
+        onReview={() => openLabelPane({ kind: 'review', labelId: null })}
+      />
     </div>
   );
 }

@@ -5,8 +5,8 @@ import { isStop, type TreeRow } from '../../../notes/tree/treeRows.ts';
 import type { NotesTreeModel } from '../../../notes/tree/useNotesTree.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
-import { type ButtonProps, IconButton } from '../../kit/controls/index.ts';
-import { FolderOpenIcon, MoreIcon } from '../../kit/icons/index.ts';
+import { type ButtonProps, IconButton, NameInput } from '../../kit/controls/index.ts';
+import { ChevronRightIcon, FolderOpenIcon, type Icon, MoreIcon } from '../../kit/icons/index.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -60,6 +60,25 @@ export function TreeItem({ row, tree, actions, className, children, ...props }: 
     </div>
   );
 }
+
+/** The icon gives way to an arrow while the pointer is on its row. */
+export const Twisty = ({
+  icon: Sign,
+  size = 15,
+  ...props
+}: ComponentProps<'span'> & { icon: Icon; size?: number }) => (
+  <span aria-hidden="true" className="notes-tree-twisty" {...props}>
+    <Sign size={size} />
+    <ChevronRightIcon size={13} />
+  </span>
+);
+
+/** Stands in the place of a row while that gets its name. */
+export const NameRow = ({ label, ...props }: ComponentProps<typeof NameInput> & { label: string }) => (
+  <div role="treeitem" tabIndex={-1} aria-level={1} aria-selected={false} aria-label={label}>
+    <NameInput aria-label={label} placeholder={label} className="h-7 rounded-lg px-2" {...props} />
+  </div>
+);
 
 export const RowButton = (props: ButtonProps & { label: string }) => (
   <IconButton className="size-5.5 rounded-md" {...props} />

@@ -1,4 +1,3 @@
-import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import { createNoteIn } from '../../../notes/createNote.ts';
@@ -10,13 +9,10 @@ import {
   toggleContainer,
 } from '../../../notes/store/index.ts';
 import type { FolderRow, NewFolderRow, SpaceRow } from '../../../notes/tree/treeRows.ts';
-import { NameInput } from '../../kit/controls/index.ts';
 import {
   CheckIcon,
-  ChevronRightIcon,
   FolderIcon,
   FolderOpenIcon,
-  type Icon,
   LockIcon,
   PencilIcon,
   PlusIcon,
@@ -25,36 +21,16 @@ import {
 } from '../../kit/icons/index.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../kit/menus/index.ts';
 import {
+  NameRow,
   RowButton,
   RowMenu,
   type RowProps,
   ShowFileItem,
   TreeItem,
+  Twisty,
   useCountedName,
   useHasNoteFiles,
 } from './TreeItem.tsx';
-
-/** The icon gives way to an arrow while the pointer is on its row. */
-export const Twisty = ({
-  icon: Sign,
-  size = 15,
-  ...props
-}: ComponentProps<'span'> & { icon: Icon; size?: number }) => (
-  <span aria-hidden="true" className="notes-tree-twisty" {...props}>
-    <Sign size={size} />
-    <ChevronRightIcon size={13} />
-  </span>
-);
-
-function FolderNameField(props: ComponentProps<typeof NameInput>) {
-  const { t } = useTranslation();
-  const label = t('notes.folders.folderName');
-  return (
-    <div role="treeitem" tabIndex={-1} aria-level={1} aria-selected={false} aria-label={label}>
-      <NameInput aria-label={label} placeholder={label} className="h-7 rounded-lg px-2" {...props} />
-    </div>
-  );
-}
 
 export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
   const { t } = useTranslation();
@@ -86,8 +62,10 @@ export function SpaceHeading({ row, tree }: RowProps<SpaceRow>) {
 }
 
 export function NewFolderItemRow({ row: { space }, tree }: RowProps<NewFolderRow>) {
+  const { t } = useTranslation();
   return (
-    <FolderNameField
+    <NameRow
+      label={t('notes.folders.folderName')}
       onDone={async (name, by) => {
         tree.setIsNamingFolder(false);
         const folder = name ? await tree.folders.create(name, space.id) : undefined;
@@ -148,7 +126,7 @@ export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
       if (by === 'key') tree.focusRow(key);
       if (newName && newName !== folder.name) void tree.folders.rename(folder, newName);
     };
-    return <FolderNameField defaultValue={folder.name} onDone={rename} />;
+    return <NameRow label={t('notes.folders.folderName')} defaultValue={folder.name} onDone={rename} />;
   }
   return (
     <TreeItem

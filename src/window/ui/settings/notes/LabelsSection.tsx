@@ -1,9 +1,16 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../../shared/bridge/labelRecords.ts';
 import { setAutoApplySetting, useLabelSettings, useLabels } from '../../../labels/labelStore.ts';
+import { type LabelActions, useLabelActions } from '../../../labels/useLabelActions.ts';
+import { MoreIcon } from '../../kit/icons/index.ts';
 import { LabelDot } from '../../labels/LabelChip.tsx';
+import { LabelDialogs } from '../../labels/LabelDialogs.tsx';
+import { LabelMenu } from '../../labels/LabelMenu.tsx';
+import { LabelProposalsDialog } from '../../labels/LabelProposalsDialog.tsx';
 import { OPEN_LABEL_REVIEW } from '../settingsNavigation.ts';
 import {
+  SettingsButton,
   SettingsCardSection,
   SettingsPageRow,
   SettingsTextLink,
@@ -13,7 +20,7 @@ import {
 const reviewLabel = (labelId: number) =>
   window.dispatchEvent(new CustomEvent(OPEN_LABEL_REVIEW, { detail: { labelId } }));
 
-function LabelSettingsRow({ label }: { label: LabelItem }) {
+function LabelSettingsRow({ label, actions }: { label: LabelItem; actions: LabelActions }) {
   const { t } = useTranslation();
   const hasSuggestions = label.suggested_count > 0;
   const facts = [
@@ -33,6 +40,11 @@ function LabelSettingsRow({ label }: { label: LabelItem }) {
           {t('settingsView.notes.review')}
         </SettingsTextLink>
       )}
+      <LabelMenu label={label} actions={actions} onReview={() => reviewLabel(label.id)}>
+        <SettingsButton square variant="ghost" aria-label={t('labels.tree.actions', { name: label.name })}>
+          <MoreIcon size={15} />
+        </SettingsButton>
+      </LabelMenu>
     </SettingsPageRow>
   );
 }
@@ -41,8 +53,20 @@ export function LabelsSection() {
   const { t } = useTranslation();
   const labels = useLabels();
   const { autoApply } = useLabelSettings();
+  const actions = useLabelActions();
+  const [isProposing, setIsProposing] = useState(false);
+  const waysToALabel = (
+    <span className="flex gap-4">
+      <SettingsTextLink onClick={() => setIsProposing(true)}>
+        {t('labels.tree.fromCalendar')}
+      </SettingsTextLink>
+      <SettingsTextLink onClick={() => actions.openDetails(null)}>
+        {t('labels.settings.new')}
+      </SettingsTextLink>
+    </span>
+  );
   return (
-    <SettingsCardSection id="labels" label={t('settingsView.notes.labels')}>
+    <SettingsCardSection id="labels" label={t('settingsView.notes.labels')} meta={waysToALabel}>
       <SettingsToggleRow
         id="labels-auto"
         title={t('settingsView.notes.autoApply')}
@@ -57,8 +81,10 @@ export function LabelsSection() {
         />
       )}
       {labels.map((label) => (
-        <LabelSettingsRow key={label.id} label={label} />
+        <LabelSettingsRow key={label.id} label={label} actions={actions} />
       ))}
+      <LabelDialogs actions={actions} />
+      <LabelProposalsDialog open={isProposing} onOpenChange={setIsProposing} />
     </SettingsCardSection>
   );
 }

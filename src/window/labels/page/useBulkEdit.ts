@@ -1,0 +1,73 @@
+import { useTranslation } from 'react-i18next';
+import type { LabelItem } from '../../../shared/bridge/labelRecords.ts';
+import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
+import { bridge } from '../../bridge/index.ts';
+import { folderDisplayName } from '../../notes/folderNames.ts';
+import { useToast } from '../../ui/kit/toasts/index.ts';
+import { applyLabelLinks, rejectLabelLinks } from '../labelStore.ts';
+import { useLabelUndoToast } from '../labelToasts.ts';
+import { useLabelWrites } from '../useLabelWrites.ts';
+import type { NoteSelection } from './useNoteSelection.ts';
+
+/** One after the other; a failure does not stop the rest. Answers how many went through. */
+async function countDone(ids: readonly number[], change: (id: number) => Promise<{ success: boolean }>) {
+  let done = 0;
+  for (const id of ids) if ((await change(id).catch(() => null))?.success) done += 1;
+  return done;
+}
+
+/** What can be done to several notes of a label's page at once. A failure leaves them selected. */
+export function useBulkEdit(label: LabelItem, selection: NoteSelection) {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const { save } = useLabelWrites();
+  const offerUndo = useLabelUndoToast();
+  const selected = [...selection.ids];
+
+  async function confirm(noteIds: number[]): Promise<void> {
+    if (await save(applyLabelLinks(noteIds, label.id))) selection.clear();
+  }
+
+  async function reject(noteIds: number[], toastKey: string): Promise<void> {
+    const rejected = await save(rejectLabelLinks(noteIds, label.id));
+    if (!rejected) return;
+    selection.clear();
+    offerUndo(t(toastKey, { count: noteIds.length, name: label.name }), rejected.previous);
+  }
+
+  async function addLabel({ id, name }: LabelItem): Promise<void> {
+    const labeled = await save(applyLabelLinks(selected, id));
+    if (labeled) offerUndo(t('labels.toast.labeledMany', { count: selected.length, name }), labeled.previous);
+  }
+
+  async function moveTo(folder: FolderItem): Promise<void> {
+    const place = { folder_id: folder.id, space_id: folder.space_id };
+    const count = await countDone(selected, (id) => bridge.updateNote(id, place));
+    const title = t('labels.edit.moved', { count, folder: folderDisplayName(folder, t) });
+    toast({ title, variant: count < selected.length ? 'destructive' : 'default' });
+    if (count > 0) selection.clear();
+  }
+
+  function tellQueued(count: number, skipped = 0): void {
+    const secondaryDescription =
+      skipped > 0 ? t('labels.edit.reprocessSkipped', { count: skipped }) : undefined;
+    toast({ title: t('labels.edit.reprocessQueued', { count }), secondaryDescription });
+    selection.clear();
+  }
+
+  async function reprocess(): Promise<void> {
+    const request = { redo: { words: true, speakers: true } };
+    const count = await countDone(selected, (id) => bridge.reprocessMeetingNote(id, request));
+    tellQueued(count, selected.length - count);
+  }
+
+  return {
+    confirm,
+    dismiss: (noteIds: number[]) => reject(noteIds, 'labels.toast.dismissedMany'),
+    remove: () => reject(selected, 'labels.toast.removedMany'),
+    addLabel,
+    moveTo,
+    reprocess,
+    tellQueued,
+  };
+}
