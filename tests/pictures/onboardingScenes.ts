@@ -13,9 +13,10 @@ function firstRun(
   const history = session.currentStepId === 'permissions' ? [] : ['permissions'];
   return {
     name: `first-run-${name}`,
-    size: session.currentStepId === 'permissions' ? [480, 624] : [1000, 740],
     storage: {
       onboardingCompleted: 'false',
+      // Else the first run would choose holding, for all later scenes too
+      activationMode: 'tap',
       onboardingSessionV2: JSON.stringify({ version: 2, history, setupMode: 'local', ...session }),
     },
     async show(panel, orvane) {

@@ -19,6 +19,7 @@ const STORAGE = {
   notesOnboardingComplete: 'true',
   sidebarCollapsed: 'false',
   'notesTree.expanded': '[]',
+  'labels.view.compactHeader': 'false',
   uiLanguage: 'en',
 };
 const USUAL_SIZE = [1200, 800];
@@ -83,6 +84,8 @@ export async function openStudio(desktop: VirtualDesktop) {
   /** Scenes find their way by the English texts, so the language changes only once the scene stands. */
   async function show(scene: Scene, look: Look): Promise<Page> {
     const { theme, direction } = { direction: undefined, ...LOOKS[look] };
+    // The scene before may have been one of the first run, which has frames of its own
+    await orvane.bridge.setOnboardingWindowMode('restore');
     await desktop.run('xdotool', ['windowsize', window, ...(scene.size ?? USUAL_SIZE).map(String)]);
     await panel.mouse.move(0, 0);
     for (const [key, value] of Object.entries({ ...STORAGE, theme, ...scene.storage }))
