@@ -28,6 +28,12 @@ export function addLabels({ database }: { database: DatabaseManager }): void {
   const found = (noteIds: number[], labelId: number, decision: Omit<LabelDecision, 'noteId' | 'labelId'>) =>
     labelPasses.writeLabelDecisions(noteIds.map((noteId) => ({ noteId, labelId, ...decision })));
 
+  // Three notes with one firm, and no label on most of them: the calendar has something to propose
+  database
+    .sql(`UPDATE notes SET participants = (SELECT participants FROM notes WHERE title = 'Northlight: oak samples')
+      WHERE title IN ('Supplier shortlist', 'Opening day')`)
+    .run();
+
   const weekly = notes('Weekly planning');
   const team = add(
     { name: 'Harbour team', color: 'teal', description: 'All that Ana, Jonas and I plan together.' },

@@ -15,7 +15,9 @@ const labelPage = (
 ): Scene => ({
   name,
   async show(panel) {
-    await openNotes(panel, /^Harbour team/);
+    await openNotes(panel);
+    // In a narrow window the tree has made way for the open note
+    await panel.getByRole('treeitem', { name: /^Harbour team/ }).dispatchEvent('click');
     await panel.getByRole('button', { name: 'Kitchen for the Lindqvists' }).waitFor();
     for (const step of presses) await press(panel, ...step);
   },
@@ -33,6 +35,15 @@ export const LABEL_SCENES: Scene[] = [
   labelPage('label-details', ['Actions for Harbour team'], ['Set knowledge base space', 'menuitem']),
   labelPage('label-review', ['Review 1 suggestion']),
   {
+    name: 'label-menu',
+    async show(panel) {
+      await openNotes(panel);
+      await panel.getByRole('treeitem', { name: /^Suppliers/ }).hover();
+      await press(panel, 'Actions for Suppliers');
+      await press(panel, 'Color', 'menuitem');
+    },
+  },
+  {
     name: 'label-picker',
     async show(panel) {
       await openNotes(panel);
@@ -49,6 +60,15 @@ export const LABEL_SCENES: Scene[] = [
         .getByRole('button', { name: /^Notes/ })
         .click();
       await press(panel, 'Start from your calendar');
+      await panel.getByText('northlight.example appears').waitFor();
+    },
+  },
+  {
+    name: 'label-search',
+    async show(panel) {
+      await press(panel, 'Search notes');
+      await panel.getByRole('combobox').fill('label:harb');
+      await panel.getByRole('option', { name: 'Opening day' }).waitFor();
     },
   },
 ];

@@ -26,6 +26,7 @@ import { type NoteVectorMap, nearestKnown } from './classifier/nearestKnown.ts';
 import { featureKey, isIgnoredDomain } from './classifier/noteFeatures.ts';
 import { THRESHOLDS } from './classifier/signals.ts';
 import { LabelPassQueue } from './labelPassQueue.ts';
+import { mapInTurns } from './transcripts/noteCache.ts';
 
 export interface LabelServiceNeeds {
   database: Pick<DatabaseManager, 'labels' | 'labelPasses' | 'calendars'>;
@@ -79,7 +80,7 @@ export class LabelService {
     const settings = this.settings();
     const decisions: LabelDecision[] = [];
     const stale: LinkKey[] = [];
-    for (const { id: noteId, features } of targets) {
+    await mapInTurns(targets, ({ id: noteId, features }) => {
       let nearest: number[] | undefined;
       const neighbours = () => (nearest ??= neighboursOf(noteId));
       const own = linksByNote.get(noteId) ?? [];
@@ -89,7 +90,7 @@ export class LabelService {
       }
       const isRenewed = ({ labelId }: LinkKey) => actions.some((action) => action.labelId === labelId);
       stale.push(...own.filter((link) => isOpenSuggestion(link) && !isRenewed(link)));
-    }
+    });
     const counts = database.labelPasses.writeLabelDecisions(decisions, stale);
     if (Object.values(counts).some(Boolean)) push.toAll('onLabelsChanged', { reason: 'classifier' });
     return counts;

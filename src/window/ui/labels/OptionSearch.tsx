@@ -38,13 +38,17 @@ export function OptionSearch({
   const active = nextOptionIndex(wanted, options.length);
   useEffect(() => field.current?.focus(), []);
 
+  function moveBy(key: string): void {
+    const next = nextOptionIndex(active, options.length, key);
+    setWanted(next);
+    document.getElementById(`${listId}-${next}`)?.scrollIntoView({ block: 'nearest' });
+  }
+
   function pressKey(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || !(event.key === 'Enter' || MOVES.includes(event.key))) return;
     event.preventDefault();
-    if (event.key === 'Enter') return options[active]?.choose();
-    const next = nextOptionIndex(active, options.length, event.key);
-    setWanted(next);
-    document.getElementById(`${listId}-${next}`)?.scrollIntoView({ block: 'nearest' });
+    if (event.key === 'Enter') options[active]?.choose();
+    else moveBy(event.key);
   }
 
   return (

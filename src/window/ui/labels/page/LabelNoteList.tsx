@@ -11,7 +11,7 @@ import { openNoteInTree } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Checkbox } from '../../kit/controls/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
-import { LabelRowFacts } from './LabelRowFacts.tsx';
+import { badgesOf, LabelRowFacts } from './LabelRowFacts.tsx';
 
 interface LabelNoteListProps {
   notes: readonly LabelListItem[];
@@ -25,10 +25,11 @@ interface LabelNoteRowProps extends Pick<LabelNoteListProps, 'selection'>, Compo
   details: LabelNoteDetails | undefined;
 }
 
-type Row = { key: string; note: LabelListItem; index: number };
+type Row = { key: string; note: LabelListItem; index: number; details: LabelNoteDetails | undefined };
 
 /** A recording has a line for its speakers, whose room is kept while they load. */
-const heightOf = ({ note }: Row) => (note.has_transcript ? 88 : 62);
+const heightOf = ({ note, details }: Row) =>
+  62 + (note.has_transcript ? 26 : 0) + (badgesOf(details).length > 0 ? 26 : 0);
 
 function LabelNoteRow({ note, details, selection, ...button }: LabelNoteRowProps) {
   const { t } = useTranslation();
@@ -66,9 +67,9 @@ function LabelNoteRow({ note, details, selection, ...button }: LabelNoteRowProps
             </span>
           )}
         </span>
-        <span className="block truncate text-muted-foreground">
-          <bdi>{details?.summaryLine ?? note.preview}</bdi>
-        </span>
+        <bdi className="block w-fit max-w-full truncate text-muted-foreground">
+          {details?.summaryLine ?? note.preview}
+        </bdi>
         {details && <LabelRowFacts details={details} />}
       </span>
     </button>
@@ -78,7 +79,10 @@ function LabelNoteRow({ note, details, selection, ...button }: LabelNoteRowProps
 /** One row is the list's stop for the Tab key; the arrow keys lead on from there. */
 export function LabelNoteList({ notes, details, selection }: LabelNoteListProps) {
   const { t } = useTranslation();
-  const rows = useMemo(() => notes.map((note, index) => ({ key: String(note.id), note, index })), [notes]);
+  const rows = useMemo(
+    () => notes.map((note, index) => ({ key: String(note.id), note, index, details: details[note.id] })),
+    [notes, details],
+  );
   const [focused, setFocused] = useState({ index: 0, byKey: false });
   const stopRow = useRef<HTMLButtonElement>(null);
   const last = rows.length - 1;
@@ -103,12 +107,12 @@ export function LabelNoteList({ notes, details, selection }: LabelNoteListProps)
       keep={({ index }) => index === stop}
       onKeyDown={pressKey}
     >
-      {({ note, index }) => (
+      {({ note, index, details }) => (
         <LabelNoteRow
           ref={index === stop ? stopRow : undefined}
           tabIndex={index === stop ? 0 : -1}
           note={note}
-          details={details[note.id]}
+          details={details}
           selection={selection}
           onFocus={() => setFocused({ index, byKey: false })}
         />

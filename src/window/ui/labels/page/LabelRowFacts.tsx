@@ -7,6 +7,10 @@ import { FIRST_SPEAKER_COLOR, personInitials } from '../../../../shared/meetings
 
 const SPEAKERS_SHOWN = 4;
 
+/** What does not fit on the one line is left out whole. */
+const LINE =
+  'mt-1.5 flex h-5 flex-wrap items-center gap-1.5 overflow-hidden text-[11px] text-muted-foreground empty:hidden';
+
 const BADGES = [
   ['chapters', 'labels.row.chapters'],
   ['openActions', 'labels.row.openActions'],
@@ -43,27 +47,34 @@ function RowSpeaker({
   );
 }
 
-/** Who spoke and how much, and what the meeting holds. What does not fit on the one line is left out whole. */
+export const badgesOf = (details: LabelNoteDetails | undefined) =>
+  BADGES.flatMap(([fact, text]) => (details?.[fact] ? { fact, text, count: details[fact] } : []));
+
+/** A line on who spoke and how much, and one on what the meeting holds. */
 export function LabelRowFacts({ details }: { details: LabelNoteDetails }) {
   const { t } = useTranslation();
   const { speakers } = details;
   const colors = assignSpeakerColors(speakers.map(({ key }) => key));
   const more = speakers.length - SPEAKERS_SHOWN;
   return (
-    <span className="mt-1.5 flex h-5 flex-wrap items-center gap-1.5 overflow-hidden text-[11px] text-muted-foreground empty:hidden">
-      {speakers.slice(0, SPEAKERS_SHOWN).map((speaker) => (
-        <RowSpeaker
-          key={speaker.key}
-          speaker={speaker}
-          color={colors.get(speaker.key) ?? FIRST_SPEAKER_COLOR}
-        />
-      ))}
-      {more > 0 && <span className="me-1.5">{t('labels.row.moreSpeakers', { count: more })}</span>}
-      {BADGES.filter(([fact]) => details[fact] > 0).map(([fact, text]) => (
-        <span key={fact} className="label-badge" data-dashed={fact === 'unnamed' || undefined}>
-          {t(text, { count: details[fact] })}
-        </span>
-      ))}
-    </span>
+    <>
+      <span className={LINE}>
+        {speakers.slice(0, SPEAKERS_SHOWN).map((speaker) => (
+          <RowSpeaker
+            key={speaker.key}
+            speaker={speaker}
+            color={colors.get(speaker.key) ?? FIRST_SPEAKER_COLOR}
+          />
+        ))}
+        {more > 0 && <span>{t('labels.row.moreSpeakers', { count: more })}</span>}
+      </span>
+      <span className={LINE}>
+        {badgesOf(details).map(({ fact, text, count }) => (
+          <span key={fact} className="label-badge" data-dashed={fact === 'unnamed' || undefined}>
+            {t(text, { count })}
+          </span>
+        ))}
+      </span>
+    </>
   );
 }

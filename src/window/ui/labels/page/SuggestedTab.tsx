@@ -43,9 +43,7 @@ function LabelSuggestionRow({ note, selection, edit }: SuggestionRowProps) {
         className="kit-focusable h-full min-w-0 flex-1 rounded-md text-start"
         onClick={() => openNoteInTree(note)}
       >
-        <span className="block truncate font-medium text-[13.5px]">
-          <bdi>{title}</bdi>
-        </span>
+        <bdi className="block w-fit max-w-full truncate font-medium text-[13.5px]">{title}</bdi>
         <span className="block truncate text-muted-foreground text-xs">
           {formatReasonList(note.link.reason?.signals ?? [], t)}
         </span>

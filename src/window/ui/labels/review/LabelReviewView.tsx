@@ -112,8 +112,8 @@ export function LabelReviewView({ labelId }: { labelId: number | null }) {
   }, [status, hasQuestion, adding]);
 
   function pressKey(event: KeyboardEvent): void {
-    if (adding) return event.key === 'Escape' ? review.endAdding() : undefined;
-    const command = reviewKeyAction(event);
+    if (adding && event.key === 'Escape') review.endAdding();
+    const command = !adding && reviewKeyAction(event);
     if (!command || (event.key === 'Enter' && event.target instanceof HTMLButtonElement)) return;
     event.preventDefault();
     review.run(command);

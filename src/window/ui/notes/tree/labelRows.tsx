@@ -126,7 +126,7 @@ export function LabelItemRow({ row, tree }: RowProps<LabelRow>) {
       }
     >
       <LabelDot color={label.color} size={9} className="mx-[3px]" />
-      <bdi className="min-w-0 flex-1 truncate rtl:text-right">{name}</bdi>
+      <bdi className="me-auto truncate">{name}</bdi>
       {isTarget && (
         <span className="me-1 flex-none text-muted-foreground text-xs">{t('labels.tree.dropHint')}</span>
       )}

@@ -1,0 +1,182 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { makeLivedInHome } from '../data/livedInHome.ts';
+import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
+import { type Hands, handsOn } from './hands.ts';
+import { meetingRecorderIn, OWN_MEETING_SETTINGS } from './meetingRecorder.ts';
+import { launchOrvane, type Orvane, userDataOf } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
+
+const PATIENTLY = { timeout: 30_000 };
+const IDA = JSON.stringify([{ email: 'ida@fenn.example', displayName: 'Ida Fenn' }]);
+
+let desktop: VirtualDesktop;
+let orvane: Orvane;
+let panel: Page;
+let hands: Hands;
+/** Six meetings with Ida, the oldest first. */
+const visits: number[] = [];
+
+const inHome = (...names: string[]) => join(desktop.home, ...names);
+const button = (name: string | RegExp) => panel.getByRole('button', { name }).first();
+const row = (name: string | RegExp) => panel.getByRole('treeitem', { name }).first();
+const hasFocus = (part: Locator) =>
+  expect.poll(() => part.evaluate((element) => element === document.activeElement), PATIENTLY).toBe(true);
+
+/** A word for each note's link to the label "Fenn". */
+const states = (noteIds: number[]) =>
+  noteIds.map((noteId) => {
+    const sql = `SELECT iif(state = 'applied' AND confirmed_at IS NULL, 'auto', state) AS state
+      FROM note_labels JOIN labels ON labels.id = label_id WHERE name = 'Fenn' AND note_id = ?`;
+    return orvane.rows<{ state: string }>(sql, noteId)[0]?.state ?? 'none';
+  });
+const become = (noteIds: number[], ...wanted: string[]) =>
+  expect.poll(() => states(noteIds), PATIENTLY).toEqual(wanted);
+
+async function start(): Promise<void> {
+  orvane = await launchOrvane(desktop, {
+    panel: true,
+    env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models') },
+    storage: { ...OWN_MEETING_SETTINGS, notesOnboardingComplete: 'true' },
+    settings: {
+      meetingTranscriptionMode: 'local',
+      meetingLocalTranscriptionProvider: 'whisper',
+      meetingWhisperModel: 'base',
+    },
+  });
+  panel = await orvane.window('control-panel');
+  panel.setDefaultTimeout(PATIENTLY.timeout);
+  hands = handsOn(desktop, await desktop.window('Control Panel'));
+  await hands.click(panel.getByRole('navigation').getByRole('button', { name: 'Notes' }));
+}
+
+async function addNote(title: string, type: 'personal' | 'meeting'): Promise<number> {
+  return Number((await orvane.bridge.saveNote(title, '', type)).note?.id);
+}
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ sound: true });
+  makeLivedInHome(userDataOf(desktop));
+  await desktop.run('flite', [
+    '-voice',
+    'slt',
+    '-t',
+    'I will send the letter tomorrow.',
+    '-o',
+    inHome('words.wav'),
+  ]);
+  await installSmallRecogniser(inHome('resources'));
+  mkdirSync(inHome('models', 'whisper-models'), { recursive: true });
+  writeFileSync(inHome('models', 'whisper-models', 'ggml-base.bin'), '');
+  await start();
+  for (let week = 1; week <= 6; week++) {
+    const id = await addNote(`Timber delivery ${week}`, 'meeting');
+    await orvane.bridge.updateNote(id, { participants: IDA });
+    visits.push(id);
+  }
+});
+afterAll(async () => {
+  await orvane?.quit();
+  await desktop?.stop();
+});
+
+it('a label is made and taught, and its suggestions are reviewed by keys and undone', async () => {
+  await hands.click(button('New label'));
+  await hasFocus(panel.getByRole('textbox', { name: 'New label' }));
+  await hands.type('Fenn\n');
+  await panel.getByText('No notes carry Fenn yet.').waitFor();
+
+  await row(/^Meetings/).click();
+  for (const week of [1, 2, 3])
+    await panel.getByRole('checkbox', { name: `Select Timber delivery ${week}` }).check();
+  await button('Add label').click();
+  await hasFocus(panel.getByRole('combobox'));
+  await hands.type('fen\n');
+  const asked = visits.slice(3).reverse();
+  await become(asked, 'suggested', 'suggested', 'suggested');
+
+  await row('Fenn, 3 notes, 3 suggestions to review').click();
+  await button('Review 3 suggestions').click();
+  await panel.getByText('Ida Fenn was invited · 3 of 3 notes with this are Fenn').waitFor();
+  await hasFocus(panel.getByRole('region', { name: 'Review suggestions' }));
+  await hands.keys('n');
+  await become(asked, 'rejected', 'suggested', 'suggested');
+  await hands.keys('ctrl+z');
+  await become(asked, 'suggested', 'suggested', 'suggested');
+  await panel.getByText('0 of 3 done').waitFor();
+  await hands.type('yyy');
+  await become(asked, 'applied', 'applied', 'applied');
+  await panel.getByText('All caught up').waitFor();
+  await hands.keys('Escape');
+  await panel.getByRole('tab', { name: 'Labeled 6' }).waitFor();
+});
+
+it('a meeting gets its label after it ends, and stays without it once the user has taken it off', async () => {
+  const meeting = await addNote('Timber delivery 7', 'meeting');
+  // As the calendar writes them: nothing but the end of the meeting sets the classifier off
+  orvane.rows('UPDATE notes SET participants = ? WHERE id = ? RETURNING id', IDA, meeting);
+  const recorder = await meetingRecorderIn(await orvane.window('pill'));
+  await recorder.start(meeting);
+  await desktop.speak(inHome('words.wav'));
+  await recorder.stop();
+  await become([meeting], 'auto');
+
+  await button(/Timber delivery 7\s*auto/).click();
+  await button('Remove Fenn').click();
+  await become([meeting], 'rejected');
+
+  await orvane.quit();
+  await start();
+  await row(/^Fenn/).click();
+  await button('Find more').click();
+  await panel.getByText('No new notes for Fenn yet').waitFor();
+  expect(states([...visits, meeting])).toEqual([...visits.map(() => 'applied'), 'rejected']);
+});
+
+it('a note is dropped on a label, taken off with others, and brought back', async () => {
+  const note = await addNote('Timber prices', 'personal');
+  if ((await row(/^Personal/).getAttribute('aria-expanded')) === 'false') await row(/^Personal/).click();
+  await hands.drag(row('Timber prices'), row(/^Fenn/), () => row(/^Fenn/).getByText('Add label').waitFor());
+  await become([note], 'applied');
+
+  await row(/^Fenn/).click();
+  await panel.getByRole('textbox', { name: 'Search in Fenn' }).fill('prices');
+  await panel.getByText('1 of 7 meetings').waitFor();
+  await button('Edit').click();
+  await button('Select all 1').click();
+  await button('Remove label').click();
+  await become([note], 'rejected');
+  await panel.getByText('Removed Fenn from 1 note').waitFor();
+  await panel.getByRole('button', { name: 'Undo' }).last().click();
+  await become([note], 'applied');
+  await panel.getByRole('checkbox', { name: 'Select Timber prices' }).waitFor();
+});
+
+it('a label is made from the calendar, renamed in the tree and merged into another', async () => {
+  await button('Settings').click();
+  await panel
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Notes/ })
+    .click();
+  await button('Start from your calendar').click();
+  await button('Create Northlight from northlight.example').click();
+  await panel.getByText('Created. 3 meetings to review.').waitFor();
+  await panel.keyboard.press('Escape');
+  await panel.getByRole('dialog', { name: 'Start from your calendar' }).waitFor({ state: 'detached' });
+  await panel.keyboard.press('Escape');
+  await hasFocus(button('Settings'));
+
+  await row(/^Northlight,/).press('F2');
+  await hasFocus(panel.getByRole('textbox', { name: 'Rename' }));
+  await hands.type('Oak\n');
+  await row(/^Oak,/).hover();
+  await button('Actions for Oak').click();
+  await panel.getByRole('menuitem', { name: 'Merge into' }).click();
+  await panel.getByRole('menuitem', { name: 'Suppliers' }).press('Enter');
+  await panel.getByRole('dialog').getByRole('button', { name: 'Merge' }).click();
+  await row('Suppliers, 1 note, 2 suggestions to review').waitFor();
+});
