@@ -53,3 +53,14 @@ it("confirms guesses by a later identification, and carries the user's name thro
     ['speaker_2', 'Sam', 'locked'],
   ]);
 });
+
+it('gives nobody in a resumed note the voice or the name of somebody from before', () => {
+  const dana = { speaker: 'speaker_1', speakerName: 'Dana', speakerLocked: true };
+  const meeting = meetingOf(3, [{ id: 'stored-0', text: 'Bye', source: 'system', timestamp: 4, ...dana }]);
+  const said = [100_000, 200_000, 300_000].map(meeting.say);
+  expect(said.map(({ speaker, speakerName }) => speakerName ?? speaker)).toEqual([
+    'speaker_2',
+    'speaker_3',
+    'speaker_3',
+  ]);
+});

@@ -56,6 +56,8 @@ export class LiveSpeakerMemory {
   #last: (KnownSpeaker & { speakerIsPlaceholder: boolean; updatedAt: number }) | null = null;
   #partial: KnownSpeaker | null = null;
   #nextIndex = 0;
+  /** The lower ones are the voices of the note's earlier recordings. */
+  readonly #firstIndex: number;
 
   constructor(seed: readonly TranscriptSegment[], expectedCount: () => number) {
     this.#expectedCount = expectedCount;
@@ -65,6 +67,7 @@ export class LiveSpeakerMemory {
       if (speaker && speakerName && isTranscriptSpeakerLocked(segment))
         this.#namesGiven.set(speaker, speakerName);
     }
+    this.#firstIndex = this.#nextIndex;
   }
 
   /** Who is shown beside the unfinished line. */
@@ -164,9 +167,9 @@ export class LiveSpeakerMemory {
     return at - updatedAt <= RECENT_SPEAKER_MS ? speaker : null;
   }
 
-  /** Never more of them than others are expected. */
+  /** Never more of them than others are expected, and never an earlier voice: its name would be locked onto a guess. */
   #newPlaceholder(): string {
-    const highest = Math.max(1, this.#expectedCount() - 1) - 1;
+    const highest = this.#firstIndex + Math.max(1, this.#expectedCount() - 1) - 1;
     const speaker = `speaker_${Math.min(this.#nextIndex, highest)}`;
     this.#reserve(speaker);
     return speaker;

@@ -295,7 +295,7 @@ describe("the speakers' result", () => {
     await recorder.stopMeetingRecording();
     expect(saved()).toEqual([
       ['Okay.', 'speaker_1'],
-      ['Go on.', 'speaker_0'],
+      ['Go on.', 'speaker_1'],
       ['Okay.', 'speaker_2'],
     ]);
     expect(state().completedDiarization).toBeNull();

@@ -42,7 +42,7 @@ export function NoteAskBar(props: NoteAskBarProps) {
           <SendButton disabled label={t('embeddedChat.send')} />
         </div>
         {(actionPicker || suggestions.length > 0) && (
-          <div className="flex items-center gap-2">
+          <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
             {actionPicker}
             <QuestionChips questions={suggestions} onAsk={props.onAsk} />
           </div>

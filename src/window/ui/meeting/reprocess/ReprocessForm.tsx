@@ -54,7 +54,7 @@ function Choice({ label, aside, value, placeholder, options, disabled, onChange 
         {aside}
       </div>
       <Select value={value ?? ''} disabled={disabled} onValueChange={onChange}>
-        <SelectTrigger id={id} className="w-full">
+        <SelectTrigger id={id} className="w-full data-placeholder:text-muted-foreground">
           <SelectValue placeholder={placeholder} />
         </SelectTrigger>
         <SelectContent>
