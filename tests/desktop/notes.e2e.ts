@@ -52,6 +52,8 @@ async function openNewNote(title: string, content = ''): Promise<number> {
 it('a note is written, moved, found, deleted and restored', async () => {
   await button('Get Started').waitFor();
   await hands.click(button('New note'));
+  // It records from the start, and so opens on its transcript
+  await hands.click(panel.getByRole('tab', { name: 'Your notes' }));
   await hands.click(titleField());
   await hands.keys('ctrl+a');
   await hands.type('Camping\n');
