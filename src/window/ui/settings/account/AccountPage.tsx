@@ -1,5 +1,8 @@
 import { useTranslation } from 'react-i18next';
-import { ProductMark, SettingsCardSection, SettingsPageHeader } from '../shared/index.ts';
+import { SettingsPageHeader } from '../shared/index.ts';
+import { AccountSection } from './AccountSection.tsx';
+import { SyncSection } from './SyncSection.tsx';
+import { TeamSection } from './TeamSection.tsx';
 
 export function AccountPage() {
   const { t } = useTranslation();
@@ -9,12 +12,9 @@ export function AccountPage() {
         title={t('settingsView.pages.account')}
         description={t('settingsView.account.description')}
       />
-      <SettingsCardSection id="account">
-        <div className="settings-hero">
-          <ProductMark large />
-          <p className="text-muted-foreground">{t('settingsPage.account.unavailable')}</p>
-        </div>
-      </SettingsCardSection>
+      <AccountSection />
+      <SyncSection />
+      <TeamSection />
     </>
   );
 }

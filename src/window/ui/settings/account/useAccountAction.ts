@@ -1,0 +1,17 @@
+import { useState } from 'react';
+
+/** One action of a section at a time. The code of its failure stays until the next one starts. */
+export function useAccountAction<Name extends string>() {
+  const [pending, setPending] = useState<Name | null>(null);
+  const [errorCode, setErrorCode] = useState<string | null>(null);
+
+  async function run(name: Name, act: () => Promise<{ success: boolean; code?: string }>): Promise<void> {
+    setPending(name);
+    setErrorCode(null);
+    const { success, code = 'unknown' } = await act().catch(() => ({ success: false, code: undefined }));
+    setPending(null);
+    if (!success && code !== 'canceled') setErrorCode(code);
+  }
+
+  return { pending, isBusy: pending !== null, errorCode, run };
+}

@@ -1,0 +1,59 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SyncResult } from '../../../../shared/bridge/accountRecords.ts';
+import { adoptSyncStatus } from '../../../account/syncStatus.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { useSettingsNavigation } from '../settingsNavigation.ts';
+import { forMachine } from '../shared/index.ts';
+
+export interface SyncFailure {
+  code: string;
+  message?: string | undefined;
+}
+
+export type SyncActions = ReturnType<typeof useSyncActions>;
+
+/** One action of the sync section at a time. Its failure stays until the next one starts. */
+export function useSyncActions() {
+  const { t } = useTranslation();
+  const { confirm } = useSettingsNavigation();
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<SyncFailure | null>(null);
+
+  /** Null when the service did not answer. */
+  async function run<Result extends SyncResult>(act: () => Promise<Result>): Promise<Result | null> {
+    setBusy(true);
+    setError(null);
+    try {
+      const result = await act();
+      if (!result.success && result.error) setError({ code: result.error, message: result.message });
+      adoptSyncStatus(await bridge.syncGetStatus());
+      return result;
+    } catch {
+      return null;
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const askToTurnOff = () =>
+    confirm({
+      title: t(
+        forMachine('settingsPage.sync.turnOff.confirmMac', 'settingsPage.sync.turnOff.confirmComputer'),
+      ),
+      description: t('settingsPage.sync.turnOff.confirmDescription'),
+      confirmText: t('settingsPage.sync.turnOff.action'),
+      onConfirm: () => run(bridge.syncDisable),
+    });
+
+  const askToDelete = () =>
+    confirm({
+      title: t('settingsPage.sync.delete.confirmTitle'),
+      description: t('settingsPage.sync.delete.confirmDescription'),
+      confirmText: t('settingsPage.sync.delete.title'),
+      destructive: true,
+      onConfirm: () => run(bridge.syncDeleteSyncedData),
+    });
+
+  return { isBusy, error, run, askToTurnOff, askToDelete };
+}
