@@ -18,6 +18,7 @@ import { searchByMeaning } from './bench/searchByMeaning.ts';
 import { buildStage, makeSettings } from './bench/stage.ts';
 import { startToPill } from './bench/startToPill.ts';
 import { fillDatabase, storageFigures } from './bench/storage.ts';
+import { syncFigures } from './bench/sync.ts';
 
 const print = (...figures: Figure[]) => console.log(figures.map(lineOf).join('\n'));
 
@@ -47,3 +48,4 @@ try {
 print(...(await controlPanelFigures()));
 print(...(await longTranscriptFigures()));
 print(...(await inAndOutFigures()));
+print(...(await syncFigures()));

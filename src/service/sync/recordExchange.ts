@@ -17,7 +17,7 @@ const MAX_PAGES = 10_000;
 const PUSH_MAX_CHANGES = 100;
 const PUSH_MAX_BYTES = 4 * 1024 * 1024;
 /** So much is done without a pause. A dictation must not feel a first sync. */
-const SLICE_RECORDS = 25;
+const SLICE_RECORDS = 20;
 const SLICE_BYTES = 512 * 1024;
 
 export interface Space {

@@ -57,7 +57,10 @@ export const openRoutes: Routes<Call> = {
       challenge: asked.code_challenge,
       redirectUri: asked.redirect_uri,
     });
-    return Response.redirect(`${asked.redirect_uri}?${new URLSearchParams({ code, state: asked.state })}`);
+    return Response.redirect(
+      `${asked.redirect_uri}?${new URLSearchParams({ code, state: asked.state })}`,
+      302,
+    );
   },
   'POST /v1/oauth/token': ({ cloud, json }) => {
     const { code, code_verifier, redirect_uri, device } = exchange.parse(json());

@@ -61,8 +61,7 @@ export class IncomingRecords {
     records.setCursor(space, cursor);
     if (this.#areGroupsStale) database.calendarGroups.rebuildCalendarGroupMembers();
     this.#areGroupsStale = false;
-    // Not earlier: the notes of a deleted folder may be on a later page.
-    if (isLast) for (const id of database.containers.purgeOrphanDeletedFolders()) effects.folders.add(id);
+    if (isLast) this.#needs.folders.tidyDeleted(space, effects);
   }
 
   #receive(pulled: PulledRecord, effects: SyncEffects): Applied | null {
@@ -76,6 +75,7 @@ export class IncomingRecords {
       updated_at: Math.max(pulled.updatedAt, record?.updated_at ?? 0),
     };
     if (moves.livesElsewhere(pulled)) {
+      if (moves.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects);
       if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
       if (record?.body_hash) moves.noticeEviction(pulled);
       // Only a person's own move may be pushed over what the team has written since.

@@ -52,6 +52,17 @@ export class SpaceMoves {
     return !database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?').get(note.id);
   }
 
+  /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
+  outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
+    const { rows, records } = this.#ground;
+    const note = kind === 'note' && payload && !isRecord(payload.movedTo) ? rows.findNote(local_id) : null;
+    const space = note ? rows.spaceOfNote(note) : PERSONAL;
+    const own = space === PERSONAL ? null : records.find({ space, kind, local_id });
+    // Without a clock it has only just arrived there, and that space's version is still to be pulled.
+    if (!own || (own.updated_at === null && !own.edited)) return false;
+    return updatedAt > Math.max(own.updated_at ?? 0, own.changed_at ?? 0);
+  }
+
   /** A note that this person's other device has put into Recently deleted for this marker may come back here too. */
   noticeEviction({ kind, local_id, payload }: PulledRecord): void {
     const note = kind === 'note' ? this.#ground.rows.findNote(local_id) : null;

@@ -1,0 +1,149 @@
+import { expect, it, vi } from 'vitest';
+import { settle, syncEach, syncTestBed } from './testing/syncTestBed.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+/** Both hold the note "Plan" in the folder "Work". */
+async function twoDevices() {
+  const bed = syncTestBed();
+  const a = await bed.syncing();
+  a.write('Plan', 'first', 'Work');
+  await a.sync();
+  return { ...bed, a, b: await bed.syncing() };
+}
+
+it('carries notes, speakers, words and snippets, tells the windows, and echoes nothing', async () => {
+  const { a, b, cloud } = await twoDevices();
+  a.edit('Plan', { content: 'second', transcript: '[]' });
+  a.database
+    .sql("INSERT OR REPLACE INTO speaker_mappings (note_id, speaker_id, display_name) VALUES (1, 's1', 'Cy')")
+    .run();
+  a.database.dictionary.setDictionary(['Ärger']);
+  a.database.snippets.setSnippets([{ trigger: 'Sig', replacement: 'Yours' }]);
+  await syncEach(a, b);
+  expect([b.notes(), b.database.notes.getSpeakerNames(1)]).toEqual([
+    ['Work/Plan: second'],
+    new Map([['s1', 'Cy']]),
+  ]);
+  await expect
+    .poll(() => b.pushed)
+    .toEqual(
+      expect.arrayContaining([
+        ['onNoteUpdated', expect.objectContaining({ content: 'second' })],
+        ['onDictionaryUpdated', ['Ärger']],
+        ['onSnippetsUpdated', [{ trigger: 'Sig', replacement: 'Yours' }]],
+      ]),
+    );
+
+  a.database.containers.renameFolder(a.folderId('Work'), 'Job');
+  await syncEach(a, b);
+  cloud.received = [];
+  b.database.sql("UPDATE notes SET consent_acknowledged_at = 'now'").run();
+  await syncEach(b, a);
+  expect(cloud.received.filter(({ method }) => method === 'POST')).toEqual([]);
+});
+
+it.each(['the later', 'the earlier'])(
+  'keeps the loser of a conflict when %s edit goes up first',
+  async (first) => {
+    const { a, b } = await twoDevices();
+    a.edit('Plan', { content: 'a whole page' });
+    b.edit('Plan', { content: 'one line' });
+    await (first === 'the later' ? settle(b, a) : settle(a, b));
+    for (const device of [a, b])
+      expect(device.notes()).toEqual(['Work/Plan: one line', '(Personal/Plan: a whole page)']);
+  },
+);
+
+it('never lets housekeeping outrank an edit', async () => {
+  const { a, b } = await twoDevices();
+  a.write('Old', '', 'Work');
+  await syncEach(a, b);
+  a.move('Plan', 'Personal');
+  await a.bridge.deleteFolder(a.folderId('Work'));
+  await settle(a, b);
+  expect(b.notes()).toEqual(['Personal/Plan: first', '(Work/Old: )']);
+
+  a.database.deletedNotes.restoreNote(a.note('Old').id);
+  b.database.deletedNotes.purgeExpiredDeletedNotes(0);
+  await settle(b, a);
+  for (const device of [a, b]) expect(device.notes()).toEqual(['Personal/Plan: first', 'Work/Old: ']);
+});
+
+it('brings nothing back that was deleted, also on a new device with small pages', async () => {
+  const { a, b, cloud, syncing } = await twoDevices();
+  a.write('Gone');
+  await syncEach(a, b);
+  a.database.deletedNotes.purgeDeletedNotes(a.database.deletedNotes.deleteNotes([a.note('Gone').id]));
+  await a.bridge.deleteFolder(a.folderId('Work'));
+  await syncEach(a, b);
+  b.edit('Gone', { title: 'Gone!' });
+  cloud.pageSize = 1;
+  const c = await syncing();
+  await settle(b, c, a);
+  for (const device of [a, c])
+    expect([device.notes(), device.folders()]).toEqual([['(Work/Plan: first)'], []]);
+});
+
+it('joins folders of one name, but no deleted one, and lets two swap their names', async () => {
+  const { a, signedIn, join } = await twoDevices();
+  a.folderId('Home');
+  await a.bridge.deleteFolder(a.folderId('Work'));
+  await a.sync();
+  const c = await signedIn();
+  c.write('Mine', '', 'Work');
+  c.write('List', '', 'Home');
+  await settle(await join(c), a);
+  expect(a.notes()).toEqual(['Home/List: ', 'Work/Mine: ', '(Work/Plan: first)']);
+
+  const [home, work] = [a.folderId('Home'), a.folderId('Work')];
+  for (const [id, name] of [
+    [home, 'x'],
+    [work, 'Home'],
+    [home, 'Work'],
+  ] as const)
+    await a.bridge.renameFolder(id, name);
+  await syncEach(a, c);
+  expect(c.notes().slice(0, 2)).toEqual(['Home/Mine: ', 'Work/List: ']);
+});
+
+it.each([
+  ['lands afterwards', null, 'pulled'],
+  ['gives way to what the pass wrote', 'rewritten', 'rewritten'],
+])('a transcript that comes during a post-meeting pass %s', async (_, written, expected) => {
+  const { a, b } = await twoDevices();
+  b.lockedTranscripts.add(1);
+  a.edit('Plan', { content: 'second', transcript: 'pulled' });
+  await syncEach(a, b);
+  expect(b.note('Plan')).toMatchObject({ content: 'second', transcript: null });
+  if (written) b.edit('Plan', { transcript: written });
+  b.lockedTranscripts.clear();
+  await syncEach(b, a);
+  expect([a, b].map((device) => device.note('Plan').transcript)).toEqual([expected, expected]);
+});
+
+it('refuses records that the cloud has altered, swapped, emptied or replayed', async () => {
+  const { a, b, cloud } = await twoDevices();
+  const { log } = cloud.user('ada@example.org');
+  const newest = () => log.since(0).findLast(({ kind }) => kind === 'note') ?? expect.unreachable();
+  const old = newest();
+  a.edit('Plan', { content: 'second' });
+  await a.sync();
+  const plan = newest();
+  a.write('Other', 'text');
+  await syncEach(a, b);
+  const altered = `${plan.body?.slice(0, 30)}AAAA${plan.body?.slice(34)}`;
+  for (const forged of [
+    { body: altered },
+    { body: newest().body },
+    { body: null },
+    { kind: 'folder' },
+    old,
+  ]) {
+    log.store({ ...plan, ...forged });
+    await syncEach(b, a);
+    for (const device of [a, b])
+      expect(device.notes()).toEqual(['Personal/Other: text', 'Work/Plan: second']);
+  }
+  expect(log.records.get(plan.rid)?.body).not.toBe(old.body);
+});

@@ -1,0 +1,103 @@
+import { expect, it, vi } from 'vitest';
+import { refusal } from '../../../../tests/servers/cloud/standInCloud.ts';
+import { versionOf } from '../crypto/recordSealing.ts';
+import { wrapFolderKeys } from '../crypto/teamKeys.ts';
+import { ADA, BEN, CY, settle, syncEach, syncTestBed } from '../testing/syncTestBed.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+/** Ada has shared "Launch", with the note "Plan", with Ben. */
+async function team() {
+  const bed = syncTestBed();
+  const [ada, ben] = [await bed.syncing(ADA), await bed.syncing(BEN)];
+  await bed.foundTeam(ada, BEN, CY);
+  await ben.account.refresh();
+  ada.write('Plan', 'first', 'Launch');
+  await ada.sync();
+  const { spaceId = '' } = await ada.bridge.syncShareFolder(ada.folderId('Launch'));
+  await settle(ada, ben);
+  return { ...bed, ada, ben, space: bed.cloud.teams[0]?.spaces.get(spaceId) ?? expect.unreachable() };
+}
+
+it('opens a folder for a late teammate once a key is passed on, and lets only some delete it', async () => {
+  const { ada, ben, syncing } = await team();
+  const cy = await syncing(CY);
+  expect((await cy.bridge.syncGetStatus()).shared).toMatchObject({ count: 0, waitingForKey: 1 });
+  await syncEach(ben, cy);
+  expect(cy.notes()).toEqual(['Launch/Plan: first']);
+  expect(await ben.bridge.deleteFolder(ben.folderId('Launch'))).toMatchObject({
+    error: 'shared_folder_admin_only',
+  });
+  await ada.bridge.deleteFolder(ada.folderId('Launch'));
+  await syncEach(ada, cy);
+  expect(cy.notes()).toEqual(['(Launch/Plan: first)']);
+});
+
+it('takes a note from teammates when it is moved out, and returns it', async () => {
+  const { ada, ben, syncing } = await team();
+  const bensOther = await syncing(BEN);
+  ada.move('Plan', 'Personal');
+  await settle(ada, ben, bensOther);
+  expect(bensOther.notes()).toEqual(['(Personal/Plan: first)']);
+  ada.move('Plan', 'Launch');
+  await settle(ada, bensOther, ben);
+  for (const device of [ada, ben, bensOther]) expect(device.notes()).toEqual(['Launch/Plan: first']);
+});
+
+it("leaves a removed person's own notes on all their devices, and seals on under a new key", async () => {
+  const { ada, ben, cloud, space, syncing } = await team();
+  const bensOther = await syncing(BEN);
+  ben.write('Mine', '', 'Launch');
+  await syncEach(ben, bensOther, ada);
+  cloud.removeMember(cloud.user(BEN));
+  ada.edit('Plan', { content: 'secret' });
+  await settle(bensOther, ben, ada);
+  for (const device of [ben, bensOther]) {
+    expect(device.notes()).toEqual(['Launch (from Acme)/Mine: ', '(Launch (from Acme)/Plan: first)']);
+  }
+  expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(2);
+  expect(space.wraps.filter(({ userId }) => userId === cloud.user(BEN).id)).toEqual([]);
+
+  cloud.teams[0]?.members.set(cloud.user(BEN), 'member');
+  await settle(ada, ben, bensOther);
+  for (const device of [ben, bensOther]) expect(device.notes()).toContain('Launch/Plan: secret');
+});
+
+it('wraps nothing for a changed key until its safety number is confirmed', async () => {
+  const { ada, ben, cloud } = await team();
+  await ben.bridge.syncDeleteSyncedData();
+  await ben.turnSyncOn();
+  await syncEach(ben, ada, ben);
+  const { id } = cloud.user(BEN);
+  const [{ safetyNumber } = expect.unreachable()] = (await ben.bridge.syncListTeamKeys()).members ?? [];
+  expect([(await ada.sync()).shared, (await ben.sync()).shared]).toMatchObject([
+    { keyChanges: [{ userId: id, name: 'Ben', safetyNumber }] },
+    { waitingForKey: 1 },
+  ]);
+  expect(await ada.bridge.syncTrustMemberKey(id, '12345')).toMatchObject({ error: 'safety_number_changed' });
+  await ada.bridge.syncTrustMemberKey(id, safetyNumber);
+  await ada.sync();
+  expect((await ben.sync()).shared).toMatchObject({ waitingForKey: 0, count: 1 });
+});
+
+it('keeps the folder through a swapped key chain and listings that fail', async () => {
+  const { ben, cloud, space } = await team();
+  const { id, userKey } = cloud.user(BEN);
+  const codes: unknown[] = [];
+  for (const answer of [new Response('<html>'), refusal(403, 'forbidden')]) {
+    cloud.next(/spaces$/, () => answer);
+    codes.push((await ben.sync()).shared?.error?.code);
+  }
+  space.wraps = [
+    { userId: id, keyVersion: 1, wrappedKey: wrapFolderKeys([Buffer.alloc(32)], userKey?.publicKey ?? '') },
+  ];
+  await ben.restart();
+  const { state, shared } = await ben.sync();
+  expect([...codes, shared?.error?.code, state]).toEqual([
+    'bad_response',
+    'forbidden',
+    'folder_key_changed',
+    'idle',
+  ]);
+  expect(ben.notes()).toEqual(['Launch/Plan: first']);
+});

@@ -1,0 +1,226 @@
+import { createHash } from 'node:crypto';
+import { StandInCloud } from '../../../../tests/servers/cloud/standInCloud.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { TestClock, TestDevice } from './testDevice.ts';
+
+const STEPS = 120;
+const FOLDER_NAMES = ['Work', 'Home', 'Trips'];
+const SKEWS_MS = [0, 90_000, -40_000];
+
+export interface Outcome {
+  /** What each device shows in the end. */
+  views: unknown[];
+  /** Lines that somebody typed, nobody deleted for good, and no device holds. */
+  lostLines: string[];
+  /** Pushes of one more round, when nothing should be left to say. */
+  latePushes: number;
+  /** What was done, for whoever looks into a failure. */
+  story: string[];
+}
+
+/** From 0 to 1. No two seeds share a stretch of them. */
+function numbersOf(seed: number): () => number {
+  let drawn = 0;
+  return () => createHash('sha256').update(`${seed} ${drawn++}`).digest().readUInt32BE() / 2 ** 32;
+}
+
+const allNotes = (device: TestDevice) =>
+  device.database.sql<NoteItem>('SELECT * FROM notes ORDER BY id').all();
+
+/**
+ * What was deleted for good on one device waits in the others' Recently deleted, so that may differ. So may
+ * the number that a shared folder gets where its name is taken.
+ */
+function viewOf({ database }: TestDevice) {
+  const rows = (sql: string) => database.sql(sql).raw().all();
+  return {
+    notes: rows(`
+      SELECT n.title, n.content, COALESCE(f.shared_name, f.name), f.deleted_at IS NULL
+      FROM notes n LEFT JOIN folders f ON f.id = n.folder_id
+      WHERE n.deleted_at IS NULL ORDER BY n.client_note_id`),
+    folders: rows(
+      'SELECT COALESCE(shared_name, name), shared_space_id FROM folders WHERE deleted_at IS NULL ORDER BY 1, 2',
+    ),
+    words: database.dictionary.getDictionary().sort(),
+  };
+}
+
+/** Three devices of one person, with clocks that disagree, on lines that fail. The seed decides everything. */
+class RandomRun {
+  readonly story: string[] = [];
+  readonly #cloud = new StandInCloud();
+  readonly #clock = new TestClock();
+  readonly #devices = SKEWS_MS.map((skewMs) => new TestDevice(this.#cloud, { clock: this.#clock, skewMs }));
+  readonly #offline = new Set<TestDevice>();
+  /** Each line that was typed, and the id of the note it went into. */
+  readonly #typed = new Map<string, string>();
+  readonly #purged = new Set<string>();
+  readonly #random: () => number;
+  #made = 0;
+
+  constructor(seed: number) {
+    this.#random = numbersOf(seed);
+    this.#cloud.received = null;
+  }
+
+  async play(sharesFolders: boolean): Promise<Outcome> {
+    try {
+      await this.#setUp(sharesFolders);
+      const acts = Object.entries(this.#acts(sharesFolders)).flatMap(([name, [weight, act]]) =>
+        Array.from({ length: weight }, () => ({ name, act })),
+      );
+      for (let step = 0; step < STEPS; step++) {
+        const [device, chosen] = [this.#pick(this.#devices), this.#pick(acts)];
+        this.#clock.pass(Math.floor(this.#random() * 20_000));
+        if (device && chosen)
+          this.story.push(`${this.#devices.indexOf(device)} ${chosen.name} ${await chosen.act(device)}`);
+      }
+      return await this.#finish();
+    } finally {
+      for (const device of this.#devices) await device.remove();
+    }
+  }
+
+  #pick<Item>(items: readonly Item[]): Item | undefined {
+    return items[Math.floor(this.#random() * items.length)];
+  }
+
+  async #setUp(sharesFolders: boolean): Promise<void> {
+    let recoveryKey: string | undefined;
+    for (const device of this.#devices) {
+      await device.signIn('ada@example.org');
+      if (recoveryKey) await device.bridge.syncUnlockWithRecovery(recoveryKey);
+      recoveryKey ??= await device.turnSyncOn();
+    }
+    if (sharesFolders) await this.#devices[0]?.bridge.teamCreate('Acme');
+    this.#cloud.pageSize = this.#pick([2, 5, 500]) ?? 500;
+  }
+
+  #acts(sharesFolders: boolean): Record<string, [weight: number, act: (device: TestDevice) => unknown]> {
+    const onNote =
+      (state: 'live' | 'deleted', act: (device: TestDevice, note: NoteItem) => unknown) =>
+      (device: TestDevice) => {
+        const note = this.#pick(
+          allNotes(device).filter(({ deleted_at }) => (deleted_at ? 'deleted' : 'live') === state),
+        );
+        return note && `${note.title} ${act(device, note) ?? ''}`;
+      };
+    const onFolder = (act: (device: TestDevice, id: number) => unknown) => async (device: TestDevice) => {
+      const name = this.#pick(device.folders());
+      return name && `${name} ${JSON.stringify(await act(device, device.folderId(name)))}`;
+    };
+    const someFolder = () => this.#pick([...FOLDER_NAMES, 'Personal']) ?? '';
+    return {
+      writes: [4, (device) => this.#write(device, someFolder())],
+      types: [10, onNote('live', (device, note) => this.#type(device, note))],
+      moves: [4, onNote('live', (device, { id }) => this.#move(device, id, someFolder()))],
+      deletes: [2, onNote('live', ({ database }, { id }) => database.deletedNotes.deleteNotes([id]))],
+      restores: [
+        3,
+        onNote('deleted', ({ database }, { id }) => database.deletedNotes.restoreNote(id).success),
+      ],
+      purges: [1, onNote('deleted', (device, note) => this.#purge(device, note))],
+      renames: [
+        1,
+        onFolder(({ database }, id) => database.containers.renameFolder(id, someFolder()).folder?.name),
+      ],
+      'deletes folder': [1, onFolder(({ database }, id) => database.containers.deleteFolder(id).success)],
+      shares: [sharesFolders ? 1 : 0, onFolder((device, id) => this.#share(device, id))],
+      teaches: [1, (device) => this.#teach(device)],
+      'goes on or off line': [2, (device) => this.#offline.delete(device) || this.#offline.add(device).size],
+      syncs: [10, (device) => this.#sync(device)],
+      'syncs, loses an answer': [3, (device) => this.#sync(device, () => Promise.reject(new Error('lost')))],
+      'syncs, is killed': [
+        2,
+        (device) => this.#sync(device, () => device.halt()).finally(() => device.restart()),
+      ],
+      'syncs, types meanwhile': [
+        2,
+        (device) =>
+          this.#sync(device, async () => onNote('live', (_, note) => this.#type(device, note))(device)),
+      ],
+      'syncs, is overtaken': [2, (device) => this.#sync(device, () => this.#sync(this.#otherThan(device)))],
+    };
+  }
+
+  #otherThan(device: TestDevice): TestDevice {
+    return this.#pick(this.#devices.filter((other) => other !== device)) ?? device;
+  }
+
+  #write(device: TestDevice, folder: string): string {
+    const title = `n${++this.#made}`;
+    device.write(title, '', folder);
+    return `${title} ${folder} ${this.#type(device, device.note(title))}`;
+  }
+
+  #type(device: TestDevice, note: NoteItem): string {
+    const line = `<${this.#typed.size}>`;
+    this.#typed.set(line, note.client_note_id);
+    device.database.notes.updateNote(note.id, { content: note.content + line });
+    return line;
+  }
+
+  #move(device: TestDevice, id: number, folder: string): string {
+    device.database.notes.updateNote(id, { folder_id: device.folderId(folder) });
+    return folder;
+  }
+
+  /** A delete for good may take with it what was typed into that note anywhere, and the lines that it held here. */
+  #purge({ database }: TestDevice, note: NoteItem): void {
+    this.#purged.add(note.client_note_id);
+    for (const line of note.content.match(/<\d+>/g) ?? []) this.#purged.add(line);
+    database.deletedNotes.purgeDeletedNotes([note.id]);
+  }
+
+  #teach({ database }: TestDevice): void {
+    const word = this.#pick(['Ärger', 'Orvane', 'orvane', 'Zyzzyva']) ?? '';
+    database.dictionary.applyDictionaryChanges(this.#random() < 0.6 ? { add: [word] } : { remove: [word] });
+  }
+
+  async #share(device: TestDevice, folderId: number) {
+    if (this.#offline.has(device)) return 'offline';
+    await device.sync();
+    const { success } = await device.bridge.syncShareFolder(folderId);
+    await device.sync();
+    return success;
+  }
+
+  /** The mishap comes between the cloud's work on one pull or push and its answer. */
+  async #sync(device: TestDevice, mishap?: () => Promise<unknown>): Promise<string> {
+    let remaining = Math.floor(this.#random() * 3);
+    device.line = async (send, asked) => {
+      if (this.#offline.has(device)) throw new Error('offline');
+      const answer = await send();
+      if (/pull|push/.test(asked) && remaining-- === 0) await mishap?.();
+      return answer;
+    };
+    const { state, error } = await device.sync();
+    device.line = (send) => send();
+    if (error && error.code !== 'network') throw new Error(`${error.message}\n${this.story.join('\n')}`);
+    return state;
+  }
+
+  async #finish(): Promise<Outcome> {
+    const round = async () => {
+      for (const device of this.#devices) await device.sync();
+    };
+    for (let count = 0; count < 5; count++) await round();
+    this.#cloud.received = [];
+    await round();
+    const held = this.#devices
+      .flatMap(allNotes)
+      .map(({ content }) => content)
+      .join();
+    const isLost = ([line, noteId]: [string, string]) =>
+      !held.includes(line) && !this.#purged.has(line) && !this.#purged.has(noteId);
+    return {
+      views: this.#devices.map(viewOf),
+      lostLines: [...this.#typed].filter(isLost).map(([line]) => line),
+      latePushes: this.#cloud.received.filter(({ method }) => method === 'POST').length,
+      story: this.story,
+    };
+  }
+}
+
+export const playRandomRun = (seed: number, { sharesFolders = false } = {}): Promise<Outcome> =>
+  new RandomRun(seed).play(sharesFolders);
