@@ -7,7 +7,10 @@ const runs = Array.from({ length: RUNS }, (_, index) =>
   [false, true].map((sharesFolders) => ({ seed: index + 1, sharesFolders })),
 ).flat();
 
-it.each(runs)(
+/** These found faults in moves between spaces. */
+const HARD_RUNS = [52, 61, 108, 258].map((seed) => ({ seed, sharesFolders: true }));
+
+it.each([...runs, ...HARD_RUNS])(
   'three devices agree and lose no text: seed $seed, sharing $sharesFolders',
   { timeout: 60_000 },
   async ({ seed, sharesFolders }) => {

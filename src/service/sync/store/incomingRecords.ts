@@ -116,7 +116,16 @@ export class IncomingRecords {
     if (applied !== 'settled') {
       for (const record of records.findEdited(pulled)) records.write(record, { edited: 0 });
     }
+    if (wasAdjusted && pulled.kind === 'note') this.#carryIntoSharedFolder(pulled);
     return applied;
+  }
+
+  /** Its device did not know yet that the folder is shared. For the team's space it is an edit that is still unsent. */
+  #carryIntoSharedFolder({ kind, local_id, space: from, updatedAt }: PulledRecord): void {
+    const { rows, records } = this.#needs;
+    const note = rows.findNote(local_id);
+    const space = note ? rows.spaceOfNote(note) : from;
+    if (space !== from) records.write({ space, kind, local_id }, { edited: 1, changed_at: updatedAt });
   }
 
   #write(pulled: PulledRecord, effects: SyncEffects): Applied {
