@@ -40,6 +40,8 @@ export interface RetryNeeds {
   };
   cloud: Pick<CloudSpeech, 'transcribeStoredDictation'>;
   voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
+  /** A dictation that had failed is counted now. */
+  rebuildCounters?(): Promise<void>;
   logger: Logger;
 }
 
@@ -84,6 +86,7 @@ async function retryTranscription(
   const heard = await transcribe(audio, settings, needs);
   const transcription = needs.archive.completeTranscription(id, heard);
   if (!transcription) return { success: false, error: 'The dictation was deleted in the meantime' };
+  void needs.rebuildCounters?.();
   return { success: true, transcription };
 }
 

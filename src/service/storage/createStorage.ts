@@ -12,6 +12,7 @@ import { AudioStorageManager } from './history/audioStorageManager.ts';
 import { DictationArchive } from './history/dictationArchive.ts';
 import { DictationRetention } from './history/dictationRetention.ts';
 import { registerHistoryChannels } from './history/historyChannels.ts';
+import { createCounterRebuild } from './insights/counterRebuild.ts';
 import { MarkdownMirror } from './mirror/markdownMirror.ts';
 import { registerMirrorChannels } from './mirror/mirrorChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
@@ -28,6 +29,7 @@ export interface StorageNeeds {
   hub: Hub;
   vectors: NoteVectors & ConversationIndex;
   meetingAudio: MeetingAudio;
+  labels: NoteNeighbours['labels'];
   meetings: NoteNeighbours['meetings'];
   account: TeamAccount;
   canDeleteFolder: NoteNeighbours['canDeleteFolder'];
@@ -44,6 +46,7 @@ export function createStorage({
   hub,
   vectors,
   meetingAudio,
+  labels,
   meetings,
   account,
   canDeleteFolder,
@@ -56,14 +59,20 @@ export function createStorage({
   const needs = { history: database.history, audio, push: hub.push, logger };
   const archive = new DictationArchive(needs);
   const retention = new DictationRetention(needs);
+  const isHistoryKept = () => retention.isHistoryKept;
+  const rebuildCounters = createCounterRebuild({
+    ...needs,
+    history: database.analyticsHistory,
+    isHistoryKept,
+  });
   const revealPath = (path: string) => shell.revealPath(path);
-  registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath });
+  registerHistoryChannels(hub, { ...needs, archive, retention, pill, revealPath, rebuildCounters });
   registerDictionaryChannels(hub, database);
   const mirror = new MarkdownMirror({ database, userData, translate, logger });
   registerMirrorChannels(hub, { mirror, shell, logger });
   const notes = createNotes({
     database,
-    neighbours: { ...noNeighbours, files: mirror, vectors, meetings, canDeleteFolder },
+    neighbours: { ...noNeighbours, files: mirror, vectors, labels, meetings, canDeleteFolder },
     hub,
     logger,
   });
@@ -84,6 +93,7 @@ export function createStorage({
   return {
     audio,
     archive,
+    rebuildCounters,
     notes,
     trash,
     stop() {

@@ -42,3 +42,9 @@ export function resolveAnalyticsMode(
   if (ran === 'local' || ran === 'self_hosted' || provider.endsWith('-fallback')) return ran;
   return settings.useLocalWhisper ? 'local' : (modesBySetting[settings.transcriptionMode] ?? ran);
 }
+
+/** The history does not tell whose key a provider was asked with. */
+export function inferHistoricalAnalyticsMode(provider: string | null): AnalyticsMode {
+  const mode = modeOfProvider(provider ?? '');
+  return mode === 'byok' ? 'unknown' : mode;
+}

@@ -21,3 +21,6 @@ export function parseDbTimestamp(value: unknown): Date | null {
 export function toDbTimestamp(value: unknown): string | null {
   return parseDbTimestamp(value)?.toISOString().replace('T', ' ') ?? null;
 }
+
+/** As SQLite writes its own times: UTC, to the second, without a zone. */
+export const toSqliteTime = (instant: Date): string => instant.toISOString().slice(0, 19).replace('T', ' ');

@@ -19,6 +19,11 @@ export class DictationRetention {
     this.#timer = setInterval(() => this.#known && this.sweep(), SWEEP_INTERVAL);
   }
 
+  /** False too while the user's choice is not known yet. */
+  get isHistoryKept(): boolean {
+    return this.#known && this.#settings.dataRetentionEnabled;
+  }
+
   stop(): void {
     clearInterval(this.#timer);
   }

@@ -30,7 +30,14 @@ beforeEach(() => {
   const needs = { history, audio, push: hub.hub.push, logger: bed.logger };
   retention = new DictationRetention(needs);
   const archive = new DictationArchive(needs);
-  registerHistoryChannels(hub.hub, { ...needs, archive, retention, pill: () => pill, revealPath });
+  registerHistoryChannels(hub.hub, {
+    rebuildCounters: async () => undefined,
+    ...needs,
+    archive,
+    retention,
+    pill: () => pill,
+    revealPath,
+  });
 });
 afterEach(() => {
   retention.stop();

@@ -10,6 +10,7 @@ export interface HistoryChannelNeeds extends Omit<ArchiveNeeds, 'push'> {
   retention: Pick<DictationRetention, 'accept'>;
   /** Every window sends the retention settings; only the pill's count. */
   pill(): ShellWindow | null;
+  rebuildCounters(): Promise<void>;
   revealPath(path: string): Promise<boolean>;
 }
 
@@ -31,7 +32,9 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
       }
     },
     syncRetentionSettings: async (window, settings) => {
-      if (window === pill()) await retention.accept(settings);
+      if (window !== pill()) return;
+      await retention.accept(settings);
+      void needs.rebuildCounters();
     },
   });
 

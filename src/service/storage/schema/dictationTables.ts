@@ -116,6 +116,9 @@ export const counterTables: TableGroup = {
   },
   indexes: `
     CREATE INDEX IF NOT EXISTS idx_analytics_events_account_date ON analytics_events (account_id, local_date);
+    CREATE INDEX IF NOT EXISTS idx_analytics_events_day ON analytics_events (local_date);
+    CREATE INDEX IF NOT EXISTS idx_analytics_events_time ON analytics_events (
+      occurred_at, word_count, spoken_duration_ms, deleted_at);
     CREATE INDEX IF NOT EXISTS idx_analytics_events_deleted_at ON analytics_events (deleted_at)
       WHERE deleted_at IS NOT NULL;`,
 };
