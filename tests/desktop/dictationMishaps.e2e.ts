@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { openTextField } from './openTextField.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
+import { unlockKeyring } from './unlockKeyring.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const GREETING = 'Good morning everybody.';
@@ -120,15 +121,7 @@ it('does not go on with the loudspeaker when the only microphone is unplugged, a
 });
 
 it('quits while the keyring does not answer', async () => {
-  const unlock = "printf 'password\\n' | gnome-keyring-daemon --unlock --components=secrets";
-  await desktop.run('sh', ['-c', unlock]);
-  const question = ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/'];
-  const asked = [
-    ...question,
-    'org.freedesktop.DBus.GetConnectionUnixProcessID',
-    'string:org.freedesktop.secrets',
-  ];
-  const keyring = Number(/uint32 (\d+)/.exec(await desktop.run('dbus-send', asked))?.[1]);
+  const keyring = await unlockKeyring(desktop);
   await launch(TAP_F8);
   process.kill(keyring, 'SIGSTOP');
   await orvane.bridge.saveOpenAIKey('sk-typed');

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { keychainItem } from '../../src/service/core/secrets/keychain.ts';
+import { unlockKeyring } from './unlockKeyring.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 let desktop: VirtualDesktop;
@@ -11,10 +12,7 @@ beforeAll(async () => {
 afterAll(() => desktop.stop());
 
 it("keeps its key in the desktop's keychain", async () => {
-  await desktop.run('sh', [
-    '-c',
-    "printf 'password\\n' | gnome-keyring-daemon --unlock --components=secrets",
-  ]);
+  await unlockKeyring(desktop);
   expect(await keychainItem().read()).toBeNull();
   await keychainItem().write('the key');
   expect(await keychainItem().read()).toBe('the key');

@@ -9,6 +9,7 @@ import { accessibilityFaults } from '../pictures/studio.ts';
 import { startStandInCloud } from '../servers/cloud/standInCloud.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
+import { unlockKeyring } from './unlockKeyring.ts';
 import { startVirtualDesktop } from './virtualDesktop.ts';
 
 const [ADA, BEN] = ['ada@example.org', 'ben@example.org'];
@@ -45,10 +46,7 @@ async function look(page: Page, face: string, anchor = 'sync'): Promise<void> {
 
 async function signIn(email: string, theme: 'light' | 'dark' = 'light') {
   const desktop = scope.own(await startVirtualDesktop());
-  await desktop.run('sh', [
-    '-c',
-    "printf 'password\\n' | gnome-keyring-daemon --unlock --components=secrets",
-  ]);
+  await unlockKeyring(desktop);
   const nextOpened = playBrowser(desktop);
   const orvane = await launchOrvane(desktop, { panel: true, env: cloud.env, storage: { theme } });
   scope.onStop(() => orvane.quit());
