@@ -57,6 +57,8 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
       } finally {
         await xdotool('mouseup', 1);
       }
+      // No hand is at the other end of the screen in the moment it lets go
+      await delay(5 * STEP_MS);
     },
   };
 }
