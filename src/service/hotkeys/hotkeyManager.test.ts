@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { defaultHotkeyOf } from '../../shared/hotkeys/hotkeyLabels.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { aHotkeyManager, FakeDesktopShortcuts, FakeSettings } from './testing/fakes.ts';
 
@@ -287,6 +288,14 @@ describe('on a desktop that binds hotkeys itself', () => {
       ['meeting', 'F9 tap'],
     ]);
     expect([...shortcuts.held.keys()]).toEqual(['Escape']);
+  });
+
+  test('the very first start binds a key that the desktop can take, without a complaint', async () => {
+    const { desktop, push } = await onDesktop('', ({ outcomes }) => {
+      outcomes.set(defaultHotkeyOf('linux'), 'modifier-only');
+    });
+    expect([...desktop.held]).toEqual([['dictation', 'F8 tap']]);
+    expect(JSON.stringify(push.sent)).not.toMatch(/onHotkey(FallbackUsed|RegistrationFailed)/);
   });
 
   test('a refused hotkey leaves the old one bound', async () => {

@@ -76,7 +76,8 @@ export function registerInferenceChannels(
         (port) => ({ success: true, port }),
         (failure) => ({ success: false, error: messageOf(failure) }),
       ),
-    llamaServerStop: () => server.stop().then(succeeded),
+    // One job has left the local model; another may be in the middle of an answer
+    llamaServerStop: () => inference.stopServerWhenIdle().then(succeeded),
     llamaServerStatus: () => server.getStatus(),
     llamaGpuReset: () => inference.restartServer().then(succeeded),
   });

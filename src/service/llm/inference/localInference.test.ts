@@ -82,7 +82,7 @@ describe('the real server', () => {
     expect([(await ask()).text, pids.map(isProcessAlive)]).toEqual([ANSWER, [false, false, true]]);
   });
 
-  test('is spared by a window that opens while it starts or chats, and stops when idle', async () => {
+  test('is spared by a window that opens or chooses another model while it starts or chats, and stops when idle', async () => {
     const { llm, call, pids } = bedWithModel({ times: { idleMs: 300 } });
     const starting = call('llamaServerStart', 'one');
     await llm.inference.stopServerWhenIdle();
@@ -90,6 +90,7 @@ describe('the real server', () => {
     const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
     const chat = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
     await llm.inference.stopServerWhenIdle();
+    await call('llamaServerStop');
     expect(pids.map(isProcessAlive)).toEqual([true]);
     expect(await chat.text()).toContain('[DONE]');
     await eventually(() => expect(pids.map(isProcessAlive)).toEqual([false]));
@@ -97,10 +98,10 @@ describe('the real server', () => {
 
   test('waits for the leftovers of an earlier run, and gives up its start for a stop', async () => {
     const leftovers = deferred<void>();
-    const { call, pids } = bedWithModel({ leftoversGone: leftovers.promise });
+    const { llm, call, pids } = bedWithModel({ leftoversGone: leftovers.promise });
     const starting = call('llamaServerStart', 'one');
     await call('llamaCppCheck');
-    const stopping = call('llamaServerStop');
+    const stopping = llm.inference.restartServer();
     leftovers.resolve();
     await stopping;
     expect([await starting, pids]).toEqual([
