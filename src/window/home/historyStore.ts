@@ -1,0 +1,71 @@
+import { create } from 'zustand';
+import { NewestRequest } from '../../shared/async/newestRequest.ts';
+import type { TranscriptionItem } from '../../shared/bridge/history.ts';
+import { bridge } from '../bridge/index.ts';
+
+interface HistoryState {
+  /** Newest first. */
+  transcriptions: TranscriptionItem[];
+  includeDiscarded: boolean;
+  pageSize: number;
+  /** Remembered, not counted: a deleted row must not make the older ones unreachable. */
+  mayHaveMore: boolean;
+  isLoading: boolean;
+}
+
+export const HISTORY_PAGE = 50;
+
+export const useHistoryStore = create<HistoryState>()(() => ({
+  transcriptions: [],
+  includeDiscarded: false,
+  pageSize: HISTORY_PAGE,
+  mayHaveMore: false,
+  isLoading: true,
+}));
+
+const { getState, setState } = useHistoryStore;
+const loads = new NewestRequest();
+
+export async function loadTranscriptionHistory({
+  limit = getState().pageSize,
+  includeDiscarded = getState().includeDiscarded,
+} = {}): Promise<void> {
+  const isNewest = loads.begin();
+  setState({ isLoading: true });
+  try {
+    const transcriptions = await bridge.getTranscriptions(limit, { includeDiscarded });
+    const mayHaveMore = transcriptions.length >= limit;
+    if (isNewest()) setState({ transcriptions, includeDiscarded, pageSize: limit, mayHaveMore });
+  } finally {
+    if (isNewest()) setState({ isLoading: false });
+  }
+}
+
+function addHistoryItem(row: TranscriptionItem): void {
+  const { transcriptions, includeDiscarded, pageSize, mayHaveMore } = getState();
+  if (row.status === 'discarded' && !includeDiscarded) return;
+  const rows = [row, ...transcriptions.filter(({ id }) => id !== row.id)];
+  setState({ transcriptions: rows.slice(0, pageSize), mayHaveMore: mayHaveMore || rows.length > pageSize });
+}
+
+export const removeHistoryItem = (id: number): void =>
+  setState({ transcriptions: getState().transcriptions.filter((row) => row.id !== id) });
+
+export const replaceHistoryItem = (changed: TranscriptionItem): void =>
+  setState({
+    transcriptions: getState().transcriptions.map((row) => (row.id === changed.id ? changed : row)),
+  });
+
+export const clearHistory = (): void => setState({ transcriptions: [], mayHaveMore: false });
+
+export function followHistory(): () => void {
+  const stops = [
+    bridge.onTranscriptionAdded(addHistoryItem),
+    bridge.onTranscriptionDeleted(({ id }) => removeHistoryItem(id)),
+    bridge.onTranscriptionUpdated(replaceHistoryItem),
+    bridge.onTranscriptionsCleared(clearHistory),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,16 @@
+import { useEffect, useState } from 'react';
+import { usePanelShown } from '../panel/usePanelShown.ts';
+
+/** The time, renewed each period while the panel is in sight, and at once when it comes back. */
+export function useNow(periodMs = 60_000): Date {
+  const [now, setNow] = useState(() => new Date());
+  const isShown = usePanelShown();
+  useEffect(() => {
+    if (!isShown) return;
+    const renew = () => setNow(new Date());
+    const timer = setInterval(renew, periodMs);
+    renew();
+    return () => clearInterval(timer);
+  }, [periodMs, isShown]);
+  return now;
+}

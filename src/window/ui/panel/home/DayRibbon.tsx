@@ -1,0 +1,170 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  counted,
+  type DayTimeline,
+  formatClockTime,
+  formatTimeRange,
+  hourLabels,
+  type TimelineBand,
+  type TimelineTick,
+} from '../../../../shared/home/index.ts';
+import { useUiLocale } from '../../../settings/index.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { LiveDot } from '../../kit/page/index.ts';
+import { JoinButton } from './JoinButton.tsx';
+import { CARD, dotted, SMALL_PRINT } from './parts.tsx';
+
+const BAND_LOOKS = {
+  recorded: 'border-foreground border-t-2 bg-foreground/10',
+  past: 'border-border-hover border-t-2 bg-foreground/5',
+  next: 'border border-border-hover border-b-0 border-dashed',
+  live: 'border-accent border-t-2 bg-accent/15',
+};
+const LEGEND = [
+  ['home.ribbon.legendOrvane', 'h-3 w-0.5 bg-foreground'],
+  ['home.ribbon.legendMeeting', `h-3 w-4 ${BAND_LOOKS.past}`],
+  ['home.ribbon.legendTranscribed', `h-3 w-4 ${BAND_LOOKS.recorded}`],
+  ['home.ribbon.legendNow', 'size-[7px] rounded-full bg-accent'],
+] as const;
+const CENTRED = 'absolute -translate-x-1/2 rtl:translate-x-1/2';
+
+const at = (x: number) => ({ insetInlineStart: `${x}%` });
+
+function RibbonBand({ band, onOpenNote }: { band: TimelineBand; onOpenNote(id: number): void }) {
+  const { t } = useTranslation();
+  const times = formatTimeRange(band, useUiLocale());
+  const { noteId, event, style } = band;
+  const label = band.label || t('upcoming.untitledEvent');
+  const look = {
+    title: dotted(label, times),
+    className: `kit-focusable absolute bottom-0 flex items-start overflow-hidden rounded-t-sm ${BAND_LOOKS[style]}`,
+    style: { ...at(band.x), width: `${band.width}%`, top: band.row === 0 ? 0 : '45%' },
+    children: <span className="@max-xl:hidden truncate px-1 text-[10px] leading-4">{label}</span>,
+  };
+  if (noteId !== null)
+    return (
+      <button
+        type="button"
+        aria-label={t('home.ribbon.openRecorded', { title: label })}
+        onClick={() => onOpenNote(noteId)}
+        {...look}
+      />
+    );
+  if (!event || style === 'past') return <div {...look} />;
+  return (
+    <Popover>
+      <PopoverTrigger aria-label={look.title} {...look} />
+      <PopoverContent aria-label={label} className="w-64">
+        <p dir="auto" className="wrap-anywhere font-medium text-[13px]">
+          {label}
+        </p>
+        <p className={SMALL_PRINT}>{times}</p>
+        <JoinButton event={event} variant="default" className="mt-3 w-full" />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number): void }) {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  const [shownAt, setShownAt] = useState<number>();
+  const shown = ticks.find((tick) => tick.at === shownAt);
+  const labelOf = (tick: TimelineTick) =>
+    t('home.ribbon.tickLabel', { time: formatClockTime(tick.at, locale), ...counted(tick.words, locale) });
+  const hide = (tick: TimelineTick) => setShownAt((current) => (current === tick.at ? undefined : current));
+  return (
+    <>
+      {ticks.map((tick) => (
+        <button
+          key={`${tick.id}|${tick.at}`}
+          type="button"
+          aria-label={labelOf(tick)}
+          disabled={tick.id === null}
+          className={`kit-focusable bottom-0 flex w-2 justify-center disabled:cursor-default ${CENTRED}`}
+          style={{ ...at(tick.x), height: tick.height }}
+          onClick={() => tick.id !== null && onSelect(tick.id)}
+          onPointerEnter={() => setShownAt(tick.at)}
+          onFocus={() => setShownAt(tick.at)}
+          onPointerLeave={() => hide(tick)}
+          onBlur={() => hide(tick)}
+        >
+          <span
+            className={classNames('w-0.5 rounded-t-full', tick.latest ? 'bg-foreground' : 'bg-foreground/50')}
+          />
+        </button>
+      ))}
+      {shown && (
+        <div
+          role="tooltip"
+          className={`pointer-events-none bottom-full z-10 mb-1.5 w-max max-w-64 px-3 py-2 text-xs ${CARD} ${CENTRED}`}
+          style={{ insetInlineStart: `clamp(130px, ${shown.x}%, 100% - 130px)` }}
+        >
+          <p className="font-medium">{labelOf(shown)}</p>
+          <p dir="auto" className="line-clamp-2 text-muted-foreground">
+            {shown.preview}
+          </p>
+        </div>
+      )}
+    </>
+  );
+}
+
+interface DayRibbonProps {
+  timeline: DayTimeline;
+  now: Date;
+  onOpenNote(id: number): void;
+  onSelectDictation(id: number): void;
+}
+
+export function DayRibbon({
+  timeline: { nowX, bands, ticks, hours },
+  now,
+  onOpenNote,
+  onSelectDictation,
+}: DayRibbonProps) {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  const labels = hourLabels(hours, locale);
+  return (
+    <section aria-label={t('home.ribbon.label')}>
+      <div className={`mb-3 flex @max-xl:hidden justify-end gap-4 ${SMALL_PRINT}`}>
+        {LEGEND.map(([text, look]) => (
+          <span key={text} className="flex items-center gap-1.5">
+            <span className={look} />
+            {t(text)}
+          </span>
+        ))}
+      </div>
+      <div className="relative h-[54px]">
+        <span
+          className="absolute start-0 top-full border-foreground/60 border-t"
+          style={{ width: `${nowX}%` }}
+        />
+        <span
+          className="absolute end-0 top-full border-border-hover border-t border-dashed"
+          style={at(nowX)}
+        />
+        {bands.map((band) => (
+          <RibbonBand key={band.key} band={band} onOpenNote={onOpenNote} />
+        ))}
+        <Ticks ticks={ticks} onSelect={onSelectDictation} />
+        <span className={`top-full flex -translate-y-[3px] ${CENTRED}`} style={at(nowX)}>
+          <LiveDot className="bg-accent" />
+        </span>
+      </div>
+      <div className={`relative mt-2.5 h-5 whitespace-nowrap ${SMALL_PRINT}`}>
+        {hours.map((hour, index) => (
+          <span key={hour.at} className={`@max-xl:even:hidden ${CENTRED}`} style={at(hour.x)}>
+            {labels[index]}
+          </span>
+        ))}
+        <b className={`font-semibold text-foreground ${CENTRED}`} style={at(nowX)}>
+          {formatClockTime(now, locale)}
+        </b>
+      </div>
+    </section>
+  );
+}

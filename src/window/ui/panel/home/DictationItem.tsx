@@ -1,0 +1,231 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
+import { formatDurationShort, formatUnits } from '../../../../shared/home/index.ts';
+import { countSpokenWords } from '../../../../shared/labels/analytics.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { openSettings } from '../../../panel/panelNavigation.ts';
+import { useUiLocale } from '../../../settings/index.ts';
+import { formatMmSs } from '../../kit/amounts.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { Button, IconButton } from '../../kit/controls/index.ts';
+import { CopyIcon, ErrorIcon, LanguagesIcon, MicrophoneIcon, MoreIcon } from '../../kit/icons/index.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '../../kit/menus/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
+import { dotted, SMALL_PRINT, TextLink } from './parts.tsx';
+import type { HistoryActions } from './useHistoryActions.ts';
+
+interface Dictation {
+  item: TranscriptionItem;
+  actions: HistoryActions;
+}
+
+const SETTINGS_ERRORS = ['API_KEY_MISSING', 'INVALID_KEY', 'MODEL_NOT_AVAILABLE', 'CUSTOM_ENDPOINT_INVALID'];
+const REVEAL_TEXTS = {
+  win32: 'controlPanel.history.showInFolderWindows',
+  linux: 'controlPanel.history.showInFolderLinux',
+  darwin: 'controlPanel.history.showInFolder',
+};
+const ON_HOVER =
+  'absolute end-3 top-2 rounded-[10px] border border-border-subtle bg-surface-1 opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],:disabled]:opacity-100';
+
+export const dictationElementId = (id: number): string => `home-item-d-${id}`;
+
+function SpokenText({ item, actions, showsRaw }: Dictation & { showsRaw: boolean }) {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  const { text, raw_text: raw } = item;
+  const [words, ms] = [countSpokenWords(text), item.audio_duration_ms ?? 0];
+  return (
+    <>
+      <p
+        dir="auto"
+        className={classNames('wrap-anywhere font-display text-base', !showsRaw && 'line-clamp-2')}
+      >
+        <q>{text}</q>
+      </p>
+      <p className={`mt-1 ${SMALL_PRINT}`}>
+        {dotted(
+          words > 0 && formatUnits('words', words, t, locale),
+          ms > 0 && formatDurationShort(ms, t, locale),
+        )}
+      </p>
+      {raw !== null && (
+        <div
+          inert={!showsRaw}
+          className="grid transition-[grid-template-rows] duration-200"
+          style={{ gridTemplateRows: showsRaw ? '1fr' : '0fr' }}
+        >
+          <div className="overflow-hidden">
+            <div className="mt-2.5 rounded-lg bg-surface-2 px-3 pb-2.5">
+              <p className="kit-eyebrow flex items-center justify-between">
+                {t('controlPanel.history.rawTranscript')}
+                <IconButton
+                  label={t('controlPanel.history.copyRawTranscript')}
+                  onClick={() => actions.copy(raw)}
+                >
+                  <CopyIcon size={13} />
+                </IconButton>
+              </p>
+              <p dir="auto" className="wrap-anywhere text-[13px]">
+                {raw}
+              </p>
+              {raw === text && (
+                <p className={`mt-1 ${SMALL_PRINT}`}>{t('controlPanel.history.noAiProcessing')}</p>
+              )}
+            </div>
+          </div>
+        </div>
+      )}
+    </>
+  );
+}
+
+function Failure({ error_message, error_code, has_audio }: TranscriptionItem) {
+  const { t } = useTranslation();
+  return (
+    <div className={`wrap-anywhere space-y-1 ${SMALL_PRINT}`}>
+      <p className="flex items-center gap-1.5 font-medium text-[13px] text-destructive">
+        <ErrorIcon size={14} />
+        {t('controlPanel.history.transcriptionFailed')}
+      </p>
+      {error_message && <p dir="auto">{error_message}</p>}
+      {error_code === 'OFFLINE' && <p>{t('controlPanel.history.failedOffline')}</p>}
+      {SETTINGS_ERRORS.includes(error_code ?? '') && (
+        <p>
+          <TextLink onClick={() => openSettings('transcription')}>
+            {t(
+              has_audio
+                ? 'controlPanel.history.failedCtaSettings'
+                : 'controlPanel.history.failedCtaSettingsOnly',
+            )}
+          </TextLink>{' '}
+          {has_audio === 1 && t('controlPanel.history.failedCtaAndRetry')}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function Discarded({ ms }: { ms: number }) {
+  const { t } = useTranslation();
+  return (
+    <p className={SMALL_PRINT}>
+      <span className="me-2 rounded-full border border-border px-2 py-0.5">
+        {t('controlPanel.history.discarded.badge')}
+      </span>
+      {ms > 0
+        ? t('controlPanel.history.discarded.recordingWithDuration', {
+            duration: formatMmSs(Math.round(ms / 1000)),
+          })
+        : t('controlPanel.history.discarded.recording')}
+    </p>
+  );
+}
+
+function retryText({ status, route_kind }: TranscriptionItem): string {
+  if (status === 'discarded') return 'controlPanel.history.discarded.recover';
+  return route_kind === 'translation'
+    ? 'controlPanel.history.retryTranslationMode'
+    : 'controlPanel.history.retryTranscription';
+}
+
+function DictationMenu({ item, actions }: Dictation) {
+  const { t } = useTranslation();
+  const [isBusy, setBusy] = useState(false);
+  const retry = () => {
+    setBusy(true);
+    void actions.retry(item).finally(() => setBusy(false));
+  };
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton label={t('controlPanel.history.moreActions')} disabled={isBusy}>
+          {isBusy ? <Spinner /> : <MoreIcon size={15} />}
+        </IconButton>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {item.has_audio === 1 && (
+          <>
+            <DropdownMenuItem onSelect={retry}>{t(retryText(item))}</DropdownMenuItem>
+            <DropdownMenuItem onSelect={() => actions.showAudio(item.id)}>
+              {t(REVEAL_TEXTS[bridge.getPlatform()])}
+            </DropdownMenuItem>
+          </>
+        )}
+        <DropdownMenuItem className="kit-row-destructive" onSelect={() => actions.delete(item.id)}>
+          {t('controlPanel.history.deleteItem')}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+export function DictationItem({
+  item,
+  actions,
+  time,
+  isNew,
+  highlighted,
+}: Dictation & { time: string; isNew: boolean; highlighted: boolean }) {
+  const { t } = useTranslation();
+  const [showsRaw, setShowsRaw] = useState(false);
+  const isTranslation = item.route_kind === 'translation';
+  const hasText = item.status !== 'failed' && item.status !== 'discarded';
+  return (
+    <li
+      id={dictationElementId(item.id)}
+      className={classNames(
+        FEED_ROW,
+        'group/row',
+        highlighted ? 'bg-accent/15' : item.status === 'failed' && 'bg-destructive/5',
+      )}
+    >
+      {isTranslation && <span className="absolute inset-y-3 start-0 w-0.5 bg-accent" />}
+      <FeedTimeColumn
+        time={time}
+        isNew={isNew}
+        icon={isTranslation ? LanguagesIcon : MicrophoneIcon}
+        kind={t(isTranslation ? 'home.list.kind.translation' : 'home.list.kind.dictation')}
+      />
+      <div className="min-w-0 flex-1">
+        {hasText && <SpokenText item={item} actions={actions} showsRaw={showsRaw} />}
+        {item.status === 'failed' && <Failure {...item} />}
+        {item.status === 'discarded' && <Discarded ms={item.audio_duration_ms ?? 0} />}
+      </div>
+      <div className={classNames('flex items-center self-start', hasText && ON_HOVER)}>
+        {hasText && (
+          <>
+            <Button variant="ghost" size="sm" onClick={() => actions.copy(item.text)}>
+              {t('home.list.copy')}
+            </Button>
+            <Button variant="ghost" size="sm" onClick={() => bridge.pasteText(item.text)}>
+              {t('home.list.pasteAgain')}
+            </Button>
+          </>
+        )}
+        {hasText && item.raw_text !== null && (
+          <>
+            <span className="h-4 w-px bg-border" />
+            <Button
+              variant="ghost"
+              size="sm"
+              title={t('controlPanel.history.viewRawTranscript')}
+              aria-expanded={showsRaw}
+              onClick={() => setShowsRaw(!showsRaw)}
+            >
+              {t('home.list.original')}
+            </Button>
+          </>
+        )}
+        <DictationMenu item={item} actions={actions} />
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,79 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
+import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
+import type { HomeDigest } from '../../../../shared/bridge/home.ts';
+import { sumDailyStats } from '../../../../shared/home/index.ts';
+import { localDateKey } from '../../../../shared/labels/analytics.ts';
+import { fakeService } from '../../../bridge/testing/fakeService.ts';
+import { removeHistoryItem } from '../../../home/historyStore.ts';
+import { useSettingsStore } from '../../../settings/index.ts';
+import { ToastProvider } from '../../kit/toasts/index.ts';
+import { HomePage } from './HomePage.tsx';
+
+let service: ReturnType<typeof fakeService> | undefined;
+afterEach(() => service?.stop());
+
+const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+const dictation = (id: number) =>
+  ({
+    id,
+    text: `Thought ${id}`,
+    raw_text: null,
+    timestamp: inMinutes(-id),
+    status: 'completed',
+  }) as TranscriptionItem;
+
+test('home tells of the day, joins a call, and reaches older dictations also after a delete', async () => {
+  const today = localDateKey();
+  const call = {
+    id: 'e1',
+    summary: 'Planning',
+    start_time: inMinutes(5),
+    end_time: inMinutes(35),
+    attendees_count: 3,
+    hangout_link: 'https://call.test/1',
+  } as CalendarEvent;
+  const digest: HomeDigest = {
+    generatedAt: inMinutes(0),
+    today,
+    weekStartsOn: 1,
+    days: [{ ...sumDailyStats([]), date: today, words: 1200, orvanes: 12 }],
+    ticks: [{ id: 1, at: inMinutes(-1), words: 2, preview: 'Thought 1' }],
+    notes: [],
+    hasMoreNotes: false,
+    todayNotes: [],
+    events: [call],
+    hasAnyActivity: true,
+  };
+  useSettingsStore.setState({ gcalConnected: true, typingWordsPerMinute: 40 });
+  service = fakeService({
+    getHomeDigest: () => digest,
+    getLabels: () => [],
+    getTranscriptions: (limit = 0) =>
+      Array.from({ length: Math.min(limit, 60) }, (_, index) => dictation(index + 1)),
+    gcalGetUpcomingEvents: () => ({ success: true, events: [call] }),
+  });
+  render(
+    <ToastProvider>
+      <HomePage />
+    </ToastProvider>,
+  );
+
+  expect((await screen.findByText('12 orvanes', { selector: 'b' })).parentElement?.textContent).toBe(
+    "You've orvaned 1,200 words today across 12 orvanes. That's 22 minutes you didn't spend typing.",
+  );
+  fireEvent.click(await screen.findByText('Join & transcribe'));
+  await expect
+    .poll(() => service?.calls.filter(([name]) => name === 'openExternal' || name === 'joinCalendarMeeting'))
+    .toEqual([
+      ['openExternal', 'https://call.test/1'],
+      ['joinCalendarMeeting', 'e1'],
+    ]);
+
+  await screen.findByText('Thought 50');
+  act(() => removeHistoryItem(3));
+  fireEvent.click(screen.getByText('Show more'));
+  await screen.findByText('Thought 60');
+  expect(screen.queryByText('Show more')).toBeNull();
+});

@@ -1,0 +1,139 @@
+import { useTranslation } from 'react-i18next';
+import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
+import { parseAttendees } from '../../../../shared/calendar/attendees.ts';
+import { getMeetingJoinUrl } from '../../../../shared/calendar/meetingJoinUrl.ts';
+import { eventSpan, formatClockTime, formatTimeRange, isJoinable } from '../../../../shared/home/index.ts';
+import { mailboxOf } from '../../../../shared/transcripts/buildParticipants.ts';
+import { useUiLocale } from '../../../settings/index.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { openExternalLink } from '../../kit/externalLinks.ts';
+import { ArrowRightIcon, VideoIcon } from '../../kit/icons/index.ts';
+import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
+import { LiveDot } from '../../kit/page/index.ts';
+import { JoinButton } from './JoinButton.tsx';
+import { SMALL_PRINT, TextLink } from './parts.tsx';
+
+const MOST_AVATARS = 2;
+const ANSWER_LOOKS: Readonly<Record<string, string>> = {
+  accepted: 'bg-success',
+  declined: 'bg-destructive',
+  tentative: 'bg-warning',
+};
+
+function People({ event, title, times }: { event: CalendarEvent; title: string; times: string }) {
+  const { t } = useTranslation();
+  const attendees = parseAttendees(event);
+  const link = getMeetingJoinUrl(event);
+  if (attendees.length < 2)
+    return event.attendees_count > 1 && <span className={SMALL_PRINT}>+{event.attendees_count - 1}</span>;
+  return (
+    <Popover>
+      <PopoverTrigger
+        aria-label={`${attendees.length} ${t('notes.participants.attendees')}`}
+        className={`kit-focusable flex flex-none items-center ${SMALL_PRINT}`}
+      >
+        {attendees.slice(0, MOST_AVATARS).map(({ email, displayName }) => (
+          <PersonAvatar
+            key={email}
+            email={email}
+            displayName={displayName}
+            size={22}
+            className="-ms-1 ring-2 ring-surface-1"
+          />
+        ))}
+        {attendees.length > MOST_AVATARS && <span className="ms-1">+{attendees.length - MOST_AVATARS}</span>}
+      </PopoverTrigger>
+      <PopoverContent align="end" aria-label={title} className="w-72">
+        <p dir="auto" className="wrap-anywhere font-medium text-[13px]">
+          {title}
+        </p>
+        <p className={SMALL_PRINT}>{times}</p>
+        <ul className="kit-scroll mt-2 max-h-60 space-y-2">
+          {attendees.map(({ email, displayName, self, responseStatus }) => (
+            <li key={email} className="flex items-center gap-2.5">
+              <PersonAvatar email={email} displayName={displayName} />
+              <div className="min-w-0 flex-1">
+                <p className="truncate text-[13px]">
+                  {displayName || mailboxOf(email ?? '')} {self && t('notes.participants.me')}
+                </p>
+                <p className={`truncate ${SMALL_PRINT}`}>{email}</p>
+              </div>
+              <span
+                className={`size-1.5 rounded-full ${ANSWER_LOOKS[responseStatus ?? ''] ?? 'bg-border-hover'}`}
+              />
+            </li>
+          ))}
+        </ul>
+        {link && (
+          <Button variant="outline" size="sm" className="mt-3 w-full" onClick={() => openExternalLink(link)}>
+            {t('upcoming.openMeetingLink')}
+          </Button>
+        )}
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+export function UpcomingEventRow({
+  event,
+  now,
+  onOpenNote,
+}: {
+  event: CalendarEvent;
+  now: Date;
+  onOpenNote?: () => void;
+}) {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  const start = Date.parse(event.start_time);
+  const span = eventSpan(event) ?? { start, end: start };
+  const isNow = span.start <= now.getTime() && now.getTime() <= span.end;
+  const isDue = isNow || isJoinable(event, now);
+  const [title, times] = [event.summary || t('upcoming.untitledEvent'), formatTimeRange(span, locale)];
+  return (
+    <li
+      className={classNames(
+        'group/event flex min-h-10 items-center gap-2 px-4',
+        isNow && 'bg-accent/5 py-2.5',
+      )}
+    >
+      <span
+        title={times}
+        className={`flex w-14 flex-none items-center gap-1.5 whitespace-nowrap tabular-nums ${SMALL_PRINT}`}
+      >
+        {isNow && <LiveDot className="bg-accent" />}
+        {isNow ? t('upcoming.now') : formatClockTime(span.start, locale)}
+      </span>
+      <span className="relative flex min-w-0 flex-1 items-center gap-1.5">
+        <span dir="auto" title={title} className="truncate text-[13px]">
+          {title}
+        </span>
+        {getMeetingJoinUrl(event) && (
+          <span role="img" aria-label={t('home.upcoming.hasCallLink')} className="text-muted-foreground">
+            <VideoIcon size={12} />
+          </span>
+        )}
+        {!onOpenNote && !isDue && (
+          <JoinButton
+            event={event}
+            className="absolute end-0 opacity-0 group-focus-within/event:opacity-100 group-hover/event:opacity-100"
+          />
+        )}
+      </span>
+      {onOpenNote && (
+        <TextLink className="flex flex-none items-center gap-1" onClick={onOpenNote}>
+          {t('home.upcoming.openNote')}
+          <ArrowRightIcon size={12} className="rtl:-scale-x-100" />
+        </TextLink>
+      )}
+      {!onOpenNote &&
+        (isDue ? (
+          <JoinButton event={event} isNow={isNow} />
+        ) : (
+          <People event={event} title={title} times={times} />
+        ))}
+    </li>
+  );
+}

@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react';
+import { HOME_FEED_FILTERS, type HomeFeedFilter } from '../../../../shared/home/index.ts';
+import { readPreference, writePreference } from '../../../preferences.ts';
+import { dictationElementId } from './DictationItem.tsx';
+
+const FILTER = 'orvane.home.filter';
+const LAST_SEEN = 'orvane.home.lastSeenAt';
+const HIGHLIGHT_MS = 1600;
+
+export type FeedChoices = ReturnType<typeof useFeedChoices>;
+
+/** What the feed shows, what is new in it, and the dictation that was chosen on the ribbon. */
+export function useFeedChoices() {
+  const [filter, showFilter] = useState(
+    () => HOME_FEED_FILTERS.find((known) => known === readPreference(FILTER)) ?? 'all',
+  );
+  const [lastSeenAt] = useState(() => Number(readPreference(LAST_SEEN)) || 0);
+  const [highlight, setHighlight] = useState<{ id: number } | null>(null);
+
+  useEffect(() => {
+    const see = () => writePreference(LAST_SEEN, Date.now());
+    see();
+    return see;
+  }, []);
+
+  useEffect(() => {
+    if (!highlight) return;
+    const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+    document.getElementById(dictationElementId(highlight.id))?.scrollIntoView({ block: 'center', behavior });
+    const timer = setTimeout(() => setHighlight(null), HIGHLIGHT_MS);
+    return () => clearTimeout(timer);
+  }, [highlight]);
+
+  function setFilter(chosen: HomeFeedFilter): void {
+    writePreference(FILTER, chosen);
+    showFilter(chosen);
+  }
+  function selectDictation(id: number): void {
+    if (filter === 'meetings') setFilter('all');
+    setHighlight({ id });
+  }
+  return { filter, setFilter, lastSeenAt, highlightedId: highlight?.id, selectDictation };
+}

@@ -1,0 +1,93 @@
+import { useTranslation } from 'react-i18next';
+import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
+import type { IpcResult } from '../../../../shared/ipcResult.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { copyText } from '../../../copyText.ts';
+import { clearHistory, removeHistoryItem, replaceHistoryItem } from '../../../home/historyStore.ts';
+import type { ShowAlertDialog, ShowConfirmDialog } from '../../kit/dialogs/index.ts';
+import { useToast } from '../../kit/toasts/index.ts';
+
+export type HistoryActions = ReturnType<typeof useHistoryActions>;
+
+const DONE = { variant: 'success', duration: 2000 } as const;
+
+export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDialog) {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const refuse = (title: string, description?: string) =>
+    void toast({ title, description, variant: 'destructive' });
+  const reasonOf = (answer: IpcResult | null) => (answer?.messageKey ? t(answer.messageKey) : answer?.error);
+
+  async function deleteNow(id: number): Promise<void> {
+    const answer = await bridge.deleteTranscription(id).catch(() => null);
+    if (answer?.success) return removeHistoryItem(id);
+    alert({
+      title: t('controlPanel.history.couldNotDeleteTitle'),
+      description: t(
+        answer
+          ? 'controlPanel.history.couldNotDeleteDescription'
+          : 'controlPanel.history.couldNotDeleteDescriptionGeneric',
+      ),
+    });
+  }
+
+  async function clearNow(): Promise<void> {
+    const answer = await bridge.clearTranscriptions().catch(() => null);
+    if (!answer?.success) {
+      return alert({
+        title: t('controlPanel.history.clearAllErrorTitle'),
+        description: t('controlPanel.history.clearAllErrorDescription'),
+      });
+    }
+    clearHistory();
+    toast({ title: t('controlPanel.history.clearAllSuccess'), ...DONE });
+  }
+
+  return {
+    async copy(text: string): Promise<void> {
+      if (!(await copyText(text)))
+        return refuse(
+          t('controlPanel.history.couldNotCopyTitle'),
+          t('controlPanel.history.couldNotCopyDescription'),
+        );
+      toast({
+        title: t('controlPanel.history.copiedTitle'),
+        description: t('controlPanel.history.copiedDescription'),
+        ...DONE,
+      });
+    },
+    delete: (id: number) =>
+      confirm({
+        title: t('controlPanel.history.deleteTitle'),
+        description: t('controlPanel.history.deleteDescription'),
+        variant: 'destructive',
+        onConfirm: () => void deleteNow(id),
+      }),
+    clearAll: () =>
+      confirm({
+        title: t('controlPanel.history.clearAllTitle'),
+        description: t('controlPanel.history.clearAllDescription'),
+        variant: 'destructive',
+        onConfirm: () => void clearNow(),
+      }),
+    async showAudio(id: number): Promise<void> {
+      const answer = await bridge.showAudioInFolder(id).catch(() => null);
+      if (!answer?.success) refuse(t('controlPanel.history.audioNotFound'));
+    },
+    async retry({ id, status }: TranscriptionItem): Promise<void> {
+      const answer = await import('../../../home/retryDictation.ts')
+        .then(({ retryDictation }) => retryDictation(id))
+        .catch(() => null);
+      if (!answer?.success || !answer.transcription)
+        return refuse(t('controlPanel.history.retryError'), reasonOf(answer));
+      replaceHistoryItem(answer.transcription);
+      toast({
+        title: t(
+          status === 'discarded'
+            ? 'controlPanel.history.discarded.recovered'
+            : 'controlPanel.history.retrySuccess',
+        ),
+      });
+    },
+  };
+}
