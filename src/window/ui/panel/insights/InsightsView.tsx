@@ -1,0 +1,108 @@
+import { useTranslation } from 'react-i18next';
+import type { InsightsDigest, InsightsRange } from '../../../../shared/bridge/home.ts';
+import { insightsSummarySentences, weekStartFromLocale } from '../../../../shared/home/index.ts';
+import { bridge } from '../../../bridge/index.ts';
+import { useInsightsDigest } from '../../../home/useDigest.ts';
+import { useLocalStorage, useSettingsStore, useUiLocale } from '../../../settings/index.ts';
+import { Button, Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
+import { ErrorIcon, LockIcon } from '../../kit/icons/index.ts';
+import { Callout, EmptyStateCard, PAGE_COLUMN, PAGE_PADDING, PageHeader } from '../../kit/page/index.ts';
+import { DigestSentences } from '../home/DigestSentences.tsx';
+import { Loading } from '../home/HistorySection.tsx';
+import { SMALL_PRINT } from '../home/parts.tsx';
+import { BookProgressLine } from './BookProgressLine.tsx';
+import { MeetingsCard } from './MeetingsCard.tsx';
+import { PeopleCard } from './PeopleCard.tsx';
+import { RhythmCard } from './RhythmCard.tsx';
+import { TalkCard } from './TalkCard.tsx';
+import { WordsCard } from './WordsCard.tsx';
+
+const RANGES: readonly InsightsRange[] = ['week', 'month', 'year'];
+const TEXTS = {
+  week: { tab: 'insights.range.week', title: 'insights.title.week', quiet: 'insights.summary.quiet.week' },
+  month: {
+    tab: 'insights.range.month',
+    title: 'insights.title.month',
+    quiet: 'insights.summary.quiet.month',
+  },
+  year: { tab: 'insights.range.year', title: 'insights.title.year', quiet: 'insights.summary.quiet.year' },
+};
+
+function Figures({ digest }: { digest: InsightsDigest }) {
+  const typingWpm = useSettingsStore(({ typingWordsPerMinute }) => typingWordsPerMinute);
+  const sentences = insightsSummarySentences(digest, typingWpm);
+  if (sentences.length === 0)
+    return <DigestSentences sentences={[{ key: TEXTS[digest.range].quiet, values: {} }]} />;
+  return (
+    <>
+      <DigestSentences sentences={sentences} />
+      <BookProgressLine days={digest.days} />
+      <div className="grid @3xl:grid-cols-[1.4fr_1fr] grid-cols-1 gap-5">
+        <RhythmCard rhythm={digest.rhythm} />
+        <TalkCard digest={digest} typingWpm={typingWpm} />
+        <PeopleCard people={digest.people} />
+        <WordsCard newWords={digest.newWords} corrections={digest.corrections} />
+        <MeetingsCard meetings={digest.meetings} />
+      </div>
+    </>
+  );
+}
+
+function RangeTabs() {
+  const { t } = useTranslation();
+  return (
+    <div className="flex flex-col items-end gap-2">
+      <TabsList aria-label={t('insights.range.label')}>
+        {RANGES.map((range) => (
+          <TabsTrigger key={range} value={range}>
+            {t(TEXTS[range].tab)}
+          </TabsTrigger>
+        ))}
+      </TabsList>
+      <p className={`flex items-center gap-1.5 ${SMALL_PRINT}`}>
+        <LockIcon size={12} />
+        {t(bridge.getPlatform() === 'darwin' ? 'insights.localMac' : 'insights.local')}
+      </p>
+    </div>
+  );
+}
+
+export function InsightsView() {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  const [stored, store] = useLocalStorage<string>('insightsRange', 'month');
+  const range = RANGES.find((known) => known === stored) ?? 'month';
+  const { digest, failed, reload } = useInsightsDigest(range, weekStartFromLocale(locale));
+  const isCounting = useSettingsStore(({ dataRetentionEnabled }) => dataRetentionEnabled);
+  const now = new Date();
+  const month = now
+    .toLocaleDateString(locale, { month: 'long' })
+    .replace(/^./u, (first) => first.toLocaleUpperCase(locale));
+  return (
+    <Tabs value={range} onValueChange={store} className={`${PAGE_COLUMN} ${PAGE_PADDING} @container`}>
+      <PageHeader
+        className="flex-wrap"
+        eyebrow={t('sidebar.insights')}
+        title={t(TEXTS[range].title, { month, year: now.getFullYear() })}
+        actions={<RangeTabs />}
+      />
+      <TabsContent value={range} className="mt-0 space-y-7">
+        {!isCounting && (
+          <Callout tone="warning" className="mt-5">
+            {t('insights.dataRetentionDisabled')}
+          </Callout>
+        )}
+        {digest && <Figures digest={digest} />}
+        {!digest && !failed && <Loading />}
+        {!digest && failed && (
+          <EmptyStateCard icon={ErrorIcon} description={t('insights.loadError')} className="mt-7">
+            <Button variant="outline" size="sm" onClick={reload}>
+              {t('common.retry')}
+            </Button>
+          </EmptyStateCard>
+        )}
+        <p className={SMALL_PRINT}>{t('insights.onDevicePrivacy')}</p>
+      </TabsContent>
+    </Tabs>
+  );
+}

@@ -1,0 +1,44 @@
+import { useTranslation } from 'react-i18next';
+import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
+import { counted, formatDurationLong, formatUnits } from '../../../../shared/home/index.ts';
+import { useUiLocale } from '../../../settings/index.ts';
+import { BarRow, InsightsCard } from './InsightsCard.tsx';
+
+const KINDS = [
+  { kind: 'oneOnOne', label: 'insights.meetings.oneOnOne', alone: 'insights.meetings.shareOne' },
+  { kind: 'group', label: 'insights.meetings.group', alone: 'insights.meetings.shareGroup' },
+] as const;
+
+export function MeetingsCard({ meetings }: Pick<InsightsDigest, 'meetings'>) {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  if (meetings.count === 0) return null;
+  const percent = (share: number | null) => (share ?? 0).toLocaleString(locale, { style: 'percent' });
+  const known = KINDS.map((row) => ({ ...row, ...meetings[row.kind] })).filter(
+    ({ youShare }) => youShare !== null,
+  );
+  const detail = known.length > 1 ? 'insights.meetings.shareBoth' : known[0]?.alone;
+  return (
+    <InsightsCard
+      className="col-span-full"
+      label={t('insights.meetings.label')}
+      headline={t('insights.meetings.headline', {
+        meetings: formatUnits('meetings', meetings.count, t, locale),
+        duration: formatDurationLong(meetings.seconds * 1000, t, locale),
+      })}
+      detail={
+        detail &&
+        t(detail, { one: percent(meetings.oneOnOne.youShare), group: percent(meetings.group.youShare) })
+      }
+    >
+      {known.map(({ label, count, youShare }) => (
+        <BarRow
+          key={label}
+          label={t(label, counted(count, locale))}
+          share={youShare ?? 0}
+          value={percent(youShare)}
+        />
+      ))}
+    </InsightsCard>
+  );
+}

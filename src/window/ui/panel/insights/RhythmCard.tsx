@@ -1,0 +1,119 @@
+import { useTranslation } from 'react-i18next';
+import {
+  activeHours,
+  BUSIEST_HOURS,
+  busiestWindow,
+  formatDurationLong,
+  partOfDay,
+} from '../../../../shared/home/index.ts';
+import { useUiLocale } from '../../../settings/index.ts';
+import { InsightsCard } from './InsightsCard.tsx';
+
+const CHART = {
+  width: 560,
+  height: 214,
+  left: 50,
+  right: 530,
+  top: 22,
+  row: 26,
+  largest: 10.2,
+  smallest: 1.3,
+};
+const WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
+
+export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
+  const { t } = useTranslation();
+  const locale = useUiLocale();
+  const peak = busiestWindow(rhythm);
+  if (!peak) return null;
+  const most = Math.max(...rhythm.flat());
+  const hours = activeHours(rhythm);
+  const step = (CHART.right - CHART.left) / (hours.length - 1);
+  const xOf = (hour: number) => CHART.left + hours.indexOf(hour) * step;
+  const yOf = (day: number) => CHART.top + day * CHART.row;
+  // 2024 began on a Monday
+  const dayName = (day: number, weekday: 'long' | 'narrow' = 'long') =>
+    new Date(2024, 0, 1 + day).toLocaleDateString(locale, { weekday });
+  const hourName = (hour: number) =>
+    new Date(2024, 0, 1, hour).toLocaleTimeString(locale, { hour: 'numeric' });
+  const days =
+    peak.days > 1
+      ? t('insights.rhythm.dayRange', { from: dayName(peak.day), to: dayName(peak.day + peak.days - 1) })
+      : dayName(peak.day);
+  const frame = { x: xOf(peak.hour) - step / 2, y: yOf(peak.day - 0.5) };
+
+  function dot(day: number, hour: number) {
+    const seconds = rhythm[day]?.[hour] ?? 0;
+    const radius = CHART.smallest + Math.sqrt(seconds / most) * (CHART.largest - CHART.smallest);
+    return (
+      <circle
+        key={hour}
+        cx={xOf(hour)}
+        cy={yOf(day)}
+        r={radius.toFixed(1)}
+        className={seconds > 0 ? 'fill-foreground' : 'fill-border-hover'}
+      >
+        {seconds > 0 && (
+          <title>{`${dayName(day)} ${hourName(hour)}: ${formatDurationLong(seconds * 1000, t, locale)}`}</title>
+        )}
+      </circle>
+    );
+  }
+
+  return (
+    <InsightsCard
+      label={t('insights.rhythm.label')}
+      headline={t('insights.rhythm.headline', { part: t(partOfDay(peak.hour + BUSIEST_HOURS / 2)) })}
+      detail={t('insights.rhythm.detail', {
+        days,
+        from: hourName(peak.hour),
+        to: hourName(peak.hour + BUSIEST_HOURS),
+      })}
+    >
+      <svg
+        role="img"
+        aria-label={t('insights.rhythm.chart')}
+        viewBox={`0 0 ${CHART.width} ${CHART.height}`}
+        direction="ltr"
+        className="w-full overflow-visible fill-muted-foreground text-[13px]"
+      >
+        {WEEKDAYS.map((day) => (
+          <g key={day}>
+            <text y={yOf(day)} dominantBaseline="central">
+              {dayName(day, 'narrow')}
+            </text>
+            {hours.map((hour) => dot(day, hour))}
+          </g>
+        ))}
+        {hours
+          .filter((_, column) => column % 2 === 0)
+          .map((hour) => (
+            <text key={hour} x={xOf(hour)} y={CHART.height - 2} textAnchor="middle">
+              {hourName(hour)}
+            </text>
+          ))}
+        {hours.includes(peak.hour) && hours.includes(peak.hour + BUSIEST_HOURS - 1) && (
+          <>
+            <rect
+              {...frame}
+              width={BUSIEST_HOURS * step}
+              height={peak.days * CHART.row}
+              rx={10}
+              strokeDasharray="3 3"
+              className="fill-none stroke-accent"
+            />
+            <text
+              x={frame.x + 4}
+              y={frame.y - 6}
+              strokeWidth={5}
+              paintOrder="stroke"
+              className="stroke-surface-1 font-display italic"
+            >
+              {t('insights.rhythm.peak')}
+            </text>
+          </>
+        )}
+      </svg>
+    </InsightsCard>
+  );
+}
