@@ -1,5 +1,5 @@
 // What may happen to a dictation on a real desktop: nothing said is lost, and nothing else is delivered.
-import { readdirSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
@@ -43,7 +43,11 @@ beforeAll(async () => {
   await desktop.run('flite', ['-voice', 'rms', '-t', GREETING, '-o', sound('greeting')]);
   await desktop.run('flite', ['-voice', 'rms', '-t', 'The weather is fine today.', '-o', sound('radio')]);
 });
-afterEach(() => orvane?.quit());
+afterEach(async () => {
+  await orvane?.quit();
+  // A saved hotkey would hold over the one that the next test starts with
+  rmSync(join(orvane.userData, '.env'), { force: true });
+});
 afterAll(() => desktop?.stop());
 
 const endings: Record<string, () => Promise<unknown>> = {

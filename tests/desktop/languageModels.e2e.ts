@@ -154,7 +154,9 @@ it('loads nothing of this before the first dictation, and no client kit for one'
 /** Runs in the page: a chat with one tool, through the module that the last dictation has loaded. */
 const chatInPage = (provider: string, model: string) => `(async () => {
   const { name } = performance.getEntriesByType('resource').find(({ name }) => /\\/reasoning-[^/]+\\.js$/.test(name));
-  const { reasoningService } = await import(name);
+  // The build shortens the names of what the module exports
+  const exported = Object.values(await import(name));
+  const reasoningService = exported.map((value) => value?.reasoningService ?? value).find((value) => value?.streamChat);
   const clock = {
     name: 'clock',
     description: 'Tells the time',

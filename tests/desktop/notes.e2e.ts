@@ -102,7 +102,9 @@ it('takes dead keys, an input method and the clipboard, by keys and by its menu'
   await orvane.bridge.writeClipboard('**pasted**');
   const line = await hands.placeOf(text().locator('p').first());
   await hands.click(line);
+  await expect.poll(() => panel.evaluate('getSelection().isCollapsed')).toBe(true);
   await hands.keys('End');
+  await expect.poll(() => panel.evaluate('getSelection().focusOffset')).toBe('café 你好'.length);
   await hands.click(line, { button: 3 });
   await expect.poll(() => panel.locator('html > div').count()).toBe(2);
   await hands.click({ x: line.x + 30, y: line.y + 75 });

@@ -123,3 +123,26 @@ test('a cough is no speaker, a word over silence no word, and one far from every
     stats: { bleedDropped: 0, bleedCredited: 0, silentDropped: 1, afterCall: 0, coupling: -20 },
   });
 });
+
+test('the call keeps a last word whose time lies on its dying sound, while the echo is still loud', () => {
+  const call: Made = {
+    levels: [
+      [10, 13.8, -20],
+      [13.8, 14, -45],
+    ],
+    turns: [[10, 14, 'speaker_0']],
+    words: [[13.85, 'book']],
+  };
+  const microphone: Made = {
+    levels: [
+      [2, 6, -20],
+      [10.2, 14, -26],
+    ],
+    turns: [
+      [2, 6, 'u'],
+      [13.5, 14.4, 'u'],
+    ],
+    words: [[13.8, 'book']],
+  };
+  expect(said(call, microphone)).toEqual(['remote_speaker_0: book']);
+});

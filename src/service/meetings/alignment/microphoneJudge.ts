@@ -81,7 +81,9 @@ export class MicrophoneJudge {
       .sort((first, second) => distance(first) - distance(second));
     if (!twin) return false;
     const { micLevels, systemLevels } = this.#session;
-    const lead = peak(micLevels, word.start, word.end) - peak(systemLevels, twin.start, judgedEnd(twin));
+    // A word's time trails its sound, so that of a last word may hold nothing but its dying away
+    const inCall = peak(systemLevels, twin.start - ECHO_AUDIO_SLACK_SECONDS, judgedEnd(twin));
+    const lead = peak(micLevels, word.start, word.end) - inCall;
     if (!(lead >= FAR_END_ECHO_MARGIN_DB)) return true;
     this.farEndEchoes.add(twin);
     return false;
