@@ -13,6 +13,7 @@ import {
   UsersIcon,
 } from '../kit/icons/index.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
+import { HomePage } from './home/HomePage.tsx';
 
 interface PanelView {
   /** The key of its name. */
@@ -24,8 +25,12 @@ interface PanelView {
 
 /** In the order of the sidebar. */
 export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
-  home: { label: 'sidebar.home', icon: HomeIcon },
-  insights: { label: 'sidebar.insights', icon: BarChartIcon },
+  home: { label: 'sidebar.home', icon: HomeIcon, page: HomePage },
+  insights: {
+    label: 'sidebar.insights',
+    icon: BarChartIcon,
+    page: lazyPart(() => import('./insights/InsightsView.tsx'), 'InsightsView'),
+  },
   chat: {
     label: 'sidebar.chat',
     icon: ChatIcon,
@@ -36,10 +41,26 @@ export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
     icon: NotebookIcon,
     page: lazyPart(() => import('../notes/PersonalNotesView.tsx'), 'PersonalNotesView'),
   },
-  upload: { label: 'sidebar.upload', icon: UploadIcon },
-  dictionary: { label: 'sidebar.dictionary', icon: BookIcon },
-  voices: { label: 'sidebar.voices', icon: UsersIcon },
-  integrations: { label: 'sidebar.integrations', icon: IntegrationsIcon },
+  upload: {
+    label: 'sidebar.upload',
+    icon: UploadIcon,
+    page: lazyPart(() => import('../views/upload/UploadAudioView.tsx'), 'UploadAudioView'),
+  },
+  dictionary: {
+    label: 'sidebar.dictionary',
+    icon: BookIcon,
+    page: lazyPart(() => import('../views/dictionary/DictionaryView.tsx'), 'DictionaryView'),
+  },
+  voices: {
+    label: 'sidebar.voices',
+    icon: UsersIcon,
+    page: lazyPart(() => import('../views/voices/VoicesView.tsx'), 'VoicesView'),
+  },
+  integrations: {
+    label: 'sidebar.integrations',
+    icon: IntegrationsIcon,
+    page: lazyPart(() => import('../views/integrations/IntegrationsView.tsx'), 'IntegrationsView'),
+  },
 };
 
 export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.tsx'), 'SettingsModal');

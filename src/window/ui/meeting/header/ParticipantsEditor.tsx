@@ -9,9 +9,9 @@ import { attendeeLabel, facesOf } from '../../../meetings/note/noteHeading.ts';
 import type { Participants } from '../../../meetings/note/useParticipants.ts';
 import { Button, IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, UsersIcon } from '../../kit/icons/index.ts';
+import { isEnter } from '../../kit/isEnter.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
-import { isEnter } from '../speakers/SpeakerNamePicker.tsx';
 
 const FACES = 2;
 const CONTACTS_SHOWN = 5;

@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useState } from 'react';
+import { type ComponentProps, type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarAttendee } from '../../../../shared/bridge/calendarRecords.ts';
 import type { SpeakerChoiceProfile } from '../../../../shared/meetings/view/index.ts';
@@ -15,6 +15,7 @@ import {
 import { classNames } from '../../kit/classNames.ts';
 import { Button, Input, Label } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
+import { isEnter } from '../../kit/isEnter.ts';
 import { PopoverContent } from '../../kit/menus/index.ts';
 import './speakers.css';
 
@@ -23,9 +24,6 @@ export interface SpeakerNamePickerProps {
   participants: readonly CalendarAttendee[];
   onChoose(choice: SpeakerChoice): void;
 }
-
-export const isEnter = (event: KeyboardEvent): boolean =>
-  event.key === 'Enter' && !event.nativeEvent.isComposing;
 
 interface SpeakerNameFormProps {
   person: PersonEntry;

@@ -17,6 +17,7 @@ import { useSettingsStore, useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon, TagIcon } from '../../kit/icons/index.ts';
 import { Callout, PAGE_COLUMN, PAGE_PADDING, PageHeader } from '../../kit/page/index.ts';
+import { VoicesPrompt } from '../../views/voices/VoicesPrompt.tsx';
 import { DayRibbon } from './DayRibbon.tsx';
 import { DigestSentences } from './DigestSentences.tsx';
 import { HistorySection } from './HistorySection.tsx';
@@ -115,6 +116,7 @@ export function HomePage() {
       </div>
       <CleanupCallout />
       <ReviewCallout />
+      <VoicesPrompt />
       {timeline && (
         <DayRibbon
           timeline={timeline}

@@ -1,6 +1,6 @@
-import type { VoiceCluster, VoiceMemberRef } from '../../../../shared/bridge/speakerRecords.ts';
-import { normalizeEmail } from '../../../../shared/calendar/attendeeKinds.ts';
-import { clamp } from '../../../../shared/clamp.ts';
+import type { VoiceCluster, VoiceMemberRef } from '../../shared/bridge/speakerRecords.ts';
+import { normalizeEmail } from '../../shared/calendar/attendeeKinds.ts';
+import { clamp } from '../../shared/clamp.ts';
 
 /** The name that the user is editing on a card. */
 export interface VoiceDraft {

@@ -1,6 +1,6 @@
-import { attempt } from '../../../../shared/attempt.ts';
-import type { VoiceCluster } from '../../../../shared/bridge/speakerRecords.ts';
-import type { Translate } from '../../../../shared/translate.ts';
+import { attempt } from '../../shared/attempt.ts';
+import type { VoiceCluster } from '../../shared/bridge/speakerRecords.ts';
+import type { Translate } from '../../shared/translate.ts';
 
 const LISTED_INVITEES = 3;
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import type { VoiceCandidates, VoiceCluster } from '../../../../shared/bridge/speakerRecords.ts';
-import type { Translate } from '../../../../shared/translate.ts';
-import { i18n } from '../../../settings/index.ts';
+import type { VoiceCandidates, VoiceCluster } from '../../shared/bridge/speakerRecords.ts';
+import type { Translate } from '../../shared/translate.ts';
+import { i18n } from '../settings/index.ts';
 import {
   applyPayloadFor,
   initialVoicesState,

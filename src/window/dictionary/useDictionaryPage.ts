@@ -1,0 +1,88 @@
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../shared/messageOf.ts';
+import {
+  DICTIONARY_IMPORT_MAX_FILE_BYTES,
+  type DictionaryImportPlan,
+  planDictionaryImport,
+} from '../../shared/storage/dictionaryImport.ts';
+import { bridge } from '../bridge/index.ts';
+import { getAgentName, getSettings, useSettingsStore } from '../settings/index.ts';
+import { getDictionaryHintWords } from '../text/snippets.ts';
+import { useToast } from '../ui/kit/toasts/index.ts';
+import { IMPORT_REASON_KEYS, ownWords, planWordEdit } from './dictionaryWords.ts';
+
+function useDictionaryImport(dictionary: readonly string[]) {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const [isOpen, setOpen] = useState(false);
+  const [text, setText] = useState('');
+  const plan = useMemo(() => planDictionaryImport(text, dictionary), [text, dictionary]);
+  const refuse = (key: string) => void toast({ title: t(key), variant: 'destructive' });
+  const close = () => {
+    setText('');
+    setOpen(false);
+  };
+  return {
+    isOpen,
+    text,
+    plan,
+    setText,
+    open: () => setOpen(true),
+    close,
+    async readFile(file: File): Promise<void> {
+      if (file.size > DICTIONARY_IMPORT_MAX_FILE_BYTES) return refuse('dictionary.importFileTooLarge');
+      await file.text().then(setText, () => refuse('dictionary.importFileFailed'));
+    },
+    run(): void {
+      getSettings().updateCustomDictionary({ add: plan.terms });
+      toast({ title: t('dictionary.imported', { count: plan.terms.length }) });
+      close();
+    },
+  };
+}
+
+export type DictionaryPage = ReturnType<typeof useDictionaryPage>;
+
+export function useDictionaryPage() {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const customDictionary = useSettingsStore((settings) => settings.customDictionary);
+  const snippets = useSettingsStore((settings) => settings.snippets);
+  const agentName = getAgentName();
+  const words = useMemo(() => ownWords(customDictionary, agentName), [customDictionary, agentName]);
+  const hintLength = useMemo(
+    () => getDictionaryHintWords({ customDictionary, snippets }).join(', ').length,
+    [customDictionary, snippets],
+  );
+  const [typed, setTyped] = useState('');
+
+  /** Answers whether anything was added. */
+  function apply({ terms, invalid: [refused] }: DictionaryImportPlan, remove: string[] = []): boolean {
+    if (terms.length > 0) getSettings().updateCustomDictionary({ add: terms, remove });
+    else if (refused) {
+      const description = t(IMPORT_REASON_KEYS[refused.reason]);
+      toast({ title: t('dictionary.importNothingValid'), description, variant: 'destructive' });
+    }
+    return terms.length > 0;
+  }
+
+  return {
+    agentName,
+    words,
+    hintLength,
+    /** What is typed to be added also narrows the list. */
+    typed,
+    setTyped,
+    importing: useDictionaryImport(customDictionary),
+    add: () => apply(planDictionaryImport(typed, customDictionary)) && setTyped(''),
+    edit: (word: string, edited: string) => apply(planWordEdit(customDictionary, word, edited), [word]),
+    remove: (remove: readonly string[]) => getSettings().updateCustomDictionary({ remove }),
+    async exportWords(): Promise<void> {
+      const { error } = await bridge
+        .exportDictionary(words)
+        .catch((failure) => ({ error: messageOf(failure) }));
+      if (error) toast({ title: t('dictionary.exportFailed'), description: error, variant: 'destructive' });
+    },
+  };
+}

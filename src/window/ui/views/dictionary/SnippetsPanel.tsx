@@ -1,0 +1,192 @@
+import { useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
+import {
+  canSaveSnippet,
+  clashes,
+  LONGEST_TRIGGER,
+  snippetsMatching,
+  trimSnippet,
+} from '../../../dictionary/snippetRules.ts';
+import { getSettings, useSettingsStore } from '../../../settings/index.ts';
+import { Button, Textarea } from '../../kit/controls/index.ts';
+import { EnterIcon } from '../../kit/icons/index.ts';
+import { isEnter } from '../../kit/isEnter.ts';
+import { KbdChip } from '../../kit/page/index.ts';
+import { VirtualRows } from '../../kit/VirtualRows.tsx';
+import { SettingsCard } from '../../settings/shared/layout.tsx';
+import { isMac } from '../../settings/shared/machine.ts';
+import { SettingsErrorText } from '../../settings/shared/notes.tsx';
+import {
+  EntryButtons,
+  EntryField,
+  EntryListHeading,
+  EntryRow,
+  entryHeight,
+  NoMatches,
+} from './entryParts.tsx';
+import { SnippetEditDialog } from './SnippetEditDialog.tsx';
+import { SnippetLine, SnippetsIntroduction } from './SnippetsIntroduction.tsx';
+
+interface ComposerProps {
+  canCreate(replacement: string): boolean;
+  onCreate(replacement: string): void;
+  onCancel(): void;
+}
+
+function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
+  const { t } = useTranslation();
+  const [replacement, setReplacement] = useState('');
+  const isAllowed = canCreate(replacement);
+  return (
+    <SettingsCard className="flex flex-col gap-2.5 p-3">
+      <Textarea
+        autoFocus
+        dir="auto"
+        rows={4}
+        aria-label={t('dictionary.snippets.replacementLabel')}
+        placeholder={t('dictionary.snippets.replacementPlaceholder')}
+        value={replacement}
+        onChange={({ target }) => setReplacement(target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') onCancel();
+          if (isEnter(event) && (event.metaKey || event.ctrlKey) && isAllowed) onCreate(replacement);
+        }}
+      />
+      <div className="flex items-center gap-2">
+        <span dir="ltr" className="flex gap-1 px-1">
+          <KbdChip>{isMac() ? '⌘' : 'Ctrl'}</KbdChip>
+          <KbdChip>⏎</KbdChip>
+        </span>
+        <Button size="sm" variant="ghost" className="ms-auto" onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" disabled={!isAllowed} onClick={() => onCreate(replacement)}>
+          {t('dictionary.snippets.create')}
+        </Button>
+      </div>
+    </SettingsCard>
+  );
+}
+
+interface SnippetListProps {
+  snippets: readonly Snippet[];
+  filter: string;
+  onEdit(snippet: Snippet): void;
+  onRemove(snippet: Snippet): void;
+}
+
+function SnippetList({ snippets, filter, onEdit, onRemove }: SnippetListProps) {
+  const { t } = useTranslation();
+  const rows = useMemo(
+    () => snippetsMatching(snippets, filter).map((snippet) => ({ key: snippet.trigger, snippet })),
+    [snippets, filter],
+  );
+  return (
+    <SettingsCard>
+      <EntryListHeading title={t('dictionary.snippets.title')} />
+      {rows.length === 0 ? (
+        <NoMatches typed={filter} />
+      ) : (
+        <VirtualRows
+          role="list"
+          aria-label={t('dictionary.snippets.title')}
+          rows={rows}
+          heightOf={entryHeight}
+        >
+          {({ key: trigger, snippet }) => (
+            <EntryRow>
+              <SnippetLine {...snippet} />
+              <EntryButtons
+                editLabel={t('dictionary.snippets.edit', { trigger })}
+                removeLabel={t('dictionary.snippets.remove', { trigger })}
+                onEdit={() => onEdit(snippet)}
+                onRemove={() => onRemove(snippet)}
+              />
+            </EntryRow>
+          )}
+        </VirtualRows>
+      )}
+    </SettingsCard>
+  );
+}
+
+export function SnippetsPanel() {
+  const { t } = useTranslation();
+  const snippets = useSettingsStore((settings) => settings.snippets);
+  const { setSnippets } = getSettings();
+  const [trigger, setTrigger] = useState('');
+  const [isComposing, setComposing] = useState(false);
+  const [edited, setEdited] = useState<Snippet | null>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const isTaken = clashes(snippets, trigger);
+  const canBegin = trigger.trim() !== '' && !isTaken;
+
+  const focusField = () => field.current?.focus({ preventScroll: true });
+  const closeComposer = () => {
+    setComposing(false);
+    focusField();
+  };
+  const create = (replacement: string) => {
+    setSnippets([...snippets, trimSnippet({ trigger, replacement })]);
+    setTrigger('');
+    closeComposer();
+  };
+  const remove = (removed: Snippet) => {
+    setSnippets(snippets.filter((snippet) => snippet.trigger !== removed.trigger));
+    focusField();
+  };
+
+  return (
+    <>
+      <EntryField
+        ref={field}
+        maxLength={LONGEST_TRIGGER}
+        placeholder={t('dictionary.snippets.addPlaceholder')}
+        aria-invalid={isTaken}
+        value={trigger}
+        onType={setTrigger}
+        onEnter={() => canBegin && setComposing(true)}
+      >
+        <Button
+          aria-label={t('dictionary.snippets.create')}
+          disabled={!canBegin}
+          onClick={() => setComposing(true)}
+        >
+          {t('dictionary.add')}
+          <EnterIcon size={14} />
+        </Button>
+      </EntryField>
+      {isTaken && (
+        <SettingsErrorText className="px-1">{t('dictionary.snippets.duplicate')}</SettingsErrorText>
+      )}
+      {isComposing && (
+        <Composer
+          canCreate={(replacement) => canSaveSnippet(snippets, { trigger, replacement })}
+          onCreate={create}
+          onCancel={closeComposer}
+        />
+      )}
+      {snippets.length === 0 ? (
+        <SnippetsIntroduction onBegin={focusField} />
+      ) : (
+        <SnippetList
+          snippets={snippets}
+          filter={isComposing ? '' : trigger}
+          onEdit={setEdited}
+          onRemove={remove}
+        />
+      )}
+      {edited && (
+        <SnippetEditDialog
+          snippet={edited}
+          snippets={snippets}
+          onSave={(saved) =>
+            setSnippets(snippets.map((other) => (other.trigger === edited.trigger ? saved : other)))
+          }
+          onClose={() => setEdited(null)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  type CalendarAccounts,
+  type CalendarProvider,
+  useCalendarAccounts,
+} from '../../../calendar/useCalendarAccounts.ts';
+import { Button, Toggle } from '../../kit/controls/index.ts';
+import { AlertDialog, ConfirmDialog } from '../../kit/dialogs/index.ts';
+import { DisconnectIcon, MailIcon, PlusIcon } from '../../kit/icons/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { SettingsRow } from '../../settings/shared/layout.tsx';
+import { ConnectButton, IntegrationRow } from './IntegrationRow.tsx';
+
+/** Keeps an address left to right inside a sentence of any direction. */
+const isolated = (text: string) => `\u2066${text}\u2069`;
+
+interface CalendarAccountsPanelProps {
+  calendar: CalendarAccounts;
+  onUnlink(email: string): void;
+  onAddAnother(): void;
+}
+
+function CalendarAccountsPanel({ calendar, onUnlink, onAddAnother }: CalendarAccountsPanelProps) {
+  const { t } = useTranslation();
+  return (
+    <div className="flex flex-col gap-3">
+      <ul>
+        {calendar.accounts.map(({ email }) => {
+          const isLeaving = email === calendar.leavingEmail;
+          return (
+            <li key={email} className="flex items-center gap-2">
+              <MailIcon size={14} className="flex-none text-muted-foreground" />
+              <bdi dir="ltr" className="truncate">
+                {email}
+              </bdi>
+              <Button
+                size="sm"
+                variant="ghost"
+                className="ms-auto"
+                disabled={isLeaving}
+                onClick={() => onUnlink(email)}
+              >
+                {isLeaving ? <Spinner /> : <DisconnectIcon size={13} />}
+                {t('integrations.disconnect')}
+              </Button>
+            </li>
+          );
+        })}
+      </ul>
+      <SettingsRow
+        label={t('integrations.accounts.primaryOnly')}
+        description={t('integrations.accounts.primaryOnlyDescription')}
+      >
+        <Toggle
+          aria-label={t('integrations.accounts.primaryOnly')}
+          checked={calendar.primaryOnly}
+          onChange={calendar.setPrimaryOnly}
+        />
+      </SettingsRow>
+      <Button
+        size="sm"
+        variant="outline"
+        className="self-start"
+        disabled={calendar.isConnecting}
+        onClick={onAddAnother}
+      >
+        {calendar.isConnecting ? <Spinner /> : <PlusIcon size={13} />}
+        {t('integrations.accounts.addAnother')}
+      </Button>
+    </div>
+  );
+}
+
+interface AccountCalendarRowProps {
+  provider: CalendarProvider;
+  icon: ReactNode;
+  mayConnect(): Promise<boolean>;
+}
+
+export function AccountCalendarRow({ provider, icon, mayConnect }: AccountCalendarRowProps) {
+  const { t } = useTranslation();
+  const calendar = useCalendarAccounts(provider);
+  const [askedEmail, askAbout] = useState<string | null>(null);
+  const { texts } = provider;
+  const isNotSetUp = calendar.problem === 'notSetUp';
+  const connect = async () => (await mayConnect()) && calendar.connect();
+  return (
+    <>
+      <IntegrationRow
+        icon={icon}
+        title={t(`${texts}.title`)}
+        description={t(`${texts}.description`)}
+        meta={calendar.isConnecting && t('integrations.accounts.continueInBrowser')}
+        connected={calendar.accounts.length > 0}
+        action={
+          <ConnectButton
+            label={t(`${texts}.connect`)}
+            isConnecting={calendar.isConnecting}
+            onConnect={connect}
+          />
+        }
+        manage={<CalendarAccountsPanel calendar={calendar} onUnlink={askAbout} onAddAnother={connect} />}
+      />
+      <ConfirmDialog
+        variant="destructive"
+        open={askedEmail !== null}
+        onOpenChange={() => askAbout(null)}
+        title={t('integrations.accounts.disconnectConfirm', { email: isolated(askedEmail ?? '') })}
+        description={t('integrations.accounts.disconnectDescription')}
+        confirmText={t('integrations.disconnect')}
+        onConfirm={() => askedEmail && calendar.disconnect(askedEmail)}
+      />
+      <AlertDialog
+        open={calendar.problem !== null}
+        onOpenChange={calendar.forgetProblem}
+        onOk={calendar.forgetProblem}
+        title={t(isNotSetUp ? 'integrations.accounts.notSetUp' : 'integrations.connectFailed')}
+        description={t(isNotSetUp ? `${texts}.notSetUpDescription` : `${texts}.connectFailedDescription`)}
+      />
+    </>
+  );
+}

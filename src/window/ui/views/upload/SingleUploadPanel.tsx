@@ -1,0 +1,158 @@
+import { useTranslation } from 'react-i18next';
+import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
+import { useUploadQueue } from '../../../upload/uploadQueue.ts';
+import { uploadErrorText } from '../../../upload/uploadRequests.ts';
+import {
+  cloudProviderOf,
+  formatUploadSize,
+  isTooLarge,
+  sizeLimitInMebibytes,
+} from '../../../upload/uploadSettings.ts';
+import type { UploadPage } from '../../../upload/useUploadPage.ts';
+import { Button, IconButton } from '../../kit/controls/index.ts';
+import { CloseIcon, ErrorIcon, FileAudioIcon, WarningIcon } from '../../kit/icons/index.ts';
+import { Callout } from '../../kit/page/index.ts';
+import { SettingsCard, SettingsIconTile } from '../../settings/shared/layout.tsx';
+import { ModelLink } from './ModelLink.tsx';
+import { UploadComplete } from './UploadComplete.tsx';
+import { WorkProgress } from './WorkProgress.tsx';
+import './upload.css';
+
+const BAR_HEIGHTS = [10, 18, 26, 32, 24, 16, 12];
+
+function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFile }) {
+  const { t } = useTranslation();
+  const isQueueRunning = useUploadQueue(({ run }) => run !== null);
+  const isRefused = isTooLarge(page.config, file.sizeBytes);
+  const size = sizeLimitInMebibytes(page.config);
+  return (
+    <SettingsCard className="flex flex-col gap-4 p-4">
+      <div className="flex items-center gap-3">
+        <SettingsIconTile icon={FileAudioIcon} />
+        <div className="me-auto grid min-w-0 justify-items-start">
+          <bdi dir="ltr" title={file.name} className="max-w-full truncate font-medium text-sm">
+            {file.name}
+          </bdi>
+          <p className="settings-note flex flex-wrap gap-x-3">
+            {file.sizeBytes > 0 && <bdi dir="ltr">{formatUploadSize(file.sizeBytes)}</bdi>}
+            <ModelLink config={page.config} />
+          </p>
+        </div>
+        <IconButton label={t('common.close')} onClick={page.reset}>
+          <CloseIcon size={14} />
+        </IconButton>
+      </div>
+      {isRefused && (
+        <Callout tone="warning" icon={WarningIcon} title={t('notes.upload.byokTooLarge', { size })}>
+          {t('notes.upload.byokTooLargeDetail', { size })}
+        </Callout>
+      )}
+      <div className="flex gap-2">
+        {!isRefused && (
+          <Button autoFocus disabled={isQueueRunning} onClick={page.transcribe}>
+            {t('notes.upload.transcribe')}
+          </Button>
+        )}
+        <Button variant="ghost" onClick={page.reset}>
+          {t('common.cancel')}
+        </Button>
+      </div>
+    </SettingsCard>
+  );
+}
+
+interface WorkPanelProps {
+  label: string;
+  name: string | undefined;
+  percent: number;
+  cancelText: string;
+  onCancel(): void;
+}
+
+const WorkPanel = ({ label, name, percent, cancelText, onCancel }: WorkPanelProps) => (
+  <SettingsCard className="flex flex-col items-center gap-1 px-6 py-10 text-center">
+    <div aria-hidden="true" className="upload-bars">
+      {BAR_HEIGHTS.map((height, place) => (
+        <span key={height} style={{ height, animationDelay: `${place * -140}ms` }} />
+      ))}
+    </div>
+    <WorkProgress percent={percent} label={label} className="my-4 max-w-64" />
+    <p role="status" className="font-medium text-sm">
+      {label}
+    </p>
+    <bdi className="settings-note h-4.5 max-w-full truncate text-nowrap">{name}</bdi>
+    <Button size="sm" variant="outline" className="mt-4" onClick={onCancel}>
+      {cancelText}
+    </Button>
+  </SettingsCard>
+);
+
+function UploadFailure({ page, error }: { page: UploadPage; error: string }) {
+  const { t } = useTranslation();
+  return (
+    <Callout
+      tone="warning"
+      icon={ErrorIcon}
+      title={
+        <span role="alert" className="wrap-anywhere">
+          {uploadErrorText(error, { size: sizeLimitInMebibytes(page.config) })}
+        </span>
+      }
+      dismissLabel={t('common.close')}
+      onDismiss={page.reset}
+      actions={
+        <>
+          <Button size="sm" onClick={page.retry}>
+            {t('common.retry')}
+          </Button>
+          <Button size="sm" variant="outline" onClick={page.reset}>
+            {t('notes.upload.startOver')}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+/** Whichever step the one file is at. */
+export function SingleUploadPanel({ page }: { page: UploadPage }) {
+  const { t } = useTranslation();
+  const { single, config } = page;
+  const provider = cloudProviderOf(config) ?? t('settingsPage.transcription.modes.selfHosted');
+  switch (single.phase) {
+    case 'selected':
+      return <SelectedFile page={page} file={single.file} />;
+    case 'downloading': {
+      const { stage, percent, title } = single.progress;
+      return (
+        <WorkPanel
+          label={t(stage === 'resolving' ? 'notes.upload.urlResolving' : 'notes.upload.urlDownloading')}
+          name={title}
+          percent={stage === 'downloading' ? percent : 0}
+          cancelText={t('notes.upload.urlCancelDownload')}
+          onCancel={page.cancelDownload}
+        />
+      );
+    }
+    case 'transcribing':
+      return (
+        <WorkPanel
+          label={
+            config.useLocalWhisper
+              ? t('notes.upload.transcribingLocal')
+              : t('notes.upload.transcribingProvider', { provider })
+          }
+          name={single.file.name}
+          percent={single.progress}
+          cancelText={t('notes.upload.cancelTranscription')}
+          onCancel={page.reset}
+        />
+      );
+    case 'complete':
+      return <UploadComplete page={page} uploaded={single} />;
+    case 'error':
+      return <UploadFailure page={page} error={single.error} />;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,83 @@
+import { useId } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
+import { cloudProviderOf } from '../../../upload/uploadSettings.ts';
+import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { Input, Toggle } from '../../kit/controls/index.ts';
+import { SettingsPanel, SettingsPanelRow, SettingsRow } from '../../settings/shared/layout.tsx';
+
+interface Note {
+  text: string;
+  warns?: boolean;
+}
+
+const PROVIDER_NOTES: Readonly<Record<string, Note>> = {
+  openai: { text: 'notes.upload.openaiDiarizeNote' },
+  mistral: { text: 'notes.upload.mistralDiarizeNote' },
+  groq: { text: 'notes.upload.groqDiarizeNote', warns: true },
+};
+
+const MODEL_NOTES: Partial<Record<SpeakerDetection['models'], Note>> = {
+  fetching: { text: 'notes.upload.downloadingModels' },
+  failed: { text: 'notes.upload.modelsUnavailable', warns: true },
+};
+
+interface SpeakerDetectionCardProps {
+  config: UploadTranscriptionConfig;
+  speakers: SpeakerDetection;
+}
+
+export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardProps) {
+  const { t } = useTranslation();
+  const countId = useId();
+  const { enabled, models } = speakers;
+  const isFetching = models === 'fetching';
+  const notes = [enabled && PROVIDER_NOTES[cloudProviderOf(config) ?? ''], MODEL_NOTES[models]];
+  return (
+    <SettingsPanel>
+      <SettingsPanelRow>
+        <SettingsRow
+          label={t('notes.upload.speakerDetection')}
+          description={t('notes.upload.speakerDetectionDescription')}
+        >
+          <Toggle
+            aria-label={t('notes.upload.speakerDetection')}
+            className={classNames(isFetching && 'motion-safe:animate-pulse')}
+            checked={enabled}
+            disabled={isFetching}
+            onChange={speakers.switchTo}
+          />
+        </SettingsRow>
+        <div role="status">
+          {notes.map(
+            (note) =>
+              note && (
+                <p key={note.text} className={classNames('settings-note mt-2', note.warns && 'text-warning')}>
+                  {t(note.text)}
+                </p>
+              ),
+          )}
+        </div>
+      </SettingsPanelRow>
+      {enabled && models === 'ready' && (
+        <SettingsPanelRow>
+          <SettingsRow
+            label={<label htmlFor={countId}>{t('notes.upload.numSpeakersLabel')}</label>}
+            description={t('notes.upload.numSpeakersHint')}
+          >
+            <Input
+              id={countId}
+              type="number"
+              {...SPEAKER_COUNTS}
+              className="w-32"
+              placeholder={t('notes.upload.numSpeakersPlaceholder')}
+              value={speakers.count ?? ''}
+              onChange={({ target }) => speakers.typeCount(target.value)}
+            />
+          </SettingsRow>
+        </SettingsPanelRow>
+      )}
+    </SettingsPanel>
+  );
+}

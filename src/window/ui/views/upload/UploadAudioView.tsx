@@ -1,0 +1,49 @@
+import { useTranslation } from 'react-i18next';
+import { useUploadPage } from '../../../upload/useUploadPage.ts';
+import { Button } from '../../kit/controls/index.ts';
+import { ApiKeyIcon } from '../../kit/icons/index.ts';
+import { EmptyStateCard, PageHeader } from '../../kit/page/index.ts';
+import { SettingsWarningText } from '../../settings/shared/notes.tsx';
+import { ViewColumn } from '../ViewColumn.tsx';
+import { ModelLink, openUploadSettings } from './ModelLink.tsx';
+import { SingleUploadPanel } from './SingleUploadPanel.tsx';
+import { SpeakerDetectionCard } from './SpeakerDetectionCard.tsx';
+import { UploadIntake } from './UploadIntake.tsx';
+import { UploadQueueList } from './UploadQueueList.tsx';
+
+function NoProvider() {
+  const { t } = useTranslation();
+  return (
+    <EmptyStateCard
+      icon={ApiKeyIcon}
+      title={t('notes.upload.noProviderTitle')}
+      description={t('notes.upload.noProviderDescription')}
+    >
+      <Button onClick={openUploadSettings}>{t('notes.upload.noProviderAction')}</Button>
+    </EmptyStateCard>
+  );
+}
+
+export function UploadAudioView() {
+  const { t } = useTranslation();
+  const page = useUploadPage();
+  const { phase } = page.single;
+  const isIdle = phase === 'idle';
+  return (
+    <ViewColumn>
+      <PageHeader
+        title={t('notes.upload.title')}
+        description={isIdle && page.isProviderReady && <ModelLink config={page.config} asSentence />}
+      />
+      {isIdle && (page.isProviderReady ? <UploadIntake page={page} /> : <NoProvider />)}
+      <div role="status" className="empty:hidden">
+        {page.notice && <SettingsWarningText className="wrap-anywhere">{page.notice}</SettingsWarningText>}
+      </div>
+      <UploadQueueList page={page} />
+      <SingleUploadPanel page={page} />
+      {(isIdle || phase === 'selected') && (
+        <SpeakerDetectionCard config={page.config} speakers={page.speakers} />
+      )}
+    </ViewColumn>
+  );
+}

@@ -1,0 +1,125 @@
+import { useTranslation } from 'react-i18next';
+import { openNote } from '../../../panel/panelNavigation.ts';
+import {
+  cancelAll,
+  isFinished,
+  removeFromQueue,
+  type UploadQueueItem,
+  useUploadQueue,
+} from '../../../upload/uploadQueue.ts';
+import { uploadErrorText } from '../../../upload/uploadRequests.ts';
+import { sizeLimitInMebibytes } from '../../../upload/uploadSettings.ts';
+import type { UploadPage } from '../../../upload/useUploadPage.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
+import { CheckIcon, CloseIcon, ErrorIcon, QueuedIcon, WarningIcon } from '../../kit/icons/index.ts';
+import { Spinner } from '../../kit/page/index.ts';
+import { SettingsPanel } from '../../settings/shared/layout.tsx';
+import { UploadFolderSelect } from './UploadFolderSelect.tsx';
+import { WorkProgress } from './WorkProgress.tsx';
+
+const STATUS_MARKS = {
+  queued: <QueuedIcon size={15} className="flex-none text-muted-foreground" />,
+  downloading: <Spinner size={15} />,
+  transcribing: <Spinner size={15} />,
+  done: <CheckIcon size={15} className="flex-none text-success" />,
+  error: <ErrorIcon size={15} className="flex-none text-destructive" />,
+} satisfies Record<UploadQueueItem['status'], unknown>;
+
+function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number }) {
+  const { t } = useTranslation();
+  const { note } = item;
+  if (item.status === 'queued') {
+    return (
+      <IconButton label={t('notes.upload.removeFromQueue')} onClick={() => removeFromQueue(item.id)}>
+        <CloseIcon size={14} />
+      </IconButton>
+    );
+  }
+  if (item.error) {
+    const text = uploadErrorText(item.error, { size: sizeLimit });
+    return (
+      <span title={text} className="me-2 line-clamp-2 max-w-3/5 text-end text-destructive text-xs">
+        {text}
+      </span>
+    );
+  }
+  if (!note)
+    return <WorkProgress percent={item.progress} label={item.name} className="me-2 w-24 flex-none" />;
+  const warning = t('notes.upload.diarizationWarning');
+  return (
+    <>
+      {item.diarizationWarning && (
+        <span role="img" aria-label={warning} title={warning} className="text-warning">
+          <WarningIcon size={14} />
+        </span>
+      )}
+      <Button size="sm" variant="ghost" onClick={() => openNote(note.id, note.folderId)}>
+        {t('notes.upload.openNote')}
+      </Button>
+    </>
+  );
+}
+
+function QueueStart({ page }: { page: UploadPage }) {
+  const { t } = useTranslation();
+  const isBusy = ['downloading', 'transcribing'].includes(page.single.phase);
+  return (
+    <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
+      <UploadFolderSelect
+        folders={page.folders}
+        folderId={page.queueFolderId}
+        onChoose={page.chooseQueueFolder}
+      />
+      <Button disabled={isBusy || page.speakers.models === 'fetching'} onClick={page.startQueue}>
+        {t('notes.upload.transcribe')}
+      </Button>
+    </div>
+  );
+}
+
+export function UploadQueueList({ page }: { page: UploadPage }) {
+  const { t } = useTranslation();
+  const { queue, run } = useUploadQueue();
+  if (queue.length === 0) return null;
+  const finished = queue.filter(isFinished).length;
+  const failed = queue.filter(({ status }) => status === 'error').length;
+  const isOver = finished === queue.length;
+  const summary = [
+    t('notes.upload.queueProgress', { completed: finished - failed, total: queue.length }),
+    ...(failed > 0 ? [t('notes.upload.queueFailed', { n: failed })] : []),
+  ].join(' · ');
+  return (
+    <SettingsPanel>
+      <div className="flex min-h-12 items-center gap-4 ps-4 pe-2">
+        <p role="status" className="flex-none font-medium tabular-nums">
+          {summary}
+        </p>
+        <Progress aria-label={summary} value={(finished / queue.length) * 100} className="last:me-2" />
+        {(isOver || run) && (
+          <Button size="sm" variant="ghost" onClick={isOver ? page.clearQueue : cancelAll}>
+            {t(isOver ? 'notes.upload.clearQueue' : 'notes.upload.cancelAll')}
+          </Button>
+        )}
+      </div>
+      <ul className="kit-scroll max-h-72 divide-y divide-border-subtle">
+        {queue.map((item) => (
+          <li
+            key={item.id}
+            className={classNames(
+              'flex min-h-11 items-center gap-2.5 ps-4 pe-2',
+              item.error && 'bg-destructive/4',
+            )}
+          >
+            {STATUS_MARKS[item.status]}
+            <bdi title={item.name} className="me-auto min-w-0 truncate">
+              {item.name}
+            </bdi>
+            <ItemEnd item={item} sizeLimit={sizeLimitInMebibytes(page.config)} />
+          </li>
+        ))}
+      </ul>
+      {!run && !isOver && <QueueStart page={page} />}
+    </SettingsPanel>
+  );
+}

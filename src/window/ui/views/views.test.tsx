@@ -1,0 +1,195 @@
+import { act, render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
+import type { ReactNode } from 'react';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
+import type { ProcessUploadResult } from '../../../shared/bridge/audioFiles.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { VoiceCluster, VoiceDirectory } from '../../../shared/bridge/speakerRecords.ts';
+import { fakeService } from '../../bridge/testing/fakeService.ts';
+import { planWordEdit } from '../../dictionary/dictionaryWords.ts';
+import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
+import { addToQueue, clearQueue } from '../../upload/uploadQueue.ts';
+import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
+import { ToastProvider } from '../kit/toasts/index.ts';
+import { DictionaryView } from './dictionary/DictionaryView.tsx';
+import { IntegrationsView } from './integrations/IntegrationsView.tsx';
+import { MacWhisperPanel } from './integrations/MacWhisperPanel.tsx';
+import { UploadAudioView } from './upload/UploadAudioView.tsx';
+import { VoicesView } from './voices/VoicesView.tsx';
+
+const user = userEvent.setup({ pointerEventsCheck: 0 });
+const press = async (name: string | RegExp, role = 'button') =>
+  user.click(await screen.findByRole(role, { name }));
+const show = (view: ReactNode) => render(<ToastProvider>{view}</ToastProvider>);
+
+function serve(answers: Parameters<typeof fakeService>[0], settings: Partial<SettingsFields> = {}) {
+  useSettingsStore.setState({ ...useSettingsStore.getInitialState(), ...settings }, true);
+  const service = fakeService(answers);
+  onTestFinished(service.stop);
+  return (member: string) => service.calls.filter(([name]) => name === member).map(([, value]) => value);
+}
+
+const UPLOADED = { success: true, text: 'Hello', note: { id: 1, folder_id: null } as NoteItem };
+
+function serveUploads(processUpload: () => Promise<ProcessUploadResult>) {
+  onTestFinished(clearQueue);
+  return serve(
+    {
+      processUpload,
+      getFolders: () => [],
+      listDiarizationEngines: () => [],
+      listWhisperModels: () => ({ success: true, models: [], cache_dir: '' }),
+      downloadUrlAudio: () => ({
+        success: true,
+        tempPath: '/talk',
+        title: 'Talk',
+        durationSeconds: 1,
+        sizeBytes: 9,
+      }),
+    },
+    {
+      uploadUseLocalWhisper: false,
+      uploadTranscriptionMode: 'self-hosted',
+      remoteTranscriptionUrl: 'http://box',
+    },
+  );
+}
+
+test('a queue goes on while its page is away, and discards what it downloaded', async () => {
+  const first = deferred<ProcessUploadResult>();
+  const callsOf = serveUploads(() => first.promise);
+  const page = show(<UploadAudioView />);
+  act(() => addToQueue([{ name: 'a.mp3', path: '/a.mp3', sizeBytes: 1 }, 'https://audio.example/talk']));
+  await press('Transcribe');
+  page.unmount();
+  first.resolve(UPLOADED);
+  await vi.waitFor(() => expect(callsOf('deleteTempFile')).toEqual(['/talk']));
+  show(<UploadAudioView />);
+  await screen.findByText('2/2 completed');
+});
+
+test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {
+  const answers = [{ success: false, code: 'NO_SPEECH_DETECTED' }];
+  const callsOf = serveUploads(async () => answers.pop() ?? UPLOADED);
+  show(<UploadAudioView />);
+  await user.type(screen.getByRole('textbox'), 'https://audio.example/talk{Enter}');
+  await press('Transcribe');
+  await screen.findByText('No speech detected in this audio.');
+  expect(callsOf('deleteTempFile')).toEqual([]);
+  await press('Retry');
+  await screen.findByText('Transcription complete');
+  expect([callsOf('downloadUrlAudio').length, callsOf('deleteTempFile')]).toEqual([1, ['/talk']]);
+});
+
+test('a count of speakers is whole and within bounds', () => {
+  expect(['', 'x', '1', '2.5', '12'].map(parseSpeakerCount)).toEqual([null, null, 2, 3, 8]);
+});
+
+test.each([
+  ['ADA', ['ADA'], undefined],
+  ['Ada, Countess', ['Ada, Countess'], undefined],
+  ['bert', [], undefined],
+  ['A\tda', [], 'control'],
+  ['a'.repeat(101), [], 'tooLong'],
+])('a word that is edited to %j is replaced by %j', (edited, terms, reason) => {
+  const plan = planWordEdit(['Ada', 'Bert'], 'Ada', edited);
+  expect([plan.terms, plan.invalid[0]?.reason]).toEqual([terms, reason]);
+});
+
+test('words and a snippet are added by keys', async () => {
+  serve({}, { customDictionary: [], snippets: [] });
+  show(<DictionaryView />);
+  await user.type(screen.getByRole('textbox'), 'Ada, Bert{Enter}');
+  await press('Snippets', 'tab');
+  await user.type(screen.getByRole('textbox'), ' cal {Enter}');
+  await user.keyboard('My calendar{Control>}{Enter}{/Control}');
+  expect(getSettings()).toMatchObject({
+    customDictionary: ['Ada', 'Bert'],
+    snippets: [{ trigger: 'cal', replacement: 'My calendar' }],
+  });
+});
+
+const voice = (id: string): VoiceCluster => ({
+  id,
+  members: [1, 2].map((noteId) => ({
+    noteId,
+    speakerId: id,
+    noteTitle: '',
+    date: null,
+    talkSeconds: 9,
+    clip: null,
+  })),
+  meetingCount: 2,
+  talkSeconds: 18,
+  firstDate: null,
+  lastDate: null,
+  samples: [],
+  cohesion: null,
+  lowCohesion: false,
+  anchor: null,
+  candidates: { invitees: [], profile: null, macWhisper: [] },
+  prefill: null,
+});
+
+test('a voice is named by keys, the next takes the focus, and an undo brings the first back', async () => {
+  const clusters = [voice('a'), voice('b')];
+  const named = {
+    applyId: 7,
+    profileId: 1,
+    mapped: 2,
+    notes: 2,
+    splitId: null,
+    leftOver: null,
+    clusters: clusters.slice(1),
+  };
+  const callsOf = serve({
+    getSpeakerProfiles: () => [],
+    voiceDirectoryBuild: () => ({ success: true, directory: { clusters } as VoiceDirectory }),
+    voiceDirectoryApply: () => ({ success: true, ...named }),
+    voiceDirectoryUndo: () => ({ success: true, clusters }),
+  });
+  show(<VoicesView />);
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('SECTION'));
+  await user.keyboard('{Tab}Ann{Enter}');
+  await screen.findByText('1 of 2 named');
+  expect(document.activeElement?.parentElement?.dataset.clusterId).toBe('b');
+  await press('Undo');
+  await screen.findByText('0 of 2 named');
+  expect(callsOf('voiceDirectoryUndo')).toEqual([{ kind: 'apply', id: 7 }]);
+});
+
+test('a calendar that could not be disconnected stays, and one without a client id names the variable', async () => {
+  const gcalAccounts = [{ email: 'ada@example.org' }];
+  serve(
+    {
+      gcalDisconnect: () => ({ success: false, error: 'The disk is full' }),
+      mcalStartOAuth: () => ({ success: false, code: 'CLIENT_ID_MISSING' }),
+    },
+    { gcalAccounts },
+  );
+  show(<IntegrationsView />);
+  for (const name of ['Manage', 'Disconnect', 'Disconnect']) await press(name);
+  await screen.findByText('The disk is full');
+  expect(getSettings().gcalAccounts).toEqual(gcalAccounts);
+  await press('Connect Microsoft Calendar');
+  await screen.findByText(/MICROSOFT_CALENDAR_CLIENT_ID/);
+});
+
+test('an import that finds its library gone ends without a last push', async () => {
+  const counts = { meetings: 1, meetingsWithBothTracks: 1, meetingsMissingAudio: 0, voiceMemos: 0, files: 0 };
+  serve({
+    macWhisperScan: () => ({ installed: true, counts: { ...counts, toImport: 1 } }),
+    macWhisperImport: () => ({
+      success: false,
+      reason: 'not-installed',
+      imported: 0,
+      skipped: [],
+      failed: [],
+    }),
+  });
+  show(<MacWhisperPanel />);
+  await press('Import');
+  await press('Start import');
+  await screen.findByText('Import failed');
+});

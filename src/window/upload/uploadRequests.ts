@@ -1,0 +1,81 @@
+// The requests behind an upload. What goes wrong is told as a key below `notes.upload`, or as a finished text.
+import type { ProcessUploadOptions } from '../../shared/bridge/audioFiles.ts';
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import { clamp } from '../../shared/clamp.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { bridge } from '../bridge/index.ts';
+import { inBackground } from '../notes/inBackground.ts';
+import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from '../notes/uploadErrors.ts';
+import { i18n } from '../settings/index.ts';
+import type { UploadFile } from './uploadSources.ts';
+
+export type UploadDiarizationOptions = ProcessUploadOptions['diarization'];
+
+export interface UploadedNote {
+  note: NoteItem;
+  text: string;
+  diarizationWarning: boolean;
+}
+
+export type DownloadProgress = Parameters<Parameters<typeof bridge.onUrlDownloadProgress>[0]>[0];
+
+type Failure = { error: string };
+
+export const CANCELLED = 'batchCancelled';
+
+export function uploadErrorText(error: string, values: { size: number }): string {
+  const key = `notes.upload.${error}`;
+  return /^\w+$/.test(error) && i18n.exists(key) ? i18n.t(key, values) : error;
+}
+
+/** Progress ends at 99: only the answer tells that the note is there. */
+export async function runProcessUpload(
+  request: ProcessUploadOptions,
+  onProgress: (percent: number) => void,
+): Promise<UploadedNote | Failure> {
+  const stopFollowing = bridge.onUploadProcessingProgress(({ requestId, percent }) => {
+    if (requestId === request.requestId && Number.isFinite(percent)) onProgress(clamp(percent, 0, 99));
+  });
+  try {
+    const answer = await bridge.processUpload(request);
+    const { success, note, text = '', diarizationWarning = false, messageKey, error } = answer;
+    if (success && note) return { note, text, diarizationWarning };
+    const told = messageKey ? i18n.t(messageKey) : error;
+    return { error: transcriptionErrorKey(answer) ?? (told || 'transcriptionFailed') };
+  } catch (failure) {
+    return { error: transcriptionErrorKey(failure) ?? (messageOf(failure) || 'errorOccurred') };
+  } finally {
+    stopFollowing();
+  }
+}
+
+/** Whoever is given the file discards it. */
+export async function downloadAddress(
+  url: string,
+  id: string,
+  onProgress: (progress: DownloadProgress) => void,
+): Promise<UploadFile | Failure> {
+  const stopFollowing = bridge.onUrlDownloadProgress((progress) => {
+    if (!progress.downloadId || progress.downloadId === id) onProgress(progress);
+  });
+  try {
+    const answer = await bridge.downloadUrlAudio(url, id);
+    if (answer.success)
+      return { name: answer.title || url, path: answer.tempPath, sizeBytes: answer.sizeBytes };
+    if (answer.code === 'DOWNLOAD_CANCELLED') return { error: CANCELLED };
+    return { error: URL_IMPORT_ERROR_KEYS[answer.code ?? ''] ?? (answer.error || 'urlDownloadFailed') };
+  } catch (failure) {
+    return { error: messageOf(failure) || 'urlDownloadFailed' };
+  } finally {
+    stopFollowing();
+  }
+}
+
+export const discardDownload = ({ path }: UploadFile): void =>
+  inBackground(bridge.deleteTempFile(path), 'Failed to delete a downloaded file');
+
+export const cancelDownload = (id: string): void =>
+  inBackground(bridge.cancelUrlDownload(id), 'Failed to cancel a download');
+
+export const cancelUpload = (requestId: string): void =>
+  inBackground(bridge.cancelUploadTranscription(requestId), 'Failed to cancel an upload');

@@ -1,0 +1,109 @@
+// What the speech settings mean for a file.
+import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
+import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
+import { parakeetModels } from '../../shared/config/modelRegistry/speechModels.ts';
+import { isSherpaLocalProvider } from '../../shared/speech/parakeetModelInfo.ts';
+import { byokFileSizeLimit, getBatchTranscriptionModel } from '../../shared/speech/transcriptionRoute.ts';
+import type { Translate } from '../../shared/translate.ts';
+import { bridge } from '../bridge/index.ts';
+import { type SettingsState, selectResolvedUploadTranscription } from '../settings/index.ts';
+import { engineLabel } from '../settings/jobs/postMeetingEngines.ts';
+import { resolveFileTranscriptionRoute } from '../speech/transcribeAudioFile.ts';
+import { transcriptionProviderApiKey } from '../speech/transcriptionProviderApiKey.ts';
+
+const MEBIBYTE = 1 << 20;
+
+/** All that travels with a request: no key, and nothing else of the settings. */
+export function selectUploadConfig(settings: SettingsState): UploadTranscriptionConfig {
+  const { cloudTranscriptionMode: _billing, ...resolved } = selectResolvedUploadTranscription(settings);
+  return {
+    ...resolved,
+    language: getBaseLanguageCode(settings.preferredLanguage) ?? '',
+    cortiEnvironment: settings.cortiEnvironment,
+    cortiTenant: settings.cortiTenant,
+    remoteTranscriptionUrl: settings.remoteTranscriptionUrl,
+    remoteTranscriptionModel: settings.remoteTranscriptionModel,
+  };
+}
+
+export const isSelfHosted = (config: UploadTranscriptionConfig): boolean =>
+  !config.useLocalWhisper && config.transcriptionMode === 'self-hosted';
+
+/** Null when the file stays on this computer or goes to the user's own server. */
+export const cloudProviderOf = (config: UploadTranscriptionConfig): string | null =>
+  config.useLocalWhisper || isSelfHosted(config) ? null : config.cloudTranscriptionProvider;
+
+export function isTooLarge(config: UploadTranscriptionConfig, sizeBytes: number): boolean {
+  const provider = cloudProviderOf(config);
+  return provider !== null && provider !== 'custom' && sizeBytes > byokFileSizeLimit(provider);
+}
+
+export const sizeLimitInMebibytes = (config: UploadTranscriptionConfig): number =>
+  Math.floor(byokFileSizeLimit(config.cloudTranscriptionProvider) / MEBIBYTE);
+
+export function formatUploadSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < MEBIBYTE ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(1)} MB`;
+}
+
+/** These providers tell speakers apart themselves, so no local model is needed. */
+export const providerDiarizesUpload = (config: UploadTranscriptionConfig): boolean =>
+  ['openai', 'mistral'].includes(cloudProviderOf(config) ?? '');
+
+export function hasProviderCredentials(settings: SettingsState): boolean {
+  const provider = selectResolvedUploadTranscription(settings).cloudTranscriptionProvider;
+  if (provider === 'corti') return Boolean(settings.cortiClientId && settings.cortiClientSecret);
+  return transcriptionProviderApiKey(provider, settings) !== '';
+}
+
+async function hasLocalModel(config: UploadTranscriptionConfig): Promise<boolean> {
+  if (config.localEngineId) {
+    const engine = (await bridge.listReprocessEngines()).find(({ id }) => id === config.localEngineId);
+    return Boolean(engine?.downloaded && !engine.unavailableReason);
+  }
+  const isSherpa = isSherpaLocalProvider(config.localTranscriptionProvider);
+  const { success, models = [] } = await (isSherpa
+    ? bridge.listParakeetModels()
+    : bridge.listWhisperModels());
+  return success && models.some(({ downloaded }) => downloaded);
+}
+
+export async function isProviderReady(
+  config: UploadTranscriptionConfig,
+  hasCredentials: boolean,
+): Promise<boolean> {
+  if (config.useLocalWhisper) return hasLocalModel(config);
+  if (isSelfHosted(config)) return Boolean(config.remoteTranscriptionUrl?.trim());
+  if (config.cloudTranscriptionProvider !== 'custom') return hasCredentials;
+  return resolveFileTranscriptionRoute(config).transport !== 'error';
+}
+
+const joined = (...parts: Array<string | undefined>) => parts.filter(Boolean).join(' · ');
+
+function localModelLabel(
+  config: UploadTranscriptionConfig,
+  t: Translate,
+  stoodIn: readonly string[],
+): string {
+  const { localEngineId, localTranscriptionProvider: family, parakeetModel } = config;
+  if (localEngineId) return engineLabel(localEngineId);
+  if (family === 'nvidia') return parakeetModels[parakeetModel]?.name ?? parakeetModel;
+  if (family === 'cohere') return joined('Cohere', config.cohereModel || 'default');
+  const model = config.whisperModel || 'base';
+  return stoodIn.includes(model) ? t('settingsView.models.smallRecogniser') : joined('Whisper', model);
+}
+
+/** `stoodIn` are the Whisper models in whose place the small recogniser answers. */
+export function getActiveModelLabel(
+  config: UploadTranscriptionConfig,
+  t: Translate,
+  stoodIn: readonly string[] = [],
+): string {
+  if (config.useLocalWhisper) return localModelLabel(config, t, stoodIn);
+  if (isSelfHosted(config))
+    return joined(t('settingsPage.transcription.modes.selfHosted'), config.remoteTranscriptionModel);
+  const provider = config.cloudTranscriptionProvider;
+  const name =
+    provider === 'custom' ? t('notes.upload.custom') : provider.charAt(0).toUpperCase() + provider.slice(1);
+  return joined(name, getBatchTranscriptionModel(provider) ?? config.cloudTranscriptionModel);
+}

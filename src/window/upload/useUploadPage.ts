@@ -1,0 +1,133 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
+import { useShallow } from 'zustand/shallow';
+import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
+import type { FolderItem } from '../../shared/bridge/noteRecords.ts';
+import { bridge } from '../bridge/index.ts';
+import { findPersonalFolder, findVideosFolder } from '../notes/folderNames.ts';
+import { inBackground } from '../notes/inBackground.ts';
+import { usePanelStore } from '../panel/panelNavigation.ts';
+import { useSettingsStore } from '../settings/index.ts';
+import { SingleUpload } from './singleUpload.ts';
+import { addToQueue, clearQueue, processQueue, useUploadQueue } from './uploadQueue.ts';
+import { hasProviderCredentials, isProviderReady, selectUploadConfig } from './uploadSettings.ts';
+import { parseUrlList, pickFiles, readDroppedFiles, type UploadFile } from './uploadSources.ts';
+import { useSpeakerDetection } from './useSpeakerDetection.ts';
+
+/** True until the opposite is known. A model that is downloaded in the settings counts once they close. */
+function useProviderReadiness(config: UploadTranscriptionConfig): boolean {
+  const hasCredentials = useSettingsStore(hasProviderCredentials);
+  const settingsOpen = usePanelStore((panel) => panel.settingsOpen);
+  const [isReady, setReady] = useState(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the models on disk change while the settings are open
+  useEffect(() => {
+    let isWanted = true;
+    const check = isProviderReady(config, hasCredentials).then((ready) => isWanted && setReady(ready));
+    inBackground(check, 'Failed to check the upload provider');
+    return () => {
+      isWanted = false;
+    };
+  }, [config, hasCredentials, settingsOpen]);
+  return isReady;
+}
+
+function useUploadFolders() {
+  const [folders, setFolders] = useState<readonly FolderItem[]>([]);
+  useEffect(() => inBackground(bridge.getFolders().then(setFolders), 'Failed to load upload folders'), []);
+  return { folders, addFolder: (folder: FolderItem) => setFolders((known) => [...known, folder]) };
+}
+
+const isQueueInUse = (): boolean => useUploadQueue.getState().queue.length > 0;
+
+export type UploadPage = ReturnType<typeof useUploadPage>;
+
+/** Sends what the user brings to the queue, or, when it is one thing and the queue is empty, on its own way. */
+export function useUploadPage() {
+  const { t } = useTranslation();
+  const config = useSettingsStore(useShallow(selectUploadConfig));
+  const speakers = useSpeakerDetection(config);
+  const { folders, addFolder } = useUploadFolders();
+  const [single] = useState(() => new SingleUpload());
+  const state = useStore(single.store);
+  const [address, setAddress] = useState('');
+  const [notice, setNotice] = useState<string | null>(null);
+  const [chosenFolderId, chooseQueueFolder] = useState<number | null>(null);
+  useEffect(() => () => single.leave(), [single]);
+
+  const personalId = findPersonalFolder(folders)?.id ?? null;
+  const videosId = findVideosFolder(folders)?.id ?? personalId;
+  const queueFolderId = chosenFolderId ?? personalId;
+  const source = state.phase === 'error' ? state.source : 'file' in state && state.file;
+  const isDownloaded = typeof source === 'object' && source.fromUrl;
+  const singleNeeds = {
+    folderId: isDownloaded ? videosId : personalId,
+    prepareDiarization: speakers.prepare,
+  };
+
+  function takeFiles(files: readonly UploadFile[]): void {
+    const [file] = files;
+    if (file && files.length === 1 && !isQueueInUse()) single.select(file);
+    else addToQueue(files);
+  }
+
+  async function drop(dropped: readonly File[]): Promise<void> {
+    if (dropped.length === 0) return;
+    const { files, skippedNames } = await readDroppedFiles(dropped);
+    const names = skippedNames.join(', ');
+    setNotice(names ? t('notes.upload.unsupportedFiles', { names }) : null);
+    takeFiles(files);
+  }
+
+  /** Answers whether any was taken. */
+  function queueAddresses(): boolean {
+    const { urls, skipped } = parseUrlList(address);
+    setNotice(skipped > 0 ? t('notes.upload.urlsSkipped', { n: skipped }) : null);
+    if (urls.length === 0) return false;
+    addToQueue(urls);
+    if (queueFolderId === null) chooseQueueFolder(videosId);
+    setAddress('');
+    return true;
+  }
+
+  return {
+    config,
+    isProviderReady: useProviderReadiness(config),
+    speakers,
+    folders,
+    addFolder,
+    notice,
+    address,
+    setAddress,
+    queueAddresses,
+    submitAddress(): void {
+      if (!address.trim()) return;
+      if (isQueueInUse()) queueAddresses();
+      else void single.submitUrl(address.trim());
+    },
+    drop: (dropped: readonly File[]) => inBackground(drop(dropped), 'Failed to read dropped files'),
+    browse: () => inBackground(pickFiles().then(takeFiles), 'Failed to pick files'),
+
+    single: state,
+    transcribe: () => void single.transcribe(singleNeeds),
+    retry: () => void single.retry(singleNeeds),
+    cancelDownload: () => single.reset(),
+    reset(): void {
+      single.reset();
+      setAddress('');
+      setNotice(null);
+    },
+
+    queueFolderId,
+    chooseQueueFolder,
+    async startQueue(): Promise<void> {
+      setNotice(null);
+      const diarization = await speakers.prepare();
+      await processQueue({ transcription: config, diarization, folderId: queueFolderId });
+    },
+    clearQueue(): void {
+      setNotice(null);
+      clearQueue();
+    },
+  };
+}
