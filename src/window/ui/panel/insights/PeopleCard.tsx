@@ -55,7 +55,7 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
             <span
               aria-hidden="true"
               className="grid size-7 flex-none place-items-center rounded-full font-medium text-[10px] text-white"
-              style={{ background: `hsl(${personHue(person.email || personLabel(person))} 38% 40%)` }}
+              style={{ background: `hsl(${personHue(person.email || personLabel(person))} 38% 32%)` }}
             >
               {badgeInitials(personLabel(person))}
             </span>
