@@ -52,7 +52,7 @@ beforeAll(async () => {
     hub: { push, handle: nothing },
     translate,
     logger: silentLogger,
-    environment: desktop.env,
+    env: desktop.env,
   });
   await keyboard.start();
 });

@@ -32,7 +32,7 @@ export interface HotkeysNeeds
   translate: Translate;
   logger: Logger;
   /** Of the user's session. */
-  environment?: Environment;
+  env?: Environment;
 }
 
 export interface Hotkeys {
@@ -46,7 +46,7 @@ export interface Hotkeys {
 /** Builds everything that listens to the keyboard. */
 export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
   const { shell, settings, hub, logger } = needs;
-  const { environment = process.env } = needs;
+  const environment = needs.env ?? process.env;
   const common = { ...needs, environment, push: hub.push };
   const pill = () => needs.pill.window;
   const listeners = new NativeKeyManager({ platform: needs.platform, logger });

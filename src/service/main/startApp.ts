@@ -1,32 +1,20 @@
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
-import { type ApplicationNeeds, buildApplication } from './buildApplication.ts';
+import { buildApplication } from './buildApplication.ts';
+import { registerRoofChannels } from './channels/roofChannels.ts';
+import { type GroundNeeds, layGround } from './ground.ts';
 import { watchWake } from './wakeWatch.ts';
 
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
-export async function startApp(needs: ApplicationNeeds): Promise<void> {
+export async function startApp(needs: GroundNeeds): Promise<void> {
   const { environment, shell, scope, quit } = needs;
-  const {
-    windows,
-    calendar,
-    storage,
-    account,
-    sync,
-    hotkeys,
-    text,
-    speech,
-    llm,
-    speakers,
-    meetings,
-    io,
-    soundServer,
-    tray,
-    autoStart,
-    updates,
-    telemetry,
-  } = buildApplication(needs);
+  const ground = layGround(needs);
+  const application = buildApplication(ground, scope);
+  registerRoofChannels(ground, application);
+  const { text, windows, hotkeys, tray, autoStart, updates, speech, llm, dictation } = application;
+  const { account, storage, speakers, calendar, meetings, io, sync } = application;
   const { pill, controlPanel } = windows;
   const openControlPanel = () => controlPanel.createControlPanelWindow();
 
@@ -57,7 +45,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   // Speech first: its start puts the packs for graphics cards in order.
   void speech.start();
   void llm.start();
-  soundServer.start();
+  dictation.start();
   void autoStart.syncAutoStartEntry();
   scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
@@ -73,7 +61,7 @@ export async function startApp(needs: ApplicationNeeds): Promise<void> {
   void speakers.start();
   void calendar.start();
   scope.own(watchWake(calendar.onWakeFromSleep));
-  void telemetry.startTelemetry();
+  void ground.telemetry.startTelemetry();
   io.start();
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.

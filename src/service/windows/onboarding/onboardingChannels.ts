@@ -8,7 +8,7 @@ import type { DictationControls } from './onboarding.ts';
 import { Onboarding } from './onboarding.ts';
 import { relayOnboardingDemo } from './onboardingDemoRelay.ts';
 
-interface OnboardingChannelNeeds {
+export interface OnboardingChannelNeeds {
   shell: Pick<EventEmitter<ShellEvents>, 'on'>;
   windows: Pick<WindowManager, 'input' | 'pill' | 'controlPanel'>;
   presses: DictationControls;

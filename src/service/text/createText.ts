@@ -1,0 +1,47 @@
+import type { Shell, ShellWindow } from '../../shell/index.ts';
+import type { Hub } from '../core/hub/hub.ts';
+import type { DatabaseManager } from '../storage/databaseManager.ts';
+import { createTextInsertion, type TextInsertionNeeds } from './createTextInsertion.ts';
+import { LearnedCorrections } from './learning/learnedCorrections.ts';
+import { registerTextChannels } from './textChannels.ts';
+
+interface Windows {
+  pill: { readonly window: ShellWindow | null; showDictationPanel(): void };
+  input: { readonly now: { onboardingDemoKind: unknown } };
+}
+
+export interface TextNeeds extends TextInsertionNeeds {
+  shell: TextInsertionNeeds['shell'] & Pick<Shell, 'windows'>;
+  hub: Hub;
+  database: Pick<DatabaseManager, 'dictionary'>;
+  /** They are built later, as they need the program in front. */
+  windows(): Windows;
+}
+
+export type Text = ReturnType<typeof createText>;
+
+/** Brings text into other programs, learns from what the user corrects there, and answers the windows for both. */
+export function createText({ hub, database, windows, ...needs }: TextNeeds) {
+  const text = createTextInsertion(needs);
+  const corrections = new LearnedCorrections({
+    monitor: text.monitor,
+    dictionary: database.dictionary,
+    push: hub.push,
+    showPill: () => windows().pill.showDictationPanel(),
+    logger: needs.logger,
+  });
+  registerTextChannels(hub, {
+    text,
+    corrections,
+    pill: () => windows().pill.window,
+    windows: () => needs.shell.windows,
+    isOnboardingDemoActive: () => windows().input.now.onboardingDemoKind !== null,
+  });
+  return {
+    ...text,
+    stop(): Promise<void> {
+      corrections.stop();
+      return text.stop();
+    },
+  };
+}
