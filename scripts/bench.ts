@@ -1,4 +1,5 @@
 // Measures what a user feels of the built application. Takes some minutes and a machine with little else to do.
+// `npm run bench -- start panel` measures only these groups.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,43 +10,61 @@ import { type Figure, heading, lineOf } from './bench/figure.ts';
 import { inAndOutFigures } from './bench/inAndOut.ts';
 import { keyProxy } from './bench/keyProxy.ts';
 import { longTranscriptFigures } from './bench/longTranscript.ts';
+import { lostToKills } from './bench/lostToKills.ts';
 import { growthOverAnHour, loadWhileRecording } from './bench/meetingCost.ts';
 import { Microphone } from './bench/microphone.ts';
 import { pressToSound } from './bench/pressToSound.ts';
 import { releaseToCleanedText } from './bench/releaseToCleanedText.ts';
 import { releaseToText } from './bench/releaseToText.ts';
 import { searchByMeaning } from './bench/searchByMeaning.ts';
-import { buildStage, makeSettings } from './bench/stage.ts';
+import { buildStage, makeSettings, type Stage } from './bench/stage.ts';
 import { startToPill } from './bench/startToPill.ts';
 import { fillDatabase, storageFigures } from './bench/storage.ts';
 import { syncFigures } from './bench/sync.ts';
 
 const print = (...figures: Figure[]) => console.log(figures.map(lineOf).join('\n'));
 
-console.log(heading);
-const userData = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
-fillDatabase(userData);
-print(...storageFigures(userData), await searchByMeaning(userData));
-rmSync(userData, { recursive: true });
+const onStage = (measure: (stage: Stage) => Promise<void>) => async () => {
+  const stage = await buildStage();
+  try {
+    await makeSettings(stage);
+    await measure(stage);
+  } finally {
+    await stage.stop();
+  }
+};
 
-const stage = await buildStage();
-try {
-  await makeSettings(stage);
-  print(...(await startToPill(stage)));
-  const microphone = await Microphone.open(stage.desktop);
-  print(...(await pressToSound(stage, microphone)));
-  const application = await stage.startReady();
-  print(await releaseToText(stage));
-  print(...(await atRest(application)));
-  await application.quit();
-  print(await releaseToCleanedText(stage));
-  print(await keyProxy(stage.desktop));
-  print(await clickToSound(stage.desktop));
-  print(await loadWhileRecording(), ...(await growthOverAnHour()));
-} finally {
-  await stage.stop();
+const GROUPS: Record<string, () => Promise<void>> = {
+  async storage() {
+    const userData = mkdtempSync(join(tmpdir(), 'orvane-bench-'));
+    fillDatabase(userData);
+    print(...storageFigures(userData), await searchByMeaning(userData));
+    rmSync(userData, { recursive: true });
+  },
+  start: onStage(async (stage) => print(...(await startToPill(stage)))),
+  dictation: onStage(async (stage) => {
+    print(...(await pressToSound(stage, await Microphone.open(stage.desktop))));
+    const application = await stage.startReady();
+    print(await releaseToText(stage));
+    print(...(await atRest(application)));
+    await application.quit();
+    print(await releaseToCleanedText(stage));
+    print(await keyProxy(stage.desktop));
+  }),
+  kills: async () => print(await lostToKills()),
+  panel: async () => print(...(await controlPanelFigures())),
+  recording: async () => print(await loadWhileRecording(), ...(await growthOverAnHour())),
+  transcript: onStage(async ({ desktop }) =>
+    print(await clickToSound(desktop), ...(await longTranscriptFigures())),
+  ),
+  io: async () => print(...(await inAndOutFigures())),
+  sync: async () => print(...(await syncFigures())),
+};
+
+const chosen = process.argv.slice(2);
+const unknown = chosen.find((name) => !Object.hasOwn(GROUPS, name));
+if (unknown) throw new Error(`No group "${unknown}". There are: ${Object.keys(GROUPS).join(', ')}`);
+console.log(heading);
+for (const [name, measure] of Object.entries(GROUPS)) {
+  if (chosen.length === 0 || chosen.includes(name)) await measure();
 }
-print(...(await controlPanelFigures()));
-print(...(await longTranscriptFigures()));
-print(...(await inAndOutFigures()));
-print(...(await syncFigures()));

@@ -9,6 +9,7 @@ import { unlockKeyring } from './unlockKeyring.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const GREETING = 'Good morning everybody.';
+const HOLD_UNAVAILABLE = 'Hold to dictate stopped working';
 let desktop: VirtualDesktop;
 let orvane: Orvane;
 
@@ -91,6 +92,28 @@ it('keeps nothing of a recording that Escape cancels while a chord is held', asy
   await delay(300); // the sound is still on its way through the microphone
   await chord('keyup');
   await orvane.waitFor('Paste successful', from);
+  await delay(300); // until the field has fetched it
+  expect(await closeField()).toBe(GREETING);
+});
+
+it('replaces a killed key listener, and goes over to tapping, with a notice, when it keeps dying', async () => {
+  await launch({
+    env: { ACTIVATION_MODE: 'push' },
+    settings: { dictationKey: 'F8', activationMode: 'push' },
+  });
+  const pill = await orvane.window('pill');
+  const listener = () =>
+    desktop.run('pgrep', ['-P', `${orvane.process.pid}`, '-f', 'key-listener']).catch(() => '');
+  let killed = '';
+  for (let death = 0; death < 4; death++) {
+    await expect.poll(listener).not.toBeOneOf(['', killed]);
+    killed = await listener();
+    process.kill(Number(killed), 'SIGKILL');
+  }
+  await pill.getByText(HOLD_UNAVAILABLE).first().waitFor();
+  await expect.poll(orvane.bridge.getActivationMode).toBe('tap');
+  const closeField = await openTextField(desktop);
+  await orvane.waitFor('Paste successful', await orvane.say(sound('greeting')));
   await delay(300); // until the field has fetched it
   expect(await closeField()).toBe(GREETING);
 });
