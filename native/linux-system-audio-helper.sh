@@ -12,6 +12,18 @@ obstacle() {
   fi
 }
 
+# The server leaves a recording with the output that it began on, and moves it to a microphone when that output
+# is unplugged. So at each change of the default it is sent after it.
+follow_default_output() {
+  while read -r event; do
+    case $event in *"'change' on server"*) ;; *) continue ;; esac
+    ours=$(pactl list source-outputs | awk -v line="application.process.id = \"$$\"" \
+      '/^Source Output #/ { id = substr($3, 2) } index($0, line) { print id }')
+    pactl move-source-output "$ours" @DEFAULT_MONITOR@
+  done
+}
+
+export LC_ALL=C.UTF-8 LANGUAGE=
 reason=$(obstacle)
 case ${1:-} in
 probe)
@@ -27,6 +39,7 @@ start)
     exit 1
   fi
   echo '{"type":"start"}' >&2
+  setpriv --pdeathsig TERM pactl subscribe 2>/dev/null | follow_default_output >/dev/null 2>&1 &
   # With exec the process keeps the id by which meeting detection knows it as ours.
   # Without a latency the server gathers two seconds of sound before it hands over any.
   exec parec --device=@DEFAULT_MONITOR@ --format=s16le --rate=24000 --channels=1 --latency-msec=40 \

@@ -6,16 +6,15 @@ import {
 import { parseTranscriptSegments } from '../../shared/meetings/transcript/transcriptSegments.ts';
 import { bridge } from '../bridge/index.ts';
 import { isMeetingNoteForConsent } from '../meetings/recording/meetingConsent.ts';
-import {
-  handleMeetingRecordingRequest,
-  isMeetingAutoEndEligible,
-} from '../meetings/recording/meetingRecordingRequest.ts';
+import { isMeetingAutoEndEligible } from '../meetings/recording/meetingRecordingRequest.ts';
 import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
 import {
+  getActiveMeetingSessionId,
   type StartRecordingArgs,
   startRecording,
   stopMeetingRecording,
 } from '../meetings/recording/meetingRecordingStore.ts';
+import { isConsentConfirmationPending } from './consentHelperStore.ts';
 
 /** A recording goes on where the note's transcript ends. */
 const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
@@ -33,14 +32,16 @@ const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
 export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
   startRecording(recordingArgsOf(note));
 
-/** For the note that the service has made for a meeting. */
-export const recordRequestedMeeting = (note: NoteItem, folderId: number | null) =>
-  handleMeetingRecordingRequest({
-    args: { ...recordingArgsOf(note), folderId: note.folder_id ?? folderId, meetingContext: true },
-    startRecording,
-    restoreFromMeetingMode: bridge.restoreFromMeetingMode,
-    onHandled: () => undefined,
+/** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */
+export async function recordRequestedMeeting(note: NoteItem, folderId: number | null): Promise<void> {
+  await startRecording({
+    ...recordingArgsOf(note),
+    folderId: note.folder_id ?? folderId,
+    meetingContext: true,
   });
+  const isUnderWay = getActiveMeetingSessionId() !== null || isConsentConfirmationPending();
+  if (!isUnderWay) await bridge.restoreFromMeetingMode();
+}
 
 /** A deleted note takes no more lines, and an undo is to bring back all that was said. */
 export async function stopRecordingBeforeDelete(isDeleted: (note: NoteItem) => boolean): Promise<void> {

@@ -50,7 +50,7 @@ describe('a capture', () => {
     expect(readFileSync(mic?.pcmPath ?? '').indexOf(1, 3 * 4800)).toBe(2.9 * 48_000);
   });
 
-  it('goes on in the right place when the disk takes writes again', async () => {
+  it('goes on in the right place, after a gap, when the disk takes writes again', async () => {
     const onWriteFailure = vi.fn();
     const { capture, folder } = startCapture({ onWriteFailure });
     writeFileSync(folder.path, 'in the way');
@@ -60,6 +60,7 @@ describe('a capture', () => {
     capture.write('system', chunk(2));
     const { system } = (await capture.finish()).archiveTracks;
     expect(readFileSync(system?.pcmPath ?? '')).toEqual(Buffer.concat([chunk(0), chunk(2)]));
+    expect(system?.gaps).toEqual([{ at: 0, seconds: 0.1 }]);
   });
 
   it('leaves nothing when it is discarded', async () => {

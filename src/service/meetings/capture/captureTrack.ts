@@ -23,15 +23,15 @@ export const EMPTY_TRACK_STATS = {
 interface TrackNeeds {
   path: string;
   startedAt: number;
-  /** The file is made only after this. */
-  prepare(): Promise<void>;
+  /** Writes down the track and its gaps for the next start. The file is made only after this. */
+  saveRecord(): Promise<void>;
   /** Hears of the first failure of each run of failures. */
   onFailure(error: unknown): void;
 }
 
 /**
- * The file of one track. Each chunk is written to its own place: one that a full disk refuses leaves silence
- * behind, and the sound after it keeps its time.
+ * The file of one track. Each chunk is written to its own place: one that a full disk refuses leaves a gap,
+ * and the sound after it keeps its time.
  */
 export class CaptureTrack {
   readonly #needs: TrackNeeds;
@@ -64,7 +64,7 @@ export class CaptureTrack {
   }
 
   writeSynthetic(chunk: Uint8Array): void {
-    this.#noteGap(chunk.byteLength);
+    this.#noteGap(this.#bytes, chunk.byteLength);
     this.#append(chunk);
   }
 
@@ -94,13 +94,13 @@ export class CaptureTrack {
     const expected = Math.round(((at - this.#needs.startedAt) / 1000) * MEETING_SAMPLE_RATE) * 2;
     const missing = expected - this.#bytes;
     if (missing < MINIMUM_PAD_BYTES) return 0;
-    this.#noteGap(missing);
+    this.#noteGap(this.#bytes, missing);
     this.#bytes = expected;
     return missing;
   }
 
-  #noteGap(bytes: number): void {
-    const at = secondsOf(this.#bytes);
+  #noteGap(position: number, bytes: number): void {
+    const at = secondsOf(position);
     const last = this.#gaps.at(-1);
     if (last && Math.abs(last.at + last.seconds - at) < 1e-6) last.seconds += secondsOf(bytes);
     else this.#gaps.push({ at, seconds: secondsOf(bytes) });
@@ -116,12 +116,15 @@ export class CaptureTrack {
   async #writeAt(position: number, chunk: Uint8Array): Promise<void> {
     try {
       if (!this.#file) {
-        await this.#needs.prepare();
+        await this.#needs.saveRecord();
         this.#file = await open(this.#needs.path, 'wx', 0o600);
       }
       await this.#file.write(chunk, 0, chunk.byteLength, position);
+      // Without the gap on record, a pass would take the silence for the meeting and drop the lines of that time.
+      if (this.#isFailing) await this.#needs.saveRecord().catch(this.#needs.onFailure);
       this.#isFailing = false;
     } catch (error) {
+      this.#noteGap(position, chunk.byteLength);
       if (!this.#isFailing) this.#needs.onFailure(error);
       this.#isFailing = true;
     }

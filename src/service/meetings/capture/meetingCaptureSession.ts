@@ -93,7 +93,7 @@ export class MeetingCaptureSession {
     const track = new CaptureTrack({
       path: join(this.#options.folder.path, `${FILE_PREFIX[kind]}${this.#name}.pcm`),
       startedAt,
-      prepare: () => this.#saveRecord(),
+      saveRecord: () => this.#saveRecord(),
       onFailure: (error) => this.#options.onWriteFailure?.(kind, error),
     });
     this.#tracks[kind] = track;

@@ -231,6 +231,15 @@ describe('a prompt', () => {
     ]);
   });
 
+  test('that waited for a recording does not come after its event has ended', async () => {
+    const { engine, prompt } = openDesktop();
+    engine.setUserRecording(true);
+    engine.handleCalendarReminder(storeEvent());
+    await pass(3600);
+    engine.setUserRecording(false);
+    expect(await pass(3).then(prompt)).toBeUndefined();
+  });
+
   test('that the first run refused does not keep the next call from asking', async () => {
     const { input, use, prompt } = openDesktop();
     input.change({ onboardingActive: true });
@@ -244,7 +253,7 @@ describe('a prompt', () => {
 
 test('a recording is shown at a second start, asks nothing meanwhile, and is told once that its call is over', async () => {
   const { engine, use, opened, pushed, prompt } = openDesktop();
-  await engine.startManualMeeting();
+  await Promise.all([engine.startManualMeeting(), engine.startManualMeeting()]);
   await use([7], 5);
   const owner = new FakeWindow(9, { path: '/' });
   engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });

@@ -15,6 +15,8 @@ import { MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
 import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
 
 const AUTO_END_TICK_MS = 1000;
+/** From the opening of a note until its recording runs, at the most: a window may have to open and a provider to answer. */
+const RECORDING_START_MS = 15_000;
 
 type TrackedRecording = Parameters<RecordingWatcher['beginRecordingSession']>[0];
 
@@ -43,7 +45,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   /** Why the application itself has the microphone open. */
   readonly #ownUses = new Set<'dictation' | 'meeting' | 'warm-hold'>();
   #isStarted = false;
-  #isMeetingMode = false;
+  /** When a note was opened for a meeting; null once its recording has ended or come to nothing. */
+  #meetingModeSince: number | null = null;
   #tracked: TrackedRecording | null = null;
   #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
 
@@ -54,7 +57,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#prompts = new MeetingPrompts({
       ...needs,
       notes: this.#notes,
-      isMeetingMode: () => this.#isMeetingMode,
+      isMeetingMode: () => this.#meetingModeSince !== null,
     });
     processes.on('detected', () => audio.activity.weighAgain());
     processes.on(
@@ -125,10 +128,11 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     );
   }
 
-  /** Never a new note over a running recording. */
+  /** Never a new note over a running recording, nor over one that is just being started. */
   async startManualMeeting(): Promise<void> {
     const { database, showNote } = this.#needs;
     if (this.#tracked) return this.#tracked.noteId === null ? undefined : showNote(this.#tracked.noteId);
+    if (Date.now() - (this.#meetingModeSince ?? -Infinity) < RECORDING_START_MS) return;
     const [event = this.#notes.placeholderEvent('manual')] = database.calendars.getActiveEvents();
     await this.#openMeeting(event, 'hotkey', 'manual');
   }
@@ -140,8 +144,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   leaveMeetingMode(): void {
-    if (this.#isMeetingMode) this.#needs.audio.activity.resetPrompt();
-    this.#isMeetingMode = false;
+    if (this.#meetingModeSince !== null) this.#needs.audio.activity.resetPrompt();
+    this.#meetingModeSince = null;
   }
 
   setOwnUse(use: 'dictation' | 'meeting' | 'warm-hold', isInUse: boolean): void {
@@ -192,7 +196,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     trigger: 'hotkey' | 'calendar-join',
     source: string,
   ): Promise<void> {
-    this.#isMeetingMode = true;
+    this.#meetingModeSince = Date.now();
     try {
       await this.#notes.open(event, trigger, source);
     } catch (error) {

@@ -83,7 +83,9 @@ export class MeetingPrompts {
 
   #flush(): void {
     if (this.#isRecording) return;
-    const [oldest] = this.#held.splice(0);
+    const oldest = this.#held
+      .splice(0)
+      .find(({ event }) => !event || Date.parse(event.end_time) > Date.now());
     if (oldest && !this.#needs.isMeetingMode()) this.#show(oldest);
   }
 

@@ -23,7 +23,7 @@ interface EchoControlNeeds {
 /** What the transcribers ask about the echo. */
 export type EchoEvidence = Pick<
   EchoControl,
-  'isSystemSpeakingSince' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine'
+  'isSystemSpeakingSince' | 'mayHearEcho' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine'
 >;
 
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
@@ -82,14 +82,18 @@ export class EchoControl {
     return this.#detector.isSystemSpeaking(start);
   }
 
+  /** The loudspeakers play, or have just now. */
+  mayHearEcho(): boolean {
+    return this.isSystemSpeakingSince(Date.now() - MEETING_MIC_BLEED_LOOKBACK_MS);
+  }
+
   /** Silence in the place of a chunk in which the user cannot have spoken. */
   gateMic(bytes: Uint8Array): Uint8Array {
-    const isSystemSpeaking = () => this.isSystemSpeakingSince(Date.now() - MEETING_MIC_BLEED_LOOKBACK_MS);
     const chunk = {
       ...computeChunkStats(bytes),
       mode: 'streaming',
       source: 'mic',
-      isSystemSpeaking,
+      isSystemSpeaking: () => this.mayHearEcho(),
     } as const;
     return resolveMicChunkAction(chunk).action === 'zero' ? new Uint8Array(bytes.byteLength) : bytes;
   }

@@ -4,6 +4,7 @@ import type {
   MeetingTranscriptionStartResult,
   MeetingTranscriptionStopResult,
 } from '../../../shared/bridge/meetingRecords.ts';
+import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
@@ -57,6 +58,7 @@ export class LiveMeeting {
         systemAudio: plan.mode === 'unsupported' ? 'none' : 'expected',
       },
       needs.log,
+      () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
     );
     this.#transcript = new LiveTranscript({ ...needs, push });
     this.#echo = new EchoControl({

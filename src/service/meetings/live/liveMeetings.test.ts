@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
@@ -75,6 +75,36 @@ describe('a meeting on a local server', () => {
       ['Server gone'],
       ['final system: Words.'],
     ]);
+  });
+
+  it('tells once of a server that keeps failing, and of a disk that takes no sound', async () => {
+    const bed = liveMeetingTestBed();
+    writeFileSync(bed.needs.captureFolder.path, 'in the way');
+    bed.transcribe.mockRejectedValue(new Error('No model'));
+    await bed.start();
+    await bed.play(11_000, { mic: user, system: others });
+    await bed.stop();
+    expect(bed.payloads('onMeetingTranscriptionError').toSorted()).toEqual(['No model', 'soundNotSaved']);
+  });
+
+  it("keeps the user's words that share a batch with an echo, without a canceller", async () => {
+    const bed = liveMeetingTestBed();
+    const [question, answer] = ['Is Friday fine for all of you?', 'It works for me.'];
+    const echoInARoom = (step: number) => {
+      const room = noise(2400, 0.07, 77 + step);
+      return toPcm(noise(2400, 0.1, 1 + step * 7919).map((sample, at) => sample + (room[at] ?? 0)));
+    };
+    // Up to two seconds of sound hold the user's words alone.
+    bed.transcribe
+      .mockResolvedValueOnce(heard(question))
+      .mockImplementation(async (wav) =>
+        heard((wav as Uint8Array).length > 2 * 32_000 ? `${answer} ${question}` : answer),
+      );
+    await bed.start();
+    await bed.play(1500, { mic: user, system: silence });
+    await bed.play(3400, { mic: echoInARoom, system: others });
+    expect((await bed.stop()).transcript).toBe(`${answer} ${question}`);
+    expect(bed.lines()).toEqual([`final system: ${question}`, `final mic: ${answer}`]);
   });
 
   it('uses the other server for its models', async () => {
@@ -230,7 +260,7 @@ describe("the others' sound", () => {
     const bed = liveMeetingTestBed();
     await bed.start();
     await bed.play(1000, { mic: user, system: others });
-    bed.sound.callbacks?.onError?.(new Error('Helper exited'));
+    bed.sound.die();
     await bed.play(2000);
     bed.call('meetingCaptureEvent', 'earlier', { type: 'mic-restarted' });
     await bed.play(100, { mic: user, system: others });
@@ -241,6 +271,18 @@ describe("the others' sound", () => {
       system: { gaps: [{ at: 1, seconds: 2 }] },
       mic: { gaps: [{ at: 1.1, seconds: 2 }] },
     });
+  });
+
+  it.each([
+    [1, 5],
+    [4, 130],
+  ])('comes back after %i restarts have found no sound server, within %i s', async (failures, seconds) => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    for (let left = failures; left > 0; left--) bed.sound.start.mockRejectedValueOnce(new Error('No server'));
+    bed.sound.die();
+    await bed.play(seconds * 1000);
+    expect(bed.sound.callbacks).not.toBeNull();
   });
 
   it('has its voices told apart on macOS, counted from its first chunk', async () => {

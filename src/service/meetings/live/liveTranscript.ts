@@ -64,12 +64,16 @@ export class LiveTranscript {
     this.#commit('system', line);
   }
 
-  /** A line that may be an echo waits `holdbackMs` for the system's text. Answers whether it was committed at once. */
-  addMicFinal(line: SpokenText, suppression: MicSegmentSuppression, holdbackMs: number): boolean {
-    if (this.#isClosed) return false;
+  /** A line that may be an echo waits `holdbackMs` for the system's text. */
+  addMicFinal(
+    line: SpokenText,
+    suppression: MicSegmentSuppression,
+    holdbackMs: number,
+  ): 'committed' | 'held' | 'dropped' {
+    if (this.#isClosed) return 'dropped';
     if (suppression.suppress || isDuplicateMicSegment(line, suppression, this.#matches)) {
       this.#logger.debug('Dropping mic segment as an echo', { reason: suppression.reason }, 'meeting');
-      return false;
+      return 'dropped';
     }
     const now = Date.now();
     const isRisky = isRiskyMicDuplicateProfile(
@@ -78,7 +82,7 @@ export class LiveTranscript {
     );
     if (isRisky) this.#setPending([...this.#pending, { ...line, suppression, releaseAt: now + holdbackMs }]);
     else this.#commit('mic', line, suppression);
-    return !isRisky;
+    return isRisky ? 'held' : 'committed';
   }
 
   /** Lets go of what is held back, and answers all lines in the order in which they were spoken. */

@@ -16,7 +16,7 @@ import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import type { EchoEvidence } from './echoControl.ts';
 import type { LiveTranscript } from './liveTranscript.ts';
-import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
+import type { MeetingChunk, MeetingTranscriber, MicSegmentSuppression, PushToOwner } from './records.ts';
 
 export interface LocalSpeech {
   whisper: Pick<WhisperManager, 'transcribeLocalWhisper'>;
@@ -34,23 +34,27 @@ interface LocalTranscriberNeeds {
 }
 
 /** The sound of one source since its last pass. Times are epoch milliseconds. */
-interface Batch {
-  chunks: Uint8Array[];
-  startedAt: number;
-  speechAt?: number;
-}
+type Batch = Array<{ bytes: Uint8Array; at: number; isSpeech: boolean; mayBeEcho: boolean }>;
 
 const LOCAL_MEETING_CHUNK_INTERVAL_MS = 5000;
 /** The next pass may still bring the system's text for words that lay across two batches. */
 const LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS = LOCAL_MEETING_CHUNK_INTERVAL_MS + 1000;
+/** Less than this is a click or a cough. */
+const SHORTEST_WORD_BYTES = MEETING_BYTES_PER_SECOND * 0.3;
 const ACTIVITY_RMS = { mic: MEETING_MIC_ACTIVITY_RMS, system: MEETING_SYSTEM_ACTIVITY_RMS };
+
+/** A line stands where its speech began: the speakers and the player are found by that time. */
+const speechStartOf = (batch: Batch) => (batch.find(({ isSpeech }) => isSpeech) ?? batch[0])?.at;
+const speechBytesOf = (batch: Batch): number =>
+  batch.reduce((sum, { isSpeech, bytes }) => sum + (isSpeech ? bytes.byteLength : 0), 0);
 
 /** Hands what has been heard to a local speech server every few seconds. A slow server makes the batches longer. */
 export class LocalTranscriber implements MeetingTranscriber {
   readonly needsSteadySound = false;
   readonly #needs: LocalTranscriberNeeds;
   readonly #abandoned = new AbortController();
-  #batches: Partial<Record<MeetingTrackKind, Batch>> = {};
+  #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
+  #lastError: string | null = null;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(needs: LocalTranscriberNeeds) {
@@ -63,12 +67,12 @@ export class LocalTranscriber implements MeetingTranscriber {
 
   take(source: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): void {
     if (synthetic) return;
-    const startedAt = Date.now() - Math.round((bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000);
-    const batch = this.#batches[source] ?? { chunks: [], startedAt };
-    this.#batches[source] = batch;
-    batch.chunks.push(bytes);
-    if (batch.speechAt === undefined && computePcm16Rms(bytes) >= ACTIVITY_RMS[source])
-      batch.speechAt = startedAt;
+    this.#batches[source].push({
+      bytes,
+      at: Date.now() - Math.round((bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000),
+      isSpeech: computePcm16Rms(bytes) >= ACTIVITY_RMS[source],
+      mayBeEcho: source === 'mic' && this.#needs.echo.mayHearEcho(),
+    });
   }
 
   async dropSystem(): Promise<void> {}
@@ -94,26 +98,32 @@ export class LocalTranscriber implements MeetingTranscriber {
   readonly #pass = singleFlight(async () => {
     const { transcript, echo } = this.#needs;
     const { system, mic } = this.#batches;
-    this.#batches = {};
+    this.#batches = { system: [], mic: [] };
     const [systemWav, micWav] = [this.#toWav('system', system), this.#toWav('mic', mic)];
-    const verdict = echo.judgeMicLine(mic?.startedAt);
-    // A line stands where its speech began: the speakers and the player are found by that time.
-    const lineOf = (batch: Batch | undefined, text: string) => ({
-      text,
-      timestamp: batch?.speechAt ?? batch?.startedAt,
-    });
-    const systemText = systemWav && (await this.#transcribe('system', systemWav));
-    if (systemText) transcript.addSystemFinal(lineOf(system, systemText));
-    const micText = micWav && (await this.#transcribe('mic', micWav));
-    if (micText) transcript.addMicFinal(lineOf(mic, micText), verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
+    const verdict = echo.judgeMicLine(mic[0]?.at);
+    const text = systemWav && (await this.#transcribe('system', systemWav));
+    if (text) transcript.addSystemFinal({ text, timestamp: speechStartOf(system) });
+    const isEcho = verdict.suppress || (await this.#writeDownMic(mic, micWav, verdict)) === 'dropped';
+    // One batch can hold the others' question and the user's answer, which must not go with its echo.
+    const own = isEcho ? mic.filter(({ mayBeEcho }) => !mayBeEcho) : [];
+    if (speechBytesOf(own) >= SHORTEST_WORD_BYTES)
+      await this.#writeDownMic(own, this.#toWav('mic', own), { ...verdict, suppress: false });
   });
 
+  async #writeDownMic(batch: Batch, wav: Uint8Array | null, verdict: MicSegmentSuppression) {
+    const text = wav && (await this.#transcribe('mic', wav));
+    if (!text) return null;
+    const line = { text, timestamp: speechStartOf(batch) };
+    return this.#needs.transcript.addMicFinal(line, verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
+  }
+
   /** Null where nobody spoke: servers invent text for silence. */
-  #toWav(source: MeetingTrackKind, batch: Batch | undefined): Uint8Array | null {
-    if (!batch) return null;
-    const pcm = downsample24kTo16k(Buffer.concat(batch.chunks));
+  #toWav(source: MeetingTrackKind, batch: Batch): Uint8Array | null {
+    const [first] = batch;
+    if (!first) return null;
+    const pcm = downsample24kTo16k(Buffer.concat(batch.map(({ bytes }) => bytes)));
     const stats = computeChunkStats(pcm);
-    const isSystemSpeaking = () => this.#needs.echo.isSystemSpeakingSince(batch.startedAt);
+    const isSystemSpeaking = () => this.#needs.echo.isSystemSpeakingSince(first.at);
     const verdict = resolveMicChunkAction({ ...stats, mode: 'local', source, isSystemSpeaking });
     if (verdict.action === 'send') return pcm.byteLength > 0 ? pcm16ToWav(pcm) : null;
     this.#needs.logger.debug(
@@ -127,14 +137,15 @@ export class LocalTranscriber implements MeetingTranscriber {
   async #transcribe(source: MeetingTrackKind, wav: Uint8Array): Promise<string | null> {
     try {
       const answer = await this.#askServer(wav);
+      this.#lastError = null;
       return (answer.success && answer.text?.trim()) || null;
     } catch (failure) {
       if (this.#abandoned.signal.aborted) return null;
-      this.#needs.logger.error('Local meeting transcription chunk failed', {
-        source,
-        error: messageOf(failure),
-      });
-      this.#needs.push('onMeetingTranscriptionError', messageOf(failure));
+      const error = messageOf(failure);
+      this.#needs.logger.error('Local meeting transcription chunk failed', { source, error });
+      // Without its model a server fails every few seconds, for the whole meeting.
+      if (error !== this.#lastError) this.#needs.push('onMeetingTranscriptionError', error);
+      this.#lastError = error;
       return null;
     }
   }

@@ -46,13 +46,19 @@ export class MeetingRecorder {
   readonly #log: LogMeetingEvent;
   readonly #startedAt = Date.now();
   readonly #tracksHeard = new Set<MeetingTrackKind>();
+  #hasFailed = false;
 
-  constructor(options: CaptureOptions, log: LogMeetingEvent) {
+  /** `onSoundLost` is called once, however often the disk refuses. */
+  constructor(options: CaptureOptions, log: LogMeetingEvent, onSoundLost: () => void) {
     this.#log = (event, fields) =>
       log(event, { noteId: options.noteId, sessionId: options.sessionId, ...fields });
     this.capture = new MeetingCaptureSession({
       ...options,
-      onWriteFailure: (track, error) => this.#log('capture-write-failed', { track, error: messageOf(error) }),
+      onWriteFailure: (track, error) => {
+        this.#log('capture-write-failed', { track, error: messageOf(error) });
+        if (!this.#hasFailed) onSoundLost();
+        this.#hasFailed = true;
+      },
     });
   }
 

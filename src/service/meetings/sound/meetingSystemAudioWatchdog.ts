@@ -4,7 +4,7 @@ type Reason = MeetingSystemAudioInterruption['reason'];
 
 export interface WatchdogNeeds {
   /** Null where the window captures, which the service cannot restart. */
-  capture: { stop(): Promise<void>; start(): Promise<void> } | null;
+  capture: { stop(): Promise<void>; start(): Promise<void>; isGone(): boolean } | null;
   /** Only a source that delivers in every period, silent or not, is faulty when it pauses. */
   watchesDelivery: boolean;
   onInterrupted(report: { reason: Reason; recovering: boolean }): void;
@@ -77,6 +77,8 @@ export class MeetingSystemAudioWatchdog {
       this.#retrySilently(this.#givenUp.retryAt, now);
     } else if (this.#needs.watchesDelivery && now - (this.#lastChunkAt ?? now) > STALL_MS) {
       this.#requestRestart('no_audio_delivered');
+    } else if (this.#needs.capture?.isGone()) {
+      this.#requestRestart('device_invalidated');
     } else if (!this.#isQuietReported && now - (this.#lastAudibleAt ?? now) > GONE_QUIET_MS) {
       // Only reported: a restart would lose sound of a capture that may well be working.
       this.#isQuietReported = true;
@@ -108,8 +110,9 @@ export class MeetingSystemAudioWatchdog {
   }
 
   #retrySilently(retryAt: number, now: number): void {
-    const isDead = this.#lastChunkAt === undefined || now - this.#lastChunkAt > STALL_MS;
-    if (!this.#needs.watchesDelivery || now < retryAt || !isDead) return;
+    const { watchesDelivery, capture } = this.#needs;
+    const isStalled = watchesDelivery && now - (this.#lastChunkAt ?? -Infinity) > STALL_MS;
+    if (now < retryAt || !(isStalled || capture?.isGone())) return;
     this.#givenUp = { retryAt: now + SLOW_RETRY_MS, retried: true };
     void this.#restart();
   }

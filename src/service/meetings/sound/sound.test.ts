@@ -103,7 +103,11 @@ describe('the watchdog of the system sound', () => {
   function watch(watchesDelivery: boolean) {
     let now = 0;
     const reports: string[] = [];
-    const capture = { stop: vi.fn(async () => undefined), start: vi.fn(async () => undefined) };
+    const capture = {
+      stop: vi.fn(async () => undefined),
+      start: vi.fn(async () => undefined),
+      isGone: () => false,
+    };
     const watchdog = new MeetingSystemAudioWatchdog({
       capture,
       watchesDelivery,

@@ -68,7 +68,7 @@ export class MeetingSystemAudio {
   }
 
   #starterOf(source: SystemAudioSource): () => Promise<void> {
-    const { onChunk, onRestart, push } = this.#needs;
+    const { onChunk, onRestart, push, logger } = this.#needs;
     const timeline = this.#plan.strategy === 'native' ? createMeetingAudioTimeline() : null;
     let hasRun = false;
     return () => {
@@ -78,9 +78,10 @@ export class MeetingSystemAudio {
         onChunk: (bytes) => (timeline ? timeline.write(bytes, onChunk) : onChunk({ bytes })),
         onWarning: (warning) => this.#warned(warning),
         onError: ({ message }) => {
-          push('onMeetingTranscriptionError', message);
-          // Where pauses are normal nothing else would notice that the helper is gone.
-          if (!timeline && !source.process) this.#watchdog?.reportDeviceInvalidated();
+          logger.warn('System audio helper failed', { error: message }, 'meeting');
+          // Of a helper that is gone the user hears as an interruption.
+          if (source.process) push('onMeetingTranscriptionError', message);
+          else this.#watchdog?.reportDeviceInvalidated();
         },
       });
     };
@@ -107,7 +108,13 @@ export class MeetingSystemAudio {
     const { source, strategy: systemAudioStrategy } = this.#plan;
     const start = this.#startSource;
     const watchdog = new MeetingSystemAudioWatchdog({
-      capture: source && start && { start, stop: () => source.stop() },
+      capture: source &&
+        start && {
+          start,
+          stop: () => source.stop(),
+          // A restart fails for as long as the sound server is away, and then nothing else would try again.
+          isGone: () => !source.process && !this.#isHandedOver,
+        },
       watchesDelivery: systemAudioStrategy === 'native',
       ...this.#reporters(),
     });

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { onTestFinished, vi } from 'vitest';
 import type {
@@ -69,10 +70,17 @@ function fakeClient(network: { isUp: boolean }): FakeClient {
 
 function fakeSystemSound() {
   const sound = {
-    process: null,
+    get process() {
+      return sound.callbacks && ({} as ChildProcess);
+    },
     callbacks: null as CaptureCallbacks | null,
     start: vi.fn(async (callbacks: CaptureCallbacks) => void Object.assign(sound, { callbacks })),
     stop: async () => void Object.assign(sound, { callbacks: null }),
+    die() {
+      const { callbacks } = sound;
+      sound.callbacks = null;
+      callbacks?.onError?.(new Error('Helper exited'));
+    },
   };
   return sound;
 }

@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SystemAudioStrategy } from '../../../shared/bridge/systemAccess.ts';
+import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
@@ -148,6 +149,17 @@ describe('a recording', () => {
     ]);
   });
 
+  it('saves when the application quits, and tells of last lines that the note refuses', async () => {
+    const { start, hear, saved, note, recorder } = windowWith();
+    await start();
+    hear('mic', 'Hello.', 1);
+    dispatchEvent(new Event(PAGE_ENDING));
+    await expect.poll(saved).toEqual([['Hello.', undefined]]);
+    Object.freeze(note);
+    await recorder.stopMeetingRecording();
+    expect(state().error).toBe('transcriptNotSaved');
+  });
+
   it('goes on with another microphone when its own is unplugged', async () => {
     const { start, devices, sent } = windowWith();
     await start();
@@ -209,12 +221,8 @@ describe('a start', () => {
   });
 
   it.each<[SystemAudioStrategy, boolean, string]>([
-    ['pipewire-loopback', true, 'Microphone capture failed. Continuing with system audio only.'],
-    [
-      'unsupported',
-      false,
-      'No microphone is available and system audio capture is unsupported on this device.',
-    ],
+    ['pipewire-loopback', true, 'systemAudioOnly'],
+    ['unsupported', false, 'noSoundOnDevice'],
   ])('without a microphone and with %s goes on: %s', async (planned, isRecording, error) => {
     const { start, devices, answerStop } = windowWith({ planned });
     devices.openMicrophone.mockRejectedValue(new Error('Denied'));

@@ -1,6 +1,5 @@
 import type { MeetingAutoEndRequest } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { StartRecordingArgs } from './meetingRecordingState.ts';
 
 export const isMeetingAutoEndEligible = (note?: Pick<NoteItem, 'note_type'> | null): boolean =>
   note?.note_type === 'meeting';
@@ -15,18 +14,4 @@ export function requestMeetingRecordingAutoEnd(
   if (typeof sessionId !== 'string' || !sessionId.trim()) return false;
   stop(sessionId).catch((error) => onError(error, sessionId));
   return true;
-}
-
-/** Starts the recording that a meeting's prompt asks for. Refused, the window leaves its meeting layout again. */
-export async function handleMeetingRecordingRequest(request: {
-  args: StartRecordingArgs;
-  startRecording(args: StartRecordingArgs): Promise<boolean>;
-  restoreFromMeetingMode(): Promise<unknown>;
-  onHandled(): void;
-}): Promise<void> {
-  try {
-    if (!(await request.startRecording(request.args))) await request.restoreFromMeetingMode();
-  } finally {
-    request.onHandled();
-  }
 }

@@ -1,9 +1,11 @@
 import type { MeetingTranscriptionStartResult } from '../../../shared/bridge/meetingRecords.ts';
 import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
+import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { resolveInitialSpeakerCountOverride } from '../../../shared/meetings/transcript/participants.ts';
 import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
+import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getFallbackSystemAudioAccess } from '../../permissions/systemAudioAccess.ts';
@@ -27,6 +29,10 @@ import { followErrors, followLiveText, SystemAudioWarnings } from './servicePush
 import { cancelSpeakerConfigPush } from './sessionSpeakerConfig.ts';
 
 const SAVE_INTERVAL_MS = 30_000;
+const PAGE_ENDINGS = [PAGE_ENDING, 'beforeunload'];
+
+const tellOf = (problem: RecordingProblem): void => setMeetingRecordingError(problem);
+const failureOf = (problem: RecordingProblem, cause?: string | null): Error => new Error(cause || problem);
 
 /** One recording into a note, from its start to the moment its lines are saved. */
 export class NoteRecording {
@@ -38,7 +44,7 @@ export class NoteRecording {
   readonly #cancel = new AbortController();
   readonly #warnings = new SystemAudioWarnings();
   #subscriptions: Array<() => void> = [];
-  #saveTimer: ReturnType<typeof setInterval> | undefined;
+  #stopSaving: (() => void) | undefined;
   #serviceMayRecord = false;
   #isCommitted = false;
 
@@ -79,7 +85,7 @@ export class NoteRecording {
 
   /** Answers the id under which the speakers will come. Never fails. */
   stop(): Promise<string | null> {
-    clearInterval(this.#saveTimer);
+    this.#stopSaving?.();
     const soundEnded = this.capture.close();
     return transcriptTurns.run(async () => {
       setMeetingRecordingState(NOT_RECORDING);
@@ -87,10 +93,11 @@ export class NoteRecording {
       const saved = getMeetingRecordingState().segments;
       const saving = this.#save();
       await soundEnded;
-      await Promise.all([this.#stopService(), saving]);
+      const [, wasSaved] = await Promise.all([this.#stopService(), saving]);
       this.#release();
       const { segments, transcript, diarizationSessionId } = getMeetingRecordingState();
-      if (segments.length === 0 || segments !== saved) await this.#save(transcript);
+      const isUpToDate = wasSaved && segments.length > 0 && segments === saved;
+      if (!isUpToDate && !(await this.#save(transcript))) tellOf('transcriptNotSaved');
       return diarizationSessionId;
     });
   }
@@ -159,7 +166,7 @@ export class NoteRecording {
     await this.#step(this.#confirmSystemAudio(hasSystemAudio));
     this.#isCommitted = true;
     capture.commit();
-    this.#saveTimer = setInterval(() => void this.#save(), SAVE_INTERVAL_MS);
+    this.#stopSaving = this.#keepSaving();
     const { systemAudioMode, systemAudioStrategy } = answer;
     const facts = {
       systemAudioMode,
@@ -175,7 +182,7 @@ export class NoteRecording {
     this.#serviceMayRecord = true;
     const answer = await bridge.meetingTranscriptionStart(options);
     this.#serviceMayRecord = answer.success;
-    if (!answer.success) throw new Error(answer.error || 'Failed to start meeting transcription');
+    if (!answer.success) throw failureOf('startFailed', answer.error);
     return answer;
   }
 
@@ -190,16 +197,11 @@ export class NoteRecording {
     await (isWindowsTask ? capture.acquireLoopback() : capture.dropLoopback());
     const hasSystemAudio = isWindowsTask ? capture.hasLoopback : !isUnsupported;
     if (capture.microphone.isPresent) {
-      if (capture.loopbackError)
-        setMeetingRecordingError('System audio capture failed. Continuing with microphone only.');
+      if (capture.loopbackError) tellOf('microphoneOnly');
     } else if (hasSystemAudio) {
-      setMeetingRecordingError('Microphone capture failed. Continuing with system audio only.');
-    } else if (isUnsupported) {
-      throw new Error('No microphone is available and system audio capture is unsupported on this device.');
+      tellOf('systemAudioOnly');
     } else {
-      throw new Error(
-        capture.loopbackError || 'No microphone is available and system audio capture could not be started.',
-      );
+      throw isUnsupported ? failureOf('noSoundOnDevice') : failureOf('noSound', capture.loopbackError);
     }
     return hasSystemAudio;
   }
@@ -244,14 +246,33 @@ export class NoteRecording {
     setMeetingRecordingState(NOTHING_LIVE);
   }
 
-  /** A recording without lines leaves its plain text, if it has any. */
-  async #save(plainText = ''): Promise<void> {
+  /** Also when the application quits or the page is loaded again: neither waits for a stop. */
+  #keepSaving(): () => void {
+    const save = () => void this.#save();
+    const timer = setInterval(save, SAVE_INTERVAL_MS);
+    for (const ending of PAGE_ENDINGS) addEventListener(ending, save);
+    return () => {
+      clearInterval(timer);
+      for (const ending of PAGE_ENDINGS) removeEventListener(ending, save);
+    };
+  }
+
+  /** A recording without lines leaves its plain text, if it has any. False when the note refused it. */
+  async #save(plainText = ''): Promise<boolean> {
     const { noteId } = this.#args;
     const { segments } = getMeetingRecordingState();
     const transcript = segments.length > 0 ? serializeTranscriptSegments(segments) : plainText;
-    if (noteId === null || !transcript) return;
-    await writeTranscript(noteId, transcript).catch((error) =>
-      logger.error('Failed to persist meeting transcript', { error: messageOf(error), noteId }, 'meeting'),
-    );
+    if (noteId === null || !transcript) return true;
+    try {
+      await writeTranscript(noteId, transcript);
+      return true;
+    } catch (error) {
+      void logger.error(
+        'Failed to persist meeting transcript',
+        { error: messageOf(error), noteId },
+        'meeting',
+      );
+      return false;
+    }
   }
 }

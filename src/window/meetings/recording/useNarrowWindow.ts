@@ -8,8 +8,8 @@ function subscribe(onResize: () => void): () => void {
   return () => window.removeEventListener('resize', onResize);
 }
 
-export const useIsNarrowWindow = (): boolean =>
-  useSyncExternalStore(subscribe, () => window.innerWidth < NARROW_BELOW_PX);
+export const useIsNarrowWindow = (belowPx = NARROW_BELOW_PX): boolean =>
+  useSyncExternalStore(subscribe, () => window.innerWidth < belowPx);
 
 export function useIsRecordingInNarrowWindow(): boolean {
   const isNarrow = useIsNarrowWindow();

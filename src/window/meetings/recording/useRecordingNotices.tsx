@@ -1,6 +1,7 @@
 // What the user must hear of a running recording, whichever view is open. Each is said once.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { ToastActionButton, type ToastOptions, useToast } from '../../ui/kit/toasts/index.ts';
 import {
   getMeetingRecordingState,
@@ -12,6 +13,8 @@ import { getActiveMeetingSessionId, stopMeetingRecording } from './meetingRecord
 import { describeMeetingError } from './noteRecordingOptions.ts';
 
 const LONG_NOTICE_MS = 8000;
+/** They happen while the user looks at their call, and stay until they are closed. */
+const LOSSES: string[] = ['soundNotSaved', 'transcriptNotSaved'] satisfies RecordingProblem[];
 
 /** Shows the `title` and `description` of a group of texts, and answers how to take them away. */
 function useNotice(): (texts: string, options?: ToastOptions) => () => void {
@@ -29,7 +32,9 @@ function useErrorNotice(): void {
   const nonce = useMeetingRecordingStore((state) => state.errorNonce);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same error shows again under a new number
   useEffect(() => {
-    if (error) show('notes.meeting', { description: describeMeetingError(error), variant: 'destructive' });
+    if (!error) return;
+    const stays = LOSSES.includes(error) && { duration: 0 };
+    show('notes.meeting', { description: describeMeetingError(error), variant: 'destructive', ...stays });
   }, [error, nonce]);
 }
 

@@ -63,7 +63,8 @@ export class StreamingTranscriber implements MeetingTranscriber {
     const line = { text, timestamp };
     if (source === 'system') transcript.addSystemFinal(line);
     else if (
-      !transcript.addMicFinal(line, echo.judgeMicLine(timestamp), STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS)
+      transcript.addMicFinal(line, echo.judgeMicLine(timestamp), STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS) !==
+      'committed'
     ) {
       transcript.showPartial('mic', '');
     }
