@@ -1,4 +1,9 @@
-import { isAudible, levelsBetween, loudnessFrames } from '../../shared/meetings/words/loudness.ts';
+import {
+  isAudible,
+  levelsBetween,
+  loudnessFrames,
+  SILENT_DBFS,
+} from '../../shared/meetings/words/loudness.ts';
 import { planChunks } from '../../shared/meetings/words/planChunks.ts';
 import {
   finishWords,
@@ -7,8 +12,6 @@ import {
   type TimedWord,
 } from '../../shared/meetings/words/timedWords.ts';
 
-/** Below this nobody speaks, however far from the microphone. */
-const SILENT_DBFS = -60;
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;
 const FRAME_SAMPLES = SAMPLE_RATE / 10;

@@ -146,3 +146,36 @@ test('the call keeps a last word whose time lies on its dying sound, while the e
   };
   expect(said(call, microphone)).toEqual(['remote_speaker_0: book']);
 });
+
+test.each<[string, Stretch<number>[], number, string[]]>([
+  ['a misheard copy of its last word is nobody’s', [], 14.3, []],
+  ['nor is a word that is made of the silence after it', [], 15.6, []],
+  [
+    'also where the room hums',
+    [
+      [0, 10.5, -48],
+      [14.5, 120, -48],
+    ],
+    14.7,
+    [],
+  ],
+  [
+    'an answer that follows at once, no louder than the echo, is the user’s',
+    [[14.6, 15, -24]],
+    14.8,
+    ['you: Yes'],
+  ],
+  ['and so is a soft word in the quiet', [[15.6, 16, -56]], 15.8, ['you: Yes']],
+])('the call comes back loud and half a second late: %s', (_name, sounds, start, own) => {
+  const call: Made = { levels: [[10, 14, -20]], turns: [[10, 14, 'speaker_0']], words: [[13.7, 'book']] };
+  // The diarizer takes the end of the echo for the user.
+  const microphone: Made = {
+    levels: [[10.5, 14.5, -24], ...sounds, [2, 6, -24]],
+    turns: [
+      [2, 6, 'u'],
+      [14, 17, 'u'],
+    ],
+    words: [[start, 'Yes']],
+  };
+  expect(said(call, microphone)).toEqual(['remote_speaker_0: book', ...own]);
+});

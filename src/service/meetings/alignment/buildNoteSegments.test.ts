@@ -80,6 +80,32 @@ test.each([{}, { endTimestamp: 20 }])(
   },
 );
 
+test.each<[string, Array<string | undefined>, number[]]>([
+  ['keeps its first number', [], [0, 0]],
+  ['keeps the name that it got later', [undefined, 'Dana'], [1, 1]],
+  ['is one speaker under one name', ['Dana', 'Dana'], [0, 0]],
+  ['stays two speakers under two names', ['Sam', 'Dana'], [0, 1]],
+])('a voice that comes back in a resumed note %s', (_name, [first, second], [a, b]) => {
+  const previous = [
+    old('speaker_0', 10, { speakerName: first }),
+    old('speaker_1', 600, { speakerName: second }),
+  ];
+  const { speakerIds } = buildNoteSegments({ ...aligned, voices: [[A, B]] }, previous);
+  expect(speakerIds).toMatchObject({ [A]: `speaker_${a}`, [B]: `speaker_${b}` });
+});
+
+test.each([undefined, 'Bob'])('a turn that was given to Ana stays hers, and the voice stays %s', (name) => {
+  const line = (timestamp: number, speakerName?: string) =>
+    old('speaker_0', timestamp, { endTimestamp: timestamp + 5, speakerName, speakerLocked: !!speakerName });
+  const segments = [said(A, 10), said(A, 20), said(A, 30)];
+  const { call } = buildNoteSegments({ segments, callEndedAt: null }, [
+    line(10, 'Ana'),
+    line(20, name),
+    line(30, name),
+  ]);
+  expect(call.map(({ speakerName }) => speakerName)).toEqual(['Ana', name, name]);
+});
+
 test('names and locks survive, guesses do not, and talk after the call counts from its end', () => {
   const previous = [
     old('speaker_0', 10, { speakerName: 'Sam' }),

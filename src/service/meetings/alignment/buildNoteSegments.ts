@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/groupBy.ts';
 import {
   isTranscriptSpeakerLocked,
   type StoredTranscriptSegment,
@@ -5,7 +6,8 @@ import {
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcriptSegment.ts';
 import { type Inheritance, inheritSpeakerIds } from './inheritSpeakerIds.ts';
-import { type AlignedTranscript, ROOM_PREFIX } from './records.ts';
+import { placeLines, sharedSeconds } from './placeLines.ts';
+import { type AlignedSegment, type AlignedTranscript, ROOM_PREFIX } from './records.ts';
 
 export interface NoteSegments {
   call: TranscriptSegment[];
@@ -19,12 +21,23 @@ type Naming = Partial<TranscriptSegment>;
 
 /** The lines that a note stores for an aligned transcript. Its speakers keep their ids, names and locks. */
 export function buildNoteSegments(
-  { segments, callEndedAt }: Pick<AlignedTranscript, 'segments' | 'callEndedAt'>,
+  {
+    segments,
+    callEndedAt,
+    voices = [],
+  }: Pick<AlignedTranscript, 'segments' | 'callEndedAt'> & { voices?: string[][] },
   previous: readonly StoredTranscriptSegment[] = [],
   inheritance: Inheritance = {},
 ): NoteSegments {
   const speakerIds = inheritSpeakerIds(segments, previous, inheritance);
-  const names = settledSpeakers(previous);
+  const byHand = assignedByHand(previous);
+  const names = settledSpeakers(previous.filter((line) => !byHand.has(line)));
+  const assigned = placeLines(previous, inheritance.origin).filter(({ line }) => byHand.has(line));
+  const assignedName = (segment: AlignedSegment) => {
+    const found = assigned.find((old) => sharedSeconds(old, segment) * 2 > segment.end - segment.timestamp);
+    return found && lockedName(found.line);
+  };
+  for (const clusters of voices) joinClusters(clusters, speakerIds, names);
   const whoSaid = (cluster: string): Pick<TranscriptSegment, 'source'> & Naming => {
     if (cluster === YOU_SPEAKER_KEY) return { source: 'mic', speaker: YOU_SPEAKER_KEY };
     const speaker = speakerIds[cluster];
@@ -35,7 +48,8 @@ export function buildNoteSegments(
       : { source: 'system', ...named };
   };
   const built: NoteSegments = { call: [], afterCall: [], speakerIds };
-  for (const [index, { speaker, text, timestamp, end, afterCall }] of segments.entries()) {
+  for (const [index, segment] of segments.entries()) {
+    const { speaker, text, timestamp, end, afterCall } = segment;
     const zero = afterCall ? (callEndedAt ?? 0) : 0;
     built[afterCall ? 'afterCall' : 'call'].push({
       id: `reprocessed-${index}`,
@@ -43,21 +57,54 @@ export function buildNoteSegments(
       timestamp: timestamp - zero,
       endTimestamp: end - zero,
       ...whoSaid(speaker),
+      ...(speaker !== YOU_SPEAKER_KEY && assignedName(segment)),
     });
   }
   return built;
+}
+
+/** Who comes back in a resumed meeting stays one speaker, unless the two have been given different names. */
+function joinClusters(
+  clusters: readonly string[],
+  speakerIds: Record<string, string>,
+  names: ReadonlyMap<string, Naming>,
+): void {
+  const ids = clusters.flatMap((cluster) => speakerIds[cluster] ?? []);
+  const kept = ids.find((id) => names.get(id)?.speakerLocked) ?? ids.find((id) => names.has(id)) ?? ids[0];
+  if (kept === undefined) return;
+  for (const cluster of clusters) {
+    const name = names.get(speakerIds[cluster] ?? '')?.speakerName;
+    if (name === undefined || name === names.get(kept)?.speakerName) speakerIds[cluster] = kept;
+  }
+}
+
+const lockedName = ({ speakerName, speakerLockSource = 'user' }: StoredTranscriptSegment): Naming => ({
+  speakerName,
+  speakerIsPlaceholder: false,
+  speakerLocked: true,
+  speakerStatus: 'locked',
+  speakerLockSource,
+});
+
+/** Single turns that the user gave to somebody. Their name is not that of the voice, whose other lines are more. */
+function assignedByHand(previous: readonly StoredTranscriptSegment[]): Set<StoredTranscriptSegment> {
+  const assigned = [...groupBy(previous, ({ speaker }) => speaker)].flatMap(([speaker, lines]) => {
+    const named = lines.filter((line) => line.speakerName && isTranscriptSpeakerLocked(line));
+    const byName = [...groupBy(named, ({ speakerName }) => speakerName).values()];
+    const ofVoice = speaker && byName.find(({ length }) => length * 2 >= lines.length);
+    return speaker === YOU_SPEAKER_KEY ? [] : byName.filter((same) => same !== ofVoice).flat();
+  });
+  return new Set(assigned);
 }
 
 /** A speaker's first name holds, unless the user locked another. */
 function settledSpeakers(previous: readonly StoredTranscriptSegment[]): Map<string, Naming> {
   const names = new Map<string, Naming>();
   for (const line of previous) {
-    const { speaker, speakerName, speakerIsPlaceholder, speakerLockSource = 'user' } = line;
+    const { speaker, speakerName, speakerIsPlaceholder } = line;
     if (!speaker || !speakerName || speakerIsPlaceholder || names.get(speaker)?.speakerLocked) continue;
-    const name = { speakerName, speakerIsPlaceholder: false };
-    if (isTranscriptSpeakerLocked(line)) {
-      names.set(speaker, { ...name, speakerLocked: true, speakerStatus: 'locked', speakerLockSource });
-    } else if (!names.has(speaker)) names.set(speaker, name);
+    if (isTranscriptSpeakerLocked(line)) names.set(speaker, lockedName(line));
+    else if (!names.has(speaker)) names.set(speaker, { speakerName, speakerIsPlaceholder: false });
   }
   return names;
 }

@@ -1,23 +1,14 @@
-import { isEpochStamp, type StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { type PlacedLine, placeLines, sharedSeconds } from './placeLines.ts';
 import { type AlignedSegment, REMOTE_PREFIX, ROOM_PREFIX } from './records.ts';
 
 const VOTE_REACH_SECONDS = 1;
-/** Tells about how long a live line took, which has no end. */
-const CHARACTERS_PER_SECOND = 15;
 
 export interface Inheritance {
   /** What each cluster became in the last run; only when the clusters are the very same. */
   fixedIds?: Readonly<Record<string, string>> | undefined;
   /** Epoch milliseconds at which the note's audio begins. */
   origin?: number | null;
-}
-
-/** A line of the transcript that is replaced, in seconds. */
-interface Voter {
-  start: number;
-  end: number;
-  id: string;
-  weight: number;
 }
 
 const SIDES = [
@@ -54,9 +45,9 @@ export function inheritSpeakerIds(
     [...new Set(segments.map(({ speaker }) => speaker))].filter((id) => id.startsWith(prefix) && !ids[id]);
 
   for (const { prefix } of SIDES) for (const cluster of unnamed(prefix)) claim(cluster, fixedIds[cluster]);
-  const secondsOf = clockOf(previous, origin);
+  const placed = placeLines(previous, origin);
   for (const { prefix, holds } of SIDES) {
-    const voters = previous.filter(holds).flatMap((line) => voterOf(line, secondsOf) ?? []);
+    const voters = placed.filter(({ line }) => holds(line));
     const votes = countVotes(
       segments.filter(({ speaker }) => speaker.startsWith(prefix)),
       voters,
@@ -70,39 +61,20 @@ export function inheritSpeakerIds(
   return ids;
 }
 
-/** A resumed note holds both clocks: rebuilt lines in seconds, then live ones in epoch milliseconds. */
-function clockOf(
-  lines: readonly StoredTranscriptSegment[],
-  origin: number | null,
-): (stamp: number) => number {
-  const firstLive = lines.reduce(
-    (first, { timestamp = 0 }) => (isEpochStamp(timestamp) ? Math.min(first, timestamp) : first),
-    Number.POSITIVE_INFINITY,
-  );
-  return (stamp) => (isEpochStamp(stamp) ? (stamp - (origin ?? firstLive)) / 1000 : stamp);
-}
-
-function voterOf(line: StoredTranscriptSegment, secondsOf: (stamp: number) => number): Voter | null {
-  const { speaker: id, timestamp, endTimestamp } = line;
-  if (!id || numberOf(id) === null || typeof timestamp !== 'number') return null;
-  const [start, weight] = [secondsOf(timestamp), line.text?.length || 1];
-  const end =
-    typeof endTimestamp === 'number' ? secondsOf(endTimestamp) : start + weight / CHARACTERS_PER_SECOND;
-  return { start, end, id, weight };
-}
-
 /**
  * A line votes once, for the paragraph that it shares most of its time with. An answer begins the moment that the
  * question ends; voting for both, it would hand its name to the one who asked.
  */
 function countVotes(
   segments: readonly AlignedSegment[],
-  voters: readonly Voter[],
+  voters: readonly PlacedLine[],
 ): Map<string, Map<string, number>> {
   const votes = new Map<string, Map<string, number>>();
-  for (const { start, end, id, weight } of voters) {
-    const shared = (segment: AlignedSegment) =>
-      Math.min(end, segment.end) - Math.max(start, segment.timestamp);
+  for (const voter of voters) {
+    const { start, line } = voter;
+    const [id, weight] = [line.speaker, line.text?.length || 1];
+    if (!id || numberOf(id) === null) continue;
+    const shared = (segment: AlignedSegment) => sharedSeconds(voter, segment);
     const [own] = segments
       .filter(
         (segment) =>

@@ -1,10 +1,11 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
-import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
-import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { isAudible, levelsBetween, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
+import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import type { CallWords } from './callWords.ts';
 import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
 import { ROOM_PREFIX } from './records.ts';
+import { RoomEcho } from './roomEcho.ts';
 import { microphoneVoices, speakerAt } from './speakerTurns.ts';
 
 const TALK_OVER_MARGIN_DB = 10;
@@ -45,6 +46,7 @@ export class MicrophoneJudge {
   readonly farEndEchoes = new Set<TimedWord>();
   readonly #session: Session;
   readonly #voices: ReturnType<typeof microphoneVoices>;
+  readonly #echo: RoomEcho;
   readonly #ownLevel: number | null;
   readonly #hasCall: boolean;
 
@@ -52,6 +54,7 @@ export class MicrophoneJudge {
     const { systemLevels, micLevels, micTurns } = session;
     this.#session = session;
     this.coupling = estimateCoupling(systemLevels, micLevels);
+    this.#echo = new RoomEcho(systemLevels, micLevels, this.coupling);
     this.#voices = microphoneVoices(micTurns, systemLevels);
     this.#ownLevel = ownLevel(systemLevels, micLevels);
     this.#hasCall = systemLevels.some(isAudible);
@@ -69,7 +72,11 @@ export class MicrophoneJudge {
         callWords.startsNear(word.start, SAME_SOUND_WINDOW_SECONDS);
       return isKnown ? 'bleed' : 'missed-call-word';
     }
-    if (this.#standsOutFromCall(word)) return this.#spokenAt(word.start);
+    // A recogniser makes words of an echo's last trace, and places them where the call is quiet again.
+    const onset = word.start - FLUID_EMISSION_LAG_SECONDS;
+    if (this.#isSilent(onset, word.end)) return 'bleed';
+    if (this.#standsOutFromCall(word) && !this.#echo.explains(onset, word.end))
+      return this.#spokenAt(word.start);
     return callWords.startsNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
   }
 
@@ -108,6 +115,11 @@ export class MicrophoneJudge {
     if (voice !== null && !this.#voices.room.has(voice)) return voice !== this.#voices.user;
     const own = this.#ownLevel;
     return level <= (own !== null && own > echo ? (own + echo) / 2 : echo + TALK_OVER_MARGIN_DB);
+  }
+
+  #isSilent(from: number, to: number): boolean {
+    const levels = levelsBetween(this.#session.micLevels, from, to);
+    return levels.length > 0 && levels.every((level) => level <= SILENT_DBFS);
   }
 
   #standsOutFromCall({ start, end }: TimedWord): boolean {

@@ -2,11 +2,14 @@ import { type MeetingAudioMeta, secondsBetween, timelineOrigin } from '../../../
 import { type AlignedTranscript, REMOTE_PREFIX, ROOM_PREFIX } from '../alignment/records.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { reprocessSession, type SessionResult } from './reprocessSession.ts';
+import { returningVoices } from './returningVoices.ts';
 
 /** A whole note, in seconds of its timeline. */
 export interface PassResult extends AlignedTranscript {
   /** Of the voices on the call. */
   embeddings: Map<string, Float32Array>;
+  /** Each voice's clusters, one for every recording in which it was recognised. */
+  voices: string[][];
   run: {
     engineId: string;
     /** The clusters are the very same as in the last pass. */
@@ -45,12 +48,12 @@ function scopeSpeaker(speaker: string, session: number): string {
 }
 
 function joinSessions(results: readonly SessionResult[], origin: number | null): Omit<PassResult, 'run'> {
-  const joined: Omit<PassResult, 'run'> = {
+  const joined: AlignedTranscript = {
     segments: [],
     callEndedAt: null,
     stats: {},
-    embeddings: new Map(),
   };
+  const fingerprints: Array<Map<string, Float32Array>> = [];
   for (const [index, { segments, callEndedAt, stats, embeddings, ...session }] of results.entries()) {
     const shift = secondsBetween(origin, session.origin);
     const scoped = (speaker: string) => (results.length > 1 ? scopeSpeaker(speaker, index) : speaker);
@@ -65,12 +68,13 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
         afterCall: isLast && segment.afterCall,
       });
     }
-    for (const [speaker, vector] of embeddings) joined.embeddings.set(scoped(speaker), vector);
+    fingerprints.push(new Map([...embeddings].map(([speaker, vector]) => [scoped(speaker), vector])));
     for (const [name, count] of Object.entries(stats)) {
       joined.stats[name] = name === 'coupling' ? count : (joined.stats[name] ?? 0) + count;
     }
     joined.callEndedAt = callEndedAt === null ? null : callEndedAt + shift;
   }
   joined.stats.sessions = results.length;
-  return joined;
+  const embeddings = new Map(fingerprints.flatMap((ofSession) => [...ofSession]));
+  return { ...joined, embeddings, voices: returningVoices(fingerprints) };
 }

@@ -1,12 +1,13 @@
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { groupBy } from '../../../shared/groupBy.ts';
 import {
   earliestStart,
   type MeetingAudioMeta,
   secondsBetween,
   timelineOrigin,
 } from '../../../shared/meetings/audioMeta.ts';
-import { toBlob } from '../../../shared/speakers/voiceVector.ts';
+import { centroidOf, toBlob } from '../../../shared/speakers/voiceVector.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { buildNoteSegments, type NoteSegments } from '../alignment/buildNoteSegments.ts';
 import { resolveRecordedNoteType, storedLines } from '../alignment/recordedNoteType.ts';
@@ -86,10 +87,12 @@ function replaceTranscript(
   const { note } = database.notes.updateNote(noteId, { transcript: JSON.stringify(call) }, { touch: false });
   const kept = new Set(call.flatMap(({ speaker }) => speaker ?? []));
   database.speakers.pruneNoteSpeakers(noteId, [...kept]);
-  const voices = [...embeddings].flatMap(([cluster, vector]) => {
-    const speaker = speakerIds[cluster];
-    return speaker && kept.has(speaker) ? [[speaker, toBlob(vector)] as const] : [];
-  });
+  const voices = [...groupBy(embeddings, ([cluster]) => speakerIds[cluster])].flatMap(
+    ([speaker, clusters]) => {
+      const voice = centroidOf(clusters.map(([, vector]) => vector));
+      return speaker && voice && kept.has(speaker) ? [[speaker, toBlob(voice)] as const] : [];
+    },
+  );
   if (voices.length > 0) database.speakers.saveNoteSpeakerEmbeddings(noteId, Object.fromEntries(voices));
   return note ?? null;
 }

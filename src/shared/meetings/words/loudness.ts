@@ -3,6 +3,8 @@ import { energyOf } from './planChunks.ts';
 export const FRAME_SECONDS = 0.1;
 /** A frame is audible above this level. */
 export const ACTIVE_DBFS = -50;
+/** Below this nobody speaks, however far from the microphone. */
+export const SILENT_DBFS = -60;
 
 export const isAudible = (level: number | undefined): boolean => level !== undefined && level > ACTIVE_DBFS;
 
