@@ -106,13 +106,5 @@ export function markUnitSeconds(mostSeconds: number): number {
 
 export const personLabel = ({ name, email }: Person): string => name || mailboxOf(email ?? '');
 
-export function badgeInitials(label: string): string {
-  const [first = ['?'], ...others] = label
-    .split(/[\s._-]+/)
-    .filter(Boolean)
-    .map((part) => [...part]);
-  return [first[0], others.at(-1)?.[0] ?? first[1]].join('').toUpperCase();
-}
-
 export const personHue = (text: string): number =>
   [...text].reduce((hash, character) => (hash * 31 + character.charCodeAt(0)) >>> 0, 0) % 360;

@@ -7,6 +7,7 @@ import { parakeetModels, whisperModels } from '../../../shared/config/modelRegis
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { translate } from '../../core/i18nMain.ts';
 import {
   type LocalTranscriptionModel,
   listLocalTranscriptionModels,
@@ -33,7 +34,8 @@ export const sherpaServerFor = (model: string, { binaries }: Pick<EngineDeps, 'b
 
 function labelOf(provider: LocalTranscriptionModel['provider'], model: string, downloaded: boolean) {
   if (provider !== 'whisper') return { label: parakeetModels[model]?.name ?? model };
-  if (downloaded && smallRecogniserFolder()) return { label: 'Small English recogniser', standIn: true };
+  if (downloaded && smallRecogniserFolder())
+    return { label: translate('settingsView.models.smallRecogniser'), standIn: true };
   return { label: `Whisper ${whisperModels[model]?.name ?? model}` };
 }
 

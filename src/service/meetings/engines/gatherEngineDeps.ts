@@ -4,6 +4,7 @@ import { parakeetModels } from '../../../shared/config/modelRegistry/speechModel
 import { baseLanguage } from '../../../shared/meetings/words/timedWords.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { translate } from '../../core/i18nMain.ts';
 import { programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import type { DiarizationManager } from '../../speakers/diarization/diarizationManager.ts';
@@ -38,10 +39,6 @@ const RANKING = [
 ];
 
 const OWN_DIARIZER_LABEL = 'pyannote 3.0 (sherpa-onnx)';
-const WITHOUT_MODELS = {
-  engineLabel: 'Built-in (needs a speech model and the speaker models)',
-  diarizerLabel: OWN_DIARIZER_LABEL,
-};
 
 export interface EngineSources extends ServerProcessNeeds {
   whisper: ModelStore;
@@ -67,7 +64,10 @@ export function gatherEngineDeps(sources: EngineSources): EngineDeps {
     ...sources,
     binaries,
     helper: fluid || ownHelper({ ...sources, binaries }),
-    missingLabels: WITHOUT_MODELS,
+    missingLabels: {
+      engineLabel: translate('notes.reprocess.builtInWithoutModels'),
+      diarizerLabel: OWN_DIARIZER_LABEL,
+    },
     qwenHelperPath: platform === 'darwin' && arch === 'arm64' ? resolveBinaryPath('macos-qwen-asr') : null,
     qwenCacheDir: getCacheRoot(),
   };
@@ -102,7 +102,7 @@ function ownHelper(deps: EngineSources & LocalDeps): BuiltInHelper | null {
   if (!usual) return null;
   return {
     path,
-    engineLabel: `Built-in (${usual.label})`,
+    engineLabel: translate('notes.reprocess.builtIn', { model: usual.label }),
     diarizerLabel: OWN_DIARIZER_LABEL,
     wordOptions: (asked) => {
       const language = asked ?? usualLanguage;

@@ -102,7 +102,9 @@ export function peopleCount(attendees: readonly CalendarAttendee[], speakerKeys:
   return attendees.length + (attendees.some(({ self }) => self) ? 0 : 1);
 }
 
-export function personInitials(name: string): string {
-  const [first = '?', ...others] = name.split(/\s+/).flatMap(([initial]) => initial ?? []);
-  return (first + (others.at(-1) ?? '')).toUpperCase();
+/** Of the first and the last word. A single word gives its first letters. */
+export function personInitials(name: string, lettersOfOneWord = 1): string {
+  const [first = ['?'], ...others] = (name.match(/\S+/g) ?? []).map((word) => [...word]);
+  const last = others.at(-1);
+  return (last ? [first[0], last[0]] : first.slice(0, lettersOfOneWord)).join('').toUpperCase();
 }

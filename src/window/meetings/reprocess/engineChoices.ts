@@ -57,9 +57,6 @@ export const downloadableReprocessEngines = (engines: readonly ReprocessEngine[]
     (engine) => engine.downloadBytes && !engine.downloaded && engine.unavailableReason === 'not-downloaded',
   );
 
-export const formatDownloadSize = (bytes: number): string =>
-  bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.round(bytes / 1e6)} MB`;
-
 export function reprocessEngineUnavailableKey(engine: ReprocessEngine): string | null {
   if (isReprocessEngineUsable(engine)) return null;
   return UNAVAILABLE_KEYS[

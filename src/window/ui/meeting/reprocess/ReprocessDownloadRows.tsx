@@ -1,10 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
-import {
-  downloadableReprocessEngines,
-  formatDownloadSize,
-  reprocessEngineLabel,
-} from '../../../meetings/reprocess/index.ts';
+import { downloadableReprocessEngines, reprocessEngineLabel } from '../../../meetings/reprocess/index.ts';
+import { formatDecimalSize } from '../../../settings/models/modelSizes.ts';
 import { type QwenAsrDownloads, runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { Button } from '../../kit/controls/index.ts';
 
@@ -25,7 +22,7 @@ export function ReprocessDownloadRows({ engines, downloads, onDownload }: Reproc
         className="flex min-h-7 flex-wrap items-center justify-between gap-x-3 text-muted-foreground text-xs"
       >
         <bdi>
-          {reprocessEngineLabel(id, engines)} · {formatDownloadSize(downloadBytes ?? 0)}
+          {reprocessEngineLabel(id, engines)} · {formatDecimalSize(downloadBytes ?? 0)}
         </bdi>
         {error !== undefined && (
           <span role="alert" className="text-destructive">

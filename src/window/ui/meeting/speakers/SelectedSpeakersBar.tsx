@@ -16,7 +16,7 @@ export function SelectedSpeakersBar({ count, onAssign, onClear }: SelectedSpeake
   return (
     <div className="note-floating flex items-center gap-1.5 self-center py-1.5 ps-4 pe-1.5">
       <span role="status" className="me-2 font-medium text-[13px]">
-        {t('notes.speaker.selected', { n: count })}
+        {t('notes.speaker.selected', { count })}
       </span>
       <ChooseNameButton
         variant="default"

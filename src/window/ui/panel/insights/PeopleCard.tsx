@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
 import {
-  badgeInitials,
   formatDurationLong,
   formatDurationShort,
   formatUnits,
@@ -9,6 +8,7 @@ import {
   personHue,
   personLabel,
 } from '../../../../shared/home/index.ts';
+import { personInitials } from '../../../../shared/meetings/view/speakerRoster.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
@@ -57,7 +57,7 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
               className="grid size-7 flex-none place-items-center rounded-full font-medium text-[10px] text-white"
               style={{ background: `hsl(${personHue(person.email || personLabel(person))} 38% 32%)` }}
             >
-              {badgeInitials(personLabel(person))}
+              {personInitials(personLabel(person).replace(/[._-]/g, ' '), 2)}
             </span>
             <span title={person.email ?? undefined} className="w-28 flex-none truncate">
               {personLabel(person)}
