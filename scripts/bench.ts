@@ -53,7 +53,7 @@ const GROUPS: Record<string, () => Promise<void>> = {
   }),
   kills: async () => print(await lostToKills()),
   panel: async () => print(...(await controlPanelFigures())),
-  recording: async () => print(await loadWhileRecording(), ...(await growthOverAnHour())),
+  recording: async () => print(...(await loadWhileRecording()), ...(await growthOverAnHour())),
   transcript: onStage(async ({ desktop }) =>
     print(await clickToSound(desktop), ...(await longTranscriptFigures())),
   ),

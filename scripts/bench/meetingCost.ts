@@ -1,12 +1,15 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { delay } from '../../src/shared/async/delay.ts';
 import { MEETING_BYTES_PER_SECOND } from '../../src/shared/speech/audioUtils.ts';
-import { addEcho, meetingRecorderIn, OWN_MEETING_SETTINGS } from '../../tests/desktop/meetingRecorder.ts';
+import {
+  addEcho,
+  meetingRecorderIn,
+  OWN_MEETING_SETTINGS,
+  onSmallRecogniser,
+} from '../../tests/desktop/meetingRecorder.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from '../../tests/desktop/orvane.ts';
-import { startVirtualDesktop, type VirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
-import { installSmallRecogniser } from '../../tests/servers/installSmallRecogniser.ts';
+import { startVirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
 import { KEYS } from '../../tests/servers/providers/accounts.ts';
 import { startProviderServer } from '../../tests/servers/providers/providerServer.ts';
 import type { Session } from '../../tests/servers/providers/routes.ts';
@@ -21,13 +24,13 @@ const SECONDS_A_LINE = 5;
 type Recorder = Awaited<ReturnType<typeof meetingRecorderIn>>;
 
 async function inMeeting<Result>(
-  options: (desktop: VirtualDesktop) => Promise<LaunchOptions>,
+  options: LaunchOptions,
   measure: (orvane: Orvane, recorder: Recorder) => Promise<Result>,
 ): Promise<Result> {
   const desktop = await startVirtualDesktop({ sound: true });
   try {
     const orvane = await launchOrvane(desktop, {
-      ...(await options(desktop)),
+      ...options,
       storage: OWN_MEETING_SETTINGS,
     });
     const recorder = await meetingRecorderIn(await orvane.window('pill'));
@@ -40,40 +43,37 @@ async function inMeeting<Result>(
   }
 }
 
-async function onLocalServer({ home }: VirtualDesktop): Promise<LaunchOptions> {
-  await installSmallRecogniser(join(home, 'resources'));
-  mkdirSync(join(home, 'whisper-models'));
-  writeFileSync(join(home, 'whisper-models', 'ggml-base.bin'), '');
-  return {
-    env: {
-      ORVANE_RESOURCES: join(home, 'resources'),
-      ORVANE_CACHE_ROOT: home,
-      SMALL_RECOGNISER_ANSWER: SENTENCE,
-    },
-    settings: {
-      meetingTranscriptionMode: 'local',
-      meetingLocalTranscriptionProvider: 'whisper',
-      meetingWhisperModel: 'base',
-    },
-  };
+async function loadOf({ process }: Orvane, name: string): Promise<Figure> {
+  await delay(SETTLING_MS);
+  const family = withDescendants(process.pid ?? 0).filter(
+    (pid) => !commandLineOf(pid).includes('whisper-server'),
+  );
+  const before = workOf(family);
+  await delay(MEASURED_MS);
+  return { name, unit: '%', aim: 20, values: [((workOf(family) - before) / MEASURED_MS) * 100] };
 }
 
-/** While the others speak without a pause, and the microphone hears them. */
-export const loadWhileRecording = (): Promise<Figure> =>
-  inMeeting(onLocalServer, async ({ desktop, process }) => {
+/** While the others speak without a pause, and the microphone hears them: with the note in view, then behind the call. */
+export async function loadWhileRecording(): Promise<Figure[]> {
+  const desktop = await startVirtualDesktop({ sound: true });
+  try {
     const talk = join(desktop.home, 'talk.wav');
-    await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE.repeat(12), '-o', talk]);
+    await desktop.run('flite', ['-voice', 'rms', '-t', SENTENCE.repeat(20), '-o', talk]);
+    const orvane = await launchOrvane(
+      desktop,
+      await onSmallRecogniser(desktop, { SMALL_RECOGNISER_ANSWER: SENTENCE }),
+    );
+    await orvane.bridge.startManualMeeting();
+    await orvane.waitFor('Meeting transcription started successfully');
     addEcho(desktop);
     desktop.start('paplay', ['-d', 'vspeaker', talk]);
-    await delay(SETTLING_MS);
-    const family = withDescendants(process.pid ?? 0).filter(
-      (pid) => !commandLineOf(pid).includes('whisper-server'),
-    );
-    const before = workOf(family);
-    await delay(MEASURED_MS);
-    const load = ((workOf(family) - before) / MEASURED_MS) * 100;
-    return { name: 'Load in a meeting, less the speech server', unit: '%', aim: 20, values: [load] };
-  });
+    const inView = await loadOf(orvane, 'The same with its note in view');
+    await desktop.run('xdotool', ['windowminimize', await desktop.window('Control Panel')]);
+    return [await loadOf(orvane, 'Load in a meeting, less the speech server'), inView];
+  } finally {
+    await desktop.stop();
+  }
+}
 
 /** Keeps none of the sound, and answers a line of its own for every few seconds of it. */
 function serveLines({ socket, send }: Session): void {
@@ -116,26 +116,23 @@ export async function growthOverAnHour(): Promise<Figure[]> {
     env: { ...provider.env, DEEPGRAM_API_KEY: KEYS.deepgram },
     settings: { meetingTranscriptionMode: 'providers', meetingCloudTranscriptionProvider: 'deepgram' },
   };
-  return inMeeting(
-    async () => options,
-    async (orvane, recorder) => {
-      const service = orvane.process.pid ?? 0;
-      const pages = withDescendants(service).filter((pid) => commandLineOf(pid).includes('--type=renderer'));
-      const after = async (minutes: number) => {
-        await feedMinutes(await orvane.window('pill'), minutes);
-        await delay(SETTLING_MS);
-        return { service: megabytesOf([service]), page: megabytesOf(pages) };
-      };
-      const [first, last] = [await after(10), await after(60)];
-      if ((await recorder.state()).segments.length < 700) throw new Error('The meeting has lost its lines');
-      return (['service', 'page'] as const).map(
-        (part): Figure => ({
-          name: `Growth of the ${part} in an hour of meeting`,
-          unit: 'MB',
-          aim: 30,
-          values: [last[part] - first[part]],
-        }),
-      );
-    },
-  ).finally(provider.stop);
+  return inMeeting(options, async (orvane, recorder) => {
+    const service = orvane.process.pid ?? 0;
+    const pages = withDescendants(service).filter((pid) => commandLineOf(pid).includes('--type=renderer'));
+    const after = async (minutes: number) => {
+      await feedMinutes(await orvane.window('pill'), minutes);
+      await delay(SETTLING_MS);
+      return { service: megabytesOf([service]), page: megabytesOf(pages) };
+    };
+    const [first, last] = [await after(10), await after(60)];
+    if ((await recorder.state()).segments.length < 700) throw new Error('The meeting has lost its lines');
+    return (['service', 'page'] as const).map(
+      (part): Figure => ({
+        name: `Growth of the ${part} in an hour of meeting`,
+        unit: 'MB',
+        aim: 30,
+        values: [last[part] - first[part]],
+      }),
+    );
+  }).finally(provider.stop);
 }

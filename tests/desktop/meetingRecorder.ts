@@ -1,12 +1,33 @@
 // Drives the window's meeting recorder in the running application, without any of its views.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { JSHandle, Page } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
+import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
+import type { LaunchOptions } from './orvane.ts';
 import type { VirtualDesktop } from './virtualDesktop.ts';
 
 type Store = typeof import('../../src/window/meetings/recording/meetingRecordingStore.ts');
 
 /** Without this entry a first start gives meetings the speech settings of dictation. */
 export const OWN_MEETING_SETTINGS = { meetingFollowsTranscription: 'false' };
+
+/** Installs it on that desktop, and answers the options of a start whose meetings use it. */
+export async function onSmallRecogniser({ home }: VirtualDesktop, env?: NodeJS.ProcessEnv) {
+  const [resources, models] = [join(home, 'resources'), join(home, 'models')];
+  await installSmallRecogniser(resources);
+  mkdirSync(join(models, 'whisper-models'), { recursive: true });
+  writeFileSync(join(models, 'whisper-models', 'ggml-base.bin'), '');
+  return {
+    env: { ORVANE_RESOURCES: resources, ORVANE_CACHE_ROOT: models, ...env },
+    storage: OWN_MEETING_SETTINGS,
+    settings: {
+      meetingTranscriptionMode: 'local',
+      meetingLocalTranscriptionProvider: 'whisper',
+      meetingWhisperModel: 'base',
+    },
+  } satisfies LaunchOptions;
+}
 
 let bundle: Promise<string> | undefined;
 
