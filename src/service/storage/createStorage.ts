@@ -16,7 +16,7 @@ import { createCounterRebuild } from './insights/counterRebuild.ts';
 import { MarkdownMirror } from './mirror/markdownMirror.ts';
 import { registerMirrorChannels } from './mirror/mirrorChannels.ts';
 import { createNotes } from './notes/createNotes.ts';
-import { type NoteNeighbours, noNeighbours } from './notes/noteNeighbours.ts';
+import type { NoteNeighbours } from './notes/noteNeighbours.ts';
 import type { NoteVectors } from './search/noteVectors.ts';
 import { registerSearchChannels } from './search/searchChannels.ts';
 import { createTrash } from './trash/createTrash.ts';
@@ -72,7 +72,7 @@ export function createStorage({
   registerMirrorChannels(hub, { mirror, shell, logger });
   const notes = createNotes({
     database,
-    neighbours: { ...noNeighbours, files: mirror, vectors, labels, meetings, canDeleteFolder },
+    neighbours: { files: mirror, vectors, labels, meetings, canDeleteFolder },
     hub,
     logger,
   });

@@ -14,6 +14,7 @@ it('asks once for all views, and follows pushes and the answers of actions', asy
   };
   const service = fakeService({
     accountGetState: () => signedOut,
+    accountSignIn: () => ({ success: false, code: 'unavailable' }),
     accountSignOut: () => ({ success: true, state: signedOut }),
   });
   onTestFinished(service.stop);

@@ -1,6 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { AccountActionResult, AccountState } from '../../shared/bridge/accountRecords.ts';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 import { ServiceMirror } from '../bridge/serviceMirror.ts';
 
@@ -18,7 +17,7 @@ const NO_ACCOUNT: Readonly<AccountState> = {
 
 const mirror = new ServiceMirror<AccountState>({
   initial: NO_ACCOUNT,
-  ask: () => bridge.accountGetState().then((state) => (wasHandled(state) ? state : NO_ACCOUNT)),
+  ask: () => bridge.accountGetState(),
   follow: bridge.onAccountChanged,
 });
 
@@ -43,7 +42,6 @@ export function useAccountLoaded(): boolean {
 
 async function adoptAnswer(asked: Promise<AccountActionResult>): Promise<AccountActionResult> {
   const answer = await asked;
-  if (!answer || !wasHandled(answer)) return { success: false, code: 'unavailable' };
   if (answer.state) mirror.adopt(answer.state);
   return answer;
 }
@@ -55,6 +53,5 @@ export const signOut = () => adoptAnswer(bridge.accountSignOut());
 export const openWeb = (page: '/account' | '/team') => adoptAnswer(bridge.accountOpenWeb(page));
 
 export async function refresh(): Promise<AccountState> {
-  const state = await bridge.accountRefresh();
-  return state && wasHandled(state) ? mirror.adopt(state) : mirror.get();
+  return mirror.adopt(await bridge.accountRefresh());
 }

@@ -1,21 +1,18 @@
 import { useSyncExternalStore } from 'react';
 import { OFF_STATUS } from '../../shared/account/offStatus.ts';
 import type { SyncStatus } from '../../shared/bridge/accountRecords.ts';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 import { ServiceMirror } from '../bridge/serviceMirror.ts';
 
-const orNoSync = (status: SyncStatus): SyncStatus => (wasHandled(status) ? status : OFF_STATUS);
-
 const mirror = new ServiceMirror<SyncStatus>({
   initial: OFF_STATUS,
-  ask: () => bridge.syncGetStatus().then(orNoSync),
+  ask: () => bridge.syncGetStatus(),
   follow: bridge.onSyncStatusChanged,
 });
 
 export const useSyncStatus = (): SyncStatus => useSyncExternalStore(mirror.subscribe, mirror.get);
 
-export const adoptSyncStatus = (status: SyncStatus): SyncStatus => mirror.adopt(orNoSync(status));
+export const adoptSyncStatus = (status: SyncStatus): SyncStatus => mirror.adopt(status);
 
 export const requestSyncNow = async (): Promise<SyncStatus> => adoptSyncStatus(await bridge.syncNow());
 

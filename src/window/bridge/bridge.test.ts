@@ -79,9 +79,9 @@ test('a call arrives as it was made, and its answer comes back', async () => {
   expect(telemetry).toHaveBeenCalledExactlyOnceWith('dictation', { long: true });
 });
 
-test('a failing handler fails the call with its message, an area that is not built refuses', async () => {
+test('a failing handler fails the call with its message, and so does a missing one', async () => {
   await expect(bridge.openExternal('https://example.org')).rejects.toThrow('No browser');
-  expect(await bridge.getFolders()).toMatchObject({ success: false, code: 'NOT_AVAILABLE' });
+  await expect(bridge.getFolders()).rejects.toThrow('Nothing handles db-get-folders');
   expect(hub.unhandled()).toContain('getFolders');
   expect(hub.unhandled()).not.toContain('getNote');
 });

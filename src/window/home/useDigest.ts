@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { NewestRequest } from '../../shared/async/newestRequest.ts';
 import type { InsightsRange } from '../../shared/bridge/home.ts';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 
 const NOTE_QUIET_MS = 800;
@@ -38,7 +37,7 @@ function useDigest<Digest>(ask: () => Promise<Digest>, failureLine: string) {
     const isNewest = requests.begin();
     try {
       const digest = await ask();
-      if (isNewest()) setState({ digest: wasHandled(digest) ? digest : null, failed: false });
+      if (isNewest()) setState({ digest, failed: false });
     } catch (error) {
       console.error(failureLine, error);
       if (isNewest()) setState(({ digest }) => ({ digest, failed: true }));

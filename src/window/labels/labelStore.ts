@@ -12,7 +12,6 @@ import type {
   NoteLabelLink,
 } from '../../shared/bridge/labelRecords.ts';
 import type { LabelFields } from '../../shared/bridge/labels.ts';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { sanitizeNoteIds } from '../../shared/storage/noteTrash.ts';
 import { bridge } from '../bridge/index.ts';
 import { readFlag, writePreference } from '../preferences.ts';
@@ -51,11 +50,7 @@ const linksOnTheirWay = new Set<number>();
 let isSynced = false;
 
 /** Null for a read that failed: what the window knows then stays. */
-const read = <Answer>(request: Promise<Answer>): Promise<Answer | null> =>
-  request.then(
-    (answer) => (wasHandled(answer) ? answer : null),
-    () => null,
-  );
+const read = <Answer>(request: Promise<Answer>): Promise<Answer | null> => request.catch(() => null);
 
 export const getLabelsSnapshot = (): LabelItem[] => getState().labels;
 
@@ -112,7 +107,7 @@ async function write<Result extends LabelResult>(
 ): Promise<Result> {
   const result = await request;
   if (result.success) await refresh();
-  return wasHandled(result) ? result : { ...result, error: undefined };
+  return result;
 }
 
 export const applyLabelLinks = (noteIds: number[], labelId: number): Promise<LabelDecisionResult> =>
@@ -141,8 +136,7 @@ export const mergeLabelRecords = (sourceId: number, targetId: number) =>
 /** The switch moves at once, and stays there if the request fails. */
 export async function setAutoApplySetting(autoApply: boolean): Promise<void> {
   setState(({ settings }) => ({ settings: { ...settings, autoApply } }));
-  const settings = await bridge.setLabelSettings({ autoApply });
-  if (settings && wasHandled(settings)) setState({ settings });
+  setState({ settings: await bridge.setLabelSettings({ autoApply }) });
 }
 
 export function setLabelsSectionOpen(sectionOpen: boolean): void {

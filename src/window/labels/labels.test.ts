@@ -9,9 +9,9 @@ import { formatReasonList } from './labelReasons.ts';
 import { createReviewState, type ReviewAction, reviewReducer } from './labelReview.ts';
 import { applyLabelLinks, loadNoteLinks, refreshLabels, useLabelStore } from './labelStore.ts';
 
-test('the store keeps what it knows where nothing answers, and asks for many notes in batches', async () => {
-  let service = fakeService();
-  expect([await refreshLabels(), (await applyLabelLinks([1], 1)).error]).toEqual([[], undefined]);
+test('the store keeps what it knows where a read fails, and asks for many notes in batches', async () => {
+  let service = fakeService({ getLabels: () => Promise.reject(new Error('The database is closed')) });
+  expect(await refreshLabels()).toEqual([]);
   service.stop();
 
   const link = { label_id: 1 } as NoteLabelLink;

@@ -1,4 +1,3 @@
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../notes/inBackground.ts';
 import { loadFolderNotes } from '../notes/store/index.ts';
@@ -12,7 +11,7 @@ import {
 
 async function takeMeetingNote(): Promise<void> {
   const pending = await bridge.getPendingMeetingNoteNavigation();
-  if (!pending || !wasHandled(pending)) return;
+  if (!pending) return;
   const { noteId, folderId, event, trigger } = pending;
   openNote(noteId, folderId);
   setMeetingRecordingRequest({ noteId, folderId, event });
@@ -22,7 +21,7 @@ async function takeMeetingNote(): Promise<void> {
 
 async function takeNote(): Promise<void> {
   const pending = await bridge.getPendingNoteNavigation();
-  if (!pending || !wasHandled(pending)) return;
+  if (!pending) return;
   openNote(pending.noteId, pending.folderId);
   await loadFolderNotes(pending.folderId ?? null);
 }

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
 import { singleFlight } from '../../shared/async/singleFlight.ts';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
@@ -9,7 +8,7 @@ import { logger } from '../logger.ts';
  * The service's last word on one permission; null until it has answered. On macOS a grant is made in the system's
  * settings, so it is asked again whenever the user comes back.
  */
-export function useCheckedAccess<Access>(ask: () => Promise<Access>, unanswered: Access) {
+export function useCheckedAccess<Access>(ask: () => Promise<Access>) {
   const [access, setAccess] = useState<Access | null>(null);
   const [isChecking, setChecking] = useState(false);
   const isMacOS = bridge.getPlatform() === 'darwin';
@@ -19,14 +18,13 @@ export function useCheckedAccess<Access>(ask: () => Promise<Access>, unanswered:
       singleFlight(async () => {
         setChecking(true);
         try {
-          const answer = await ask();
-          setAccess(answer && wasHandled(answer) ? answer : unanswered);
+          setAccess(await ask());
         } catch (error) {
           void logger.warn('A permission could not be checked', { error: messageOf(error) }, 'permissions');
         }
         setChecking(false);
       }),
-    [ask, unanswered],
+    [ask],
   );
 
   useEffect(() => {
@@ -37,11 +35,10 @@ export function useCheckedAccess<Access>(ask: () => Promise<Access>, unanswered:
   }, [check, isMacOS]);
 
   /** Answers what holds afterwards; null when the request failed. */
-  async function request(askUser: () => Promise<Access>, otherwise = unanswered): Promise<Access | null> {
+  async function request(askUser: () => Promise<Access>): Promise<Access | null> {
     setChecking(true);
     try {
-      const answer = await askUser();
-      const now = answer && wasHandled(answer) ? answer : otherwise;
+      const now = await askUser();
       setAccess(now);
       return now;
     } catch (error) {

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import type { PasteToolsResult } from '../../shared/bridge/textInsertion.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
@@ -67,7 +66,6 @@ function usePasteTools(onAbleToPaste: () => void) {
     setChecking(true);
     try {
       const tools = await bridge.checkPasteTools();
-      if (!wasHandled(tools)) return null;
       setInfo(tools);
       if (tools.platform === 'win32' || (tools.platform === 'linux' && tools.available)) onAbleToPaste();
       return tools;

@@ -8,10 +8,7 @@ const canAskUser = ({ mode, supportsOnboardingGrant }: SystemAudioAccessResult):
 
 /** Whether a meeting may hear the other people on a call. */
 export function useSystemAudioPermission() {
-  const { access, request, ...checks } = useCheckedAccess(
-    bridge.checkSystemAudioAccess,
-    DEFAULT_SYSTEM_AUDIO_ACCESS,
-  );
+  const { access, request, ...checks } = useCheckedAccess(bridge.checkSystemAudioAccess);
   const notYetKnown: SystemAudioAccessResult = { ...DEFAULT_SYSTEM_AUDIO_ACCESS, status: 'unknown' };
 
   return {
@@ -23,7 +20,7 @@ export function useSystemAudioPermission() {
       const known = access ?? (await request(bridge.checkSystemAudioAccess));
       if (!known || known.mode === 'unsupported') return false;
       if (!canAskUser(known)) return known.granted;
-      return (await request(bridge.requestSystemAudioAccess, known))?.granted ?? false;
+      return (await request(bridge.requestSystemAudioAccess))?.granted ?? false;
     },
   };
 }

@@ -1,12 +1,7 @@
 import { channelOf } from '../../../shared/bridge/channel.ts';
 import { type BridgeTable, bridgeTable } from '../../../shared/bridge/index.ts';
 import type { Handlers, Member, MemberTable, PushPayloads } from '../../../shared/bridge/member.ts';
-import {
-  approvalChannel,
-  notAvailable,
-  type PageMessage,
-  parkedFilesGlobal,
-} from '../../../shared/bridge/port.ts';
+import { approvalChannel, type PageMessage, parkedFilesGlobal } from '../../../shared/bridge/port.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
@@ -37,7 +32,6 @@ export class IPCHandlers implements Hub {
   };
   readonly #needs: Needs;
   readonly #handlers = new Map<string, Handler>();
-  readonly #refused = new Set<string>();
 
   constructor(needs: Needs) {
     this.#needs = needs;
@@ -57,7 +51,7 @@ export class IPCHandlers implements Hub {
     }
   }
 
-  /** The members that would answer `notAvailable`, or be lost, if a window used them now. */
+  /** The members that would fail, or be lost, if a window used them now. */
   unhandled(): string[] {
     return Object.entries<Member>(bridgeTable)
       .filter(([, member]) => member.kind === 'request' || member.kind === 'send')
@@ -76,7 +70,8 @@ export class IPCHandlers implements Hub {
 
   async #answer(from: ShellWindow, { channel, values, id }: PageMessage): Promise<void> {
     try {
-      const handler = this.#handlers.get(channel) ?? this.#refuse(channel);
+      const handler = this.#handlers.get(channel);
+      if (!handler) throw new Error(`Nothing handles ${channel}`);
       const answer = await handler(from, ...values);
       if (id !== undefined) post([from], { id, answer });
     } catch (error) {
@@ -84,15 +79,6 @@ export class IPCHandlers implements Hub {
       this.#needs.logger.debug('A handler failed', { channel, failure }, 'bridge');
       if (id !== undefined) post([from], { id, failure });
     }
-  }
-
-  /** Pages ask for areas that are not there yet, some at every dictation; the log says so once. */
-  #refuse(channel: string): Handler {
-    if (!this.#refused.has(channel)) {
-      this.#refused.add(channel);
-      this.#needs.logger.debug('Nothing handles this channel', { channel }, 'bridge');
-    }
-    return () => notAvailable;
   }
 
   #push(windows: readonly ShellWindow[], name: PushName, values: unknown[]): void {

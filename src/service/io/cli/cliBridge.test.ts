@@ -9,7 +9,7 @@ import { findAvailablePort, isPortAvailable } from '../../core/processes/localPo
 import { AudioStorageManager } from '../../storage/history/audioStorageManager.ts';
 import { DictationArchive } from '../../storage/history/dictationArchive.ts';
 import { createNotes } from '../../storage/notes/createNotes.ts';
-import { noNeighbours } from '../../storage/notes/noteNeighbours.ts';
+import { idleNeighbours } from '../../storage/testing/idleNeighbours.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { startCliBridge } from './cliBridge.ts';
 import { type RouteNeeds, routeHandlers } from './routeHandlers.ts';
@@ -25,12 +25,12 @@ async function setUp(ports?: [number, number]) {
   const { database, logger } = bed;
   const { hub, pushed } = fakeHub();
   const meetings = {
-    ...noNeighbours.meetings,
+    ...idleNeighbours.meetings,
     transcriptBusyState: (id: number) => (id === BUSY_NOTE ? ('queued' as const) : null),
   };
   const transcribe = vi.fn<RouteNeeds['transcribe']>(async () => ({ success: true, text: 'Heard' }));
   const handlers = routeHandlers({
-    ...createNotes({ database, neighbours: { ...noNeighbours, meetings }, hub, logger }),
+    ...createNotes({ database, neighbours: { ...idleNeighbours, meetings }, hub, logger }),
     ...{ database, hub, transcribe, version: '1.2.3', archive: { read: () => null } },
     ...{ isRecording: () => false, isQueued: () => false, canRunPass: () => true },
     trash: { deleteNote: (id) => ({ id, success: database.deletedNotes.deleteNotes([id]).length > 0 }) },
@@ -81,6 +81,7 @@ it('publishes itself for this user alone on the first free port, and stops thoug
   await vi.waitFor(() => expect(transcribe).toHaveBeenCalled(), 10_000);
   await bridge.stop();
   expect([await open, existsSync(bridgeFile())]).toEqual(['cut', false]);
+  await vi.waitFor(() => expect(transcribe.mock.lastCall?.[1].signal.aborted).toBe(true), 10_000);
 });
 
 it("leaves another run's file, and does not listen without a file of its own", async () => {

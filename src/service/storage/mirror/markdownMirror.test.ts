@@ -17,7 +17,7 @@ import type { Shell } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { DatabaseManager } from '../databaseManager.ts';
 import { createNotes } from '../notes/createNotes.ts';
-import { noNeighbours } from '../notes/noteNeighbours.ts';
+import { idleNeighbours } from '../testing/idleNeighbours.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
 import { MarkdownMirror } from './markdownMirror.ts';
 import { registerMirrorChannels } from './mirrorChannels.ts';
@@ -37,7 +37,7 @@ function start(): void {
   const show = async (path: string) => shown.push(path) > 0;
   const dialogs = { open: async () => picked } as Partial<Shell['dialogs']> as Shell['dialogs'];
   registerMirrorChannels(hub, { mirror, shell: { dialogs, openPath: show, revealPath: show }, logger });
-  createNotes({ database, neighbours: { ...noNeighbours, files: mirror }, hub, logger });
+  createNotes({ database, neighbours: { ...idleNeighbours, files: mirror }, hub, logger });
 }
 const enable = (path?: string) => call('noteFilesSetEnabled', true, path, { skipRebuild: true });
 

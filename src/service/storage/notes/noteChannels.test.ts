@@ -2,9 +2,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { idleNeighbours } from '../testing/idleNeighbours.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
 import { createNotes } from './createNotes.ts';
-import { type NoteNeighbours, noNeighbours } from './noteNeighbours.ts';
+import type { NoteNeighbours } from './noteNeighbours.ts';
 
 const bed = storageTestBed();
 let call: ReturnType<typeof fakeHub>['call'];
@@ -21,16 +22,16 @@ beforeEach(() => {
     (...values: unknown[]) =>
       void heard.push([name, ...values]);
   neighbours = {
-    ...noNeighbours,
+    ...idleNeighbours,
     vectors: {
-      ...noNeighbours.vectors,
+      ...idleNeighbours.vectors,
       isReady: () => true,
       upsertNote: async (...values) => hear('index')(...values),
       deleteNote: async (id) => hear('unindex')(id),
     },
     files: { enabled: true, follow: hear('files') },
     labels: { noteChanged: hear('label') },
-    meetings: { ...noNeighbours.meetings, participantsChanged: ({ id }) => hear('invitees')(id) },
+    meetings: { ...idleNeighbours.meetings, participantsChanged: ({ id }) => hear('invitees')(id) },
   };
   createNotes({ database: bed.database, neighbours, hub, logger: bed.logger });
 });

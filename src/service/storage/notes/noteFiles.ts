@@ -5,5 +5,3 @@ export interface NoteFiles {
   /** Notes or folders changed. The files find out which; what fails is logged there, nothing is thrown. */
   follow(): void;
 }
-
-export const noNoteFiles: NoteFiles = { enabled: false, follow: () => undefined };

@@ -1,7 +1,7 @@
 import type { TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { type NoteVectors, noNoteVectors } from '../search/noteVectors.ts';
-import { type NoteFiles, noNoteFiles } from './noteFiles.ts';
+import type { NoteVectors } from '../search/noteVectors.ts';
+import type { NoteFiles } from './noteFiles.ts';
 
 /** What other areas say about notes, or do when one changes. */
 export interface NoteNeighbours {
@@ -17,12 +17,3 @@ export interface NoteNeighbours {
   /** A shared folder goes for the whole team, so not everybody may delete it. */
   canDeleteFolder(folderId: number): boolean;
 }
-
-/** Notes work without any of them. */
-export const noNeighbours: NoteNeighbours = {
-  files: noNoteFiles,
-  vectors: noNoteVectors,
-  labels: { noteChanged: () => undefined },
-  meetings: { transcriptBusyState: () => null, participantsChanged: () => undefined },
-  canDeleteFolder: () => true,
-};

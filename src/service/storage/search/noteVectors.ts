@@ -17,14 +17,6 @@ export interface NoteVectors {
   reindexAll(notes: readonly NoteItem[]): Promise<{ failed: number }>;
 }
 
-export const noNoteVectors: NoteVectors = {
-  isReady: () => false,
-  upsertNote: async () => undefined,
-  deleteNote: async () => undefined,
-  search: async () => [],
-  reindexAll: async (notes) => ({ failed: notes.length }),
-};
-
 const EMBEDDED_LENGTH = 1500;
 
 /** The part of a note that tells what it is about. */

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { idleVectors } from '../testing/idleNeighbours.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
-import { type NoteVectors, noNoteVectors, type VectorHit } from './noteVectors.ts';
+import type { NoteVectors, VectorHit } from './noteVectors.ts';
 import { fuseRankings } from './scopedNoteSearch.ts';
 import { registerSearchChannels } from './searchChannels.ts';
 
@@ -19,7 +20,7 @@ beforeEach(() => {
   nearest = [];
   batches = 0;
   vectors = {
-    ...noNoteVectors,
+    ...idleVectors,
     isReady: () => true,
     async search(...question) {
       asked.push(question);

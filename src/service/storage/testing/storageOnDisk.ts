@@ -6,10 +6,9 @@ import { DatabaseManager } from '../databaseManager.ts';
 import { MarkdownMirror } from '../mirror/markdownMirror.ts';
 import { noteDocument } from '../mirror/noteDocument.ts';
 import { createNotes } from '../notes/createNotes.ts';
-import { noNeighbours } from '../notes/noteNeighbours.ts';
 import { createTrash } from '../trash/createTrash.ts';
 import type { MeetingAudio } from '../trash/meetingAudio.ts';
-import { noTeamAccount } from '../trash/teamRetention.ts';
+import { idleNeighbours, signedOutAccount } from './idleNeighbours.ts';
 
 /** One file a note. */
 export class Recordings implements MeetingAudio {
@@ -51,13 +50,18 @@ export function startStorage(userData: string) {
   const recordings = new Recordings(userData);
   const { hub, call } = fakeHub();
   const mirror = new MarkdownMirror({ database, userData, translate: (key) => key, logger });
-  const { effects } = createNotes({ database, neighbours: { ...noNeighbours, files: mirror }, hub, logger });
+  const { effects } = createNotes({
+    database,
+    neighbours: { ...idleNeighbours, files: mirror },
+    hub,
+    logger,
+  });
   const { trash, stop } = createTrash({
     database,
     effects,
     meetingAudio: recordings,
     dictationAudio: { deleteAudioOf: () => ({ success: true }) },
-    account: noTeamAccount,
+    account: signedOutAccount,
     hub,
     logger,
   });

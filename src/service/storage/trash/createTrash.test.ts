@@ -2,10 +2,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { createNotes } from '../notes/createNotes.ts';
-import { type NoteNeighbours, noNeighbours } from '../notes/noteNeighbours.ts';
+import type { NoteNeighbours } from '../notes/noteNeighbours.ts';
+import { idleNeighbours, signedOutAccount } from '../testing/idleNeighbours.ts';
 import { storageTestBed } from '../testing/storageTestBed.ts';
 import { createTrash } from './createTrash.ts';
-import { noTeamAccount, type TeamAccount } from './teamRetention.ts';
+import type { TeamAccount } from './teamRetention.ts';
 
 const HOUR = 3_600_000;
 const bed = storageTestBed();
@@ -21,7 +22,7 @@ function build(): ReturnType<typeof createTrash> {
   const { database, logger } = bed;
   const { hub, pushed } = fake;
   const neighbours: NoteNeighbours = {
-    ...noNeighbours,
+    ...idleNeighbours,
     files: { enabled: true, follow: () => void pushed.push(['files']) },
   };
   const { effects } = createNotes({ database, neighbours, hub, logger });
@@ -58,7 +59,7 @@ const exec = (sql: string) => bed.database.db?.exec(sql);
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   recorded = new Set();
-  account = { ...noTeamAccount };
+  account = { ...signedOutAccount };
   built = build();
 });
 afterEach(async () => {

@@ -13,7 +13,6 @@ export interface TeamAccount {
   /** Answers how to stop listening. */
   onChange(listener: () => void): () => void;
 }
-export const noTeamAccount: TeamAccount = { getOrg: () => null, onChange: () => () => undefined };
 
 export interface TeamRetentionNeeds {
   database: Store;

@@ -10,8 +10,8 @@ import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { memorySecrets } from '../../core/secrets/testing/memorySecrets.ts';
 import { DatabaseManager } from '../../storage/databaseManager.ts';
 import { createNotes } from '../../storage/notes/createNotes.ts';
-import { noNeighbours } from '../../storage/notes/noteNeighbours.ts';
 import type { NoteChanges } from '../../storage/notes/notes.ts';
+import { idleNeighbours } from '../../storage/testing/idleNeighbours.ts';
 import { createSync } from '../createSync.ts';
 
 const NO_NETWORK = 'https://cloud.invalid';
@@ -198,8 +198,8 @@ export class TestDevice {
     const sync = createSync({
       ...common,
       account,
-      effects: createNotes({ ...common, neighbours: { ...noNeighbours, canDeleteFolder } }).effects,
-      labels: noNeighbours.labels,
+      effects: createNotes({ ...common, neighbours: { ...idleNeighbours, canDeleteFolder } }).effects,
+      labels: idleNeighbours.labels,
       isTranscriptLocked: (id) => this.lockedTranscripts.has(id),
       dialogs: { save: async () => this.savesTo },
       translate: (key) => key,

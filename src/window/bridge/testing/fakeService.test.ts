@@ -9,7 +9,7 @@ test('answers, pushes and remembers what a test expects of the service', async (
   service.push('onPreviewText', 'hello');
   expect(heard).toHaveBeenCalledWith('hello');
   expect(await bridge.getFileSize('a.wav')).toBe(5);
-  expect(await bridge.hideDictationPreview()).toMatchObject({ code: 'NOT_AVAILABLE' });
+  expect(await bridge.hideDictationPreview()).toMatchObject({ success: false });
   expect(service.calls).toEqual([['getFileSize', 'a.wav'], ['hideDictationPreview']]);
   service.stop();
 });

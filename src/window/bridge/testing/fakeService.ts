@@ -1,7 +1,7 @@
 import { channelOf } from '../../../shared/bridge/channel.ts';
 import { type BridgeTable, bridgeTable } from '../../../shared/bridge/index.ts';
 import type { Member, PushPayloads, RequestMember, SendMember } from '../../../shared/bridge/member.ts';
-import { notAvailable, type PageMessage, toPageEvent, toServiceEvent } from '../../../shared/bridge/port.ts';
+import { type PageMessage, toPageEvent, toServiceEvent } from '../../../shared/bridge/port.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { pageWire } from '../pagePort.ts';
 
@@ -20,10 +20,9 @@ const namesByChannel = new Map(
     .map(([name, member]) => [channelOf(name, member), name]),
 );
 
-/**
- * Plays the service in a test of window code, over the real transport. What it has no answer for is refused just as
- * the service refuses it.
- */
+const REFUSAL = { success: false, error: 'The test gives no answer to this' };
+
+/** Plays the service in a test of window code, over the real transport. What it has no answer for it refuses. */
 export function fakeService(answers: Answers = {}) {
   const calls: Array<[member: string, ...values: unknown[]]> = [];
   const toPage = (message: unknown) =>
@@ -36,7 +35,7 @@ export function fakeService(answers: Answers = {}) {
     calls.push([name, ...values]);
     const answer = answers[name as keyof Answers] as ((...values: unknown[]) => unknown) | undefined;
     try {
-      const value = answer ? await answer(...values) : notAvailable;
+      const value = answer ? await answer(...values) : REFUSAL;
       if (id !== undefined) toPage({ id, answer: value });
     } catch (error) {
       if (id !== undefined) toPage({ id, failure: messageOf(error) });

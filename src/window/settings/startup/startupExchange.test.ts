@@ -149,15 +149,6 @@ test('a part of the service that fails or is missing keeps nothing else from sta
   expect(callsOf(opened, 'setWhisperVadConfig')).toHaveLength(1);
 });
 
-test('a part of the service that is not built yet changes nothing and is no failure', async () => {
-  const { acalGetConnectionStatus: _calendar, modelGetAll: _models, ...built } = emptyService;
-  const { listReprocessEngines: _engines, ...answers } = built;
-  const { settings, log } = openSettings({ appleCalendarConnected: 'true' }, answers);
-  await startupExchange(settings);
-  expect(settings.state.appleCalendarConnected).toBe(true);
-  expect(log.warn).not.toHaveBeenCalled();
-});
-
 test('keys that an older version left in the storage move to the service before they are removed', async () => {
   const entries = {
     chatAgentCustomApiKey: ' old-key ',
@@ -210,4 +201,14 @@ test.each([
     listReprocessEngines: () => [{ id: 'qwen:qwen3-asr-1.7b', ...usual, ...engine }],
   });
   expect(settings.state.uploadLocalEngineId).toBe(chosen);
+});
+
+test('whichever window starts first lets the service go on with the note files', async () => {
+  const resumed = await start(
+    { noteFilesEnabled: 'true', noteFilesPath: '/notes' },
+    { noteFilesSetEnabled: done },
+  );
+  expect(callsOf(resumed, 'noteFilesSetEnabled')).toEqual([
+    ['noteFilesSetEnabled', true, '/notes', { skipRebuild: true }],
+  ]);
 });

@@ -1,4 +1,3 @@
-import { wasHandled } from '../../../shared/bridge/port.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { ensureAgentNameInDictionary } from '../agentName.ts';
 import { clearMissingLocalModelSelections, replaceWithdrawnModels } from '../languageModelActions.ts';
@@ -47,7 +46,6 @@ async function syncDictionary(settings: SettingsKeeper): Promise<void> {
 
 async function forgetMissingModels(settings: SettingsKeeper): Promise<void> {
   const models = await settings.service.modelGetAll();
-  if (!wasHandled(models)) return;
   const installed = new Set(models.filter((model) => model.isDownloaded).map(({ id }) => id));
   clearMissingLocalModelSelections(settings, (model) => installed.has(model));
 }
@@ -58,7 +56,6 @@ async function chooseUploadEngine(settings: SettingsKeeper): Promise<void> {
   const chosen = () => settings.storage.getItem('uploadLocalEngineId') !== null;
   if (chosen()) return;
   const engines = await settings.service.listReprocessEngines();
-  if (!wasHandled(engines)) return;
   const engine = engines.find(({ id }) => id === DEFAULT_UPLOAD_ENGINE);
   const usable = engine?.downloaded && !engine.unavailableReason;
   if (usable && settings.state.uploadTranscriptionMode === 'local' && !chosen()) {
@@ -69,6 +66,11 @@ async function chooseUploadEngine(settings: SettingsKeeper): Promise<void> {
 /** What a starting window and the service tell each other, in this order, each under the warning of its failure. */
 const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
   'Failed to hydrate secrets from main process': hydrateSecrets,
+
+  // Notes also change while no control panel has been opened: by sync, by the command line, by the assistant.
+  'Failed to resume the Markdown files': ({ service, state }) =>
+    state.noteFilesEnabled &&
+    service.noteFilesSetEnabled(true, state.noteFilesPath || undefined, { skipRebuild: true }),
 
   'Failed to sync dictation key on startup': (settings) =>
     settings.state.dictationKey || adopt(settings, 'dictationKey', settings.service.getDictationKey),
@@ -103,7 +105,7 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
 
   'Failed to hydrate Apple Calendar connection status': async (settings) => {
     const status = await settings.service.acalGetConnectionStatus();
-    if (wasHandled(status)) settings.keep({ appleCalendarConnected: status.connected });
+    settings.keep({ appleCalendarConnected: status.connected });
   },
   'Failed to sync gcal primary-only on startup': ({ service, state }) =>
     service.gcalSetPrimaryOnly(state.gcalPrimaryOnly),

@@ -4,7 +4,7 @@ import { stringify } from 'csv-stringify/sync';
 import { expect, it, vi } from 'vitest';
 import type { ShellWindow } from '../../../../shell/index.ts';
 import { fakeHub } from '../../../core/hub/testing/fakeHub.ts';
-import { noNoteVectors } from '../../../storage/search/noteVectors.ts';
+import { idleVectors } from '../../../storage/testing/idleNeighbours.ts';
 import { storageTestBed } from '../../../storage/testing/storageTestBed.ts';
 import { normalizeDate, parseAttendees, parseTranscriptToSegments } from './granolaCells.ts';
 import { parseGranolaCsv } from './granolaImport.ts';
@@ -90,7 +90,7 @@ it('warns of what is wrong with a row, and goes on', () => {
 it('imports the numbered files of an export once, and nothing of a pick with a broken file', async () => {
   const open = vi.fn();
   const reindexAll = vi.fn(async (_notes: readonly object[]) => ({ failed: 0 }));
-  const vectors = { ...noNoteVectors, isReady: () => true, reindexAll };
+  const vectors = { ...idleVectors, isReady: () => true, reindexAll };
   const service = new GranolaImportService({
     ...bed,
     ...fakeHub(),

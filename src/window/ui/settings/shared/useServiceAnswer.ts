@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react';
-import { wasHandled } from '../../../../shared/bridge/port.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { logger } from '../../../logger.ts';
 
@@ -13,8 +12,7 @@ export function useServiceAnswer<Answer>(ask: () => Promise<Answer>) {
 
   const reload = useCallback(async () => {
     try {
-      const answered = await ask();
-      if (wasHandled(answered)) setAnswer(answered);
+      setAnswer(await ask());
     } catch (error) {
       void logger.warn('The service did not answer a settings page', { error: messageOf(error) }, 'settings');
     }

@@ -22,6 +22,11 @@ const USUAL_ANSWERS: Answers = {
   }),
   getEffectiveDefaultHotkey: () => 'F8',
   listGpus: () => [],
+  getLabels: () => [],
+  getLabelSettings: () => ({ autoApply: false }),
+  listReprocessEngines: () => [],
+  modelGetAll: () => [],
+  noteFilesGetDefaultPath: () => '/home/ada/.config/Orvane/notes',
 };
 
 /** The whole dialog over default settings and a service with these answers. */
