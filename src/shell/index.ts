@@ -1,6 +1,7 @@
 // What the service asks of a desktop: windows, displays, shortcuts, clipboard, tray and dialogs.
 // Everything else in this folder is one way to keep this interface.
 import type { EventEmitter } from 'node:events';
+import type { AccessStatus } from '../shared/bridge/systemAccess.ts';
 
 export interface Point {
   x: number;
@@ -278,11 +279,45 @@ export interface PageSound {
   reconnect(): Promise<void>;
 }
 
+/** What macOS and Windows tell of the entry under which they start a program at login. */
+export interface LoginItemSettings {
+  /** It is there and starts the program with exactly the arguments that were asked about. */
+  registered: boolean;
+  /** Windows: it starts the program, with whatever arguments. False when the user has switched it off in the system. */
+  willLaunch?: boolean;
+  /** macOS: it waits until the user allows it. */
+  requiresApproval?: boolean;
+  /** macOS: it has started this process. */
+  openedAtLogin?: boolean;
+}
+
+export interface LoginItems {
+  read(args: readonly string[]): LoginItemSettings;
+  /** An entry that is there already is replaced. */
+  write(enabled: boolean, args: readonly string[]): void;
+}
+
+/** What only macOS or Windows guard or keep. Where a system guards nothing, everything is allowed. */
+export interface OperatingSystem {
+  /** Whether this application may press keys in others. With `prompt` the system may ask the user. */
+  isAccessibilityTrusted(prompt: boolean): boolean;
+  readAccess(to: 'microphone' | 'screen'): AccessStatus;
+  /** The system asks the user, the first time only. */
+  askForMicrophone(): Promise<boolean>;
+  setDockIcon(visible: boolean): void;
+  /** Missing on Linux, whose desktops start what lies in a folder. */
+  loginItemsOf?(command: readonly string[]): LoginItems;
+  /** Where the system tells of applications that start and end. Answers how to stop listening. */
+  followApplications?(listener: (bundleId: string, isRunning: boolean) => void): () => void;
+}
+
 export interface ShellEvents {
   /** A window was made; its first document has not started, so no message of it is missed. */
   opened: [window: ShellWindow];
   /** The user started the program again; its arguments. */
   'second-launch': [argv: string[]];
+  /** macOS: the user clicked the application's icon. */
+  activate: [];
   /** The browser ended on its own; every window is gone. */
   gone: [];
 }
@@ -294,6 +329,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly clipboard: Clipboard;
   readonly dialogs: Dialogs;
   readonly sound: PageSound;
+  readonly system: OperatingSystem;
   /** Answers once the window is made. Its first document has not started, so no event of it is missed; `loaded` follows. */
   open(spec: WindowSpec): Promise<ShellWindow>;
   /**
@@ -330,6 +366,8 @@ export interface PageResponse {
 export interface ShellOptions {
   /** Holds the browser's profile and the lock of the single instance. */
   userData: string;
+  /** Under which macOS and Windows know the application. */
+  applicationId?: string;
   /** The private origin that all pages come from, `https://app.orvane.localhost`. */
   origin: string;
   /** Answers every request of a page below the private origin. */

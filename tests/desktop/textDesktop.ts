@@ -31,6 +31,7 @@ export async function startTextDesktop(): Promise<TextDesktop> {
   const [ours, theirs] = [await XServer.connect(), await XServer.connect()];
   const text = createTextInsertion({
     platform: 'linux',
+    isAccessibilityTrusted: () => true,
     session: () => getLinuxSessionInfo({}),
     shell: { clipboard: new X11Clipboard(ours), dialogs: { message: async () => 0 } },
     logger: silentLogger,

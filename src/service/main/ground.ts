@@ -37,6 +37,7 @@ export function layGround({ background, scope: _scope, ...given }: GroundNeeds) 
   return {
     ...given,
     ...background,
+    ...shell.system,
     version,
     platform,
     desktop: { platform, session: getLinuxSessionInfo() },

@@ -14,7 +14,7 @@ import { devServerPages } from '../windows/devServer.ts';
 import { pageFiles } from './pageFiles.ts';
 import { PageRoutes } from './pageRoutes.ts';
 import { surviveStrayErrors } from './processErrors.ts';
-import { resolveAppChannel, userDataFolder } from './releaseChannel.ts';
+import { applicationIdOf, resolveAppChannel, userDataFolder } from './releaseChannel.ts';
 import { Shutdown } from './shutdown.ts';
 import { relaunchUnderXWayland, shouldForceXWayland } from './xwayland.ts';
 
@@ -70,6 +70,7 @@ try {
   const shell = await createShell(
     {
       userData,
+      applicationId: applicationIdOf(channel),
       origin: ORIGIN,
       serve: routes.serve,
       // For tests and developers: whoever finds this port can do all that a window can.

@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type Environment, PRODUCT_NAME, readBrandEnv } from '../../shared/brand.ts';
 
+const BASE_APPLICATION_ID = 'ai.marrowfin.orvane';
 const CHANNELS = ['development', 'staging', 'production'] as const;
 export type AppChannel = (typeof CHANNELS)[number];
 
@@ -11,6 +12,10 @@ export function resolveAppChannel(env: Environment, fromSource: boolean): AppCha
   const inferred = fromSource || env.NODE_ENV === 'development' ? 'development' : 'production';
   return CHANNELS.find((channel) => channel === wanted) ?? inferred;
 }
+
+/** Under which macOS and Windows know the application: each channel is one of its own to them. */
+export const applicationIdOf = (channel: AppChannel): string =>
+  channel === 'production' ? BASE_APPLICATION_ID : `${BASE_APPLICATION_ID}.${channel}`;
 
 function applicationDataFolder(env: Environment, platform: NodeJS.Platform): string {
   if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support');

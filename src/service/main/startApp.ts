@@ -3,38 +3,25 @@ import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts
 import { buildApplication } from './buildApplication.ts';
 import { registerRoofChannels } from './channels/roofChannels.ts';
 import { type GroundNeeds, layGround } from './ground.ts';
+import { answerShellEvents } from './shellEvents.ts';
 import { watchWake } from './wakeWatch.ts';
 
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: GroundNeeds): Promise<void> {
-  const { environment, shell, scope, quit } = needs;
+  const { environment, shell, scope } = needs;
   const ground = layGround(needs);
   const application = buildApplication(ground, scope);
   registerRoofChannels(ground, application);
   const { text, windows, hotkeys, tray, autoStart, updates, speech, llm, dictation } = application;
   const { account, storage, speakers, calendar, meetings, io, sync } = application;
   const { pill, controlPanel } = windows;
-  const openControlPanel = () => controlPanel.createControlPanelWindow();
-
-  shell.on('second-launch', async () => {
-    await pill.createMainWindow();
-    pill.enforceMainWindowOnTop();
-    pill.showDictationPanel();
-    await openControlPanel();
-  });
-  shell.on('opened', (window) =>
-    window.once('closed', () => {
-      if (shell.windows.length === 0 && process.platform !== 'darwin') quit();
-    }),
-  );
-  shell.on('opened', (window) =>
-    window.on('focus', () => {
-      account.onFocus();
-      sync.onFocus();
-    }),
-  );
+  const onFocus = () => {
+    account.onFocus();
+    sync.onFocus();
+  };
+  answerShellEvents({ ...ground, pill, controlPanel, onFocus });
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
   // The first window is the pill; its first paint is what a user waits for.
@@ -47,22 +34,27 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   void llm.start();
   dictation.start();
   void autoStart.syncAutoStartEntry();
-  scope.own(watchWake(() => void speech.whisper.onWakeFromSleep()));
 
   const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
   hotkeys.hotkeys.once('changed', () => {
     const { currentHotkey } = hotkeys.hotkeys;
     if (currentHotkey) logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
   });
-  await Promise.all([hotkeys.start(), text.start(), startsHidden || openControlPanel()]);
+  await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);
   await tray.createTray();
   updates.start();
   void meetings.start().then(() => sweepStaleTempArtifacts());
   void speakers.start();
   void calendar.start();
-  scope.own(watchWake(calendar.onWakeFromSleep));
+  scope.own(
+    watchWake(() => {
+      calendar.onWakeFromSleep();
+      void speech.whisper.onWakeFromSleep();
+    }),
+  );
   void ground.telemetry.startTelemetry();
   io.start();
+  if (logger.isEnabled()) logger.debug('Members of the bridge without a handler:', ground.hub.unhandled());
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.
   await environment.init();

@@ -23,7 +23,7 @@ interface ReasoningNeeds {
   desktop: { platform: Platform; session: Pick<LinuxSessionInfo, 'isWayland'> };
   hub: Hub;
   routes: { add(path: string, serve: (request: PageRequest) => Promise<PageResponse>): void };
-  shell: Pick<Shell, 'displays'>;
+  shell: Pick<Shell, 'displays' | 'system'>;
   providers: Pick<Providers, 'keys' | 'fetch'>;
   target: Pick<TextEditMonitor, 'lastTargetPid' | 'getTargetWindowBounds'>;
   database: Pick<DatabaseManager, 'notes'>;
@@ -39,6 +39,7 @@ export function createReasoning(needs: ReasoningNeeds): void {
     platform: desktop.platform,
     isWayland: desktop.session.isWayland,
     displays: shell.displays,
+    readMacAccess: () => shell.system.readAccess('screen'),
     encodeJpeg,
     logger,
   });

@@ -19,6 +19,7 @@ function screenWith(sizes: number[], needs: Partial<ScreenContextNeeds> = {}) {
   };
   const screen = new ScreenContext({
     platform: 'linux',
+    readMacAccess: () => 'unknown',
     isWayland: false,
     displays,
     encodeJpeg,

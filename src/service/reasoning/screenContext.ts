@@ -23,7 +23,7 @@ export interface ScreenContextNeeds {
   isWayland: boolean;
   displays: Pick<Displays, 'matching' | 'nearest' | 'primary' | 'cursor' | 'capture'>;
   /** What macOS says about recording the screen. */
-  readMacAccess?(): AccessStatus;
+  readMacAccess(): AccessStatus;
   encodeJpeg: EncodeJpeg;
   logger: Logger;
 }
@@ -86,7 +86,7 @@ export class ScreenContext {
 
   #status(): AccessStatus {
     const { platform, isWayland, readMacAccess } = this.#needs;
-    if (platform === 'darwin') return readMacAccess?.() ?? 'unknown';
+    if (platform === 'darwin') return readMacAccess();
     return platform === 'linux' && isWayland ? 'unsupported' : 'granted';
   }
 

@@ -26,7 +26,7 @@ export interface TextInsertionNeeds {
   shell: { clipboard: Clipboard; dialogs: Pick<Dialogs, 'message'> };
   logger: Logger;
   /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
-  isAccessibilityTrusted?(prompt: boolean): boolean;
+  isAccessibilityTrusted(prompt: boolean): boolean;
   programs?: OutsidePrograms;
 }
 
@@ -40,7 +40,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const ydotool = new Ydotool(programs);
   const accessibility = new MacAccessibility({
     programs,
-    isTrusted: needs.isAccessibilityTrusted ?? (() => platform !== 'darwin'),
+    isTrusted: needs.isAccessibilityTrusted,
   });
   const portal = new DesktopPortal(common);
   const createKeys: Record<Platform, () => PasteKeys> = {

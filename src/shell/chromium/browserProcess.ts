@@ -9,7 +9,7 @@ import { answerWithin } from '../../shared/async/answerWithin.ts';
 import { DebuggingPipe } from './debuggingPipe.ts';
 
 /** The program itself: the wrapper of the same name in the path adds switches and extensions. */
-const PROGRAM = '/usr/lib/chromium/chromium';
+export const PROGRAM = '/usr/lib/chromium/chromium';
 
 const SWITCHES = [
   '--remote-debugging-pipe',
@@ -27,7 +27,8 @@ const SWITCHES = [
   '--disable-component-update',
   '--disable-default-apps',
   '--disable-domain-reliability',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,HardwareMediaKeyHandling,SpareRendererForSitePerProcess',
+  // The first of them, on Windows, takes a transparent window for a covered one and slows it down.
+  '--disable-features=CalculateNativeWinOcclusion,Translate,MediaRouter,OptimizationHints,GlobalMediaControls,HardwareMediaKeyHandling,SpareRendererForSitePerProcess',
   '--disable-quic',
   '--disable-renderer-backgrounding',
   '--disable-search-engine-choice-screen',
@@ -45,8 +46,10 @@ const SWITCHES = [
 ];
 
 /** Its sandbox refuses to work for root, and without the second switch a warning takes the top of each window. */
-const ROOT_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+export const ROOT_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
+/** On Windows a page gets the sound of a call only with a picture of the screen, which nobody should have to choose. */
+const WINDOWS_SWITCHES = process.platform === 'win32' ? ['--auto-select-screen-capture-source'] : [];
 /** How long a browser that was asked to end may take. */
 const ENDING_MS = 2000;
 
@@ -63,7 +66,7 @@ export class BrowserProcess {
     this.#profile = profile;
     this.#process = spawn(
       PROGRAM,
-      [`--user-data-dir=${profile}`, ...SWITCHES, ...ROOT_SWITCHES, ...furtherSwitches],
+      [`--user-data-dir=${profile}`, ...SWITCHES, ...ROOT_SWITCHES, ...WINDOWS_SWITCHES, ...furtherSwitches],
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         // else it keeps its crashes among the settings of the user's own Chromium

@@ -7,6 +7,7 @@ import { SessionBus } from '../freedesktop/sessionBus.ts';
 import { TrayIcon } from '../freedesktop/trayIcon.ts';
 import type {
   GraphicsAdapter,
+  OperatingSystem,
   PageSound,
   Shell,
   ShellEvents,
@@ -15,6 +16,7 @@ import type {
   Tray,
   WindowSpec,
 } from '../index.ts';
+import { createSystem } from '../system/createSystem.ts';
 import { X11Clipboard } from '../x11/clipboard.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { FocusHistory } from '../x11/focusHistory.ts';
@@ -40,6 +42,7 @@ interface Parts {
   shortcuts: X11Shortcuts;
   clipboard: X11Clipboard;
   dialogs: DesktopDialogs;
+  system: OperatingSystem;
   log: NonNullable<ShellOptions['log']>;
 }
 
@@ -49,6 +52,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
   readonly clipboard: X11Clipboard;
   readonly dialogs: DesktopDialogs;
   readonly sound: PageSound;
+  readonly system: OperatingSystem;
   readonly #parts: Parts;
   #quitting = false;
 
@@ -59,6 +63,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     this.shortcuts = parts.shortcuts;
     this.clipboard = parts.clipboard;
     this.dialogs = parts.dialogs;
+    this.system = parts.system;
     this.sound = browserSound(parts.browser.pipe.browser);
     parts.browser.pipe.browser.once('detached', () => {
       if (!this.#quitting) this.emit('gone');
@@ -67,7 +72,13 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
 
   /** `scope` gets all that has to end with the shell. */
   static async start(options: ShellOptions, scope: Scope): Promise<ChromiumShell> {
-    const { userData, origin, browserArguments = [], log = () => undefined } = options;
+    const {
+      userData,
+      origin,
+      applicationId = 'orvane',
+      browserArguments = [],
+      log = () => undefined,
+    } = options;
     const profile = join(userData, 'browser');
     await freeProfile(profile);
     const server = scope.own(await XServer.connect());
@@ -120,6 +131,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       shortcuts: new X11Shortcuts(server),
       clipboard: new X11Clipboard(server),
       dialogs: scope.own(new DesktopDialogs(log)),
+      system: createSystem({ platform: process.platform, applicationId, windowsPid: browser.pid }),
       log,
     });
   }

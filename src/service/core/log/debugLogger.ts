@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { inspect } from 'node:util';
 import type { Environment } from '../../../shared/brand.ts';
 import { LOG_LEVELS, type Logger, type LogLevel, parseLogLevel } from '../../../shared/logger.ts';
+import { isPackaged } from '../processes/applicationFolders.ts';
 import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
 import { resolveLogLevel } from './logLevel.ts';
 import { formatLine, joinValues, type LogLine, tagsOf } from './logText.ts';
@@ -199,4 +200,6 @@ export class DebugLogger implements Logger {
   }
 }
 
-export const debugLogger = new DebugLogger();
+export const debugLogger = new DebugLogger({
+  console: hasConsole(process.platform, isPackaged(), process.argv) ? console : null,
+});

@@ -7,9 +7,11 @@ const GRACEFUL_STOP_TIMEOUT_MS = 5000;
 
 const stoppedByUs = new WeakSet<ChildProcess>();
 
-/** Tells the crash reporter that this child's end was asked for. */
-function markDeliberateStop(child: Child): void {
-  if (child) stoppedByUs.add(child);
+/** Tells the crash reporter that this child's end was asked for. False for one that needs no stop. */
+function claimStop(child: Child): child is ChildProcess {
+  if (!child || child.exitCode !== null) return false;
+  stoppedByUs.add(child);
+  return true;
 }
 export const wasStoppedDeliberately = (child: Child): boolean => !!child && stoppedByUs.has(child);
 
@@ -19,8 +21,7 @@ export function killProcess(
   signal: NodeJS.Signals = 'SIGTERM',
   platform: NodeJS.Platform = process.platform,
 ): void {
-  if (!child || child.exitCode !== null) return;
-  markDeliberateStop(child);
+  if (!claimStop(child)) return;
   try {
     if (platform !== 'win32') child.kill(signal);
     else if (signal === 'SIGKILL') killWindowsTree(child);
@@ -34,8 +35,7 @@ export function killProcessGroup(
   signal: NodeJS.Signals = 'SIGTERM',
   platform: NodeJS.Platform = process.platform,
 ): void {
-  if (!child || child.exitCode !== null) return;
-  markDeliberateStop(child);
+  if (!claimStop(child)) return;
   if (platform === 'win32' || !signalGroup(child, signal)) killProcess(child, signal, platform);
 }
 

@@ -4,6 +4,7 @@ import { systemAccessMembers } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Translate } from '../../../shared/translate.ts';
+import type { OperatingSystem } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { createSystemDefaultMicrophoneResolver } from '../../speech/microphone/systemDefaultMicrophone.ts';
 import {
@@ -13,14 +14,14 @@ import {
 } from './systemAudioAccess.ts';
 import { openSystemSettings, type SettingsPane } from './systemSettings.ts';
 
-interface AccessChannelNeeds extends SystemAudioRecorders {
+interface AccessChannelNeeds
+  extends SystemAudioRecorders,
+    Pick<OperatingSystem, 'readAccess' | 'askForMicrophone'> {
   platform: Platform;
   logger: Logger;
   translate: Translate;
   openExternal(url: string): Promise<void>;
 }
-
-const GRANTED = { granted: true, status: 'granted' } as const;
 
 /** What the system lets the application do. Only macOS asks the user about the microphone and about other programs' windows. */
 export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): void {
@@ -31,11 +32,15 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
 
   const systemAudio = { ...needs, openSettings: pane('systemAudio') };
 
+  const microphoneAccess = () => {
+    const status = needs.readAccess('microphone');
+    return { granted: status === 'granted', status };
+  };
   hub.handle(systemAccessMembers, {
     checkSystemAudioAccess: () => checkSystemAudioAccess(systemAudio),
     requestSystemAudioAccess: () => requestSystemAudioAccess(systemAudio),
-    requestMicrophoneAccess: () => GRANTED,
-    checkMicrophoneAccess: () => GRANTED,
+    requestMicrophoneAccess: () => needs.askForMicrophone().then(microphoneAccess),
+    checkMicrophoneAccess: microphoneAccess,
     getSystemDefaultMicrophone: (_window, options) =>
       resolveSystemDefaultMicrophone({ refresh: options?.refresh === true }),
     openMicrophoneSettings: pane('microphone'),

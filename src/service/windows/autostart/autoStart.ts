@@ -1,21 +1,14 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
+import type { LoginItems } from '../../../shell/index.ts';
 import {
   type AutoStartState,
   getLoginItemArgs,
-  type LoginItemSettings,
   needsHiddenFlagMigration,
   resolveAutoStartState,
   wasLaunchedHidden,
 } from './autoStartPolicy.ts';
 import type { LinuxAutostart } from './linuxAutostart.ts';
-
-/** How macOS and Windows keep what they start at login. */
-export interface LoginItems {
-  read(args: readonly string[]): LoginItemSettings;
-  /** An entry that is there already is replaced. */
-  write(enabled: boolean, args: readonly string[]): void;
-}
 
 export interface AutoStartNeeds {
   platform: Platform;
@@ -23,7 +16,7 @@ export interface AutoStartNeeds {
   linux: LinuxAutostart;
   logger: Logger;
   /** Only where the system has them. */
-  loginItems?: LoginItems;
+  loginItems?: LoginItems | undefined;
 }
 
 /** Starts the application at login. The system alone keeps the choice, so each question asks it again. */

@@ -1,19 +1,8 @@
 import type { Platform } from '../../../shared/platform.ts';
+import type { LoginItemSettings } from '../../../shell/index.ts';
 
 /** Starts the application at the edge of the screen only. Entries for the login carry it. */
 export const HIDDEN_LAUNCH_FLAG = '--hidden';
-
-/** What macOS and Windows tell of the entry under which they start this program at login. */
-export interface LoginItemSettings {
-  /** It is there and starts the program with exactly the arguments that were asked about. */
-  registered: boolean;
-  /** Windows: it starts the program, with whatever arguments. False when the user has switched it off in the system. */
-  willLaunch?: boolean;
-  /** macOS: it waits until the user allows it. */
-  requiresApproval?: boolean;
-  /** macOS: it has started this process. */
-  openedAtLogin?: boolean;
-}
 
 export interface AutoStartState {
   enabled: boolean;

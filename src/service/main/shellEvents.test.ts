@@ -1,0 +1,42 @@
+import { EventEmitter } from 'node:events';
+import { expect, it, vi } from 'vitest';
+import type { Platform } from '../../shared/platform.ts';
+import type { ShellEvents, ShellWindow } from '../../shell/index.ts';
+import { answerShellEvents } from './shellEvents.ts';
+
+function running(platform: Platform) {
+  const done: string[] = [];
+  const step = (name: string) => async () => void done.push(name);
+  const shell = Object.assign(new EventEmitter<ShellEvents>(), { windows: [] });
+  answerShellEvents({
+    platform,
+    shell,
+    pill: {
+      createMainWindow: step('pill'),
+      enforceMainWindowOnTop: vi.fn(),
+      showDictationPanel: step('shown'),
+    },
+    controlPanel: { createControlPanelWindow: step('panel') },
+    onFocus: vi.fn(),
+    quit: step('quit'),
+  });
+  return { shell, done };
+}
+
+it('brings both windows back at a click on the Dock, and leaves a hidden pill hidden', async () => {
+  const { shell, done } = running('darwin');
+  shell.emit('activate');
+  await expect.poll(() => done).toEqual(['pill', 'panel']);
+});
+
+it.each([
+  ['linux', ['quit']],
+  ['win32', ['quit']],
+  ['darwin', []],
+] as const)('on %s the last window that closes leads to %j', (platform, expected) => {
+  const { shell, done } = running(platform);
+  const window = new EventEmitter();
+  shell.emit('opened', window as unknown as ShellWindow);
+  window.emit('closed');
+  expect(done).toEqual(expected);
+});
