@@ -18,6 +18,7 @@ const CAUSES: Readonly<Record<string, readonly string[]>> = {
     'TimeoutError',
     'AbortError',
   ],
+  'streaming.errors.cloudUnreachable.generic': ['ENETUNREACH', 'EHOSTUNREACH'],
   'streaming.errors.cloudUnreachable.tls': [
     'CERT_HAS_EXPIRED',
     'UNABLE_TO_VERIFY_LEAF_SIGNATURE',

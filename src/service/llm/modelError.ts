@@ -25,3 +25,10 @@ export const toModelFailure = (failure: unknown): ModelFailure & { success: fals
   error: messageOf(failure),
   ...(failure instanceof ModelError && { code: failure.code, details: failure.details }),
 });
+
+/** Why is for the log: the server's own output names files and means nothing to a user. */
+export const notStartedError = ({ id: modelId, name: modelName }: { id: string; name: string }): ModelError =>
+  new ModelError(`${modelName} could not be started on this computer.`, 'LOCAL_SERVER_UNAVAILABLE', {
+    modelId,
+    modelName,
+  });

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { codedError } from '../../shared/codedError.ts';
+import { detailsOfStatus } from '../../shared/speech/failedStatus.ts';
 import { cortiTarget } from '../../shared/speech/transcriptionRoute.ts';
 import type { ProviderFetch } from '../core/network/proxyFetch.ts';
 import type { CortiCredentials, ProviderKeys } from './providerKeys.ts';
@@ -74,9 +75,8 @@ export class CortiTokens {
       signal: AbortSignal.timeout(TOKEN_FETCH_TIMEOUT_MS),
     });
     if (!response.ok) {
-      throw new CortiRefusal(
-        `Corti authentication failed: ${response.status} ${await response.text()}`.trim(),
-      );
+      const message = `Corti authentication failed: ${response.status} ${await response.text()}`.trim();
+      throw Object.assign(new CortiRefusal(message), detailsOfStatus(response.status));
     }
     const { access_token: token, expires_in: seconds } = Object(await response.json());
     if (!token) throw new CortiRefusal('Corti authentication failed: no access token in response');

@@ -1,4 +1,5 @@
 import type { AnthropicReasoningResult, ReasoningConfig } from '../../shared/bridge/reasoningRecords.ts';
+import { codedError } from '../../shared/codedError.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { fieldsOf, textOf } from '../../shared/looseJson.ts';
 import {
@@ -31,7 +32,7 @@ export async function relayToAnthropic(
   let refusal: Pick<AnthropicReasoningResult, 'status' | 'errorType'> = {};
   try {
     const key = await providers.keys.read('anthropic');
-    if (!key) throw new Error('Anthropic API key not configured');
+    if (!key) throw codedError('Anthropic API key not configured', { code: 'API_KEY_MISSING' });
     if (!model) throw new Error('No model specified for Anthropic API call');
     const response = await providers.fetch(ANTHROPIC_MESSAGES_URL, {
       method: 'POST',

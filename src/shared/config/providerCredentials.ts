@@ -53,4 +53,4 @@ export const PROVIDER_CREDENTIALS: Readonly<Record<string, ProviderCredentials>>
 };
 
 export const credentialsOf = (provider: string): ProviderCredentials =>
-  PROVIDER_CREDENTIALS[provider] ?? openai;
+  (Object.hasOwn(PROVIDER_CREDENTIALS, provider) && PROVIDER_CREDENTIALS[provider]) || openai;

@@ -84,7 +84,7 @@ export function normalizeModifier(token: string, platform: Platform): string | n
     command: 'Command',
     super: isMac ? 'Command' : 'Super',
   };
-  const family = FAMILIES[name];
+  const family = Object.hasOwn(FAMILIES, name) && FAMILIES[name];
   if (family) return labels[family];
   const sided = readSidedModifier(token);
   if (sided === null) return null;

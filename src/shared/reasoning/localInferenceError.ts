@@ -7,13 +7,21 @@ interface LocalInferenceFailure {
   details?: Fields | null;
 }
 
+const MESSAGE_KEYS = new Map<unknown, string>([
+  ['OUTPUT_TRUNCATED', TRUNCATED_OUTPUT_MESSAGE_KEY],
+  ['LOCAL_MODEL_BUSY', 'models.errors.busy'],
+  ['MODEL_NOT_DOWNLOADED', 'models.errors.notDownloaded'],
+  ['LLAMASERVER_NOT_FOUND', 'models.errors.noServer'],
+  ['INFERENCE_FAILED', 'models.errors.stopped'],
+]);
+
 const tokenCount = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? Math.round(value) : null;
 
 function translationOf(code: string | undefined, details: Fields): Omit<FailureText, 'message'> {
   const model = textOf(details.modelName);
-  if (code === 'OUTPUT_TRUNCATED') return { messageKey: TRUNCATED_OUTPUT_MESSAGE_KEY };
-  if (details.preparing === true) return { messageKey: 'models.errors.beingPrepared' };
+  const messageKey = details.preparing === true ? 'models.errors.beingPrepared' : MESSAGE_KEYS.get(code);
+  if (messageKey) return { messageKey };
   if (code === 'LOCAL_SERVER_UNAVAILABLE') {
     return { messageKey: 'models.errors.localServerUnavailable', messageParams: { model } };
   }

@@ -1,5 +1,7 @@
+import { LLM_REQUEST_TIMEOUT_CODE } from '../async/apiRetryStrategy.ts';
 import { type Fields, fieldsOf, isRecord, listOf, recordsOf, textOf } from '../looseJson.ts';
 import { messageOf } from '../messageOf.ts';
+import { classifyNetworkError } from '../networkErrors.ts';
 
 export const TRUNCATED_OUTPUT_MESSAGE_KEY = 'hooks.audioRecording.errorDescriptions.cleanupTruncated';
 export const EMPTY_OUTPUT_MESSAGE_KEY = 'hooks.audioRecording.errorDescriptions.cleanupEmptyReply';
@@ -13,8 +15,17 @@ export interface FailureText {
   messageParams?: Record<string, unknown>;
 }
 
+const MESSAGE_KEYS = new Map<unknown, string>([
+  ['API_KEY_MISSING', 'reasoning.errors.keyMissing'],
+  [LLM_REQUEST_TIMEOUT_CODE, 'reasoning.errors.timedOut'],
+]);
+
+/** For what went wrong before any provider spoke. A provider's own words stand as they are. */
+const usualKeyOf = (error: unknown): string | undefined =>
+  classifyNetworkError(error) ? 'reasoning.errors.unreachable' : MESSAGE_KEYS.get(fieldsOf(error).code);
+
 export function failureTextOf(error: unknown): FailureText {
-  const { messageKey, messageParams } = fieldsOf(error);
+  const { messageKey = usualKeyOf(error), messageParams } = fieldsOf(error);
   return {
     message: messageOf(error),
     ...(typeof messageKey === 'string' && { messageKey }),

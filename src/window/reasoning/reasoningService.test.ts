@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { OWN_SERVER, stalledStream, startReasoning } from '../../../tests/reasoningTestBed.ts';
 import { eventStream, jsonOf, refusal } from '../../../tests/servers/providers/routes.ts';
+import { deferred } from '../../shared/async/deferred.ts';
 import type { ReasoningConfig } from '../../shared/bridge/reasoningRecords.ts';
 import {
   EMPTY_OUTPUT_MESSAGE_KEY,
@@ -312,13 +313,28 @@ describe('a model on this computer', () => {
     const details = { modelName: 'Qwen', neededTokens: 900.6, maxContextTokens: 512 };
     const { models, requests } = startReasoning(
       { cleanupMode: 'local', cleanupProvider: 'openai' },
-      { processLocalReasoning: () => ({ success: false, code: 'CONTEXT_TOO_LARGE', details }) },
+      { processLocalReasoningStream: () => ({ success: false, code: 'CONTEXT_TOO_LARGE', details }) },
     );
     await expect(models.processText('private', 'qwen3-4b-q4_k_m')).rejects.toMatchObject({
       messageKey: 'models.errors.contextTooLarge',
       messageParams: { model: 'Qwen', needed: 901, max: 512 },
     });
     expect(requests).toEqual([]);
+  });
+
+  it('is stopped when the dictation is cancelled, so that the next one finds it free', async () => {
+    const stopped = deferred<{ success: boolean; aborted: boolean }>();
+    const { models } = startReasoning(
+      { cleanupMode: 'local' },
+      {
+        processLocalReasoningStream() {
+          queueMicrotask(() => models.cancelAllRequests());
+          return stopped.promise;
+        },
+        abortLocalReasoningStream: () => stopped.resolve({ success: false, aborted: true }),
+      },
+    );
+    await expect(models.processText('a', 'any')).rejects.toMatchObject({ status: 499 });
   });
 
   it('shows the pieces of its own request only, and is told to stop', async () => {

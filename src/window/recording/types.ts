@@ -41,10 +41,12 @@ export interface AudioManagerCallbacks {
 /** A failure, or with the variant "default" a notice, that the user sees. */
 export interface RecordingError {
   code?: string;
-  title: string;
-  description?: string;
-  /** Translation key of the description; wins over `description`. */
+  /** A code with a title of its own wins over it. */
+  titleKey: string;
+  /** Without it the code's own text stands, or else the reason alone. */
   messageKey?: string;
+  /** In the words of the engine or the provider; a text names it as `{{reason}}`. */
+  reason?: string;
   variant?: 'default' | 'destructive';
 }
 

@@ -2,7 +2,6 @@ import { isAbortError } from '../../../shared/async/abortError.ts';
 import { only } from '../../../shared/bridge/member.ts';
 import { llamaServerMembers, localModelMembers, reasoningMembers } from '../../../shared/bridge/reasoning.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toModelFailure } from '../modelError.ts';
 import type { LocalModels } from '../models/localModels.ts';
@@ -72,10 +71,7 @@ export function registerInferenceChannels(
       }
     },
     llamaServerStart: (_window, modelId) =>
-      inference.startServer(modelId).then(
-        (port) => ({ success: true, port }),
-        (failure) => ({ success: false, error: messageOf(failure) }),
-      ),
+      inference.startServer(modelId).then((port) => ({ success: true, port }), toModelFailure),
     // One job has left the local model; another may be in the middle of an answer
     llamaServerStop: () => inference.stopServerWhenIdle().then(succeeded),
     llamaServerStatus: () => server.getStatus(),

@@ -22,7 +22,7 @@ describe('the real server', () => {
     const { ask, call, pushed, starts, home } = bedWithModel();
     expect(await Promise.all([ask(), ask()])).toEqual([
       { success: true, text: ANSWER },
-      { success: false, error: 'Already processing a request' },
+      { success: false, error: 'Already processing a request', code: 'LOCAL_MODEL_BUSY', details: {} },
     ]);
     expect(await call('processLocalReasoningStream', 'r1', 'hi', 'one', null, {})).toEqual({
       success: true,
@@ -105,7 +105,7 @@ describe('the real server', () => {
     leftovers.resolve();
     await stopping;
     expect([await starting, pids]).toEqual([
-      { success: false, error: 'llama-server startup interrupted by stop' },
+      expect.objectContaining({ success: false, code: 'LOCAL_SERVER_UNAVAILABLE' }),
       [],
     ]);
   });
@@ -129,15 +129,13 @@ describe('the ladder', () => {
   test('ends with words for the user, and the output stays out of them', async () => {
     const { ask, call, installServer } = bedWithModel();
     installServer('cpu', 'echo out of memory >&2; kill -KILL $$');
-    expect(await ask()).toEqual({
+    const refusal = {
       success: false,
       error: 'ONE could not be started on this computer.',
       code: 'LOCAL_SERVER_UNAVAILABLE',
       details: { modelId: 'one', modelName: 'ONE' },
-    });
-    expect((await call('llamaServerStart', 'one')).error).toMatch(
-      /signal: SIGKILL.*smaller.*Process output: out of memory/s,
-    );
+    };
+    expect([await ask(), await call('llamaServerStart', 'one')]).toEqual([refusal, refusal]);
   });
 
   test('brings the earlier window back when a larger one fails, and refuses what does not fit', async () => {

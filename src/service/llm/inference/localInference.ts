@@ -5,7 +5,7 @@ import type { LocalModelEntry } from '../../../shared/config/modelRegistry/model
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
-import { ModelError, ModelNotFoundError } from '../modelError.ts';
+import { ModelError, ModelNotFoundError, notStartedError } from '../modelError.ts';
 import {
   BASELINE_CONTEXT_SIZE,
   type ContextCeiling,
@@ -70,16 +70,9 @@ export class LocalInference {
     prompt: string,
     { systemPrompt, contextSize, ...options }: InferenceOptions,
   ): Promise<string> {
-    const { models, server, logger } = this.#needs;
+    const { server, logger } = this.#needs;
     logger.debug('INFERENCE_START', { modelId, promptLength: prompt.length }, 'reasoning');
-    this.ensureLlamaCpp();
-    const model = models.findModelById(modelId)?.model;
-    if (!model) throw new ModelNotFoundError(modelId);
-    if (!models.isModelDownloaded(modelId)) {
-      throw new ModelError(`Model ${modelId} is not downloaded or is corrupted`, 'MODEL_NOT_DOWNLOADED', {
-        modelId,
-      });
-    }
+    const model = this.#usableModel(modelId);
     const chat: Chat = {
       ...options,
       messages: [
@@ -96,14 +89,15 @@ export class LocalInference {
 
   /** Answers the port of a server with this model. */
   async startServer(modelId: string): Promise<number> {
-    const { models, server } = this.#needs;
-    const model = models.findModelById(modelId)?.model;
-    if (!model) throw new Error(`Model "${modelId}" not found`);
-    if (server.getStatus().preparing) this.ensureLlamaCpp();
+    const { server, logger } = this.#needs;
+    const model = this.#usableModel(modelId);
     const wish = this.#wishFor(model);
     return this.#inTurnOf(wish.modelPath, async () => {
-      await server.start(wish);
-      if (!server.running) throw new Error('llama-server is not running');
+      await server.start(wish).catch((failure) => {
+        logger.warn('llama-server could not be started', { model: modelId, error: messageOf(failure) });
+        throw notStartedError(model);
+      });
+      if (!server.running) throw notStartedError(model);
       return server.running.port;
     });
   }
@@ -142,6 +136,17 @@ export class LocalInference {
     const served = modelPath ? models.getAllModels().find(({ path }) => path === modelPath) : undefined;
     await server.stop();
     if (served) void this.prewarmServer(served.id);
+  }
+
+  #usableModel(modelId: string): LocalModelEntry {
+    const { models } = this.#needs;
+    this.ensureLlamaCpp();
+    const model = models.findModelById(modelId)?.model;
+    if (!model) throw new ModelNotFoundError(modelId);
+    if (models.isModelDownloaded(modelId)) return model;
+    throw new ModelError(`Model ${modelId} is not downloaded or is corrupted`, 'MODEL_NOT_DOWNLOADED', {
+      modelId,
+    });
   }
 
   #inTurnOf<Result>(modelPath: string, work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {

@@ -3,6 +3,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { stripThinkingTags } from '../../../shared/reasoning/thinkingTags.ts';
+import { ModelError } from '../modelError.ts';
 import type { InferenceOptions, LocalInference } from './localInference.ts';
 
 export type Streaming = Pick<InferenceOptions, 'onDelta' | 'signal'>;
@@ -30,7 +31,7 @@ export class LocalReasoningService {
     const log = (stage: string, facts: object) =>
       this.#logger.debug(stage, { modelId, processingTimeMs: Date.now() - startedAt, ...facts }, 'reasoning');
     log('LOCAL_BRIDGE_START', { textLength: text.length });
-    if (this.#isProcessing) throw new Error('Already processing a request');
+    if (this.#isProcessing) throw new ModelError('Already processing a request', 'LOCAL_MODEL_BUSY');
     this.#isProcessing = true;
     try {
       const options = {

@@ -2,7 +2,7 @@ import type { LocalModelEntry } from '../../../shared/config/modelRegistry/model
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { StartInterruptedError } from '../../core/processes/sharedServer.ts';
-import { ModelError } from '../modelError.ts';
+import { ModelError, notStartedError } from '../modelError.ts';
 import {
   BASELINE_CONTEXT_SIZE,
   type ContextCeiling,
@@ -122,12 +122,7 @@ export class WindowFitting {
       const facts = { model: model.id, contextSize, error: messageOf(failure) };
       if (earlier === 0 || earlier >= contextSize || failure instanceof StartInterruptedError) {
         logger.error('llama-server could not be started', facts);
-        const details = { modelId: model.id, modelName: model.name };
-        throw new ModelError(
-          `${model.name} could not be started on this computer.`,
-          'LOCAL_SERVER_UNAVAILABLE',
-          details,
-        );
+        throw notStartedError(model);
       }
       logger.warn('llama-server failed to grow; restoring the previous context', {
         ...facts,

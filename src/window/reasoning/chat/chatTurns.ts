@@ -7,6 +7,7 @@ import {
   isOrvaneCloudError,
   orvaneCloudAction,
 } from '../../../shared/reasoning/orvaneCloud.ts';
+import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
 import type { ReasoningService } from '../reasoningService.ts';
@@ -85,6 +86,13 @@ const FLUSH_MS = 32;
 
 const hasTarget = ({ mode, model, remoteUrl }: ResolvedLLMConfig) =>
   Boolean((mode === 'self-hosted' ? remoteUrl : model)?.trim());
+
+/** What stands in the place of an answer. */
+export function chatFailureText(error: unknown, translate: Translate): string {
+  const { message, messageKey, messageParams } = failureTextOf(error);
+  if (messageKey) return translate(messageKey, messageParams as Parameters<Translate>[1]);
+  return translate('agentMode.chat.error', { reason: message || translate('common.unknownError') });
+}
 
 /** Writes the assistant's answers into one view's conversation. */
 export class ChatTurns {
@@ -234,12 +242,10 @@ export class ChatTurns {
       'reasoning',
     );
     this.#respond(turn);
-    this.#write(
-      turn,
-      isOrvaneCloudError(error)
-        ? { content: translate(error.messageKey), orvaneAction: error.orvaneAction }
-        : { content: `${translate('agentMode.chat.errorPrefix')}: ${messageOf(error)}` },
-    );
+    this.#write(turn, {
+      content: chatFailureText(error, translate),
+      ...(isOrvaneCloudError(error) && { orvaneAction: error.orvaneAction }),
+    });
   }
 
   /** Only the newest turn speaks for the view. */

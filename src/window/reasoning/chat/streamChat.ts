@@ -1,5 +1,10 @@
+import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { classifyNetworkError } from '../../../shared/networkErrors.ts';
 import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chatRouting.ts';
+import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
 import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/requestTimeout.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
@@ -28,8 +33,8 @@ async function accessOf(
       ? resolveOrvaneAccess(context)
       : resolveByokAccess(provider, request.config, context);
   }
-  const { success, port, error } = await context.bridge.llamaServerStart(request.model);
-  if (!success || !port) throw new Error(error || 'Failed to start local model server');
+  const { port, ...failure } = await context.bridge.llamaServerStart(request.model);
+  if (!port) throw buildLocalInferenceError(failure);
   return { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: '' };
 }
 
@@ -50,7 +55,8 @@ async function* plainChat(
     },
   };
   const seconds = getLlmRequestTimeoutSeconds({ streaming: true });
-  const { signal, dispose } = createRequestDeadline(stop, seconds, new Error('Streaming request timed out'));
+  const timeout = codedError('Streaming request timed out', { code: LLM_REQUEST_TIMEOUT_CODE });
+  const { signal, dispose } = createRequestDeadline(stop, seconds, timeout);
   try {
     const response = await expectSuccess(await sendWithParamFallback(context, post, signal), 'Chat', context);
     const pieces = piecesOf(response, readChatCompletions, signal);
@@ -61,6 +67,15 @@ async function* plainChat(
   } finally {
     dispose();
   }
+}
+
+function explained(failure: unknown, provider: string): unknown {
+  if (provider === 'orvane') return mapOrvaneCloudError(failure);
+  // No network lies between: the model's server has died.
+  const hasDied = provider === 'local' && classifyNetworkError(failure);
+  return hasDied
+    ? buildLocalInferenceError({ code: 'INFERENCE_FAILED', error: messageOf(failure) })
+    : failure;
 }
 
 export async function* streamChat(
@@ -85,7 +100,7 @@ export async function* streamChat(
       route.kind !== 'provider' && toolCount === 0 ? plainChat : (await import('./kitChat.ts')).kitChat;
     yield* chat(request, access, context, stop);
   } catch (failure) {
-    if (!stop.aborted) throw provider === 'orvane' ? mapOrvaneCloudError(failure) : failure;
+    if (!stop.aborted) throw explained(failure, provider);
   }
   if (stop.aborted) yield { type: 'stopped' };
 }

@@ -15,7 +15,6 @@ export interface ProviderContext {
     | 'getSecretKeyStatus'
     | 'checkLocalReasoningAvailable'
     | 'processAnthropicReasoning'
-    | 'processLocalReasoning'
     | 'processLocalReasoningStream'
     | 'onLocalReasoningStreamChunk'
     | 'abortLocalReasoningStream'

@@ -1,41 +1,35 @@
-import type { LocalReasoningResult } from '../../../shared/bridge/reasoningRecords.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
-import type { InferenceRequest, ProviderAdapter } from './adapter.ts';
+import type { InferenceRequest, OnChunk, ProviderAdapter } from './adapter.ts';
 import { cancellationError } from './exchange.ts';
 
-const argumentsOf = ({ userText, model, agentName, config, systemPrompt }: InferenceRequest) =>
-  [userText, model, agentName, { ...config, systemPrompt }] as const;
-
-function textOf(result: LocalReasoningResult, signal?: AbortSignal): string {
-  if (result.aborted || signal?.aborted) throw cancellationError();
-  if (!result.success) throw buildLocalInferenceError(result);
-  return result.text ?? '';
+async function stream(request: InferenceRequest, onChunk: OnChunk): Promise<string> {
+  const { userText, model, agentName, systemPrompt, config, signal } = request;
+  const { bridge } = request.context;
+  const requestId = crypto.randomUUID();
+  const filter = thinkingFilterFor(config);
+  const show = (piece: string) => piece && onChunk(piece);
+  const abort = () => bridge.abortLocalReasoningStream(requestId).catch(() => undefined);
+  const stopListening = bridge.onLocalReasoningStreamChunk((chunk) => {
+    if (chunk.requestId === requestId && !signal?.aborted) show(filter(chunk.text));
+  });
+  signal?.addEventListener('abort', abort, { once: true });
+  try {
+    const asked = { ...config, systemPrompt };
+    const result = await bridge.processLocalReasoningStream(requestId, userText, model, agentName, asked);
+    if (result.aborted || signal?.aborted) throw cancellationError();
+    if (!result.success) throw buildLocalInferenceError(result);
+    show(filter.finish());
+    return result.text ?? '';
+  } finally {
+    stopListening();
+    signal?.removeEventListener('abort', abort);
+  }
 }
 
 /** A model on this computer, which the service runs. Loading it takes what it takes, so there is no deadline. */
 export const localAdapter: ProviderAdapter = {
-  call: async (request) =>
-    textOf(await request.context.bridge.processLocalReasoning(...argumentsOf(request))),
-
-  async stream(request, onChunk) {
-    const { config, signal, context } = request;
-    const requestId = crypto.randomUUID();
-    const filter = thinkingFilterFor(config);
-    const show = (piece: string) => piece && onChunk(piece);
-    const abort = () => context.bridge.abortLocalReasoningStream(requestId).catch(() => undefined);
-    const stopListening = context.bridge.onLocalReasoningStreamChunk((chunk) => {
-      if (chunk.requestId === requestId && !signal?.aborted) show(filter(chunk.text));
-    });
-    signal?.addEventListener('abort', abort, { once: true });
-    try {
-      const result = await context.bridge.processLocalReasoningStream(requestId, ...argumentsOf(request));
-      const text = textOf(result, signal);
-      show(filter.finish());
-      return text;
-    } finally {
-      stopListening();
-      signal?.removeEventListener('abort', abort);
-    }
-  },
+  // Only a stream can be stopped, and a cancelled clean-up would keep the model from the next dictation.
+  call: (request) => stream(request, () => undefined),
+  stream,
 };

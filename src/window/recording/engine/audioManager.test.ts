@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
+import { i18n } from '../../settings/index.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
@@ -88,7 +89,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
       const state = isRecording ? 'recording' : isProcessing ? 'processing' : 'idle';
       events.push(micCaptureStatus ? `${state}, microphone ${micCaptureStatus}` : state);
     },
-    onError: ({ title }) => events.push(title),
+    onError: ({ titleKey }) => events.push(i18n.t(titleKey)),
     onTranscriptionComplete: ({ text }) => events.push(`text "${text}"`),
   });
   const settle = () => vi.advanceTimersByTimeAsync(0);

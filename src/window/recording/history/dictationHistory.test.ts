@@ -154,7 +154,9 @@ it('tells whether a text reached another program, and complains only when the pa
   expect(errors).toEqual([]);
   bridge.pasteText.mockRejectedValue(new Error('No helper'));
   expect(await history.safePaste('three')).toBe(false);
-  expect(errors).toMatchObject([{ title: 'Paste Error', description: 'Failed to paste text. No helper' }]);
+  expect(errors).toMatchObject([
+    { messageKey: 'hooks.audioRecording.errorDescriptions.pasteFailed', reason: 'No helper' },
+  ]);
 });
 
 it('counts a dictation for the usage statistics by its length', () => {

@@ -44,11 +44,12 @@ export class DictationHistory implements HistoryPart {
       return (await bridge.pasteText(text, options)).pasted === true;
     } catch (error) {
       // Only a Mac has such a permission; elsewhere the error itself says what helps
-      const advice = bridge.getPlatform() === 'darwin' ? 'Please check accessibility permissions. ' : '';
-      state.callbacks.onError?.({
-        title: 'Paste Error',
-        description: `Failed to paste text. ${advice}${messageOf(error)}`,
-      });
+      const messageKey =
+        bridge.getPlatform() === 'darwin'
+          ? 'hooks.audioRecording.errorDescriptions.pasteNotAllowed'
+          : 'hooks.audioRecording.errorDescriptions.pasteFailed';
+      const titleKey = 'hooks.audioRecording.errorTitles.paste';
+      state.callbacks.onError?.({ code: 'PASTE_FAILED', titleKey, messageKey, reason: messageOf(error) });
       return false;
     }
   }

@@ -1,21 +1,34 @@
 import type { Translate } from '../../../shared/translate.ts';
 import type { RecordingError } from '../types.ts';
 
-const titleKeys: Readonly<Record<string, string>> = {
-  AUTH_EXPIRED: 'hooks.audioRecording.errorTitles.sessionExpired',
-  AUTH_REQUIRED: 'hooks.audioRecording.errorTitles.sessionExpired',
-  OFFLINE: 'hooks.audioRecording.errorTitles.offline',
-  AGENT_REASONING_FAILED: 'hooks.audioRecording.errorTitles.agentUnavailable',
-  SCREEN_CONTEXT_SKIPPED: 'hooks.audioRecording.errorTitles.screenContextSkipped',
-  PROVIDER_RATE_LIMITED: 'hooks.audioRecording.errorTitles.providerRateLimited',
-};
+const TITLE_KEYS = new Map([
+  ['AUTH_EXPIRED', 'hooks.audioRecording.errorTitles.sessionExpired'],
+  ['AUTH_REQUIRED', 'hooks.audioRecording.errorTitles.sessionExpired'],
+  ['OFFLINE', 'hooks.audioRecording.errorTitles.offline'],
+  ['NETWORK_ERROR', 'streaming.errors.cloudUnreachable.title'],
+  ['PROVIDER_RATE_LIMITED', 'hooks.audioRecording.errorTitles.providerRateLimited'],
+]);
 
-export function getRecordingErrorTitle({ code = '', title }: RecordingError, t: Translate): string {
+const MESSAGE_KEYS = new Map([
+  ['API_KEY_MISSING', 'hooks.audioRecording.errorDescriptions.providerKeyMissing'],
+  ['INVALID_KEY', 'hooks.audioRecording.errorDescriptions.providerKeyRejected'],
+  ['PROVIDER_RATE_LIMITED', 'hooks.audioRecording.errorDescriptions.providerRateLimited'],
+  ['SERVER_ERROR', 'hooks.audioRecording.errorDescriptions.providerDown'],
+  ['STREAMING_ONLY_PROVIDER', 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider'],
+  ['CUSTOM_ENDPOINT_INVALID', 'hooks.audioRecording.errorDescriptions.customEndpointInvalid'],
+  ['NETWORK_ERROR', 'streaming.errors.cloudUnreachable.generic'],
+]);
+
+export function getRecordingErrorTitle({ code = '', titleKey }: RecordingError, t: Translate): string {
   if (code.startsWith('SELECTION_EDIT_')) return t('hooks.audioRecording.selectionEditing.notAppliedTitle');
-  if (code === 'NETWORK_ERROR') return t(title);
-  const key = titleKeys[code];
-  return key ? t(key) : title;
+  return t(TITLE_KEYS.get(code) ?? titleKey);
 }
 
-export const getRecordingErrorDescription = (error: RecordingError, t: Translate): string =>
-  error.messageKey ? t(error.messageKey) : (error.description ?? '');
+/** Also for a failure that the history has kept. A provider's refusal is mostly JSON, so its code speaks for it. */
+export function getRecordingErrorDescription(
+  { code = '', messageKey, reason = '' }: Omit<RecordingError, 'titleKey'>,
+  t: Translate,
+): string {
+  const key = messageKey || MESSAGE_KEYS.get(code);
+  return key ? t(key, { reason }) : reason;
+}

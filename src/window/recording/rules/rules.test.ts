@@ -23,19 +23,20 @@ const t = (key: string) => `<${key}>`;
 describe('recording errors', () => {
   it.each([
     ['SELECTION_EDIT_TOO_LARGE', 'x', '<hooks.audioRecording.selectionEditing.notAppliedTitle>'],
-    ['NETWORK_ERROR', 'streaming.errors.cloudUnreachable.title', '<streaming.errors.cloudUnreachable.title>'],
+    ['NETWORK_ERROR', 'x', '<streaming.errors.cloudUnreachable.title>'],
     ['AUTH_REQUIRED', 'x', '<hooks.audioRecording.errorTitles.sessionExpired>'],
-    ['SOMETHING_ELSE', 'Transcription Error', 'Transcription Error'],
-    [undefined, 'Recording Error', 'Recording Error'],
-  ])('titles %s', (code, title, shown) => {
-    expect(getRecordingErrorTitle({ ...(code && { code }), title }, t)).toBe(shown);
+    ['SOMETHING_ELSE', 'own', '<own>'],
+    [undefined, 'own', '<own>'],
+  ])('titles %s', (code, titleKey, shown) => {
+    expect(getRecordingErrorTitle({ ...(code && { code }), titleKey }, t)).toBe(shown);
   });
 
-  it('prefers the translated description, and an empty key counts as none', () => {
-    const error = { title: 'x', description: 'as told' };
-    expect(getRecordingErrorDescription({ ...error, messageKey: 'key' }, t)).toBe('<key>');
-    expect(getRecordingErrorDescription({ ...error, messageKey: '' }, t)).toBe('as told');
-    expect(getRecordingErrorDescription({ title: 'x' }, t)).toBe('');
+  it.each([
+    [{ messageKey: 'key', code: 'INVALID_KEY' }, '<key>'],
+    [{ code: 'INVALID_KEY' }, '<hooks.audioRecording.errorDescriptions.providerKeyRejected>'],
+    [{ messageKey: '', code: 'SOMETHING_ELSE' }, 'as told'],
+  ])('describes %o', (error, shown) => {
+    expect(getRecordingErrorDescription({ ...error, reason: 'as told' }, t)).toBe(shown);
   });
 });
 

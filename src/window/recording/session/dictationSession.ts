@@ -352,7 +352,7 @@ export class DictationSession {
     this.#set({ isPreparing: false, isStopping: false });
     if (error.code === 'TRANSCRIPTION_CANCELLED' || error.code === 'REASON_CANCELLED') return;
     // Its text is still to be read when it could not be pasted.
-    if (error.title !== 'Paste Error') this.#preview.hide();
+    if (error.code !== 'PASTE_FAILED') this.#preview.hide();
     this.#notices.showError(error);
   }
 

@@ -1,7 +1,12 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
 import type { EngineCore, HistoryPart } from '../engine/parts.ts';
-import { heardNothing, type SpeechEngine, toDictationFailure } from '../transcription/speechEngine.ts';
+import {
+  heardNothing,
+  NOTHING_HEARD,
+  type SpeechEngine,
+  toDictationFailure,
+} from '../transcription/speechEngine.ts';
 import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
 
 /** What a streamed dictation has left when its session is over. */
@@ -59,7 +64,9 @@ async function fromRecording(
     const second = toDictationFailure(error);
     if (second.selectionEditFatal || signal.aborted) throw second;
     if (!heardNothing(second)) logger.error('Batch fallback failed', { error: second.message });
-    void history.saveFailedTranscription(recording, failure === undefined ? second : { message: failure });
+    // That its provider takes no recordings is not why this one has no text.
+    const cause = second.code === 'STREAMING_ONLY_PROVIDER' ? { message: NOTHING_HEARD } : second;
+    void history.saveFailedTranscription(recording, failure === undefined ? cause : { message: failure });
     return null;
   }
 }

@@ -101,7 +101,7 @@ function setScene() {
   engine.setCallbacks({
     onStateChange: ({ isRecording, isProcessing, micCaptureStatus }) =>
       micCaptureStatus ?? note(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle'),
-    onError: ({ description, messageKey }) => note(`error: ${messageKey ?? description}`),
+    onError: ({ reason, messageKey }) => note(`error: ${messageKey ?? reason}`),
     onTranscriptionComplete: ({ text, source, warning }) =>
       note(`result: ${[text, source, warning].filter(Boolean).join(', ')}`),
   });

@@ -19,7 +19,11 @@ import { LiveTranscript } from './liveTranscript.ts';
 import { StreamedAudio, type StreamedAudioNeeds } from './streamedAudio.ts';
 import { streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
 import { type StreamingProviderBinding, shouldUseStreaming } from './streamingProviders.ts';
-import { describeStreamingStartError, LOCAL_ENGINE_INSTEAD } from './streamingStartError.ts';
+import {
+  describeBrokenStream,
+  describeStreamingStartError,
+  LOCAL_ENGINE_INSTEAD,
+} from './streamingStartError.ts';
 import { StreamingWarmup } from './streamingWarmup.ts';
 
 export interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
@@ -163,9 +167,9 @@ export class StreamingRecorder implements StreamingPart {
       binding: bindingOf(provider),
       logger,
       onPartial: (text) => core.state.callbacks.onPartialTranscript?.(text),
-      onError: (description) => {
-        logger.error('Streaming provider error', { provider, error: description });
-        core.state.callbacks.onError?.({ title: 'Streaming Error', description });
+      onError: (reason) => {
+        logger.error('Streaming provider error', { provider, error: reason });
+        core.state.callbacks.onError?.(describeBrokenStream(reason));
         this.stop().catch((error) => logger.error('Auto-stop after connection loss failed', error));
       },
     });

@@ -2,27 +2,21 @@ import { describeRecordingStartError } from '../batch/recordingStartError.ts';
 import type { DictationFailure } from '../transcription/speechEngine.ts';
 import type { RecordingError } from '../types.ts';
 
-const UNREACHABLE = 'streaming.errors.cloudUnreachable.title';
+const titleKey = 'hooks.audioRecording.errorTitles.streaming';
 
 export const LOCAL_ENGINE_INSTEAD: RecordingError = {
   code: 'NETWORK_ERROR',
-  title: UNREACHABLE,
+  titleKey,
   messageKey: 'streaming.errors.cloudUnreachable.fallback',
 };
+
+export const describeBrokenStream = (reason: string): RecordingError => ({ titleKey, reason });
 
 /** What the user reads when a streamed dictation could not begin. */
 export function describeStreamingStartError(
   failure: DictationFailure,
   hadMicrophone: boolean,
 ): RecordingError {
-  const { code, message, messageKey } = failure;
-  if (!hadMicrophone) return describeRecordingStartError(failure);
-  if (code === 'NETWORK_ERROR') {
-    return {
-      code,
-      title: UNREACHABLE,
-      messageKey: messageKey ?? 'streaming.errors.cloudUnreachable.generic',
-    };
-  }
-  return { code, messageKey, title: 'Streaming Error', description: `Failed to start streaming: ${message}` };
+  const { code, messageKey, message: reason } = failure;
+  return hadMicrophone ? { code, titleKey, messageKey, reason } : describeRecordingStartError(failure);
 }

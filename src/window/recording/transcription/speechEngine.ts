@@ -31,4 +31,6 @@ export const toDictationFailure = (error: unknown): DictationFailure =>
   error instanceof Error ? error : new Error(String(error));
 
 /** Every engine says it in these words when there was nothing to hear. */
-export const heardNothing = ({ message }: Error): boolean => message === 'No audio detected';
+export const NOTHING_HEARD = 'No audio detected';
+
+export const heardNothing = ({ message }: Error): boolean => message === NOTHING_HEARD;

@@ -87,7 +87,7 @@ function setScene({ changes, answers = [], cloud }: Scene) {
       events.push(`text "${result.text}"`);
     },
     onNoAudio: () => events.push('no audio'),
-    onError: ({ title, description }) => events.push(`${title}: ${description}`),
+    onError: ({ reason }) => events.push(`error: ${reason}`),
   };
   const process = (more: Partial<BatchRecording> = {}) => {
     state.isProcessing = true;
@@ -177,11 +177,7 @@ it.each<[string, Scene, string[]]>([
   [
     'fails',
     { answers: [{ success: false, message: 'No model' }] },
-    [
-      'idle',
-      'Transcription Error: Transcription failed: Local Whisper failed: No model',
-      'kept as failed: Local Whisper failed: No model',
-    ],
+    ['idle', 'error: Local Whisper failed: No model', 'kept as failed: Local Whisper failed: No model'],
   ],
   [
     'fails as the cloud does',
@@ -192,7 +188,7 @@ it.each<[string, Scene, string[]]>([
     },
     [
       'idle',
-      'Transcription Error: Transcription failed: Local Whisper failed: No server. OpenAI fallback also failed: No key',
+      'error: Local Whisper failed: No server. OpenAI fallback also failed: No key',
       'kept as failed: Local Whisper failed: No server. OpenAI fallback also failed: No key',
     ],
   ],

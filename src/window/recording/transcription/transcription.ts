@@ -154,15 +154,9 @@ export class Transcription implements TranscriptionPart {
   }
 }
 
-export const describeFailure = ({
-  message,
+export const describeFailure = ({ message: reason, code, messageKey }: DictationFailure): RecordingError => ({
   code,
+  titleKey: 'hooks.audioRecording.errorTitles.transcription',
   messageKey,
-  selectionEditFatal,
-}: DictationFailure): RecordingError => ({
-  ...(selectionEditFatal
-    ? { title: 'Selection Edit Failed', description: message }
-    : { title: 'Transcription Error', description: `Transcription failed: ${message}` }),
-  code,
-  messageKey,
+  reason,
 });

@@ -11,15 +11,17 @@ interface KeyOfProvider {
 }
 
 const OPENAI: KeyOfProvider = { field: 'openaiApiKey', label: 'OpenAI' };
-const TRANSCRIPTION_KEYS: Readonly<Record<string, KeyOfProvider>> = {
-  openai: OPENAI,
-  groq: { field: 'groqApiKey', label: 'Groq' },
-  xai: { field: 'xaiApiKey', label: 'xAI' },
-  mistral: { field: 'mistralApiKey', label: 'Mistral' },
-  gemini: { field: 'geminiApiKey', label: 'Gemini' },
-  tinfoil: { field: 'tinfoilApiKey', label: 'Tinfoil' },
-  custom: { field: 'customTranscriptionApiKey', label: 'Custom' },
-};
+const TRANSCRIPTION_KEYS = new Map<string, KeyOfProvider>(
+  Object.entries({
+    openai: OPENAI,
+    groq: { field: 'groqApiKey', label: 'Groq' },
+    xai: { field: 'xaiApiKey', label: 'xAI' },
+    mistral: { field: 'mistralApiKey', label: 'Mistral' },
+    gemini: { field: 'geminiApiKey', label: 'Gemini' },
+    tinfoil: { field: 'tinfoilApiKey', label: 'Tinfoil' },
+    custom: { field: 'customTranscriptionApiKey', label: 'Custom' },
+  }),
+);
 
 function missing(what: string): DictationFailure {
   const error = new Error(`${what} in the Control Panel.`);
@@ -41,7 +43,7 @@ export async function getAPIKey(
     if (settings.cortiClientId.trim() && secret) return null;
     throw missing('Corti credentials not found. Please set your Client ID and Client Secret');
   }
-  const { field, label } = TRANSCRIPTION_KEYS[provider] ?? OPENAI;
+  const { field, label } = TRANSCRIPTION_KEYS.get(provider) ?? OPENAI;
   const key = await resolveSavedKey(settings[field], SECRET_SLOT_BY_STORE_KEY[field].base, bridge);
   // The user's own endpoint may need none.
   if (!key && provider !== 'custom') throw missing(`${label} API key not found. Please set your API key`);

@@ -43,14 +43,17 @@ export interface Transcript {
 /** A list repeats its field; what is absent or empty is left out. */
 export type FormFields = Record<string, string | readonly string[] | null | undefined>;
 
-const GEMINI_MIME_TYPES: Readonly<Record<string, string>> = {
-  'audio/mpeg': 'audio/mp3',
-  'audio/mp4': 'audio/aac',
-};
+const GEMINI_MIME_TYPES = new Map([
+  ['audio/mpeg', 'audio/mp3'],
+  ['audio/mp4', 'audio/aac'],
+]);
 
-export function formOf({ bytes, fileName, contentType }: Audio, fields: FormFields): FormData {
+/** A file on the disk comes as a blob, which is read while it is sent. */
+export type FormAudio = Omit<Audio, 'bytes'> & { bytes: Uint8Array | Blob };
+
+export function formOf({ bytes, fileName, contentType }: FormAudio, fields: FormFields): FormData {
   const form = new FormData();
-  form.append('file', blobOf(bytes, contentType), fileName);
+  form.append('file', bytes instanceof Blob ? bytes : blobOf(bytes, contentType), fileName);
   for (const [name, values] of Object.entries(fields)) {
     for (const value of [values].flat()) if (value) form.append(name, value);
   }
@@ -98,7 +101,7 @@ async function transcribeWithGemini(audio: Audio, hints: Hints, needs: BatchNeed
     ...(language && { language_codes: [language] }),
     ...(hints.keyterms?.length && { custom_vocabulary: hints.keyterms }),
   };
-  const mimeType = GEMINI_MIME_TYPES[audio.contentType] ?? audio.contentType;
+  const mimeType = GEMINI_MIME_TYPES.get(audio.contentType) ?? audio.contentType;
   const response = await needs.providers.fetch(`${API_ENDPOINTS.GEMINI}/interactions`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', 'x-goog-api-key': key },

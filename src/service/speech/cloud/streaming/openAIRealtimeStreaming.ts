@@ -192,7 +192,8 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
     } else if (isEmptyBuffer(event)) {
       this.#isCommitAnswered = true;
     } else {
-      this.reportError(event.error?.message ?? `${this.label} error`);
+      const details = event.error?.code === 'invalid_api_key' ? { code: 'INVALID_KEY' } : {};
+      this.reportError(event.error?.message ?? `${this.label} error`, details);
     }
   }
 }

@@ -1,5 +1,6 @@
 import { codedError } from '../../../../shared/codedError.ts';
 import type { SecretSlot } from '../../../../shared/config/secretSlots.ts';
+import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
 import type { Providers } from '../../../providers/createProviders.ts';
 import { AssemblyAiStreaming } from './assemblyAiStreaming.ts';
 import { CortiStreaming } from './cortiStreaming.ts';
@@ -48,8 +49,9 @@ async function assemblyAiToken(needs: RealtimeNeeds): Promise<string> {
   const response = await needs.providers.fetch(ASSEMBLYAI_TOKEN_URL, { headers, signal });
   const { token, error } = Object(await response.json().catch(() => null));
   if (!response.ok) {
-    throw new Error(
+    throw codedError(
       typeof error === 'string' && error ? error : `AssemblyAI token request failed: ${response.status}`,
+      detailsOfStatus(response.status),
     );
   }
   if (!token) throw new Error('No AssemblyAI token received');

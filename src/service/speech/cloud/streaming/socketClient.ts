@@ -1,5 +1,6 @@
-import { codedError } from '../../../../shared/codedError.ts';
+import { codedError, type ErrorDetails } from '../../../../shared/codedError.ts';
 import type { Logger } from '../../../../shared/logger.ts';
+import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
 import type { OpenSocket } from '../../../core/network/openSocket.ts';
 import { withoutSecrets } from '../../../core/network/proxyFetch.ts';
 import { Connection, type Handshake } from './connection.ts';
@@ -21,6 +22,12 @@ export const spokenLanguage = (language?: string): string | undefined =>
 
 export const base64Of = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
   Buffer.from(buffer, byteOffset, byteLength).toString('base64');
+
+/** The socket library tells the status of a refused upgrade only in its message. */
+function withStatusDetails(error: Error): Error {
+  const status = /^Unexpected server response: (\d+)/.exec(error.message)?.[1];
+  return status ? codedError(error.message, detailsOfStatus(Number(status))) : error;
+}
 
 /** What all providers have in common: one connection at a time, its finals, and how it may end. */
 export abstract class SocketClient<Message> implements DictationClient {
@@ -138,7 +145,7 @@ export abstract class SocketClient<Message> implements DictationClient {
       await connection.ready;
     } catch (failure) {
       if (this.connection === connection) this.cleanup();
-      throw this.#withoutToken(failure as Error);
+      throw withStatusDetails(this.#withoutToken(failure as Error));
     }
   }
 
@@ -159,8 +166,8 @@ export abstract class SocketClient<Message> implements DictationClient {
   }
 
   /** A provider that complains during the handshake will not confirm it, so nobody is kept waiting for that. */
-  protected reportError(message: string): void {
-    const error = this.#withoutToken(new Error(message));
+  protected reportError(message: string, details?: ErrorDetails): void {
+    const error = codedError(withoutSecrets(message, [this.options.token]), details);
     this.log('warn', 'error event', { error: error.message });
     if (this.isConnected) this.onError?.(error);
     else this.connection?.close(error);

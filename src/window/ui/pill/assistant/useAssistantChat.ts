@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { logger } from '../../../logger.ts';
 import { newMessage } from '../../../reasoning/chat/chatRecords.ts';
-import type { ChatReply, SendOptions } from '../../../reasoning/chat/chatTurns.ts';
+import { type ChatReply, chatFailureText, type SendOptions } from '../../../reasoning/chat/chatTurns.ts';
 import { deliverAssistantResponse } from '../../../reasoning/chat/responseDelivery.ts';
 import { useChat } from '../../../reasoning/chat/useChat.ts';
 import { i18n } from '../../../settings/index.ts';
@@ -46,8 +46,7 @@ export function useAssistantChat({ conversationId, lifecycle }: AssistantPanel) 
   /** False while another message is being answered. One that cannot be sent gets its error for an answer. */
   const ask = (text: string, options: SendOptions): Promise<boolean> =>
     chat.send(text, options).catch((error) => {
-      const reason = messageOf(error) || i18n.t('common.unknownError');
-      const answer = newMessage('assistant', `${i18n.t('agentMode.chat.errorPrefix')}: ${reason}`);
+      const answer = newMessage('assistant', chatFailureText(error, i18n.t));
       chat.setMessages((messages) => [...messages, answer]);
       return true;
     });

@@ -41,9 +41,11 @@ export function LiveWaveform({ getLevel, active }: LiveWaveformProps) {
     if (!active || !canvas.current) return;
     const picture = new MovingPicture(canvas.current);
     const look = getComputedStyle(canvas.current);
+    let drawnColor = '';
     const draw = (heights: readonly number[]) =>
       picture.draw((context) => {
-        context.fillStyle = look.color;
+        drawnColor = look.color;
+        context.fillStyle = drawnColor;
         context.beginPath();
         for (const [index, height] of heights.entries()) {
           // On a scaled display only a bar that begins with a whole pixel of the screen is sharp
@@ -60,7 +62,7 @@ export function LiveWaveform({ getLevel, active }: LiveWaveformProps) {
     const samples = setInterval(() => {
       const before = bars;
       bars = nextBars(before, latestLevel.current());
-      if (bars.join() === before.join()) return;
+      if (bars.join() === before.join() && look.color === drawnColor) return;
       draw(bars.map((height, index) => height * firstStep + (before[index] ?? height) * (1 - firstStep)));
       if (firstStep < 1) secondStep = setTimeout(draw, SAMPLE_MS / 2, bars);
     }, SAMPLE_MS);

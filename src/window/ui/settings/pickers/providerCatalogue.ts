@@ -45,7 +45,9 @@ export const keyedProvider = (id: string): KeyedProvider | undefined =>
 
 /** What is asked of the user for a provider: more than a key where its speech service wants more. */
 export const credentialFieldsOf = ({ id, keyField }: KeyedProvider): readonly ProviderCredentialField[] =>
-  PROVIDER_CREDENTIALS[id]?.fields ?? [{ key: keyField, input: 'secret' }];
+  (Object.hasOwn(PROVIDER_CREDENTIALS, id) && PROVIDER_CREDENTIALS[id]?.fields) || [
+    { key: keyField, input: 'secret' },
+  ];
 
 export function setCredential(field: ProviderCredentialField['key'], value: string): void {
   const setter = `set${field.charAt(0).toUpperCase()}${field.slice(1)}` as `set${Capitalize<typeof field>}`;
