@@ -1,8 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
+import { bridgeTable } from '../../src/shared/bridge/index.ts';
 import { startApplication } from './application.ts';
 import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
@@ -30,11 +31,26 @@ async function nothingLeft(): Promise<void> {
   await expect.poll(leftovers).toEqual([]);
 }
 
-it('shows the pill, ends when asked and leaves nothing running', async () => {
-  const application = startApplication(desktop);
-  await application.waitFor(READY);
+it('shows the pill, has a handler for all that a window can send, ends when asked and leaves nothing running', async () => {
+  const application = startApplication(desktop, ['--log-level=debug']);
+  await application.waitFor('Orvane has started');
+  expect(application.log.match(/without a handler: (.*)/)?.[1]).toBe('[]');
   expect(await application.quit()).toBe(0);
   await nothingLeft();
+});
+
+it('is built with a sender for every push that a window can hear', () => {
+  const folder = new URL('../../dist/service/', import.meta.url);
+  const files = readdirSync(folder).filter((file) => file.endsWith('.mjs'));
+  const program = files.map((file) => readFileSync(new URL(file, folder), 'utf8')).join('\n');
+  // The table names a push without quotes. The streaming providers share their senders, which put the name together.
+  const isSent = (name: string) =>
+    program.includes(`"${name}"`) ||
+    program.includes(`\`${name.replace(/^on(AssemblyAi|Corti|Deepgram|Gemini)/, 'on$${provider}')}\``);
+  const pushes = Object.entries(bridgeTable).filter(
+    ([, { kind }]) => !['request', 'send', 'local'].includes(kind),
+  );
+  expect(pushes.map(([name]) => name).filter((name) => !isSent(name))).toEqual([]);
 });
 
 it.each([20, 150, 300, 450])('ends cleanly when asked %i ms into its start', async (milliseconds) => {
