@@ -76,7 +76,7 @@ it.each([
   ['orvane --help', 0, 'notes search <words>', ''],
   ['orvane notes list --help', 0, '--folder-id <number>', ''],
   ['orvane notes get 999', 1, '', 'Note 999 not found'],
-  ['orvane transcribe /etc/passwd --model base', 1, '', 'FFmpeg'],
+  ['orvane transcribe /etc/passwd --model base', 1, '', 'The file holds no audio'],
   ['orvane', 2, '', 'A command is missing'],
   ['orvane notes frobnicate', 2, '', 'Unknown command'],
   ['orvane notes delete ../transcriptions/1', 2, '', '<id> must be a positive integer'],

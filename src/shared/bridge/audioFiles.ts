@@ -111,7 +111,7 @@ export const urlDownloadMembers = {
             durationSeconds: number | null;
             sizeBytes: number;
           }
-        | { success: false; error: string; code?: string }
+        | { success: false; error: string; code?: string; messageKey?: string }
     >(),
   /** All of them when none is named. */
   cancelUrlDownload: request<(downloadId?: string) => IpcResult>(),

@@ -5,8 +5,8 @@ import { clamp } from '../../shared/clamp.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../notes/inBackground.ts';
-import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from '../notes/uploadErrors.ts';
 import { i18n } from '../settings/index.ts';
+import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from './uploadErrors.ts';
 import type { UploadFile } from './uploadSources.ts';
 
 export type UploadDiarizationOptions = ProcessUploadOptions['diarization'];
@@ -63,6 +63,7 @@ export async function downloadAddress(
     if (answer.success)
       return { name: answer.title || url, path: answer.tempPath, sizeBytes: answer.sizeBytes };
     if (answer.code === 'DOWNLOAD_CANCELLED') return { error: CANCELLED };
+    if (answer.messageKey) return { error: i18n.t(answer.messageKey) };
     return { error: URL_IMPORT_ERROR_KEYS[answer.code ?? ''] ?? (answer.error || 'urlDownloadFailed') };
   } catch (failure) {
     return { error: messageOf(failure) || 'urlDownloadFailed' };

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/shallow';
@@ -53,6 +53,7 @@ export function useUploadPage() {
   const [address, setAddress] = useState('');
   const [notice, setNotice] = useState<string | null>(null);
   const [chosenFolderId, chooseQueueFolder] = useState<number | null>(null);
+  const isPicking = useRef(false);
   useEffect(() => () => single.leave(), [single]);
 
   const personalId = findPersonalFolder(folders)?.id ?? null;
@@ -77,6 +78,17 @@ export function useUploadPage() {
     const names = skippedNames.join(', ');
     setNotice(names ? t('notes.upload.unsupportedFiles', { names }) : null);
     takeFiles(files);
+  }
+
+  /** A double click opens one dialog. */
+  async function browse(): Promise<void> {
+    if (isPicking.current) return;
+    isPicking.current = true;
+    try {
+      takeFiles(await pickFiles());
+    } finally {
+      isPicking.current = false;
+    }
   }
 
   /** Answers whether any was taken. */
@@ -106,7 +118,7 @@ export function useUploadPage() {
       else void single.submitUrl(address.trim());
     },
     drop: (dropped: readonly File[]) => inBackground(drop(dropped), 'Failed to read dropped files'),
-    browse: () => inBackground(pickFiles().then(takeFiles), 'Failed to pick files'),
+    browse: () => inBackground(browse(), 'Failed to pick files'),
 
     single: state,
     transcribe: () => void single.transcribe(singleNeeds),

@@ -8,6 +8,7 @@ export type ProviderFetch = (url: string, request?: ProviderRequest) => Promise<
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MOST_REDIRECTS = 10;
+const LARGE_FILE_BYTES = 16 << 20;
 /** Shorter ones are stand-ins for servers that check nothing, and would match ordinary words. */
 const SHORTEST_SECRET = 8;
 
@@ -23,12 +24,24 @@ const patientDispatcher: Dispatcher = {
   },
 };
 
+const carriesLargeFile = ({ body }: RequestInit): boolean =>
+  body instanceof FormData &&
+  [...body.values()].some((part) => part instanceof Blob && part.size > LARGE_FILE_BYTES);
+
+/** The runtime keeps a copy of all that it has sent, unless a redirect is to fail the request. Null when one did. */
+const fetchWithoutCopy = (url: URL, request: RequestInit): Promise<Response | null> =>
+  fetch(url, { ...request, redirect: 'error' }).catch((failure) => {
+    if (failure?.cause?.message !== 'unexpected redirect') throw failure;
+    return null;
+  });
+
 /** The runtime would take most kinds of key along to another server, so such a redirect is answered as it came. */
 async function fetchWithinOrigin(address: string, first: RequestInit = {}): Promise<Response> {
   let url = new URL(address);
   let request = { ...first, redirect: 'manual', dispatcher: patientDispatcher } as RequestInit;
   for (let redirects = 0; ; redirects++) {
-    const response = await fetch(url, request);
+    const response =
+      (carriesLargeFile(request) && (await fetchWithoutCopy(url, request))) || (await fetch(url, request));
     const location = REDIRECTS.has(response.status) ? response.headers.get('location') : null;
     const next = location && URL.canParse(location, url.href) ? new URL(location, url) : null;
     if (next?.origin !== url.origin || redirects === MOST_REDIRECTS) return response;

@@ -24,7 +24,8 @@ export function openCliBridge(needs: OpenCliBridgeNeeds) {
     isQueued: (noteId) => queue.holds(noteId),
     canRunPass: () => engines.canRunPass(),
     listModels: () => listLocalTranscriptionModels(engines.deps()),
-    transcribe: (path, options) => work.run((signal) => transcribeLocalFile(path, { ...options, signal })),
+    transcribe: (path, options) =>
+      work.run((signal) => transcribeLocalFile(path, { ...options, signal }), options.signal),
   });
   return startCliBridge({ handlers, logger });
 }

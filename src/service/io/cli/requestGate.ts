@@ -52,6 +52,7 @@ async function readJsonBody(request: IncomingMessage): Promise<Fields> {
 
 async function answer(
   request: IncomingMessage,
+  signal: AbortSignal,
   { token, handlers }: Gate,
 ): Promise<[number, CliBridgeReply | undefined]> {
   admit(request, token);
@@ -60,7 +61,7 @@ async function answer(
   if (!route) throw notFound('Not found');
   const id = route.pattern.exec(pathname)?.[1] ?? '';
   const body = route.method === 'GET' || route.method === 'DELETE' ? {} : await readJsonBody(request);
-  return [route.status ?? 200, await handlers[route.command]({ id, query, body })];
+  return [route.status ?? 200, await handlers[route.command]({ id, query, body, signal })];
 }
 
 function answerFailure(failure: unknown, logger: Logger): [number, CliBridgeReply] {
@@ -83,7 +84,9 @@ export async function handleRequest(
       .writeHead(status, { 'Content-Type': 'application/json; charset=utf-8', 'Content-Length': body.length })
       .end(body);
   };
-  await answer(request, gate)
+  const hangUp = new AbortController();
+  response.on('close', () => hangUp.abort());
+  await answer(request, hangUp.signal, gate)
     .then(send)
-    .catch((failure) => send(answerFailure(failure, gate.logger)));
+    .catch((failure) => hangUp.signal.aborted || send(answerFailure(failure, gate.logger)));
 }

@@ -8,6 +8,8 @@ export interface RouteRequest {
   id: string;
   query: URLSearchParams;
   body: Fields;
+  /** Fires when the caller hangs up. */
+  signal: AbortSignal;
 }
 
 /** A route without content answers nothing. */

@@ -20,7 +20,7 @@ export interface SpeechRouteNeeds {
   listModels(): LocalTranscriptionModel[];
   transcribe(
     path: string,
-    options: { provider: string; model: string; language?: string },
+    options: { provider: string; model: string; language?: string; signal: AbortSignal },
   ): Promise<{ success: boolean; text?: string; code?: string; error?: string; message?: string }>;
 }
 
@@ -62,10 +62,11 @@ export const speechRoutes = ({
 }: SpeechRouteNeeds) =>
   ({
     'models list': () => item(listModels()),
-    async transcribe({ body }) {
+    async transcribe({ body, signal }) {
       const file = requireAudioFile(body.path);
       const { provider, model } = requireLocalModel(body.model, listModels());
-      const heard = await transcribe(file, { provider, model, language: textOf(body.language) || undefined });
+      const language = textOf(body.language) || undefined;
+      const heard = await transcribe(file, { provider, model, language, signal });
       if (heard.success) return item({ text: heard.text, provider, model });
       if (heard.code === 'NO_SPEECH_DETECTED' || heard.message === 'No audio detected') {
         return item({ text: '', provider, model, warning: 'No speech detected' });

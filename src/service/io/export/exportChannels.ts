@@ -10,7 +10,7 @@ import type { Translate } from '../../../shared/translate.ts';
 import type { Shell } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
-import { dictionaryFile, type ExportFile, type Extension, noteFile, transcriptFile } from './exportFiles.ts';
+import { dictionaryFile, type ExportFile, noteFile, transcriptFile } from './exportFiles.ts';
 
 export interface ExportNeeds {
   hub: Hub;
@@ -20,10 +20,6 @@ export interface ExportNeeds {
   logger: Logger;
 }
 
-const TYPE_NAMES = { txt: 'Text', srt: 'SubRip Subtitles', json: 'JSON', md: 'Markdown' } satisfies Record<
-  Extension,
-  string
->;
 const LONGEST_NAME_BYTES = 200;
 
 /** A name that every file system takes. It is cut between characters. */
@@ -44,7 +40,7 @@ export function registerExportChannels({ hub, shell, database, translate, logger
   async function save(what: string, make: () => ExportFile | Promise<ExportFile>): Promise<IpcResult> {
     try {
       const file = await make();
-      const filters = [{ name: TYPE_NAMES[file.extension], extensions: [file.extension] }];
+      const filters = [{ name: translate(`fileTypes.${file.extension}`), extensions: [file.extension] }];
       const path = await shell.dialogs.save({ startAt: join(homedir(), fileNameOf(file)), filters });
       if (path) await writeFile(path, file.text);
       return { success: Boolean(path) };

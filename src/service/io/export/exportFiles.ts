@@ -9,7 +9,7 @@ import {
 } from '../../../shared/transcripts/transcriptFormatter.ts';
 import type { Translate } from '../../../shared/translate.ts';
 
-export type Extension = 'txt' | 'srt' | 'json' | 'md';
+type Extension = 'txt' | 'srt' | 'json' | 'md';
 
 export interface ExportFile {
   title: string;

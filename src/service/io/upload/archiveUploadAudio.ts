@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { UploadedSegment } from '../../../shared/bridge/audioFiles.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { recordsOf, textOf } from '../../../shared/looseJson.ts';
 import type { ArchivedSession, MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import { isTimedWord, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
@@ -15,6 +16,7 @@ import { outsideInput } from '../../speech/audio/convertAudio.ts';
 const DECODING_LIMIT_MS = 2 * 3_600_000;
 /** Engines let their last word run a little past the end. */
 const OVERRUN_SECONDS = 0.5;
+const NO_AUDIO = { messageKey: 'notes.upload.noAudio' };
 
 export interface UploadAudioOptions {
   /** Epoch milliseconds at which the audio begins; now by default. */
@@ -50,9 +52,9 @@ async function decode(file: string, pcmPath: string, { ffmpegPath, signal }: Arc
   } catch {
     signal.throwIfAborted();
     // What ffmpeg says holds the user's path, and this reaches logs and windows.
-    throw new Error('Unable to decode uploaded audio');
+    throw codedError('Unable to decode uploaded audio', NO_AUDIO);
   }
-  if ((await stat(pcmPath)).size === 0) throw new Error('No audio in uploaded file');
+  if ((await stat(pcmPath)).size === 0) throw codedError('No audio in uploaded file', NO_AUDIO);
 }
 
 /** All or none: a pass replaces the whole transcript by the words that it finds. */

@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import type { ProcessUploadOptions, UploadProgress } from '../../../shared/bridge/audioFiles.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { buildNoteSegments } from '../../meetings/alignment/buildNoteSegments.ts';
 import { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
@@ -74,7 +75,8 @@ async function hear(
     },
   });
   needs.signal.throwIfAborted();
-  if (!result?.segments.some(({ text }) => text.trim())) throw new Error('No speech in uploaded audio');
+  if (!result?.segments.some(({ text }) => text.trim()))
+    throw codedError('No speech in uploaded audio', { messageKey: 'notes.upload.noSpeechDetected' });
   // One mix is never split into a call and what was said after it.
   const segments = result.segments.map((segment) => ({ ...segment, afterCall: false }));
   return {

@@ -235,10 +235,16 @@ it('refuses what is wrong, and leaves nothing', async () => {
     [{ transcription: { ...SETTINGS, language: undefined } }, INVALID],
     [{ filePath: '/etc/passwd' }, { error: 'File path not allowed', code: 'INVALID_UPLOAD' }],
     [{ filePath: folder }, { error: 'File path not allowed', code: 'INVALID_UPLOAD' }],
-    [{ filePath: playlist }, { error: 'Unable to decode uploaded audio' }],
+    [
+      { filePath: playlist },
+      { error: 'Unable to decode uploaded audio', messageKey: 'notes.upload.noAudio' },
+    ],
     [
       { transcription: { ...SETTINGS, whisperModel: 'large' } },
-      { error: 'Selected upload engine unavailable: whisper:large' },
+      {
+        error: 'Selected upload engine unavailable: whisper:large',
+        messageKey: 'notes.upload.modelUnavailable',
+      },
     ],
     [{ folderId: 99 }, { error: 'Folder not found' }],
     [CLOUD, { error: 'No key', code: 'API_KEY_MISSING', messageKey: 'a.key' }],

@@ -11,7 +11,6 @@ import type { UploadNeeds } from './uploadNeeds.ts';
 import { validateUploadOptions } from './uploadOptions.ts';
 
 const CANCELLED = { success: false, error: 'Cancelled', code: 'UPLOAD_CANCELLED' };
-const FILTERS = [{ name: 'Audio and Video Files', extensions: [...UPLOAD_AUDIO_EXTENSIONS] }];
 
 /** The real path of a file that a window may name. */
 function allowedFile(path: unknown, { audioPaths }: UploadNeeds): string {
@@ -49,11 +48,14 @@ function oneAtATime<Key>(busy: () => Error) {
 }
 
 function registerAudioFileChannels(needs: UploadNeeds): void {
-  const { hub, shell, audioPaths, meetings, work } = needs;
+  const { hub, shell, audioPaths, meetings, work, translate } = needs;
   hub.handle(only(audioFileMembers, 'selectAudioFile', 'getFileSize', 'transcribeAudioFile'), {
     async selectAudioFile(window, options) {
       const multiple = options?.multiple === true;
-      const filePaths = (await shell.dialogs.open({ multiple, filters: FILTERS }, window)) ?? [];
+      const filters = [
+        { name: translate('fileTypes.audioAndVideo'), extensions: [...UPLOAD_AUDIO_EXTENSIONS] },
+      ];
+      const filePaths = (await shell.dialogs.open({ multiple, filters }, window)) ?? [];
       if (filePaths.length === 0) return { canceled: true };
       for (const path of filePaths) audioPaths.approveAudioPath(path);
       return { canceled: false, ...(multiple ? { filePaths } : { filePath: filePaths[0] }) };

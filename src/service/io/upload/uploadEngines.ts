@@ -1,4 +1,5 @@
 import type { ProcessUploadOptions } from '../../../shared/bridge/audioFiles.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { FLUID_DIARIZER_ID, parseEngineId } from '../../../shared/meetings/engineIds.ts';
 import { cloudFileRequestOf } from '../../../shared/speech/cloudFileRequest.ts';
 import type { PassEngines } from '../../meetings/postmeeting/passEngines.ts';
@@ -11,13 +12,15 @@ import { uploadEngineId } from './uploadOptions.ts';
 
 type Diarizer = Pick<UploadEngines, 'diarizerId' | 'diarize'>;
 
+const NO_MODEL = { messageKey: 'notes.upload.modelUnavailable' };
+
 /** One that times no words will do: its text becomes one line. */
 function assertUsable(engineId: string, engines: PassEngines): void {
   const engine = engines.listEngines().find(({ id }) => id === engineId);
   if (!engine || (engine.unavailableReason ?? 'no-word-timings') !== 'no-word-timings') {
-    throw new Error(`Selected upload engine unavailable: ${engineId}`);
+    throw codedError(`Selected upload engine unavailable: ${engineId}`, NO_MODEL);
   }
-  if (!engine.downloaded) throw new Error('Selected upload model is not downloaded');
+  if (!engine.downloaded) throw codedError('Selected upload model is not downloaded', NO_MODEL);
 }
 
 /** For a machine on which no pass can run. */

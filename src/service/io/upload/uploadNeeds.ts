@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import type { Translate } from '../../../shared/translate.ts';
 import type { Shell } from '../../../shell/index.ts';
 import type { AudioPaths } from '../../core/hub/audioPaths.ts';
 import type { Hub } from '../../core/hub/hub.ts';
@@ -25,5 +26,6 @@ export interface UploadNeeds {
   /** A note's speakers or words changed, which labels may depend on. */
   namesChanged(noteId: number): void;
   work: RunningWork;
+  translate: Translate;
   logger: Logger;
 }

@@ -41,10 +41,11 @@ export function registerUrlChannels(hub: Hub, needs: DownloaderNeeds): () => Pro
       handedOut.add(result.tempPath);
       return { success: true as const, ...result };
     } catch (failure) {
-      const { error, code = 'DOWNLOAD_FAILED' } = toIpcFailure(failure);
+      const answer = { code: 'DOWNLOAD_FAILED', ...toIpcFailure(failure) };
+      const { error, code } = answer;
       if (code !== 'DOWNLOAD_CANCELLED')
         logger.error('URL audio download error', code, error.replace(address, '…'));
-      return { success: false as const, error, code };
+      return answer;
     }
   }
 

@@ -1,6 +1,6 @@
 import { chmod, readdir, rename, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { detailsOf } from '../../../shared/codedError.ts';
+import { codedError, detailsOf } from '../../../shared/codedError.ts';
 import { type Fields, fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { extractYouTubeVideoId, isPlaylistUrl, watchUrlOf } from '../../../shared/speech/videoSite.ts';
@@ -126,7 +126,12 @@ export async function downloadYouTube(
 ): Promise<DownloadResult> {
   const { signal, onProgress } = watch;
   ytDlp.seed();
-  if (!ytDlp.program()) throw downloadFailed('yt-dlp binary not found in resources/bin');
+  if (!ytDlp.program()) {
+    throw codedError('yt-dlp binary not found in resources/bin', {
+      code: 'DOWNLOAD_FAILED',
+      messageKey: 'notes.upload.urlNoVideoProgram',
+    });
+  }
   const ffmpeg = getFFmpegPath();
   if (!ffmpeg) throw downloadFailed('FFmpeg not found — required for YouTube audio extraction');
   onProgress({ stage: 'resolving', percent: 0 });

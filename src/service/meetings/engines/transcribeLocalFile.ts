@@ -1,15 +1,21 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
+import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { convertToWav } from '../../speech/audio/convertAudio.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
 import type { ParakeetManager, ParakeetTranscriptionOptions } from '../../speech/sherpa/parakeetManager.ts';
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager, WhisperTranscriptionOptions } from '../../speech/whisper/whisperManager.ts';
+import type { LocalTranscriptionResult } from '../../speech/whisper/whisperResult.ts';
 import type { EngineDeps, WordOptions } from './engineDeps.ts';
 import { listReprocessEngines } from './engineLists.ts';
 import { createEngineRuns } from './runEngines.ts';
 import { assertNotCancelled } from './runHelper.ts';
+import { decodeToWav, wavOnDisk } from './wavFiles.ts';
+
+/** The longest piece that an engine is given, and the stretch at its end in which a pause is looked for. */
+const PIECE_SECONDS = [120, 20] as const;
 
 export interface LocalFileOptions extends WhisperTranscriptionOptions, ParakeetTranscriptionOptions {
   /** An engine that only takes whole files. */
@@ -27,13 +33,44 @@ export interface LocalFileNeeds {
 /** Transcribes a file with the local engine that the options name. The caller has made sure that it may be read. */
 export async function transcribeLocalFile(path: string, options: LocalFileOptions, needs: LocalFileNeeds) {
   if (options.engineId) return transcribeUploadEngine(path, options.engineId, options, needs.engineDeps());
-  const audio = await readFile(path);
-  return isSherpaLocalProvider(options.provider)
-    ? needs.parakeet.transcribeLocalParakeet(audio, options)
-    : needs.whisper.transcribeLocalWhisper(audio, {
-        ...options,
-        ...needs.voiceActivity.optionsFor('noteRecording'),
-      });
+  const hear = (audio: Uint8Array) =>
+    isSherpaLocalProvider(options.provider)
+      ? needs.parakeet.transcribeLocalParakeet(audio, options)
+      : needs.whisper.transcribeLocalWhisper(audio, {
+          ...options,
+          ...needs.voiceActivity.optionsFor('noteRecording'),
+        });
+  return asWav(path, options, (wav) => hearInPieces(wav, hear));
+}
+
+const asWav = <Result>(path: string, { signal }: WordOptions, use: (wav: string) => Promise<Result>) =>
+  withPrivateFolder('upload-engine', async (folder) => {
+    const [ffmpeg, wav] = [getFFmpegPath(), join(folder, 'audio.wav')];
+    await decodeToWav(ffmpeg, path, wav, signal).catch((failure) => {
+      assertNotCancelled(signal);
+      throw ffmpeg ? new Error('The file holds no audio that can be read', { cause: failure }) : failure;
+    });
+    return use(wav);
+  });
+
+/** Hours of audio are never in memory at once, and a dictation gets its turn between two pieces. */
+async function hearInPieces(
+  wav: string,
+  hear: (audio: Uint8Array) => Promise<LocalTranscriptionResult>,
+): Promise<LocalTranscriptionResult> {
+  const samples = wavOnDisk(wav);
+  const heard: Array<LocalTranscriptionResult & { success: true }> = [];
+  let silence: LocalTranscriptionResult = { success: false, message: 'No audio detected' };
+  for (const [start, end] of planChunks(samples, ...PIECE_SECONDS)) {
+    const piece = await hear(pcm16ToWav(new Uint8Array(samples.subarray(start, end).buffer)));
+    if (piece.success) heard.push(piece);
+    // Half a text must not pass for the whole.
+    else if (piece.error) return piece;
+    else silence = piece;
+  }
+  if (heard.length === 0) return silence;
+  const text = heard.map((piece) => piece.text).join(' ');
+  return { ...heard.find(({ warning }) => warning), success: true, text };
 }
 
 async function transcribeUploadEngine(
@@ -47,11 +84,9 @@ async function transcribeUploadEngine(
   if (engine.unavailableReason)
     throw new Error(`${engine.label} is unavailable: ${engine.unavailableReason}`);
   assertNotCancelled(signal);
-  const { words } = await withPrivateFolder('upload-engine', async (folder) => {
-    const wav = join(folder, 'audio.wav');
-    await convertToWav(path, wav, { signal });
-    return createEngineRuns(deps).transcribe(engineId, wav, { language, signal });
-  });
+  const { words } = await asWav(path, { signal }, (wav) =>
+    createEngineRuns(deps).transcribe(engineId, wav, { language, signal }),
+  );
   const segments = words.map(({ word: text, start, end }) => ({ text, start, end }));
   return { success: true as const, text: segments.map(({ text }) => text).join(' '), segments };
 }

@@ -2,7 +2,13 @@ import { codedError } from '../../../../shared/codedError.ts';
 import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
 import { keyHeaders } from '../../../../shared/config/providerOrigins.ts';
 import { type CloudRoute, XAI_STT_LANGUAGES } from '../../../../shared/speech/transcriptionRoute.ts';
-import { type Audio, type BatchNeeds, type FormFields, formOf, OWN_REQUESTS } from './providerRequests.ts';
+import {
+  type BatchNeeds,
+  type FormAudio,
+  type FormFields,
+  formOf,
+  OWN_REQUESTS,
+} from './providerRequests.ts';
 
 /** Where a form goes, and what opens the door there. */
 export interface FormTarget {
@@ -51,7 +57,7 @@ export async function targetOf(route: CloudRoute, needs: BatchNeeds): Promise<Fo
 
 export const postForm = (
   { endpoint, headers }: FormTarget,
-  audio: Audio,
+  audio: FormAudio,
   fields: FormFields,
   { providers, signal }: BatchNeeds & { signal?: AbortSignal | undefined },
 ): Promise<Response> =>

@@ -1,3 +1,4 @@
+import { openAsBlob } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { attempt } from '../../../../shared/attempt.ts';
@@ -29,6 +30,7 @@ export interface FileNeeds extends BatchNeeds {
 }
 
 type Heard = Omit<ByokFileTranscriptionResult, 'success'>;
+type AudioFile = Omit<Audio, 'bytes'> & { path: string };
 
 /** What every provider takes as it is. */
 const AUDIO_MIME_TYPES = new Map([
@@ -75,17 +77,22 @@ function routeOf(request: FileTranscriptionRequest): CloudRoute {
 }
 
 /** Films and rare containers become a small MP3 first, and the cap holds for what is really sent. */
-async function readUpload(path: string, capBytes: number | null, needs: FileNeeds): Promise<Audio> {
+async function withUpload(
+  path: string,
+  capBytes: number | null,
+  needs: FileNeeds,
+  send: (file: AudioFile) => Promise<Heard>,
+): Promise<Heard> {
   const contentType = AUDIO_MIME_TYPES.get(extname(path).toLowerCase());
   if (!contentType) {
     return withPrivateFolder('upload', async (folder) => {
       const mp3 = join(folder, 'audio.mp3');
       await convertToMp3(path, mp3, { signal: needs.signal, logger: needs.logger });
-      return readUpload(mp3, capBytes, needs);
+      return withUpload(mp3, capBytes, needs, send);
     });
   }
   if (capBytes !== null && (await stat(path)).size > capBytes) throw tooLarge(capBytes);
-  return { bytes: await readFile(path), fileName: basename(path), contentType };
+  return send({ path, fileName: basename(path), contentType });
 }
 
 /** Most get no language: a wrong hint spoils a file silently, and a file is often not in the user's own. */
@@ -137,13 +144,13 @@ function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | 
   return { diarized: true, segments: turns, text: blocks.join('\n\n') };
 }
 
-async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): Promise<Heard> {
-  if (typeof request?.filePath !== 'string') throw new Error('Invalid file path');
-  const path = needs.audioPaths.resolveAllowedAudioPath(request.filePath);
-  if (!path) throw new Error('File path not allowed');
-  const route = routeOf(request);
+async function sendFile(
+  { path, ...file }: AudioFile,
+  route: CloudRoute,
+  request: FileTranscriptionRequest,
+  needs: FileNeeds,
+): Promise<Heard> {
   const { provider } = route;
-  const audio = await readUpload(path, route.sizeCapBytes, needs);
   if (hasOwnRequest(provider)) {
     // For Gemini a language is no hint but an order.
     const hints = {
@@ -151,11 +158,14 @@ async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): 
       signal: needs.signal,
       ...(provider === 'gemini' && { language: undefined }),
     };
+    const audio = { ...file, bytes: await readFile(path) };
     return { text: (await OWN_REQUESTS[provider](audio, hints, needs)).text };
   }
   const target = await targetOf(route, needs);
   if (!target) throw missingKey('No API key configured. Add your key in Settings.');
   const { fields, asksForSpeakers } = fieldsOf(route, request, needs);
+  // The user's own server takes a file of any size.
+  const audio = { ...file, bytes: await openAsBlob(path, { type: file.contentType }) };
   const reply = await replyOf(await postForm(target, audio, fields, needs), provider === 'self-hosted');
   const segments = request.timestamps ? mapVerboseSegments(reply) : null;
   return (
@@ -164,6 +174,14 @@ async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): 
       ...(segments && { segments }),
     }
   );
+}
+
+async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): Promise<Heard> {
+  if (typeof request?.filePath !== 'string') throw new Error('Invalid file path');
+  const path = needs.audioPaths.resolveAllowedAudioPath(request.filePath);
+  if (!path) throw new Error('File path not allowed');
+  const route = routeOf(request);
+  return withUpload(path, route.sizeCapBytes, needs, (file) => sendFile(file, route, request, needs));
 }
 
 /** A file that the user chose, through the provider or server that the request names. Never fails. */

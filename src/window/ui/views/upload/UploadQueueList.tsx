@@ -87,7 +87,7 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
   const isOver = finished === queue.length;
   const summary = [
     t('notes.upload.queueProgress', { completed: finished - failed, total: queue.length }),
-    ...(failed > 0 ? [t('notes.upload.queueFailed', { n: failed })] : []),
+    ...(failed > 0 ? [t('notes.upload.queueFailed', { count: failed })] : []),
   ].join(' · ');
   return (
     <SettingsPanel>

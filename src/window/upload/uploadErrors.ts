@@ -9,6 +9,10 @@ export const URL_IMPORT_ERROR_KEYS: Readonly<Record<string, string | undefined>>
   FILE_TOO_LARGE: 'urlFileTooLarge',
   YOUTUBE_BLOCKED: 'urlYoutubeBlocked',
   SSRF_BLOCKED: 'urlDownloadFailed',
+  ENOTFOUND: 'urlDownloadFailed',
+  EAI_AGAIN: 'urlDownloadFailed',
+  ECONNREFUSED: 'urlDownloadFailed',
+  ECONNRESET: 'urlDownloadFailed',
 };
 
 const TRANSCRIPTION_ERROR_KEYS = new Map<unknown, string>([
