@@ -11,6 +11,7 @@ import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../notes/inBackground.ts';
 import { i18n } from '../settings/index.ts';
 import type { ToastOptions } from '../ui/kit/toasts/index.ts';
+import { keepLastDecision, useLastDecision, type VoiceDecision } from './lastDecision.ts';
 import { SamplePlayback } from './samplePlayback.ts';
 import {
   applyPayloadFor,
@@ -32,17 +33,12 @@ export interface VoiceReviewState extends VoicesState {
 
 export interface VoiceReviewNeeds {
   toast(options: ToastOptions): unknown;
-  offerUndo(title: string, undo: () => unknown): void;
-}
-
-interface DoneStep {
-  kind: 'apply' | 'skip' | 'split';
-  id: number;
-  focusId: string;
-  noteIds?: number[];
+  /** Answers how to take the offer back. */
+  offerUndo(title: string, undo: () => unknown): () => void;
 }
 
 const REFUSALS: Readonly<Record<string, string>> = {
+  'not-found': 'voices.toast.cannotUndo',
   'email-in-use': 'voices.toast.emailInUse',
   TRANSCRIPT_BUSY: 'notes.transcript.busy.refused',
 };
@@ -63,6 +59,7 @@ export function buildPercent(progress: VoiceDirectoryProgress | null): number {
 
 /** An undo may be pressed when its visit is over and another has begun. */
 let shownReview: VoiceReview | null = null;
+let withdrawUndo: (() => void) | undefined;
 
 /** One visit of the Voices page. It patches its cards with what each write answers. */
 export class VoiceReview {
@@ -139,7 +136,7 @@ export class VoiceReview {
     this.#loadProfiles();
     const formatted = formatCount(count, i18n.resolvedLanguage);
     const title = i18n.t('voices.toast.named', { name: naming.name, count, formatted });
-    this.#offerUndo(title, { kind: 'apply', id, focusId: card.id, noteIds });
+    this.#offerUndo(title, { kind: 'apply', id, focusId: card.id, name: naming.name, noteIds });
   }
 
   async skip(card: VoiceCluster): Promise<void> {
@@ -160,6 +157,30 @@ export class VoiceReview {
     if (!answer) return;
     this.dispatch({ type: 'split', id: card.id, focusId: answer.parts[0]?.id, clusters: answer.clusters });
     this.#offerUndo(i18n.t('voices.toast.split'), { kind: 'split', id: answer.splitId, focusId: card.id });
+  }
+
+  /** Takes back the last decision, whichever visit made it. */
+  async undo(): Promise<void> {
+    const decision = useLastDecision.getState();
+    if (!decision) return;
+    const { kind, id, focusId, noteIds } = decision;
+    withdrawUndo?.();
+    keepLastDecision(null);
+    const answer = await bridge.voiceDirectoryUndo({ kind, id }).catch(() => null);
+    if (!answer?.success) {
+      if (answer?.error !== 'not-found' && !useLastDecision.getState()) keepLastDecision(decision);
+      return this.#tellRefusal(answer?.error);
+    }
+    const { clusters } = answer;
+    this.dispatch({
+      type: 'undone',
+      kind,
+      focusId,
+      noteIds,
+      clusters: clusters ?? this.store.getState().clusters,
+    });
+    if (kind === 'apply') this.#loadProfiles();
+    if (!clusters) await this.build();
   }
 
   /** Null when it was not made; the user has been told why. */
@@ -183,16 +204,10 @@ export class VoiceReview {
     this.#needs.toast({ title: i18n.t(REFUSALS[code] ?? 'voices.toast.failed'), variant: 'destructive' });
   }
 
-  #offerUndo(title: string, step: DoneStep): void {
-    this.#needs.offerUndo(title, () => this.#undo(step));
-  }
-
-  async #undo({ id, ...step }: DoneStep): Promise<void> {
-    const answer = await bridge.voiceDirectoryUndo({ kind: step.kind, id }).catch(() => null);
-    if (!answer?.success) return this.#tellRefusal(answer?.error);
-    this.dispatch({ type: 'undone', ...step, clusters: answer.clusters ?? this.store.getState().clusters });
-    if (step.kind === 'apply') this.#loadProfiles();
-    if (!answer.clusters || shownReview !== this) await shownReview?.build();
+  #offerUndo(title: string, decision: VoiceDecision): void {
+    withdrawUndo?.();
+    keepLastDecision(decision);
+    withdrawUndo = this.#needs.offerUndo(title, () => (shownReview ?? this).undo());
   }
 
   #loadProfiles(): void {

@@ -56,6 +56,7 @@ export const OPEN_LABEL_REVIEW = 'orvane:open-label-review';
 
 /** A page sends this event to the window, which then shows the saved voices. */
 export const OPEN_VOICES = 'orvane:open-voices';
+export const openVoices = (): void => void dispatchEvent(new Event(OPEN_VOICES));
 
 declare global {
   interface WindowEventMap {

@@ -5,8 +5,11 @@ import { useToast } from './ToastProvider.tsx';
 
 const UNDO_MS = 8000;
 
-/** Says what was done and offers to take it back. Each such toast takes the place of its caller's last one. */
-export function useUndoToast(): (title: string, undo: () => unknown) => void {
+/**
+ * Says what was done and offers to take it back. Each such toast takes the place of its caller's last one.
+ * Answers how to withdraw the offer.
+ */
+export function useUndoToast(): (title: string, undo: () => unknown) => () => void {
   const { t } = useTranslation();
   const { toast, dismiss } = useToast();
   const shown = useRef<string>(undefined);
@@ -23,6 +26,7 @@ export function useUndoToast(): (title: string, undo: () => unknown) => void {
       const action = <ToastActionButton onClick={takeBack}>{t('notes.spaces.undo')}</ToastActionButton>;
       const id = toast({ title, duration: UNDO_MS, action });
       shown.current = id;
+      return () => dismiss(id);
     },
     [t, toast, dismiss],
   );

@@ -5,7 +5,7 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobTag, ModelJob } from '../../../settings/jobs/jobs.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
-import { OPEN_VOICES, useSettingsNavigation } from '../settingsNavigation.ts';
+import { openVoices, useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   forMachine,
   laneRunStep,
@@ -109,9 +109,7 @@ function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[
       id="speakers"
       label={t('settingsView.meetings.speakers')}
       meta={
-        <SettingsTextLink onClick={() => window.dispatchEvent(new Event(OPEN_VOICES))}>
-          {t('settingsView.meetings.manageVoices')}
-        </SettingsTextLink>
+        <SettingsTextLink onClick={openVoices}>{t('settingsView.meetings.manageVoices')}</SettingsTextLink>
       }
     >
       <SettingsToggleRow

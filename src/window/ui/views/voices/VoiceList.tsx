@@ -37,14 +37,18 @@ function obeyKey(review: VoiceReview, event: KeyboardEvent): void {
   else void review.confirm(card);
 }
 
-/** The focus follows the active card, but never leaves a place outside the list or a field of that card. */
+/** The sidebar's row keeps the focus when it opens this page, and no key would reach a card. */
+const isAdrift = (focused: Element | null): boolean =>
+  focused === document.body || Boolean(focused?.closest('.panel-sidebar, .toasts'));
+
+/** The focus follows the active card, but never leaves a field of that card or other work outside the list. */
 function focusCard(list: HTMLElement, cardId: string): void {
   const item = [...list.querySelectorAll<HTMLElement>('[data-cluster-id]')].find(
     ({ dataset }) => dataset.clusterId === cardId,
   );
   const card = item?.querySelector('section');
   const focused = document.activeElement;
-  if (!card || card.contains(focused) || (focused !== document.body && !list.contains(focused))) return;
+  if (!card || card.contains(focused) || !(isAdrift(focused) || list.contains(focused))) return;
   card.focus({ preventScroll: true });
   card.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
 }

@@ -5,7 +5,7 @@ import { useVoiceDirectorySummary } from '../../../voices/useVoiceDirectorySumma
 import { Button } from '../../kit/controls/index.ts';
 import { UsersIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
-import { openVoices } from './openVoices.ts';
+import { openVoices } from '../../settings/settingsNavigation.ts';
 import { useVoiceWords } from './useVoiceWords.ts';
 
 const DISMISSED_AT = 'voicesPromptDismissedAt';

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { useLastDecision } from '../../../voices/lastDecision.ts';
 import { voicesProgress } from '../../../voices/voiceDirectoryModel.ts';
 import { buildPercent, VoiceReview } from '../../../voices/voiceReview.ts';
 import { Button, Progress } from '../../kit/controls/index.ts';
@@ -65,6 +66,23 @@ function ReviewProgress({ named, total }: { named: number; total: number }) {
   );
 }
 
+function LastDecision({ review }: { review: VoiceReview }) {
+  const { t, counted } = useVoiceWords();
+  const decision = useLastDecision();
+  if (!decision) return null;
+  const { kind, name, noteIds = [] } = decision;
+  return (
+    <div className="-my-2 flex items-center gap-3">
+      <p className="settings-note wrap-anywhere min-w-0">
+        {t(`voices.last.${kind}`, { name, ...counted(noteIds.length) })}
+      </p>
+      <Button size="sm" variant="ghost" aria-label={t('voices.last.undo')} onClick={() => review.undo()}>
+        {t('notes.spaces.undo')}
+      </Button>
+    </div>
+  );
+}
+
 function Reviewing({ review }: { review: VoiceReview }) {
   const { t, counted, number } = useVoiceWords();
   const state = useStore(review.store);
@@ -79,7 +97,11 @@ function Reviewing({ review }: { review: VoiceReview }) {
       />
     );
   }
-  const meetings = number(state.namedNoteIds.length);
+  const meetings = state.namedNoteIds.length;
+  const done = t(meetings === 1 ? 'voices.done.inOneMeeting' : 'voices.done.title', {
+    ...counted(named),
+    meetings: number(meetings),
+  });
   return (
     <>
       <ReviewProgress named={named} total={total} />
@@ -88,9 +110,7 @@ function Reviewing({ review }: { review: VoiceReview }) {
       ) : (
         <EmptyStateCard
           icon={named > 0 ? AllDoneIcon : UsersIcon}
-          title={
-            named > 0 ? t('voices.done.title', { ...counted(named), meetings }) : t('voices.empty.title')
-          }
+          title={named > 0 ? done : t('voices.empty.title')}
           description={t('voices.done.description')}
         />
       )}
@@ -131,6 +151,7 @@ export function VoicesView() {
         }
       />
       {status === 'loading' && <Building review={review} />}
+      {status === 'ready' && <LastDecision review={review} />}
       {status === 'ready' && <Reviewing review={review} />}
       {(hasFailed || status === 'cancelled') && (
         <Callout
