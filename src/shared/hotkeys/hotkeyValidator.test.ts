@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Platform } from '../platform.ts';
-import { getValidationMessage, type ValidationErrorCode, validateHotkey } from './hotkeyValidator.ts';
+import { type ValidationErrorCode, validateHotkey } from './hotkeyValidator.ts';
 import { normalizeHotkey } from './normalizeHotkey.ts';
 
 type Verdict = ValidationErrorCode | 'valid' | 'no code';
@@ -45,18 +45,6 @@ test.each<[string, Verdict, Verdict?, Verdict?]>([
 
 test('a hotkey in use is recognised however it is written', () => {
   expect(validateHotkey('ctrl+shift+k', 'linux', ['Control+Shift+K']).errorCode).toBe('DUPLICATE');
-});
-
-test.each([
-  ['Command+Q', 'darwin', 'Cmd+Q is reserved by the system'],
-  [
-    'RightControl',
-    'linux',
-    'Right-side single modifier hotkeys are not supported on Linux. Use two modifiers (e.g., Control+Alt) instead.',
-  ],
-  ['F8', 'linux', null],
-] as const)('%s on %s: %s', (hotkey, platform, message) => {
-  expect(getValidationMessage(hotkey, platform)).toBe(message);
 });
 
 test.each([

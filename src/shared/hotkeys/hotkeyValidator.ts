@@ -24,14 +24,15 @@ export type ValidationErrorCode =
 
 export interface ValidationResult {
   valid: boolean;
-  error?: string;
+  /** Of the text that tells the user why not. */
+  errorKey?: string;
   errorCode?: ValidationErrorCode;
 }
 
 const VALID: ValidationResult = { valid: true };
-const refuse = (error: string, errorCode?: ValidationErrorCode): ValidationResult => ({
+const refuse = (reason: string, errorCode?: ValidationErrorCode): ValidationResult => ({
   valid: false,
-  error,
+  errorKey: `hotkeyInput.refusals.${reason}`,
   ...(errorCode && { errorCode }),
 });
 
@@ -94,7 +95,7 @@ export function validateHotkey(
 ): ValidationResult {
   // A text without a comma is one hotkey, blanks and all
   const hotkeys = hotkey?.includes(',') ? parseHotkeyList(hotkey) : [hotkey?.trim() ? hotkey : ''];
-  if (!hotkeys[0]) return refuse('Please enter a valid shortcut.');
+  if (!hotkeys[0]) return refuse('empty');
   const results = hotkeys.map((one) => validateOne(one, platform, existing));
   return results.find(({ valid }) => !valid) ?? VALID;
 }
@@ -103,14 +104,10 @@ export function validateHotkey(
 export function getValidationMessage(
   hotkey: string,
   platform: Platform,
-  existing: readonly string[] = [],
+  t: (key: string, values: { hotkey: string }) => string,
 ): string | null {
-  const { valid, error, errorCode } = validateHotkey(hotkey, platform, existing);
-  if (valid) return null;
-  if (errorCode === 'RESERVED') {
-    return `${formatHotkeyLabelForPlatform(hotkey, platform)} is reserved by the system`;
-  }
-  return error ?? 'That shortcut is not supported';
+  const { errorKey } = validateHotkey(hotkey, platform);
+  return errorKey ? t(errorKey, { hotkey: formatHotkeyLabelForPlatform(hotkey, platform) }) : null;
 }
 
 function validateOne(hotkey: string, platform: Platform, existing: readonly string[]): ValidationResult {
@@ -123,34 +120,26 @@ function validateOne(hotkey: string, platform: Platform, existing: readonly stri
 function checkLoneKeys(hotkey: string, platform: Platform): ValidationResult | null {
   const isMac = platform === 'darwin';
   if (isGlobeLikeHotkey(hotkey)) {
-    return isMac ? VALID : refuse('The Globe/Fn key is only available on macOS.', 'INVALID_GLOBE');
+    return isMac ? VALID : refuse('globeOnlyMac', 'INVALID_GLOBE');
   }
   if (isUnsupportedFnCombination(hotkey)) {
-    return refuse('The Globe/Fn key can only be used by itself.', 'FN_COMBINATION_UNSUPPORTED');
+    return refuse('globeAlone', 'FN_COMBINATION_UNSUPPORTED');
   }
   if (isMouseButtonHotkey(hotkey)) {
-    return isMac ? VALID : refuse('Mouse button hotkeys are currently supported on macOS only.');
+    return isMac ? VALID : refuse('mouseOnlyMac');
   }
-  return /mousebutton[45]/i.test(hotkey)
-    ? refuse('Mouse button hotkeys cannot be combined with other keys.')
-    : null;
+  return /mousebutton[45]/i.test(hotkey) ? refuse('mouseAlone') : null;
 }
 
 function checkKeys(hotkey: string, platform: Platform): ValidationResult | null {
   const tokens = splitTokens(hotkey);
-  if (tokens.length > MAX_KEYS) return refuse('Shortcuts are limited to three keys.', 'TOO_MANY_KEYS');
+  if (tokens.length > MAX_KEYS) return refuse('tooManyKeys', 'TOO_MANY_KEYS');
   if (isLeftRightMix(tokens)) {
-    return refuse(
-      'Do not mix left and right versions of the same modifier in one shortcut.',
-      'LEFT_RIGHT_MIX',
-    );
+    return refuse('leftRightMix', 'LEFT_RIGHT_MIX');
   }
   const modifiers = tokens.filter((token) => normalizeModifier(token, platform) !== null);
   if (modifiers.length === 0 && !tokens.some((token) => SPECIAL_KEYS.has(normalizeKeyToken(token)))) {
-    return refuse(
-      'Shortcuts must include a modifier or a non-alphanumeric key (like arrows, space, or function keys).',
-      'NO_MODIFIER_OR_SPECIAL',
-    );
+    return refuse('needsModifier', 'NO_MODIFIER_OR_SPECIAL');
   }
   return modifiers.length === tokens.length ? checkModifiersAlone(modifiers, platform) : null;
 }
@@ -159,34 +148,22 @@ function checkModifiersAlone(modifiers: readonly string[], platform: Platform): 
   const isMac = platform === 'darwin';
   if (modifiers.length > 1) {
     if (!isMac) return null;
-    return refuse(
-      'Two-modifier shortcuts are not supported on macOS. Use a right-side modifier on its own (e.g. RightOption), or add a regular key.',
-      'MODIFIER_ONLY_UNSUPPORTED',
-    );
+    return refuse('twoModifiersMac', 'MODIFIER_ONLY_UNSUPPORTED');
   }
   if (readSidedModifier(modifiers[0] ?? '')?.side !== 'right') {
-    const other = isMac
-      ? 'Or add a regular key (e.g., Control+Space).'
-      : 'Or use two modifiers (e.g., Control+Alt).';
-    return refuse(
-      `Single modifier hotkeys must use the right-side key (e.g., RightOption). ${other}`,
-      'LEFT_MODIFIER_ONLY',
-    );
+    return refuse(isMac ? 'leftModifierMac' : 'leftModifier', 'LEFT_MODIFIER_ONLY');
   }
   if (platform !== 'linux') return null;
-  return refuse(
-    'Right-side single modifier hotkeys are not supported on Linux. Use two modifiers (e.g., Control+Alt) instead.',
-    'LEFT_MODIFIER_ONLY',
-  );
+  return refuse('rightModifierLinux', 'LEFT_MODIFIER_ONLY');
 }
 
 function checkUse(hotkey: string, platform: Platform, existing: readonly string[]): ValidationResult {
   const keys = normalizeHotkey(hotkey, platform);
   const isAmong = (hotkeys: readonly string[]) =>
     hotkeys.some((other) => normalizeHotkey(other, platform) === keys);
-  if (isAmong(existing)) return refuse('That shortcut is already in use.', 'DUPLICATE');
+  if (isAmong(existing)) return refuse('inUse', 'DUPLICATE');
   if (isAmong(getReservedShortcuts(platform))) {
-    return refuse('That shortcut is reserved by your system.', 'RESERVED');
+    return refuse('reserved', 'RESERVED');
   }
   return VALID;
 }

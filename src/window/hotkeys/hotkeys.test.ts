@@ -1,5 +1,6 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { getValidationMessage } from '../../shared/hotkeys/hotkeyValidator.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
 import { i18n, useSettingsStore } from '../settings/index.ts';
 import {
@@ -120,4 +121,20 @@ describe('registering a hotkey', () => {
       [{ title: 'Hotkey Saved', description: 'Now using F8 / Ctrl+Win for dictation' }],
     ]);
   });
+});
+
+test.each([
+  ['Command+Q', 'darwin', 'Cmd+Q is reserved by the system'],
+  ['Shift', 'darwin', 'Or add a regular key'],
+  ['Shift', 'win32', 'Or use two modifiers'],
+  ['Control+Alt', 'darwin', 'Two-modifier shortcuts are not supported on macOS.'],
+  ['RightControl', 'linux', 'not supported on Linux'],
+  ['GLOBE', 'linux', 'only available on macOS'],
+  ['Fn+K', 'darwin', 'can only be used by itself'],
+  ['MouseButton4', 'win32', 'on macOS only'],
+  ['Control+MouseButton4', 'darwin', 'cannot be combined'],
+  ['Control+Shift+Alt+K', 'linux', 'limited to three keys'],
+  ['LeftControl+RightControl', 'linux', 'Do not mix'],
+] as const)('says why %s will not do on %s', (hotkey, platform, reason) => {
+  expect(getValidationMessage(hotkey, platform, i18n.t)).toContain(reason);
 });

@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { validateHotkey } from '../../shared/hotkeys/hotkeyValidator.ts';
+import { getValidationMessage } from '../../shared/hotkeys/hotkeyValidator.ts';
 import { bridge } from '../bridge/index.ts';
 import { formatHotkeyListLabel } from './hotkeyLabels.ts';
 
@@ -49,8 +49,8 @@ export function useHotkeyRegistration({
 
       if (inFlight.current) return false;
       if (!hotkey.trim()) return refuse('invalidHotkey', text('errors.enterValidHotkey'));
-      const { valid, error } = validateHotkey(hotkey, bridge.getPlatform());
-      if (!valid) return refuse('invalidHotkey', error ?? text('errors.unsupportedShortcut'));
+      const objection = getValidationMessage(hotkey, bridge.getPlatform(), t);
+      if (objection) return refuse('invalidHotkey', objection);
 
       inFlight.current = true;
       setIsRegistering(true);

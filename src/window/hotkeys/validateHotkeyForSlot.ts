@@ -14,7 +14,7 @@ export function validateHotkeyForSlot(
   t: TFunction,
 ): string | null {
   const platform = bridge.getPlatform();
-  const message = getValidationMessage(hotkey, platform);
+  const message = getValidationMessage(hotkey, platform, t);
   if (message !== null) return message;
   const keys = normalizeHotkey(hotkey, platform);
   const holder = Object.entries(otherSlots).find(([, list]) =>

@@ -2,7 +2,6 @@ import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../notes/inBackground.ts';
 import { ensureNoteSubscriptions } from '../notes/store/index.ts';
 import { readPreference, writePreference } from '../preferences.ts';
-import { getSettings } from '../settings/index.ts';
 import { trackSettingChanges } from '../telemetry/index.ts';
 
 /** Raised when the index of the notes' meanings has to be made anew. */
@@ -16,16 +15,9 @@ async function upgradeSemanticIndex(): Promise<void> {
   if (success) writePreference('semanticReindexVersion', SEMANTIC_REINDEX_VERSION);
 }
 
-async function resumeMarkdownMirror(): Promise<void> {
-  const { noteFilesEnabled, noteFilesPath } = getSettings();
-  if (noteFilesEnabled)
-    await bridge.noteFilesSetEnabled(true, noteFilesPath || undefined, { skipRebuild: true });
-}
-
 /** What the control panel does once when it opens. Answers how to call off what is still to come. */
 export function runStartUpTasks(): () => void {
   ensureNoteSubscriptions();
-  inBackground(resumeMarkdownMirror(), 'Failed to resume the Markdown files');
   // The page of a window that is put away believes itself in sight, and would go on painting
   const stopWatching = bridge.onControlPanelVisibilityChanged((isVisible) =>
     document.documentElement.toggleAttribute('data-away', !isVisible),

@@ -3,9 +3,12 @@ import { describe, expect, it } from 'vitest';
 import type { AccountActionResult, AccountState } from '../../../shared/bridge/accountRecords.ts';
 import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
 import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
+import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import { hasPendingLocalModels } from '../../onboarding/pendingLocalModels.ts';
 import { createOnboardingSession } from '../../onboarding/session.ts';
+import { DEFAULT_SYSTEM_AUDIO_ACCESS } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
+import { runOn } from '../settings/testing/machines.ts';
 import { showFirstRun } from './testing/showFirstRun.tsx';
 
 const see = (text: string | RegExp) => screen.findByText(text);
@@ -18,6 +21,64 @@ function later<Answer>() {
   });
   return { ask: () => promise, answer: (value: Answer) => act(async () => answer(value)) };
 }
+
+describe('the permissions', () => {
+  const rows = () => [...document.querySelectorAll('.onboarding-row')].map((row) => row.textContent);
+  const allowScreen = () => screen.getAllByRole('button', { name: 'Allow' }).at(-1) as HTMLElement;
+  const screenAccess = (granted: boolean) =>
+    ({ granted, status: granted ? 'granted' : 'denied', supported: true, needsRelaunch: granted }) as const;
+
+  it('on a Mac needs only the microphone, and remembers that typing into other programs was passed over', async () => {
+    runOn('darwin');
+    const { press, user, sentTo } = showFirstRun(
+      {},
+      {
+        answers: {
+          checkMicrophoneAccess: () => ({ granted: false, status: 'denied' }),
+          checkAccessibilityPermission: () => false,
+          checkSystemAudioAccess: () => ({ ...DEFAULT_SYSTEM_AUDIO_ACCESS, mode: 'native' }),
+          checkScreenRecordingAccess: () => screenAccess(false),
+          requestScreenRecordingAccess: () => screenAccess(true),
+        },
+      },
+    );
+    await user.click(allowScreen());
+    await see(/Quit and reopen Orvane/);
+    expect([canContinue(), screen.queryByRole('button', { name: 'Close' })]).toEqual([false, null]);
+    await press('Allow');
+    await expect
+      .poll(rows)
+      .toEqual(
+        [
+          /^Microphone.*Allowed$/,
+          /^Accessibility.*Allow$/,
+          /^System audio.*Allow$/,
+          /^Screen context.*Allowed$/,
+        ].map((row) => expect.stringMatching(row)),
+      );
+    await press('Continue');
+    await screen.findByRole('img', { name: 'Right Option' });
+    screen.getByRole('button', { name: 'Globe' });
+    expect([localStorage.getItem('accessibilitySkipped'), sentTo('setScreenContextEnabled')]).toEqual([
+      'true',
+      [true],
+    ]);
+  });
+
+  it('on Windows, where the screen may always be seen, switches that on only when asked to', async () => {
+    runOn('win32');
+    const answers = {
+      checkScreenRecordingAccess: () => screenAccess(true),
+      requestScreenRecordingAccess: () => screenAccess(true),
+    };
+    const { user, sentTo } = showFirstRun({}, { answers });
+    await expect.poll(() => sentTo('checkScreenRecordingAccess').length).toBe(1);
+    expect([rows().length, getSettings().voiceAgentScreenContext]).toEqual([2, false]);
+    await user.click(allowScreen());
+    await see('Allowed');
+    expect(getSettings().voiceAgentScreenContext).toBe(true);
+  });
+});
 
 describe('the hotkey', () => {
   it.each([
@@ -203,13 +264,13 @@ it('shows why a test dictation failed, and hears no more of it after Try again',
 });
 
 it('stays on the last step when finishing fails, and then finishes once for two clicks', async () => {
-  const failures = [new Error('The disk is full')];
+  let isDiskFull = true;
   const { press, onComplete } = showFirstRun(
     { currentStepId: 'finish', setupMode: 'byok' },
     {
       answers: {
         saveAllKeysToEnv() {
-          if (failures.length > 0) throw failures.pop();
+          if (isDiskFull) throw new Error('The disk is full');
           return { success: true, path: '' };
         },
       },
@@ -217,6 +278,7 @@ it('stays on the last step when finishing fails, and then finishes once for two 
   );
   await press('Start using Orvane');
   await see('An unknown error occurred');
+  isDiskFull = false;
   const start = screen.getByRole('button', { name: 'Start using Orvane' });
   act(() => {
     start.click();
@@ -253,4 +315,24 @@ it('signs in to the cloud, and gives it only what the user left switched on', as
   await press('Continue');
   await see('Models · 4 of 5');
   expect(getSettings()).toMatchObject({ noteFormattingProvider: 'orvane', chatAgentMode: 'local' });
+});
+
+it('offers on the last step only the reports that the build can send, and sends each choice alone', async () => {
+  const offered = { ...NO_TELEMETRY, usageStatisticsAvailable: true };
+  const { press, service, sentTo } = showFirstRun(
+    { currentStepId: 'finish', setupMode: 'byok' },
+    {
+      answers: {
+        telemetryGetState: () => offered,
+        telemetrySetConsent: (patch) => ({ ...offered, ...patch }),
+      },
+    },
+  );
+  act(() => service.push('onTelemetryStateChanged', offered));
+  await press('Send usage statistics', 'switch');
+  await screen.findByRole('switch', { checked: true });
+  expect([screen.getAllByRole('switch').length, sentTo('telemetrySetConsent')]).toEqual([
+    1,
+    [{ usageStatistics: true }],
+  ]);
 });

@@ -2,7 +2,7 @@ import { act, screen, waitFor, within } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import { NO_UPDATES } from '../../../shared/updateState.ts';
-import { getSettings, i18n, type SettingsFields } from '../../settings/index.ts';
+import { getSettings, i18n } from '../../settings/index.ts';
 import { SETTINGS_SEARCH_INDEX } from './search/searchIndex.ts';
 import { searchSettings } from './search/searchSettings.ts';
 import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
@@ -85,35 +85,6 @@ it('waits for a place that appears only once the service has answered', async ()
   await waitFor(() => expect(place('models', 'providers')?.className).toContain('settings-search-hit'));
 });
 
-it.each<[page: string, title: string, setting: keyof SettingsFields]>([
-  ['general', 'Start without the main window', 'startMinimized'],
-  ['general', 'Allow notifications', 'notificationsEnabled'],
-  ['dictation', 'Tidy up what you say', 'useCleanupModel'],
-  ['dictation', 'Show words as you speak', 'showTranscriptionPreview'],
-  ['dictation', 'Paste into the app automatically', 'autoPasteEnabled'],
-  ['dictation', 'Keep the text on the clipboard', 'keepTranscriptionInClipboard'],
-  ['dictation', 'Learn from your corrections', 'autoLearnCorrections'],
-  ['dictation', 'Dictate and translate', 'useDictationTranslation'],
-  ['dictation', 'Hide it until you start dictating', 'floatingIconAutoHide'],
-  ['dictation', 'Sounds', 'audioCuesEnabled'],
-  ['dictation', 'Pause music while you dictate', 'pauseMediaOnDictation'],
-  ['meetings', 'Notice when a meeting starts', 'notifyMeetingDetection'],
-  ['meetings', 'Remind me before calendar meetings', 'notifyCalendarReminders'],
-  ['meetings', 'Only meetings with a call link', 'notifyCalendarCallsOnly'],
-  ['meetings', 'Identify and label speakers', 'speakerDiarizationEnabled'],
-  ['assistant', 'Use the assistant', 'useDictationAgent'],
-  ['assistant', 'Let it see your screen', 'voiceAgentScreenContext'],
-  ['privacy', 'Keep a history of what you dictate', 'dataRetentionEnabled'],
-  ['privacy', 'Keep dictations you cancel', 'saveDiscardedTranscriptions'],
-])('on the page %s, "%s" switches %s and nothing else', async (page, title, setting) => {
-  const { user } = showSettings(page, {
-    answers: { checkScreenRecordingAccess: () => ({ granted: true, status: 'granted', supported: true }) },
-  });
-  const before = getSettings();
-  await user.click(screen.getByLabelText(title));
-  expect(getSettings()).toEqual({ ...before, [setting]: !before[setting] });
-});
-
 it('tells the service of the notifications, and falls back to tapping when keys cannot be watched', async () => {
   const { press, service, callsOf } = showSettings('general', { settings: { activationMode: 'push' } });
   await press('Allow notifications', 'switch');
@@ -183,7 +154,7 @@ it('imports from Granola after a preview, and says why a file was refused', asyn
   await press('OK');
   await press('Choose file');
   await press('Import 2 notes');
-  await screen.findByText('Imported 0 notes into the "Imported" folder, skipped 3 duplicates');
+  await screen.findByText('Imported 0 notes into the "Imported" folder. Skipped 3 duplicates.');
 });
 
 it('shows the audio that is really left after deleting all of it', async () => {

@@ -15,11 +15,9 @@ import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
 import { SettingsConfirmDialog } from './shared/index.ts';
 import { useSettingsShellEffects } from './useSettingsShellEffects.ts';
 
-/** Rows that wait for an answer of the service appear a moment after their page. */
-const LATE_ANCHOR_MS = 1500;
+const USER_TAKES_OVER = ['wheel', 'pointerdown', 'focusin'];
 
-function reveal(place: Element): void {
-  place.scrollIntoView({ block: 'start' });
+function flash(place: Element): void {
   place.classList.remove('settings-search-hit');
   // Without a layout in between, the flash would not play a second time.
   place.getBoundingClientRect();
@@ -35,22 +33,26 @@ function useScrollToTarget(target: SettingsTarget) {
     if (!scroller) return;
     scroller.scrollTop = 0;
     if (!target.anchor) return;
+    let shown: Element | null = null;
     const look = () => {
       const place = scroller.querySelector(
         `[data-settings-page="${target.page}"] [data-settings-anchor="${target.anchor}"]`,
       );
-      if (!place) return;
-      arrivals.disconnect();
-      reveal(place);
+      place?.scrollIntoView({ block: 'start' });
+      if (place && place !== shown) flash(place);
+      shown = place;
     };
+    // Rows that wait for an answer of the service come after their page: the place itself, or rows that push it down.
     const arrivals = new MutationObserver(look);
-    arrivals.observe(scroller, { childList: true, subtree: true });
-    const timer = setTimeout(() => arrivals.disconnect(), LATE_ANCHOR_MS);
-    look();
-    return () => {
+    const watching = new AbortController();
+    const stop = () => {
       arrivals.disconnect();
-      clearTimeout(timer);
+      watching.abort();
     };
+    arrivals.observe(scroller, { childList: true, subtree: true });
+    for (const event of USER_TAKES_OVER) scroller.addEventListener(event, stop, { signal: watching.signal });
+    look();
+    return stop;
   }, [target]);
   return box;
 }

@@ -9,10 +9,16 @@ import {
   type TypedCredentials,
   usesClientCredentials,
 } from '../../../onboarding/providerForm.ts';
-import { createExternalLinkHandler } from '../../kit/externalLinks.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../kit/menus/index.ts';
 import { keyedProvider } from '../../settings/pickers/providerCatalogue.ts';
-import { ProviderLogo, SettingsBadge, SettingsTextLink } from '../../settings/shared/index.ts';
+import {
+  BIDI_VALUE,
+  BidiText,
+  ExternalTextLink,
+  ProviderLogo,
+  SettingsBadge,
+  SettingsTextLink,
+} from '../../settings/shared/index.ts';
 import { CodeInput, Field, MaskedKeyInput } from './fields.tsx';
 
 interface ConnectionFieldsProps {
@@ -86,17 +92,10 @@ function KeyConsoleLink({ provider }: { provider: string }) {
   const { t } = useTranslation();
   const url = keyedProvider(provider)?.consoleUrl;
   if (!url) return null;
+  const link = <ExternalTextLink url={url}>{new URL(url).hostname.replace(/^www\./, '')}</ExternalTextLink>;
   return (
     <span className="text-muted-foreground">
-      {t('onboarding.rehaul.provider.getKeyAt')}{' '}
-      <a
-        dir="ltr"
-        href={url}
-        className="settings-link settings-focus"
-        onClick={createExternalLinkHandler(url)}
-      >
-        {new URL(url).hostname.replace(/^www\./, '')}
-      </a>
+      <BidiText text={t('onboarding.rehaul.provider.getKeyAt', { site: BIDI_VALUE })} value={link} />
     </span>
   );
 }

@@ -95,7 +95,7 @@ export function HotkeyCaptureCard({
         <HotkeyInput
           key={captures}
           disabled={confirming !== null}
-          validate={(wanted) => getValidationMessage(wanted, bridge.getPlatform())}
+          validate={(wanted) => getValidationMessage(wanted, bridge.getPlatform(), t)}
           onValidationError={setError}
           onHeldModifiersChange={setHeld}
           onChange={choose}

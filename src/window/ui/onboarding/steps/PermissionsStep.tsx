@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import type { ScreenContextChoice } from '../../../onboarding/useScreenContextChoice.ts';
-import { needsLinuxPasteToolGuidance } from '../../../permissions/linuxPasteTools.ts';
 import {
   ACCESSIBILITY_SKIPPED_KEY,
   areRequiredPermissionsMet,
@@ -17,7 +16,7 @@ import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { type Icon, KeyboardIcon, MicrophoneIcon, MonitorIcon, WaveformIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
 import { isMac, SettingsBadge, SettingsSuccessNote } from '../../settings/shared/index.ts';
-import { MicPermissionWarning, PasteToolsInfo } from '../../settings/widgets/permissionNotices.tsx';
+import { PermissionNotices } from '../../settings/widgets/permissionNotices.tsx';
 import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';
 import { BackButton, ContinueButton } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow, WordMark } from '../frame/pieces.tsx';
@@ -134,33 +133,6 @@ function PermissionRows({ permissions, screenContext }: PermissionsProps) {
   );
 }
 
-function PermissionNotices({ permissions, screenContext }: PermissionsProps) {
-  const { t } = useTranslation();
-  const { micPermissionGranted, micPermissionError, pasteToolsInfo } = permissions;
-  return (
-    <>
-      {isMac() && screenContext.enabled && screenContext.needsRelaunch && (
-        <Callout>{t('dictationAgent.screenContext.relaunchHint')}</Callout>
-      )}
-      {!micPermissionGranted && micPermissionError && (
-        <MicPermissionWarning
-          error={micPermissionError}
-          onOpenSoundSettings={permissions.openSoundInputSettings}
-          onOpenPrivacySettings={permissions.openMicPrivacySettings}
-        />
-      )}
-      {pasteToolsInfo && needsLinuxPasteToolGuidance(pasteToolsInfo) && (
-        <PasteToolsInfo
-          tone="quiet"
-          pasteToolsInfo={pasteToolsInfo}
-          isChecking={permissions.isCheckingPasteTools}
-          onCheck={permissions.checkPasteToolsAvailability}
-        />
-      )}
-    </>
-  );
-}
-
 interface PermissionsStepProps {
   flow: Pick<OnboardingFlowState, 'session' | 'screenContext' | 'goOn' | 'goBack'>;
   showAlertDialog: ShowAlertDialog;
@@ -186,7 +158,10 @@ export function PermissionsStep({ flow, showAlertDialog }: PermissionsStepProps)
       </p>
       <div className="mt-5 flex flex-col gap-3.5">
         <PermissionRows permissions={permissions} screenContext={flow.screenContext} />
-        <PermissionNotices permissions={permissions} screenContext={flow.screenContext} />
+        {isMac() && flow.screenContext.enabled && flow.screenContext.needsRelaunch && (
+          <Callout>{t('dictationAgent.screenContext.relaunchHint')}</Callout>
+        )}
+        <PermissionNotices permissions={permissions} tone="quiet" />
         <div className="flex gap-2">
           {flow.session.history.length > 0 && <BackButton onClick={flow.goBack} />}
           <ContinueButton

@@ -16,7 +16,7 @@ const VAD_FIELDS = [
   { field: 'samplesOverlap', setting: 'whisperVadSamplesOverlap', step: 0.01 },
 ] as const;
 
-const VAD_CONTEXTS = ['dictation', 'noteRecording', 'meeting'] as const;
+export const VAD_CONTEXTS = ['dictation', 'noteRecording', 'meeting'] as const;
 
 /** What is typed is stored only when it is finished: clamped at every key, "300" would pass through 50 and 500 to 2000. */
 function VadNumber({ field, setting, step }: (typeof VAD_FIELDS)[number]) {

@@ -87,13 +87,7 @@ function GpuPackRow({
     <SettingsPageRow
       id={id}
       title={title}
-      description={
-        pack.failure ? (
-          <SettingsWarningText>{`${t('gpu.activationFailed')}. ${pack.failure}`}</SettingsWarningText>
-        ) : (
-          working
-        )
-      }
+      description={pack.failure ? <SettingsWarningText>{pack.failure}</SettingsWarningText> : working}
     >
       <SettingsTextLink onClick={pack.remove}>{t('gpu.remove')}</SettingsTextLink>
       {pack.failure && <SettingsButton onClick={pack.retry}>{t('gpu.retryActivation')}</SettingsButton>}
@@ -181,7 +175,7 @@ export function GpuChoiceRow({ purpose, cards }: { purpose: GpuPurpose; cards: r
         label={title}
         options={cards.map(({ uuid, index, name, vramMb }) => ({
           value: uuid,
-          label: `GPU ${index}: ${name} (${Math.round(vramMb / 1024)} GB)`,
+          label: t('settingsView.advanced.gpuOption', { index, name, memory: Math.round(vramMb / 1024) }),
         }))}
         value={pinned || cards[0]?.uuid || ''}
         onValueChange={(uuid) => {

@@ -117,6 +117,7 @@ export function AssistantPage() {
   return (
     <>
       <SettingsPageHeader
+        id="use-assistant"
         title={t('settingsView.pages.assistant')}
         description={t('settingsView.assistant.description', { name })}
         action={

@@ -36,11 +36,9 @@ export function MicrophoneSection({ active }: { active: boolean }) {
       <SettingsPageRow
         id="mic-warm"
         title={t('settingsView.dictation.mic.warm')}
-        description={t('settingsView.dictation.mic.warmDescription', {
-          computer: t(
-            forMachine('settingsView.dictation.mic.yourMac', 'settingsView.dictation.mic.yourComputer'),
-          ),
-        })}
+        description={t(
+          forMachine('settingsView.dictation.mic.warmMac', 'settingsView.dictation.mic.warmComputer'),
+        )}
       >
         <SettingsSelect
           label={t('settingsView.dictation.mic.warm')}

@@ -17,7 +17,7 @@ import {
   sheetCaption,
 } from '../shared/index.ts';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
-import { SPOKEN_LANGUAGE_OPTIONS, spokenLanguageName } from '../widgets/languageOptions.ts';
+import { DETECT_LANGUAGE, spokenLanguageName } from '../widgets/languageOptions.ts';
 
 function TranslationTargets({ disabled }: { disabled: boolean }) {
   const { t } = useTranslation();
@@ -71,7 +71,7 @@ function TranslationTargets({ disabled }: { disabled: boolean }) {
           icon={PlusIcon}
           placeholder={t('settingsView.dictation.addLanguage')}
           ariaLabel={t('dictationTranslation.addTarget')}
-          options={SPOKEN_LANGUAGE_OPTIONS.filter(({ value }) => !targets.includes(value))}
+          without={[DETECT_LANGUAGE, ...targets]}
           value=""
           onChange={add}
         />

@@ -100,7 +100,7 @@ const Guide = ({ steps }: { steps: readonly GuideStep[] }) => (
           <p className="font-medium">{title}</p>
           {desc && <p className="settings-note">{desc}</p>}
           {commands?.map(({ label, cmd }) => (
-            <Fragment key={cmd}>
+            <Fragment key={label ?? cmd}>
               {label && <bdi className="settings-note">{label}</bdi>}
               <CommandBlock text={cmd} />
             </Fragment>

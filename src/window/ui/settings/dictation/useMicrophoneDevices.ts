@@ -7,6 +7,7 @@ import {
   resolveMicDeviceSelection,
   resolveSystemDefaultMicDevice,
 } from '../../../recording/microphone/microphoneSelection.ts';
+import { i18n } from '../../../settings/index.ts';
 
 export interface MicrophoneDevice {
   deviceId: string;
@@ -43,7 +44,7 @@ export function useMicrophoneDevices(
       setDevices(
         inputs.map(({ deviceId, label }) => ({
           deviceId,
-          label: label || `Microphone ${deviceId.slice(0, 8)}`,
+          label: label || i18n.t('microphoneSettings.unnamed', { id: deviceId.slice(0, 8) }),
           isBuiltIn: isBuiltInMicrophone(label),
         })),
       );

@@ -59,8 +59,8 @@ function guidesFor({ hasUdevRule }: YdotoolStatus, t: TFunction) {
     ydotoold: [
       explained('installYdotoold', [
         { label: 'Ubuntu / Pop!_OS / Debian', cmd: 'sudo apt install ydotoold' },
-        { label: 'Fedora', cmd: '# Already included in the ydotool package' },
-        { label: 'Arch Linux', cmd: '# Included in the ydotool package' },
+        { label: 'Fedora', cmd: guide('included') },
+        { label: 'Arch Linux', cmd: guide('included') },
       ]),
     ],
     uinput: hasUdevRule

@@ -40,7 +40,7 @@ const UI_LANGUAGE_OPTIONS = Object.entries(UI_LANGUAGE_NAMES).map(([value, label
 const TYPING_SPEED = { min: 10, max: 150, step: 5 };
 
 /** The system keeps this one, so the switch shows only what was read back from it. */
-function LaunchAtLoginRow({ tray }: { tray: string }) {
+function LaunchAtLoginRow() {
   const { t } = useTranslation();
   const { answer: autoStart, isSettled, reload } = useServiceAnswer(bridge.getAutoStartEnabled);
   const [isWriting, setWriting] = useState(false);
@@ -60,7 +60,12 @@ function LaunchAtLoginRow({ tray }: { tray: string }) {
       <SettingsToggleRow
         id="launch-at-login"
         title={t('settingsView.general.startup.launchAtLogin')}
-        description={t('settingsView.general.startup.launchAtLoginDescription', { tray })}
+        description={t(
+          forMachine(
+            'settingsView.general.startup.launchAtLoginMac',
+            'settingsView.general.startup.launchAtLoginComputer',
+          ),
+        )}
         checked={autoStart?.enabled ?? false}
         locked={!isSettled || isWriting}
         onChange={change}
@@ -116,7 +121,6 @@ export function GeneralPage() {
   const { t } = useTranslation();
   const { navigate } = useSettingsNavigation();
   const state = useSettingsStore();
-  const tray = t(forMachine('settingsView.general.startup.menuBar', 'settingsView.general.startup.tray'));
 
   return (
     <>
@@ -147,11 +151,16 @@ export function GeneralPage() {
         </SettingsPageRow>
       </SettingsCardSection>
       <SettingsCardSection id="startup" label={t('settingsView.general.startup.title')}>
-        <LaunchAtLoginRow tray={tray} />
+        <LaunchAtLoginRow />
         <SettingsToggleRow
           id="start-minimized"
           title={t('settingsView.general.startup.startMinimized')}
-          description={t('settingsView.general.startup.startMinimizedDescription', { tray })}
+          description={t(
+            forMachine(
+              'settingsView.general.startup.startMinimizedMac',
+              'settingsView.general.startup.startMinimizedComputer',
+            ),
+          )}
           checked={state.startMinimized}
           onChange={state.setStartMinimized}
         />

@@ -1,3 +1,4 @@
+import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
@@ -26,6 +27,14 @@ type ImportState =
   | { phase: 'idle' | 'picking' }
   | { phase: 'preview' | 'importing'; preview: Partial<GranolaPreview> }
   | { phase: 'done'; imported: number; skipped: number };
+
+function outcomeText({ imported, skipped }: { imported: number; skipped: number }, t: TFunction): string {
+  const sentences = [
+    t('settings.granolaImport.done.imported', { count: imported }),
+    skipped > 0 && t('settings.granolaImport.done.skipped', { count: skipped }),
+  ];
+  return sentences.filter(Boolean).join(' ');
+}
 
 function useGranolaImport() {
   const { t } = useTranslation();
@@ -83,7 +92,7 @@ function PreviewSheet({
       description={
         newCount === 0
           ? t('settings.granolaImport.preview.nothingNew')
-          : t('settings.granolaImport.preview.summary', { total, newCount, duplicateCount })
+          : t('settings.granolaImport.preview.summary', { count: total, newCount, duplicateCount })
       }
       footer={
         <SheetActions>
@@ -91,7 +100,7 @@ function PreviewSheet({
             {t('common.cancel')}
           </SettingsButton>
           <SettingsButton variant="primary" disabled={newCount === 0} busy={isImporting} onClick={onImport}>
-            {t('settings.granolaImport.preview.confirm', { newCount })}
+            {t('settings.granolaImport.preview.confirm', { count: newCount })}
           </SettingsButton>
         </SheetActions>
       }
@@ -107,7 +116,7 @@ function PreviewSheet({
       )}
       {rowIssueCount > 0 && (
         <SettingsWarningText>
-          {t('settings.granolaImport.preview.warnings', { warningCount: rowIssueCount })}
+          {t('settings.granolaImport.preview.warnings', { count: rowIssueCount })}
         </SettingsWarningText>
       )}
     </SettingsSheet>
@@ -141,7 +150,7 @@ export function GranolaImportRow() {
         onOpenChange={close}
         width={440}
         title={t('settings.granolaImport.done.title')}
-        description={t('settings.granolaImport.done.summary', { ...state })}
+        description={state.phase === 'done' ? outcomeText(state, t) : undefined}
         footer={
           <SheetActions>
             <SettingsButton variant="primary" onClick={close}>

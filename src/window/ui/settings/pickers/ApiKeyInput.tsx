@@ -12,6 +12,8 @@ export const maskApiKey = (key: string): string =>
     ? '••••••••'
     : `${key.slice(0, 3)}...${key.slice(-4)}`;
 
+const CONTROL = 'input, textarea, button, a';
+
 interface KeyEditorProps {
   label: string;
   initial: string;
@@ -47,6 +49,10 @@ function KeyEditor({ label, initial, hidesSavedKey, onEnd }: KeyEditorProps) {
       data-keeps-escape
       className="flex gap-1"
       onKeyDown={(event) => event.key === 'Escape' && onEnd(null)}
+      // Leaving by Tab saves as a press outside does. Fetching the key from another window leaves the box open.
+      onBlur={({ currentTarget, relatedTarget }) =>
+        relatedTarget?.matches(CONTROL) && !currentTarget.contains(relatedTarget) && commit()
+      }
     >
       <SettingsCodeInput
         aria-label={label}
@@ -96,7 +102,7 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
     setEditing(false);
     if (key !== null) setApiKey(key);
     requestAnimationFrame(() => {
-      if (!document.activeElement?.matches('input, textarea, button')) button.current?.focus();
+      if (!document.activeElement?.matches(CONTROL)) button.current?.focus();
     });
   }
 

@@ -31,6 +31,8 @@ const FAILURES = {
   unauthorized: 'reasoning.custom.endpointUnauthorized',
 };
 
+const EXAMPLES = `${API_ENDPOINTS.OPENROUTER_BASE} (OpenRouter), https://api.together.xyz/v1 (Together)`;
+
 function ProbeStatus({
   probe,
   loading,
@@ -144,12 +146,10 @@ export function CustomEndpointSettings({
           />
           <p className="settings-note">
             {help ?? (
-              <>
-                {t('reasoning.custom.endpointExamples')}{' '}
-                <bdi dir="ltr">
-                  {API_ENDPOINTS.OPENROUTER_BASE} (OpenRouter), https://api.together.xyz/v1 (Together).
-                </bdi>
-              </>
+              <BidiText
+                text={t('reasoning.custom.endpointExamples', { addresses: BIDI_VALUE })}
+                value={EXAMPLES}
+              />
             )}
           </p>
         </SettingsField>

@@ -126,9 +126,13 @@ it('hands a key to the service, never shows it again, and says when it will not 
     await user.keyboard(keys);
   }
   await flushPendingSecretWrites();
+  // Past its two buttons and out of the field
+  await press(/Edit API key/);
+  await user.keyboard('sk-left-by-tab{Tab}{Tab}{Tab}');
+  await flushPendingSecretWrites();
   await press('Remove key');
   await flushPendingSecretWrites();
-  expect(callsOf('saveOpenAIKey')).toEqual([['sk-a-very-secret-key'], ['']]);
+  expect(callsOf('saveOpenAIKey')).toEqual([['sk-a-very-secret-key'], ['sk-left-by-tab'], ['']]);
 });
 
 it('clears only the models that no job uses, also by way of another job', async () => {

@@ -41,7 +41,7 @@ function AudioStorageRow() {
       confirmText: t('settingsView.privacy.deleteAudioConfirm'),
       destructive: true,
       // Read again, since a file may have refused to go.
-      onConfirm: () => bridge.deleteAllAudio().finally(reload),
+      onConfirm: () => bridge.deleteAllAudio().then(reload, reload),
     });
 
   return (

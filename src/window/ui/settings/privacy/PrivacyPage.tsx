@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TelemetryConsentPatch } from '../../../../shared/bridge/applicationRecords.ts';
 import { syncViewState, useSyncStatus } from '../../../account/syncStatus.ts';
-import { needsLinuxPasteToolGuidance } from '../../../permissions/linuxPasteTools.ts';
 import { canManageSystemAudioInApp } from '../../../permissions/systemAudioAccess.ts';
 import { usePermissions } from '../../../permissions/usePermissions.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
@@ -33,7 +32,7 @@ import {
   SettingsTextLink,
   SettingsToggleRow,
 } from '../shared/index.ts';
-import { MicPermissionWarning, PasteToolsInfo } from '../widgets/permissionNotices.tsx';
+import { PermissionNotices } from '../widgets/permissionNotices.tsx';
 import { buildDataFlowRows, type DataFlowKind } from './dataFlow.ts';
 import { HistorySection } from './HistorySection.tsx';
 
@@ -131,7 +130,6 @@ function PermissionsSection() {
   const { alert, confirm } = useSettingsNavigation();
   const permissions = usePermissions(alert);
   const systemAudio = useSystemAudioPermission();
-  const { micPermissionGranted, micPermissionError, pasteToolsInfo } = permissions;
 
   const troubleshoot = () =>
     confirm({
@@ -157,7 +155,7 @@ function PermissionsSection() {
           icon={MicrophoneIcon}
           title={t('settingsView.dictation.mic.title')}
           description={t('settingsView.privacy.micDescription')}
-          granted={micPermissionGranted}
+          granted={permissions.micPermissionGranted}
           onRequest={permissions.requestMicPermission}
         />
         {isMac() && (
@@ -186,20 +184,7 @@ function PermissionsSection() {
           />
         )}
       </SettingsCard>
-      {!micPermissionGranted && micPermissionError && (
-        <MicPermissionWarning
-          error={micPermissionError}
-          onOpenSoundSettings={permissions.openSoundInputSettings}
-          onOpenPrivacySettings={permissions.openMicPrivacySettings}
-        />
-      )}
-      {pasteToolsInfo && needsLinuxPasteToolGuidance(pasteToolsInfo) && (
-        <PasteToolsInfo
-          pasteToolsInfo={pasteToolsInfo}
-          isChecking={permissions.isCheckingPasteTools}
-          onCheck={permissions.checkPasteToolsAvailability}
-        />
-      )}
+      <PermissionNotices permissions={permissions} />
     </SettingsPageSection>
   );
 }

@@ -13,10 +13,11 @@ import { getDictionaryHintWords, getLanguageLabel } from '../../../text/index.ts
 
 export type StudioKind = Exclude<PromptKind, 'chatAgent'>;
 
-const PROVIDER_NAMES: Readonly<Record<string, string>> = {
-  local: 'Local',
-  'self-hosted': 'Self-hosted',
-  none: 'None',
+const PLACE_NAMES: Readonly<Record<string, string>> = {
+  local: 'promptStudio.test.local',
+  'self-hosted': 'promptStudio.test.selfHosted',
+  custom: 'promptStudio.test.customEndpoint',
+  none: 'promptStudio.test.none',
 };
 
 function cleanupProviderOf({ cleanupMode, cleanupModel }: SettingsFields): string {
@@ -35,10 +36,8 @@ export function describeTestRoute(
     dictationAgent: () => resolveDictationAgentInference(state),
     translate: () => resolveDictationTranslationInference(state),
   }[kind]();
-  const provider =
-    id === 'custom'
-      ? t('promptStudio.test.customEndpoint')
-      : (PROVIDER_NAMES[id] ?? getProviderDisplayName(id));
+  const place = PLACE_NAMES[id];
+  const provider = place ? t(place) : getProviderDisplayName(id);
   return { model: model || t('promptStudio.test.none'), provider };
 }
 

@@ -1,3 +1,5 @@
+import { VAD_LIMITS } from '../../../../shared/config/whisperVad.ts';
+import { VAD_CONTEXTS } from '../advanced/VadSettings.tsx';
 import type { SettingsPageId } from '../settingsNavigation.ts';
 import { SETTINGS_PAGE_IDS } from '../settingsTargets.ts';
 
@@ -9,7 +11,24 @@ export interface SettingsSearchEntry {
   description?: string;
   /** The end of a key under `settingsView.search.keywords`. */
   keywords?: string;
+  /** The titles of further settings that are changed there, in a sheet or behind "Show". */
+  covers?: readonly string[];
 }
+
+const SPEECH_FIELDS = [
+  'settingsPage.selfHosted.serverUrl',
+  'transcription.endpointUrl',
+  'transcription.corti.environment',
+  'transcription.corti.tenant',
+];
+const LANGUAGE_MODEL_FIELDS = ['reasoning.custom.endpointTitle', 'reasoning.disableThinking.label'];
+const VOICE_DETECTION_FIELDS = [
+  ...Object.keys(VAD_LIMITS).map((field) => `settingsPage.transcription.vad.fields.${field}.label`),
+  ...VAD_CONTEXTS.map((context) => `settingsPage.transcription.vad.toggles.${context}.title`),
+];
+const GPU_ROWS = ['whisperGpu', 'llamaGpu', 'transcriptionGpu', 'intelligenceGpu'].map(
+  (row) => `settingsView.advanced.${row}`,
+);
 
 const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> = {
   general: [
@@ -54,7 +73,17 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     },
   ],
   dictation: [
-    { anchor: 'runs', title: 'settingsView.dictation.runs', keywords: 'model' },
+    {
+      anchor: 'runs',
+      title: 'settingsView.dictation.runs',
+      keywords: 'model',
+      covers: [
+        'settingsView.dictation.steps.transcribe',
+        'settingsView.dictation.steps.tidy',
+        ...SPEECH_FIELDS,
+        ...LANGUAGE_MODEL_FIELDS,
+      ],
+    },
     { anchor: 'tap-or-hold', title: 'settingsView.dictation.tapOrHold', keywords: 'pushToTalk' },
     { anchor: 'microphone', title: 'settingsView.dictation.mic.title', keywords: 'mic' },
     { anchor: 'mic-warm', title: 'settingsView.dictation.mic.warm' },
@@ -96,6 +125,12 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
       keywords: 'translation',
     },
     { anchor: 'translate-into', title: 'settingsView.dictation.translateInto' },
+    { anchor: 'translate-source', title: 'settingsView.dictation.translateFrom' },
+    {
+      anchor: 'translate-model',
+      title: 'settingsView.search.translationModelTitle',
+      covers: LANGUAGE_MODEL_FIELDS,
+    },
     { anchor: 'pill-position', title: 'settingsView.dictation.pill.where', keywords: 'pill' },
     { anchor: 'pill-hide', title: 'settingsView.dictation.pill.hide', keywords: 'pill' },
     {
@@ -106,7 +141,12 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     { anchor: 'pause-media', title: 'settingsView.dictation.pill.pauseMedia' },
   ],
   meetings: [
-    { anchor: 'runs', title: 'settingsView.meetings.runs', keywords: 'model' },
+    {
+      anchor: 'runs',
+      title: 'settingsView.meetings.runs',
+      keywords: 'model',
+      covers: ['settingsView.meetings.steps.live', 'settingsView.meetings.steps.after'],
+    },
     {
       anchor: 'post-meeting',
       title: 'settingsView.meetings.clean.row',
@@ -130,10 +170,17 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     { anchor: 'diarizer', title: 'settingsView.meetings.diarizer', keywords: 'speakers' },
     { anchor: 'saved-voices', title: 'settingsView.meetings.namePeople', keywords: 'speakers' },
     { anchor: 'consent', title: 'settingsView.meetings.consent.show', keywords: 'consent' },
+    { anchor: 'consent-copy', title: 'settingsView.meetings.consent.autoCopy', keywords: 'consent' },
     { anchor: 'consent-message', title: 'consent.settings.message', keywords: 'consent' },
   ],
   assistant: [
-    { anchor: 'runs', title: 'settingsView.assistant.runs', keywords: 'model' },
+    {
+      anchor: 'runs',
+      title: 'settingsView.assistant.runs',
+      keywords: 'model',
+      covers: LANGUAGE_MODEL_FIELDS,
+    },
+    { anchor: 'use-assistant', title: 'settingsView.assistant.enable', keywords: 'assistant' },
     { anchor: 'assistant-name', title: 'settingsView.assistant.nameRow', keywords: 'wakeWord' },
     { anchor: 'screen-context', title: 'settingsView.assistant.screen.see', keywords: 'screenshot' },
     { anchor: 'vision-model', title: 'settingsView.assistant.screen.separate', keywords: 'screenshot' },
@@ -141,6 +188,7 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
       anchor: 'chat-model',
       title: 'settingsView.assistant.chat.title',
       description: 'settingsView.assistant.chat.meta',
+      covers: LANGUAGE_MODEL_FIELDS,
       keywords: 'model',
     },
     {
@@ -151,7 +199,12 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     },
   ],
   notes: [
-    { anchor: 'summary-model', title: 'settingsView.notes.summaries', keywords: 'model' },
+    {
+      anchor: 'summary-model',
+      title: 'settingsView.notes.summaries',
+      keywords: 'model',
+      covers: LANGUAGE_MODEL_FIELDS,
+    },
     { anchor: 'titles', title: 'settingsView.notes.titles' },
     { anchor: 'upload-model', title: 'settingsView.search.uploadTitle', keywords: 'upload' },
     { anchor: 'labels', title: 'settingsView.notes.labels' },
@@ -161,6 +214,11 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
       title: 'settingsView.notes.saveFiles',
       description: 'settingsView.notes.saveFilesDescription',
       keywords: 'export',
+    },
+    {
+      anchor: 'note-files-path',
+      title: 'settingsView.search.notesFolderTitle',
+      covers: ['settingsView.notes.savedIn'],
     },
     { anchor: 'granola', title: 'settings.granolaImport.title', keywords: 'import' },
   ],
@@ -198,7 +256,12 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     { anchor: 'about', title: 'settingsView.advanced.about', keywords: 'licenses' },
     { anchor: 'cli', title: 'settingsView.advanced.cli', keywords: 'cli' },
     { anchor: 'mcp', title: 'settingsView.advanced.mcp' },
-    { anchor: 'performance', title: 'settingsView.advanced.vad', keywords: 'gpu' },
+    {
+      anchor: 'performance',
+      title: 'settingsView.advanced.vad',
+      keywords: 'gpu',
+      covers: [...VOICE_DETECTION_FIELDS, ...GPU_ROWS],
+    },
     { anchor: 'debug-logging', title: 'settingsView.advanced.debug', keywords: 'logs' },
     { anchor: 'reset-orvane', title: 'settingsView.advanced.reset' },
   ],

@@ -29,14 +29,16 @@ export function searchSettings(
   if (tokens.length === 0) return [];
   const matches = index.flatMap((entry) => {
     const title = t(entry.title);
-    const { description, keywords } = entry;
+    const { description, keywords, covers = [] } = entry;
     const texts = [
       title,
       description && t(description),
       keywords && t(`settingsView.search.keywords.${keywords}`),
     ];
     const text = foldSearchText(texts.join(' '));
-    return tokens.every((token) => text.includes(token))
+    // One by one, or words of several settings would add up to a hit.
+    const candidates = [text, ...covers.map((key) => foldSearchText(t(key)))];
+    return candidates.some((candidate) => tokens.every((token) => candidate.includes(token)))
       ? { entry, title, score: scoreTitle(foldSearchText(title), tokens) }
       : [];
   });

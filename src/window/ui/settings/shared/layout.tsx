@@ -10,15 +10,18 @@ interface Placed {
 }
 
 export const SettingsPageHeader = ({
+  id,
   title,
   description,
   action,
 }: {
+  /** Where its action is a setting that the search leads to. */
+  id?: string;
   title: string;
   description?: string;
   action?: ReactNode;
 }) => (
-  <header className="flex items-end justify-between gap-6">
+  <header id={id} data-settings-anchor={id} className="flex items-end justify-between gap-6">
     <div className="min-w-0">
       <h1 className="font-display text-[30px]/9 tracking-tight">{title}</h1>
       {description && <p className="mt-1 text-pretty text-muted-foreground">{description}</p>}

@@ -5,8 +5,9 @@ import { LIST_SEARCH_THRESHOLD } from '../../../../shared/config/apiEndpoints.ts
 import { classNames } from '../../kit/classNames.ts';
 import { CheckIcon, ChevronDownIcon, CloseIcon, FindIcon, type Icon } from '../../kit/icons/index.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { foldSearchText } from '../search/searchSettings.ts';
 import { SELECT_TRIGGER, SettingsButton } from '../shared/index.ts';
-import { LANGUAGE_OPTIONS, type LanguageOption } from './languageOptions.ts';
+import { type LanguageOption, useLanguageOptions } from './languageOptions.ts';
 
 const TRIGGERS = {
   settings: `kit-field kit-select ${SELECT_TRIGGER}`,
@@ -17,7 +18,8 @@ const TRIGGERS = {
 interface LanguageSelectorProps {
   value: string;
   onChange(code: string): void;
-  options?: readonly LanguageOption[];
+  /** Codes that are not offered. */
+  without?: readonly string[];
   variant?: keyof typeof TRIGGERS;
   /** What a chip says, whatever its value. */
   placeholder?: string;
@@ -31,16 +33,16 @@ function LanguageList({
   options,
   onChange,
   ariaLabel,
-}: Required<Pick<LanguageSelectorProps, 'value' | 'options' | 'onChange' | 'ariaLabel'>>) {
+}: Pick<LanguageSelectorProps, 'value' | 'onChange' | 'ariaLabel'> & { options: readonly LanguageOption[] }) {
   const { t } = useTranslation();
   const listId = useId();
   const searchBox = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
   const [highlight, setHighlight] = useState(0);
   const isSearchable = options.length > LIST_SEARCH_THRESHOLD;
-  const wanted = search.toLowerCase();
+  const wanted = foldSearchText(search.trim());
   const shown = options.filter((option) =>
-    [option.label, option.value].some((text) => text.toLowerCase().includes(wanted)),
+    [option.label, option.value].some((text) => foldSearchText(text).includes(wanted)),
   );
   const optionId = (index: number) => `${listId}-${index}`;
 
@@ -132,7 +134,7 @@ function LanguageList({
 export function LanguageSelector({
   value,
   onChange,
-  options = LANGUAGE_OPTIONS,
+  without = [],
   variant = 'settings',
   placeholder,
   icon: TriggerIcon,
@@ -140,6 +142,7 @@ export function LanguageSelector({
   disabled,
 }: LanguageSelectorProps) {
   const [isOpen, setOpen] = useState(false);
+  const options = useLanguageOptions().filter((option) => !without.includes(option.value));
   const selected = options.find((option) => option.value === value);
 
   function choose(code: string): void {

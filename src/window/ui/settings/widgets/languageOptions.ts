@@ -1,3 +1,5 @@
+import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
 import { attempt } from '../../../../shared/attempt.ts';
 import { SPOKEN_LANGUAGES } from '../../../../shared/config/languageRegistry.ts';
 import { getLanguageLabel } from '../../../text/index.ts';
@@ -5,23 +7,40 @@ import { getLanguageLabel } from '../../../text/index.ts';
 export interface LanguageOption {
   value: string;
   label: string;
-  flag: string;
 }
 
-export const LANGUAGE_OPTIONS: readonly LanguageOption[] = SPOKEN_LANGUAGES.map(({ code, label, flag }) => ({
-  value: code,
-  label,
-  flag,
-}));
+export const DETECT_LANGUAGE = 'auto';
 
-/** All but the choice to detect it. */
-export const SPOKEN_LANGUAGE_OPTIONS = LANGUAGE_OPTIONS.filter(({ value }) => value !== 'auto');
+/** The two kinds of Chinese differ in their script, which the names of their regions would not say. */
+const SCRIPTS: Readonly<Record<string, string>> = { 'zh-CN': 'zh-Hans', 'zh-TW': 'zh-Hant' };
 
-/** What a language calls itself. */
-export function spokenLanguageName(code: string): string {
+/** Without a second language, what the language calls itself. */
+export function spokenLanguageName(code: string, inLanguage = code): string {
   const name = attempt(
-    () => new Intl.DisplayNames([code], { type: 'language', fallback: 'none' }).of(code),
+    () =>
+      new Intl.DisplayNames([inLanguage], { type: 'language', fallback: 'none' }).of(SCRIPTS[code] ?? code),
     undefined,
   );
-  return name ? name.charAt(0).toLocaleUpperCase(code) + name.slice(1) : getLanguageLabel(code);
+  return name ? name.charAt(0).toLocaleUpperCase(inLanguage) + name.slice(1) : getLanguageLabel(code);
+}
+
+/** The registry has them in English, and in that alphabet's order. */
+function spokenLanguagesIn(language: string): LanguageOption[] {
+  const spoken = SPOKEN_LANGUAGES.filter(({ code }) => code !== DETECT_LANGUAGE);
+  if (language === 'en') return spoken.map(({ code, label }) => ({ value: code, label }));
+  return spoken
+    .map(({ code }) => ({ value: code, label: spokenLanguageName(code, language) }))
+    .sort((one, other) => one.label.localeCompare(other.label, language));
+}
+
+/** The choice to detect it, then every spoken language, as the interface's language calls them. */
+export function useLanguageOptions(): readonly LanguageOption[] {
+  const { t, i18n } = useTranslation();
+  return useMemo(
+    () => [
+      { value: DETECT_LANGUAGE, label: t('languageSelector.autoDetect') },
+      ...spokenLanguagesIn(i18n.language),
+    ],
+    [t, i18n.language],
+  );
 }

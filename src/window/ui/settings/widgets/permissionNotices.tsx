@@ -1,61 +1,51 @@
 import { useTranslation } from 'react-i18next';
-import type { PasteToolsResult } from '../../../../shared/bridge/textInsertion.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { getLinuxPasteInstallCommands } from '../../../permissions/linuxPasteTools.ts';
+import {
+  getLinuxPasteInstallCommands,
+  needsLinuxPasteToolGuidance,
+} from '../../../permissions/linuxPasteTools.ts';
+import type { usePermissions } from '../../../permissions/usePermissions.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { InfoIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Callout, CopyableCommand } from '../../kit/page/index.ts';
-import { PreformattedText, SettingsButton } from '../shared/index.ts';
+import { BIDI_VALUE, BidiText, PreformattedText, SettingsButton } from '../shared/index.ts';
 
-interface MicPermissionWarningProps {
-  error: string;
-  onOpenSoundSettings(): void;
-  onOpenPrivacySettings(): void;
+interface PermissionNoticesProps {
+  permissions: ReturnType<typeof usePermissions>;
+  /** Of the notice about pasting. */
+  tone?: 'warning' | 'quiet';
 }
 
-export function MicPermissionWarning({
-  error,
-  onOpenSoundSettings,
-  onOpenPrivacySettings,
-}: MicPermissionWarningProps) {
+function MicPermissionWarning({ permissions }: PermissionNoticesProps) {
   const { t } = useTranslation();
+  if (permissions.micPermissionGranted || !permissions.micPermissionError) return null;
   return (
     <Callout
       tone="warning"
       icon={WarningIcon}
       actions={
         <>
-          <SettingsButton onClick={onOpenSoundSettings}>
+          <SettingsButton onClick={permissions.openSoundInputSettings}>
             {t('hooks.permissions.warning.soundLabel')}
           </SettingsButton>
           {bridge.getPlatform() !== 'linux' && (
-            <SettingsButton onClick={onOpenPrivacySettings}>
+            <SettingsButton onClick={permissions.openMicPrivacySettings}>
               {t('hooks.permissions.warning.privacyLabel')}
             </SettingsButton>
           )}
         </>
       }
     >
-      {error}
+      {permissions.micPermissionError}
     </Callout>
   );
 }
 
-interface PasteToolsInfoProps {
-  pasteToolsInfo: PasteToolsResult;
-  isChecking: boolean;
-  onCheck(): void;
-  tone?: 'warning' | 'quiet';
-}
-
 /** How to get the program that pastes on Linux. */
-export function PasteToolsInfo({
-  pasteToolsInfo: tools,
-  isChecking,
-  onCheck,
-  tone = 'warning',
-}: PasteToolsInfoProps) {
+function PasteToolsInfo({ permissions, tone = 'warning' }: PermissionNoticesProps) {
   const { t } = useTranslation();
+  const { pasteToolsInfo: tools, isCheckingPasteTools: isChecking } = permissions;
+  if (!tools || !needsLinuxPasteToolGuidance(tools)) return null;
   const lacksWtype = tools.isWlroots && !tools.hasWtype;
   const tool = lacksWtype || tools.recommendedInstall === 'wtype' ? 'wtype' : 'xdotool';
   const commands = getLinuxPasteInstallCommands(t, tool).map(({ label, cmd }) => `${label}\n${cmd}`);
@@ -65,7 +55,7 @@ export function PasteToolsInfo({
       icon={InfoIcon}
       title={t('pasteToolsInfo.optionalEnableTitle')}
       actions={
-        <SettingsButton disabled={isChecking} onClick={onCheck}>
+        <SettingsButton disabled={isChecking} onClick={permissions.checkPasteToolsAvailability}>
           {isChecking ? t('pasteToolsInfo.recheckChecking') : t('pasteToolsInfo.recheck')}
         </SettingsButton>
       }
@@ -75,7 +65,10 @@ export function PasteToolsInfo({
           <p>{t('pasteToolsInfo.wtypeFallbackDescription')}</p>
         ) : (
           <p>
-            {t('pasteToolsInfo.installPrefix')} <code className="text-foreground">{tool}</code>:
+            <BidiText
+              text={t('pasteToolsInfo.install', { tool: BIDI_VALUE })}
+              value={<code className="text-foreground">{tool}</code>}
+            />
           </p>
         )}
         <PreformattedText className="text-foreground" text={commands.join('\n')} />
@@ -89,6 +82,14 @@ export function PasteToolsInfo({
     </Callout>
   );
 }
+
+/** What the system still lacks for dictating, if anything. */
+export const PermissionNotices = (props: PermissionNoticesProps) => (
+  <>
+    <MicPermissionWarning {...props} />
+    <PasteToolsInfo {...props} />
+  </>
+);
 
 export function LinuxPttSetupInfo({ isAvailable }: { isAvailable: boolean }) {
   const { t } = useTranslation();
