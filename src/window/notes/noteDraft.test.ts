@@ -64,15 +64,17 @@ test('a title that comes while the user types is shown and never overwritten', (
   expect(writes).toEqual([[1, { content: 'Typed' }]]);
 });
 
-test('an old row cannot bring the old text back until the last write is answered', async () => {
+test('an old row cannot bring the old text back until the row of the last write has come', async () => {
   for (const text of ['a', 'ab', 'a']) {
     drafts.edit(1, 'content', text);
     vi.runAllTimers();
   }
-  await answer(0);
-  await answer(1);
-  expect(shownOver({ content: 'ab' }).content).toBe('a');
-  await answer(2);
+  for (const index of [0, 1, 2]) await answer(index);
+  for (const content of ['Before', 'a', 'ab', 'a']) {
+    drafts.hear(madeNote({ id: 1, content }));
+    await vi.advanceTimersByTimeAsync(0);
+    expect(shownOver({ content }).content).toBe('a');
+  }
   expect(shownOver({ content: 'From elsewhere' }).content).toBe('From elsewhere');
   expect(drafts.store.getState().isSaving).toBe(false);
 });

@@ -1,6 +1,8 @@
 // The working copy of the open note. It follows the stored row, except in what the user has typed and the service has
 // not yet confirmed.
 import { createStore } from 'zustand';
+import { answerWithin } from '../../shared/async/answerWithin.ts';
+import { type Deferred, deferred } from '../../shared/async/deferred.ts';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import type { IpcResult } from '../../shared/ipcResult.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -23,9 +25,12 @@ interface Write {
   noteId: number;
   texts: DraftTexts;
   answer: Promise<IpcResult>;
+  /** Until the row with these texts has been pushed. */
+  echo: Deferred<void> | null;
 }
 
 const SAVE_AFTER_MS = 1000;
+const ECHO_WITHIN_MS = 10_000;
 
 /** Typing in the summary never holds back the text's save, nor the other way round. */
 const GROUPS: Record<DraftField, readonly DraftField[]> = {
@@ -71,6 +76,18 @@ export class NoteDrafts {
     await Promise.all([...this.#writes].map(({ answer }) => answer));
   };
 
+  /** For every pushed row, once it is the one that the window shows. */
+  hear(note: NoteItem): void {
+    const isEchoed = ({ noteId, texts, echo }: Write) =>
+      echo &&
+      noteId === note.id &&
+      Object.entries(texts).every(([field, text]) => note[field as DraftField] === text);
+    const write = [...this.#writes].find(isEchoed);
+    if (!write) return;
+    write.echo?.resolve();
+    write.echo = null;
+  }
+
   /** For a note that is gone, and takes no more writes. */
   forget(noteId: number): void {
     this.#unsent.delete(noteId);
@@ -88,10 +105,15 @@ export class NoteDrafts {
     const answer = this.#needs
       .write(noteId, texts)
       .catch((failure) => ({ success: false, error: messageOf(failure) }));
-    const write = { noteId, texts, answer };
+    const write = { noteId, texts, answer, echo: deferred<void>() };
+    const echoed = write.echo.promise;
     this.#writes.add(write);
     this.store.setState({ isSaving: true });
-    void answer.then((result) => this.#settle(write, result));
+    void answer.then(async (result) => {
+      // The answer comes before the new row. The old one must not show meanwhile: the next key would build on it.
+      if (result.success) await answerWithin(echoed, ECHO_WITHIN_MS, undefined);
+      this.#settle(write, result);
+    });
   }
 
   /** What could not be written stays on the screen, and goes with the next save. */

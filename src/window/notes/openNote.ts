@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import { isWholeNote } from '../../shared/notes/notePaging.ts';
 import { PAGE_ENDING } from '../../shared/windows/pageEnding.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
@@ -18,6 +19,7 @@ useNoteStore.subscribe(({ activeNoteId }, before) => {
 });
 subscribeNoteEvents((event) => {
   if (event.type === 'deleted') noteDrafts.forget(event.id);
+  else if (event.type === 'updated' && isWholeNote(event.note)) noteDrafts.hear(event.note);
 });
 // A page that ends does not take its views down first
 for (const moment of [PAGE_ENDING, 'beforeunload', 'blur']) addEventListener(moment, noteDrafts.flush);
