@@ -33,7 +33,6 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
   registerTextChannels(hub, {
     text,
     corrections,
-    pill: () => windows().pill.window,
     windows: () => needs.shell.windows,
     isOnboardingDemoActive: () => windows().input.now.onboardingDemoKind !== null,
   });

@@ -9,8 +9,7 @@ import type { LearnedCorrections } from './learning/learnedCorrections.ts';
 import type { PasteOptions } from './paste/pasteRequest.ts';
 import { type PasteDictationNeeds, pasteDictation } from './requests/pasteDictation.ts';
 
-export interface TextChannelNeeds
-  extends Pick<PasteDictationNeeds, 'pill' | 'windows' | 'isOnboardingDemoActive'> {
+export interface TextChannelNeeds extends Pick<PasteDictationNeeds, 'windows' | 'isOnboardingDemoActive'> {
   text: TextInsertion;
   corrections: LearnedCorrections;
 }

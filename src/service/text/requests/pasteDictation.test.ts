@@ -58,7 +58,6 @@ function aRequest(platform: Platform, activated = false) {
     selection: { getWinTarget: async () => target },
     monitor: { activateTargetPid: async () => activated, lastTargetPid: 7 },
     corrections: { watchPastedText },
-    pill: () => pill,
     windows: () => [pill, new FakeWindow(5, { path: '/?panel=true' })],
     isOnboardingDemoActive: () => false,
   };
@@ -73,8 +72,12 @@ it.each<[string, Platform, boolean, boolean, string[]]>([
 ])('%s on %s', async (_, platform, activated, focused, expected) => {
   const { needs, pill, events, pasteText } = aRequest(platform, activated);
   pill.focused = focused;
-  expect(await pasteDictation(needs, 'Hello', {})).toEqual({ success: true, pasted: true });
-  expect([events, pasteText.mock.calls]).toEqual([expected, [['Hello ', { targetWindow: null }]]]);
+  const options = { sendingWindow: pill };
+  expect(await pasteDictation(needs, 'Hello', options)).toEqual({ success: true, pasted: true });
+  expect([events, pasteText.mock.calls]).toEqual([
+    expected,
+    [['Hello ', { ...options, targetWindow: null }]],
+  ]);
 });
 
 it('brings the window back on Windows, also one of our own', async () => {

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -16,7 +17,6 @@ export interface PasteDictationNeeds {
   selection: Pick<SelectionManager, 'getWinTarget'>;
   monitor: Pick<TextEditMonitor, 'activateTargetPid' | 'lastTargetPid'>;
   corrections: Pick<LearnedCorrections, 'watchPastedText'>;
-  pill(): ShellWindow | null;
   /** Every window of the application. */
   windows(): readonly ShellWindow[];
   /** The first run's demo shows the text itself, in a field that has the focus. */
@@ -25,6 +25,7 @@ export interface PasteDictationNeeds {
 
 /** Until the program that had the focus has it again. */
 const FOCUS_MS = { hidden: 120, blurred: 80 } as const;
+const BLUR_WITHIN_MS = 500;
 
 /** Puts a finished dictation into the program that the user was in. */
 export async function pasteDictation(
@@ -36,22 +37,24 @@ export async function pasteDictation(
   if (typeof text !== 'string') throw new TypeError('Only a text can be pasted');
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
-  if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs);
+  if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
   const targetWindow = await windowToBringBack(needs);
   const { pasted } = await needs.clipboard.pasteText(applySmartSpacing(text), { ...options, targetWindow });
   if (pasted) needs.corrections.watchPastedText(text, lastTargetPid);
   return { success: true, pasted };
 }
 
-async function yieldFocus({ platform, pill }: PasteDictationNeeds): Promise<void> {
-  const window = pill();
+/** The text is never for the window that sends it, be that the pill or the history in the control panel. */
+async function yieldFocus(platform: Platform, window: ShellWindow | undefined): Promise<void> {
   if (!window || window.destroyed || !window.focused) return;
   if (platform === 'darwin') {
     await window.hide();
     await delay(FOCUS_MS.hidden);
     await window.showInactive();
   } else {
+    const blurred = new Promise<void>((resolve) => window.once('blur', () => resolve()));
     window.blur();
+    await answerWithin(blurred, BLUR_WITHIN_MS, undefined);
     await delay(FOCUS_MS.blurred);
   }
 }
