@@ -3,9 +3,11 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MeetingAudioArchive } from '../../src/service/meetings/archive/meetingAudioArchive.ts';
 import { ARCHIVE_FOLDER_NAME } from '../../src/service/meetings/archive/openMeetingAudio.ts';
+import { upsertCalendarEvents } from '../../src/service/storage/calendars/calendarEventWrites.ts';
 import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { toBlob } from '../../src/shared/speakers/voiceVector.ts';
+import { livedInEvents } from './livedInCalendar.ts';
 import { addChats } from './livedInChats.ts';
 import { addLabels } from './livedInLabels.ts';
 import {
@@ -16,6 +18,7 @@ import {
   MEETINGS,
   NOTES,
   type Person,
+  SNIPPETS,
   WORDS,
 } from './livedInTexts.ts';
 import { numbers } from './madeText.ts';
@@ -58,6 +61,7 @@ function addDictations({ database }: Home): void {
       .run(storedTime(hoursAgo), id);
   }
   database.dictionary.setDictionary(WORDS);
+  database.snippets.setSnippets(SNIPPETS);
 }
 
 /** The same for a person in every meeting. */
@@ -115,7 +119,7 @@ function metaOf({ chapters, actions, pins, questions }: NonNullable<LivedMeeting
 }
 
 function addMeeting(home: Home, meeting: LivedMeeting): void {
-  const { people, lines, summary = null, hoursAgo } = meeting;
+  const { people, guests = [], strangers = [], lines, summary = null, hoursAgo } = meeting;
   const id = addNote(home, meeting, 'meeting');
   const transcript = lines.map(([voice, text], index) => ({
     text,
@@ -124,7 +128,7 @@ function addMeeting(home: Home, meeting: LivedMeeting): void {
     timestamp: index * SECONDS_A_LINE,
     endTimestamp: (index + 1) * SECONDS_A_LINE - 0.5,
   }));
-  const invited = people.map(({ name, email }) => ({
+  const invited = [...people, ...guests].map(({ name, email }) => ({
     email,
     displayName: name,
     responseStatus: 'accepted',
@@ -137,6 +141,10 @@ function addMeeting(home: Home, meeting: LivedMeeting): void {
   });
   if (meeting.marks) home.database.meetingNotes.updateNoteTranscriptMeta(id, metaOf(meeting.marks));
   nameSpeakers(home, id, people);
+  for (const [index, who] of strangers.entries())
+    home.database.speakers.saveNoteSpeakerEmbeddings(id, {
+      [`speaker_${people.length + index}`]: voiceOf(who),
+    });
   addAudio(home, id, timeOf(hoursAgo).getTime(), lines.length * SECONDS_A_LINE);
   backdate(home, id, hoursAgo);
 }
@@ -147,8 +155,16 @@ function addNotes(home: Home): void {
   home.database.deletedNotes.deleteNotes(DELETED_NOTES.map((note) => addNote(home, note)));
 }
 
+const addCalendar = ({ database }: Home): void => upsertCalendarEvents(database, livedInEvents());
+
 /** In their order: a later one finds what the earlier ones left. */
-const TRACES_OF_USE: ReadonlyArray<(home: Home) => void> = [addDictations, addNotes, addChats, addLabels];
+const TRACES_OF_USE: ReadonlyArray<(home: Home) => void> = [
+  addDictations,
+  addNotes,
+  addChats,
+  addLabels,
+  addCalendar,
+];
 
 /** Leaves in a user's folder what some weeks with Orvane would. Only while the application does not run. */
 export function makeLivedInHome(userData: string): void {

@@ -17,6 +17,10 @@ export interface LivedMeeting extends LivedNote {
   people: Person[];
   /** Who speaks: 0 is the user, 1 the first of `people`. A number beyond them is a voice without a name. */
   lines: Array<[voice: number, text: string]>;
+  /** Whose the voices without a name are, where Orvane has their fingerprints. */
+  strangers?: string[];
+  /** Invited, and not yet known by their voice. */
+  guests?: Person[];
   summary?: string;
   /** What a model and the user have marked, by the number of the line. */
   marks?: {
@@ -27,11 +31,22 @@ export interface LivedMeeting extends LivedNote {
   };
 }
 
-const ANA = { name: 'Ana Ruiz', email: 'ana@harbour.example' };
-const JONAS = { name: 'Jonas Weber', email: 'jonas@harbour.example' };
-const MEI = { name: 'Mei Tanaka', email: 'mei@northlight.example' };
+export const ANA = { name: 'Ana Ruiz', email: 'ana@harbour.example' };
+export const JONAS = { name: 'Jonas Weber', email: 'jonas@harbour.example' };
+export const MEI = { name: 'Mei Tanaka', email: 'mei@northlight.example' };
+const TOMAS = { name: 'Tomas Berg', email: 'tomas@bergelectric.example' };
 
 export const WORDS = ['Harbour Works', 'Northlight', 'Tanaka', 'mezzanine', 'three-phase'];
+
+export const SNIPPETS = [
+  { trigger: 'our address', replacement: 'Harbour Works, 14 Quay Street, Unit 3' },
+  { trigger: 'sign off', replacement: 'Kind regards,\nSam at Harbour Works' },
+  {
+    trigger: 'delivery terms',
+    replacement:
+      'We deliver and fit within six weeks of your order. A third of the price is due with the order, and the rest when you are happy with the work.',
+  },
+];
 
 export const DICTATIONS = [
   'Thanks for the quick answer. Thursday at ten works for me, and I will bring the floor plan.',
@@ -203,6 +218,46 @@ export const MEETINGS: LivedMeeting[] = [
       [1, 'The landlord has agreed to the new gate.'],
       [2, 'Did he say when?'],
       [0, 'Before we move in. I have it in writing.'],
+    ],
+  },
+  {
+    title: 'Power for the machines',
+    folder: 'Meetings',
+    hoursAgo: 340,
+    content: '',
+    people: [],
+    guests: [TOMAS],
+    strangers: ['the electrician'],
+    lines: [
+      [1, 'The planer and the saw each need a line of their own.'],
+      [0, 'Can the old fuse box take that?'],
+      [1, 'No, but a new one is a day of work.'],
+    ],
+  },
+  {
+    title: 'A walk through the hall',
+    folder: 'Meetings',
+    hoursAgo: 460,
+    content: '',
+    people: [],
+    strangers: ['the electrician', 'the landlord', 'the roofer'],
+    lines: [
+      [2, 'The last tenant built the mezzanine, and left it to us.'],
+      [1, 'The cables up there are older than I am.'],
+      [3, 'The roof is sound, but for the corner by the gate.'],
+      [2, 'That will be mended before the winter.'],
+    ],
+  },
+  {
+    title: 'Call about the hall',
+    folder: 'Meetings',
+    hoursAgo: 580,
+    content: '',
+    people: [],
+    strangers: ['the landlord'],
+    lines: [
+      [0, 'Is the hall on Quay Street still free?'],
+      [1, 'It is. Four hundred square metres, with a gate for lorries.'],
     ],
   },
 ];

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import type { Bridge } from '../../src/shared/bridge/index.ts';
 import type { Orvane } from '../desktop/orvane.ts';
 
 /** One face of the application. It begins on a control panel that has just loaded, in the lived-in home. */
@@ -8,6 +9,8 @@ export interface Scene {
   size?: [width: number, height: number];
   /** Entries of the windows' storage for this scene alone. */
   storage?: Record<string, string>;
+  /** What the service is to answer to these requests, for what the lived-in home cannot hold. */
+  answers?: Partial<Record<keyof Bridge, unknown>>;
   /** Settles when there is something to see. Answers the page to take, if it is not the control panel. */
   show(panel: Page, orvane: Orvane): Promise<unknown>;
 }

@@ -20,6 +20,7 @@ const STORAGE = {
   sidebarCollapsed: 'false',
   'notesTree.expanded': '[]',
   'labels.view.compactHeader': 'false',
+  'orvane.home.filter': 'all',
   uiLanguage: 'en',
 };
 const USUAL_SIZE = [1200, 800];
@@ -34,6 +35,17 @@ const AXE_OPTIONS: axe.RunOptions = {
     'aria-hidden-focus': { enabled: false },
   },
 };
+
+/** Runs before the page's own code, and changes its bridge in the last moment in which that can be changed. */
+const GIVE_ANSWERS = `{
+  const { freeze } = Object;
+  Object.freeze = (made) => {
+    if (!made?.getHomeDigest) return freeze(made);
+    for (const [name, answer] of Object.entries(JSON.parse(sessionStorage.answers ?? '{}')))
+      made[name] = name === 'getPlatform' ? () => answer : async () => answer;
+    return freeze(made);
+  };
+}`;
 
 const isPage = (shown: unknown): shown is Page => typeof Object(shown).screenshot === 'function';
 
@@ -80,6 +92,9 @@ export async function openStudio(desktop: VirtualDesktop) {
   panel.setDefaultTimeout(15_000);
   // The application answers this question itself
   panel.on('dialog', () => undefined);
+  await panel.addInitScript(GIVE_ANSWERS);
+
+  let lastStorage: string[] = [];
 
   /** Scenes find their way by the English texts, so the language changes only once the scene stands. */
   async function show(scene: Scene, look: Look): Promise<Page> {
@@ -88,8 +103,14 @@ export async function openStudio(desktop: VirtualDesktop) {
     await orvane.bridge.setOnboardingWindowMode('restore');
     await desktop.run('xdotool', ['windowsize', window, ...(scene.size ?? USUAL_SIZE).map(String)]);
     await panel.mouse.move(0, 0);
+    for (const key of lastStorage) await panel.evaluate((own) => localStorage.removeItem(own), key);
+    lastStorage = Object.keys(scene.storage ?? {});
     for (const [key, value] of Object.entries({ ...STORAGE, theme, ...scene.storage }))
       await changeStorage(panel, key, value);
+    await panel.evaluate(
+      (answers) => sessionStorage.setItem('answers', answers),
+      JSON.stringify(scene.answers ?? {}),
+    );
     await Promise.all([panel.waitForEvent('load'), panel.evaluate('setTimeout(() => location.reload())')]);
     await panel.locator('#root > *').first().waitFor();
     if (direction) await panel.evaluate(`document.dir = '${direction}'`);

@@ -74,6 +74,8 @@ export const noteMembers = {
   purgeDeletedNotes: request<(ids: number[]) => { success: boolean; purged: number[] }>({ prefix: 'db' }),
   emptyDeletedNotes: request<() => { success: boolean; purged: number[] }>({ prefix: 'db' }),
   searchNotes: request<SearchNotes>({ prefix: 'db' }),
+  /** The same notes as list rows: fifty whole ones can be megabytes. */
+  searchNoteList: request<(query: string, spaceId?: number | null) => NoteListItem[]>({ prefix: 'db' }),
   /** By meaning instead of words. */
   semanticSearchNotes: request<SearchNotes>({ prefix: 'db' }),
   semanticReindexAll: request<() => IpcResult & { indexed?: number }>({ prefix: 'db' }),

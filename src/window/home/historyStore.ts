@@ -11,6 +11,8 @@ interface HistoryState {
   /** Remembered, not counted: a deleted row must not make the older ones unreachable. */
   mayHaveMore: boolean;
   isLoading: boolean;
+  /** The first load has ended, well or not. */
+  isKnown: boolean;
 }
 
 export const HISTORY_PAGE = 50;
@@ -21,6 +23,7 @@ export const useHistoryStore = create<HistoryState>()(() => ({
   pageSize: HISTORY_PAGE,
   mayHaveMore: false,
   isLoading: true,
+  isKnown: false,
 }));
 
 const { getState, setState } = useHistoryStore;
@@ -37,7 +40,7 @@ export async function loadTranscriptionHistory({
     const mayHaveMore = transcriptions.length >= limit;
     if (isNewest()) setState({ transcriptions, includeDiscarded, pageSize: limit, mayHaveMore });
   } finally {
-    if (isNewest()) setState({ isLoading: false });
+    if (isNewest()) setState({ isLoading: false, isKnown: true });
   }
 }
 

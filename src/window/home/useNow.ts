@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { bridge } from '../bridge/index.ts';
 import { usePanelShown } from '../panel/usePanelShown.ts';
 
 /** The time, renewed each period while the panel is in sight, and at once when it comes back. */
@@ -7,10 +8,9 @@ export function useNow(periodMs = 60_000): Date {
   const isShown = usePanelShown();
   useEffect(() => {
     if (!isShown) return;
-    const renew = () => setNow(new Date());
-    const timer = setInterval(renew, periodMs);
-    renew();
+    const timer = setInterval(() => setNow(new Date()), periodMs);
     return () => clearInterval(timer);
   }, [periodMs, isShown]);
+  useEffect(() => bridge.onControlPanelVisibilityChanged(() => setNow(new Date())), []);
   return now;
 }

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { wasHandled } from '../../shared/bridge/port.ts';
 import { bridge } from '../bridge/index.ts';
 import { parseLabelQuery } from '../labels/labelQuery.ts';
 import { useLabels } from '../labels/labelStore.ts';
@@ -19,7 +18,7 @@ function useNewestAnswer<Row>(ask: () => Promise<Row[]>, pause = 0): { rows: Row
     let isNewest = true;
     const timer = setTimeout(async () => {
       const rows = await ask().catch(() => null);
-      if (isNewest) setAnswered((last) => ({ ask, rows: rows && wasHandled(rows) ? rows : last.rows }));
+      if (isNewest) setAnswered((last) => ({ ask, rows: rows ?? last.rows }));
     }, pause);
     return () => {
       isNewest = false;
@@ -46,7 +45,7 @@ export function useEverythingSearch(query: string, spaceId: number | null) {
   const askNotes = useCallback(async (): Promise<FoundNote[]> => {
     const { token, label, text } = filter;
     if (!query.trim()) return bridge.getNotes();
-    if (token === null) return bridge.searchNotes(query, undefined, spaceId, null);
+    if (token === null) return bridge.searchNoteList(query, spaceId);
     return label
       ? bridge.getLabelNotes(label.id, { state: 'applied', query: text, limit: MOST_LABELED_NOTES })
       : [];

@@ -1,13 +1,18 @@
 import { useEffect, useRef, useState } from 'react';
+import { useIsNarrowWindow } from '../meetings/recording/useNarrowWindow.ts';
 import { readFlag, writePreference } from '../preferences.ts';
 
+/** Below this the sidebar would leave the header no room for the window's buttons. */
+const CRAMPED_BELOW_PX = 720;
 const COLLAPSED = 'sidebarCollapsed';
 /** Time enough for the pointer to get from the toggle onto the sidebar. */
 const SIDEBAR_PEEK_HIDE_DELAY_MS = 120;
 
-/** A collapsed sidebar peeks out while the pointer is on it or on its toggle. */
+/** A collapsed sidebar peeks out while the pointer is on it or on its toggle. A cramped window has no other kind. */
 export function useSidebarCollapse() {
-  const [collapsed, setCollapsed] = useState(() => readFlag(COLLAPSED));
+  const [isPutAway, setPutAway] = useState(() => readFlag(COLLAPSED));
+  const isCramped = useIsNarrowWindow(CRAMPED_BELOW_PX);
+  const collapsed = isPutAway || isCramped;
   const [peek, setPeek] = useState(false);
   /** The pointer still rests on the toggle that has just collapsed it. */
   const isPeekSuppressed = useRef(false);
@@ -22,10 +27,12 @@ export function useSidebarCollapse() {
     collapsed,
     peek: collapsed && peek,
     hidePeek,
-    toggle() {
+    toggle({ detail: clicks } = { detail: 0 }) {
       clearTimeout(hiding.current);
+      // The pointer on the toggle has made it peek already, and a click must not take that back
+      if (isCramped) return setPeek(!peek || clicks > 0);
       setPeek(false);
-      setCollapsed(!collapsed);
+      setPutAway(!collapsed);
       isPeekSuppressed.current = !collapsed;
       writePreference(COLLAPSED, !collapsed);
     },

@@ -1,6 +1,7 @@
 import { only } from '../../../shared/bridge/member.ts';
 import { noteMembers } from '../../../shared/bridge/notes.ts';
 import type { Logger } from '../../../shared/logger.ts';
+import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { positiveIdOrNull } from '../values.ts';
@@ -14,7 +15,13 @@ export interface SearchChannelNeeds {
   logger: Logger;
 }
 
-const members = only(noteMembers, 'searchNotes', 'semanticSearchNotes', 'semanticReindexAll');
+const members = only(
+  noteMembers,
+  'searchNotes',
+  'searchNoteList',
+  'semanticSearchNotes',
+  'semanticReindexAll',
+);
 
 export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): void {
   const tell = (progress: { done: number; total: number }) =>
@@ -22,6 +29,8 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
   hub.handle(members, {
     searchNotes: (_window, query, limit, spaceId, folderId) =>
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
+    searchNoteList: (_window, query, spaceId) =>
+      needs.database.noteSearch.searchNotes(query, undefined, spaceId).map(toNoteListItem),
     semanticSearchNotes: (_window, query, limit, spaceId = null, folderId = null) =>
       runNoteSearch(needs, { query, limit: positiveIdOrNull(limit) ?? 5, spaceId, folderId }),
     semanticReindexAll: () => reindexNotes({ ...needs, tell }),

@@ -32,7 +32,11 @@ export function useEmbeddedChat(note: ChatNote, transcriptText?: string): Attach
     useCallback(() => bridge.getConversationsForNote(id), [id]),
     {
       noteContext: describeNote(note, transcript),
-      createConversation: (_question, create) => create(`Note: ${title || 'Untitled'}`, id),
+      createConversation: (_question, create) =>
+        create(
+          i18n.t('embeddedChat.noteConversation', { title: title || i18n.t('notes.list.untitled') }),
+          id,
+        ),
     },
   );
   const hasResumed = useRef(false);

@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/bridge/noteRecords.ts';
 import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import { readPreference, writePreference } from '../../preferences.ts';
-import { type ContainerKey, containerKeyOf, type NoteContainer } from './containerKeys.ts';
+import type { ContainerKey, NoteContainer } from './containerKeys.ts';
 
 export type FixedNotesView = 'meetings' | 'notes' | 'trash';
 
@@ -79,10 +79,6 @@ useNoteStore.subscribe(({ expandedContainers }, before) => {
 
 export const { getState: getNoteState, setState: setNoteState } = useNoteStore;
 
-/** The loaded rows of the open container. */
-export const selectActiveNotes = ({ activeContext, containers }: NoteState): NoteListItem[] =>
-  (activeContext && containers[containerKeyOf(activeContext)]?.items) ?? NO_NOTES;
-
 /** Never the row of the note before under the id of the next. */
 export const selectActiveNote = ({ activeNote, activeNoteId }: NoteState): NoteItem | null =>
   activeNote?.id === activeNoteId ? activeNote : null;
@@ -101,11 +97,8 @@ export function findLoadedNote(id: number): NoteListItem | null {
   return row ?? (activeNote?.id === id ? toNoteListItem(activeNote) : null);
 }
 
-export const useNotes = () => useNoteStore(selectActiveNotes);
 export const useSpaces = () => useNoteStore(({ spaces }) => spaces);
 export const useFolders = () => useNoteStore(({ folders }) => folders);
-export const useActiveContext = () => useNoteStore(({ activeContext }) => activeContext);
-export const useActiveNoteId = () => useNoteStore(({ activeNoteId }) => activeNoteId);
 export const useActiveNote = () => useNoteStore(selectActiveNote);
 export const useLabelPane = () => useNoteStore(({ labelPane }) => labelPane);
 export const useViewsVersion = () => useNoteStore(({ viewsVersion }) => viewsVersion);

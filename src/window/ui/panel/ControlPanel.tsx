@@ -6,7 +6,6 @@ import { closeSettings, reviewLabels, showView, usePanelStore } from '../../pane
 import { runStartUpTasks } from '../../panel/startUpTasks.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
-import { EmptyStateCard } from '../kit/page/index.ts';
 import { OPEN_LABEL_REVIEW } from '../settings/settingsNavigation.ts';
 import { ControlPanelHeader } from './ControlPanelHeader.tsx';
 import { GpuBanner } from './GpuBanner.tsx';
@@ -28,11 +27,11 @@ function followWindowEvents(): () => void {
 function ActiveView() {
   const { t } = useTranslation();
   const view = usePanelStore(({ activeView }) => activeView);
-  const { page: Page, icon, label } = PANEL_VIEWS[view];
+  const { page: Page, label } = PANEL_VIEWS[view];
   return (
     <main key={view} className="panel-content" aria-label={t(label)}>
       {view === 'home' && <GpuBanner />}
-      {Page ? <Page /> : <EmptyStateCard icon={icon} title={t(label)} className="h-full border-0" />}
+      <Page />
     </main>
   );
 }

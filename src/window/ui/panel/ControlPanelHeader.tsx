@@ -43,7 +43,9 @@ export function ControlPanelHeader({ sidebar, sidePanel }: ControlPanelHeaderPro
           >
             <FindIcon size={15} className="flex-none" />
             <span className="flex-1 truncate text-start">{t('commandSearch.placeholder')}</span>
-            <KbdChip variant="ghost">{platform === 'darwin' ? '⌘K' : 'Ctrl K'}</KbdChip>
+            <span className="flex @max-xl:hidden">
+              <KbdChip variant="ghost">{platform === 'darwin' ? '⌘K' : 'Ctrl K'}</KbdChip>
+            </span>
           </Button>
         </>
       )}

@@ -10,6 +10,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../kit/menus/index.ts';
+import { onFirstClick } from '../kit/onFirstClick.ts';
 
 export function CreateMenu() {
   const { t } = useTranslation();
@@ -21,9 +22,9 @@ export function CreateMenu() {
   };
   return (
     <div className="flex gap-px">
-      <Button size="sm" className="h-8 rounded-e-none" onClick={newNote}>
+      <Button size="sm" className="h-8 rounded-e-none" onClick={onFirstClick(newNote)}>
         <PlusIcon size={14} />
-        {t('notes.list.newNote')}
+        <span className="@max-lg:sr-only">{t('notes.list.newNote')}</span>
       </Button>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>

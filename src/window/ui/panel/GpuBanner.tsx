@@ -38,7 +38,7 @@ export function GpuBanner() {
   });
   if (dismissed || (!offers.transcription && !offers.intelligence)) return null;
   return (
-    <div className={`${PAGE_COLUMN} px-8 pt-6 lg:px-14`}>
+    <div className={`${PAGE_COLUMN} @container -mb-4 px-8 pt-6 lg:px-14`}>
       <Callout
         icon={BoltIcon}
         title={t('controlPanel.gpu.bannerTitle')}

@@ -2,6 +2,7 @@ import { act, fireEvent, render, renderHook, screen } from '@testing-library/rea
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
 import type { FolderItem, SpaceItem } from '../../../shared/bridge/noteRecords.ts';
+import { toNoteListItem } from '../../../shared/notes/notePaging.ts';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { getNoteState } from '../../notes/store/index.ts';
@@ -66,7 +67,11 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
     getNotes: () => [],
     getNotesPage: emptyPage,
     getNote: (id) => madeNote({ id }),
-    searchNotes: () => [madeNote({ id: 9, content: '## A **tent**' })],
+    getTranscriptions: () => [],
+    getAgentConversationsWithPreview: () => [],
+    semanticSearchConversations: () => [],
+    getLabels: () => [],
+    searchNoteList: () => [toNoteListItem(madeNote({ id: 9, content: '## A **tent**' }))],
   });
   setCommandSearchOpen(true);
   render(<CommandSearch />);
@@ -74,7 +79,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   type('te');
   type('tent');
   await screen.findByText('Personal / Trips · A tent');
-  expect(asked('searchNotes').map(([, query]) => query)).toEqual(['tent']);
+  expect(asked('searchNoteList').map(([, query]) => query)).toEqual(['tent']);
   type('label:acme');
   await screen.findByText('No label called “acme”');
   type('tents');

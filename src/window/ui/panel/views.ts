@@ -20,7 +20,7 @@ interface PanelView {
   label: string;
   icon: Icon;
   /** It finds its way to other views through `panelNavigation`. */
-  page?: ComponentType;
+  page: ComponentType;
 }
 
 /** In the order of the sidebar. */

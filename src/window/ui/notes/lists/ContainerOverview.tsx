@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderItem, SpaceItem } from '../../../../shared/bridge/noteRecords.ts';
 import { createNote } from '../../../notes/createNote.ts';
-import { folderDisplayName } from '../../../notes/folderNames.ts';
+import { folderDisplayName, spaceDisplayName } from '../../../notes/folderNames.ts';
 import {
   folderContainerKey,
   loadMoreContainer,
@@ -70,7 +70,7 @@ export function ContainerOverview({ space, folder }: { space: SpaceItem; folder:
   return (
     <ListPage
       icon={folder ? FolderIcon : LockIcon}
-      title={folder ? folderDisplayName(folder, t) : space.name}
+      title={folder ? folderDisplayName(folder, t) : spaceDisplayName(space, t)}
       subtitle={folder?.shared_space_id ? t('notes.sharing.shared') : t('notes.overview.subtitle.private')}
       facts={items ? facts.join(' · ') : ''}
       action={Boolean(items?.length) && <NewNoteButton onClick={createNote} />}

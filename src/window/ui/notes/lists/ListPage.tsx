@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit/controls/index.ts';
 import { type Icon, PlusIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import './lists.css';
 
 interface ListPageProps {
@@ -16,8 +17,8 @@ interface ListPageProps {
 
 /** A page of the notes' main pane that lists something. */
 export const ListPage = ({ icon: Sign, title, subtitle, facts, action, children }: ListPageProps) => (
-  <div className="kit-scroll h-full">
-    <div className="mx-auto flex max-w-3xl flex-col gap-5 px-6 pt-10 pb-12">
+  <div className="kit-scroll @container h-full">
+    <div className="mx-auto flex max-w-3xl flex-col gap-5 @max-sm:px-2 px-6 pt-10 pb-12">
       <header className="flex flex-col items-center text-center">
         <span className="kit-empty-icon">
           <Sign size={19} />
@@ -40,7 +41,7 @@ export const ListPage = ({ icon: Sign, title, subtitle, facts, action, children 
 export function NewNoteButton({ onClick }: { onClick(): void }) {
   const { t } = useTranslation();
   return (
-    <Button variant="outline" size="sm" onClick={onClick}>
+    <Button variant="outline" size="sm" onClick={onFirstClick(onClick)}>
       <PlusIcon size={14} />
       {t('notes.list.newNote')}
     </Button>

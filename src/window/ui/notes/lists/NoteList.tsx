@@ -11,6 +11,7 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { groupItemsByDate } from '../../kit/dates/dateGrouping.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { LabelChipRow } from '../../labels/LabelChip.tsx';
 import { noteIconOf } from '../noteIcons.ts';
@@ -43,7 +44,7 @@ function EmptyList({
       <p>{emptyLabel ?? t('notes.overview.list.empty')}</p>
       <div className="flex gap-2 empty:hidden">
         {onNewNote && (
-          <Button size="sm" onClick={onNewNote}>
+          <Button size="sm" onClick={onFirstClick(onNewNote)}>
             {t('notes.empty.createNote')}
           </Button>
         )}
@@ -77,9 +78,11 @@ function NoteButton({
     >
       <NoteIcon size={16} className="flex-none text-muted-foreground" />
       <bdi className="truncate font-medium text-[13.5px]">{note.title || t('notes.list.untitled')}</bdi>
-      <LabelChipRow {...noteChipSummary(links)} className="max-w-[45%] flex-none" />
-      <span className="ms-auto flex-none text-muted-foreground text-xs">{t(noteLabelKey('kind', note))}</span>
-      <span className="min-w-12 flex-none text-end text-muted-foreground text-xs tabular-nums">
+      <LabelChipRow {...noteChipSummary(links)} className="@max-sm:hidden max-w-[45%] flex-none" />
+      <span className="ms-auto @max-sm:hidden flex-none text-muted-foreground text-xs">
+        {t(noteLabelKey('kind', note))}
+      </span>
+      <span className="@max-sm:ms-auto @sm:min-w-12 flex-none text-end text-muted-foreground text-xs tabular-nums">
         {formatRelativeTime(noteWhen(note), t, locale)}
       </span>
     </button>

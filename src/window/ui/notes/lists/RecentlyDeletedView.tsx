@@ -57,7 +57,7 @@ function DeletedNote({ note, onPurge }: { note: DeletedNoteItem; onPurge(title: 
   return (
     <div className="notes-list-row h-13 px-3">
       <NoteIcon size={16} className="flex-none text-muted-foreground" />
-      <div className="grid flex-1 justify-items-start">
+      <div className="grid min-w-20 flex-1 justify-items-start">
         <bdi className="max-w-full truncate font-medium text-[13.5px]">{title}</bdi>
         <span className="max-w-full truncate text-muted-foreground text-xs">{countdownText(note, t)}</span>
       </div>

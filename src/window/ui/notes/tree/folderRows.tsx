@@ -20,6 +20,7 @@ import {
   UsersIcon,
 } from '../../kit/icons/index.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../kit/menus/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import {
   NameRow,
   RowButton,
@@ -138,7 +139,10 @@ export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
       {...tree.drag.dropTargetHandlers({ spaceId: folder.space_id, folderId: folder.id, folder })}
       actions={
         <>
-          <RowButton label={t('notes.list.newNote')} onClick={() => createNoteIn(folder.space_id, folder.id)}>
+          <RowButton
+            label={t('notes.list.newNote')}
+            onClick={onFirstClick(() => createNoteIn(folder.space_id, folder.id))}
+          >
             <PlusIcon size={14} />
           </RowButton>
           <FolderMenu row={row} tree={tree} />

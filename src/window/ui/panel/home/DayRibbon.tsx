@@ -39,9 +39,9 @@ function RibbonBand({ band, onOpenNote }: { band: TimelineBand; onOpenNote(id: n
   const label = band.label || t('upcoming.untitledEvent');
   const look = {
     title: dotted(label, times),
-    className: `kit-focusable absolute bottom-0 flex items-start overflow-hidden rounded-t-sm ${BAND_LOOKS[style]}`,
+    className: `kit-focusable @container absolute bottom-0 flex items-start overflow-hidden rounded-t-sm ${BAND_LOOKS[style]}`,
     style: { ...at(band.x), width: `${band.width}%`, top: band.row === 0 ? 0 : '45%' },
-    children: <span className="@max-xl:hidden truncate px-1 text-[10px] leading-4">{label}</span>,
+    children: <span className="@max-[52px]:hidden truncate px-1 text-[10px] leading-4">{label}</span>,
   };
   if (noteId !== null)
     return (
@@ -130,7 +130,8 @@ export function DayRibbon({
   const labels = hourLabels(hours, locale);
   return (
     <section aria-label={t('home.ribbon.label')}>
-      <div className={`mb-3 flex @max-xl:hidden justify-end gap-4 ${SMALL_PRINT}`}>
+      <div className={`mb-3 flex @max-xl:hidden items-center gap-4 ${SMALL_PRINT}`}>
+        <h2 className="kit-eyebrow me-auto">{t('home.ribbon.label')}</h2>
         {LEGEND.map(([text, look]) => (
           <span key={text} className="flex items-center gap-1.5">
             <span className={look} />

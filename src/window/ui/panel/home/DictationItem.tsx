@@ -5,6 +5,7 @@ import { formatDurationShort, formatUnits } from '../../../../shared/home/index.
 import { countSpokenWords } from '../../../../shared/labels/analytics.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
+import { getRecordingErrorDescription } from '../../../recording/rules/recordingError.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { formatMmSs } from '../../kit/amounts.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -16,7 +17,9 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
+import { RichTranslation } from './DigestSentences.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 import { dotted, SMALL_PRINT, TextLink } from './parts.tsx';
 import type { HistoryActions } from './useHistoryActions.ts';
@@ -33,7 +36,7 @@ const REVEAL_TEXTS = {
   darwin: 'controlPanel.history.showInFolder',
 };
 const ON_HOVER =
-  'absolute end-3 top-2 rounded-[10px] border border-border-subtle bg-surface-1 opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],:disabled]:opacity-100';
+  'absolute end-3 -top-4 rounded-[10px] border border-border bg-surface-1 shadow-(--kit-shadow-low) opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],:disabled]:opacity-100';
 
 export const dictationElementId = (id: number): string => `home-item-d-${id}`;
 
@@ -87,6 +90,24 @@ function SpokenText({ item, actions, showsRaw }: Dictation & { showsRaw: boolean
   );
 }
 
+function SettingsHint({ canRetry }: { canRetry: boolean }) {
+  const { t } = useTranslation();
+  const settings = (
+    <TextLink onClick={() => openSettings('transcription')}>
+      {t(canRetry ? 'controlPanel.history.failedCtaSettings' : 'controlPanel.history.failedCtaSettingsOnly')}
+    </TextLink>
+  );
+  return (
+    <p>
+      {canRetry ? (
+        <RichTranslation text="controlPanel.history.failedCtaAndRetry" nodes={{ settings }} />
+      ) : (
+        settings
+      )}
+    </p>
+  );
+}
+
 function Failure({ error_message, error_code, has_audio }: TranscriptionItem) {
   const { t } = useTranslation();
   return (
@@ -95,20 +116,11 @@ function Failure({ error_message, error_code, has_audio }: TranscriptionItem) {
         <ErrorIcon size={14} />
         {t('controlPanel.history.transcriptionFailed')}
       </p>
-      {error_message && <p dir="auto">{error_message}</p>}
-      {error_code === 'OFFLINE' && <p>{t('controlPanel.history.failedOffline')}</p>}
-      {SETTINGS_ERRORS.includes(error_code ?? '') && (
-        <p>
-          <TextLink onClick={() => openSettings('transcription')}>
-            {t(
-              has_audio
-                ? 'controlPanel.history.failedCtaSettings'
-                : 'controlPanel.history.failedCtaSettingsOnly',
-            )}
-          </TextLink>{' '}
-          {has_audio === 1 && t('controlPanel.history.failedCtaAndRetry')}
-        </p>
+      {error_message && (
+        <p dir="auto">{getRecordingErrorDescription({ code: error_code ?? '', reason: error_message }, t)}</p>
       )}
+      {error_code === 'OFFLINE' && <p>{t('controlPanel.history.failedOffline')}</p>}
+      {SETTINGS_ERRORS.includes(error_code ?? '') && <SettingsHint canRetry={has_audio === 1} />}
     </div>
   );
 }
@@ -199,13 +211,13 @@ export function DictationItem({
         {item.status === 'failed' && <Failure {...item} />}
         {item.status === 'discarded' && <Discarded ms={item.audio_duration_ms ?? 0} />}
       </div>
-      <div className={classNames('flex items-center self-start', hasText && ON_HOVER)}>
+      <div className={classNames('flex items-center self-start', hasText ? ON_HOVER : '-my-1.5')}>
         {hasText && (
           <>
             <Button variant="ghost" size="sm" onClick={() => actions.copy(item.text)}>
               {t('home.list.copy')}
             </Button>
-            <Button variant="ghost" size="sm" onClick={() => bridge.pasteText(item.text)}>
+            <Button variant="ghost" size="sm" onClick={onFirstClick(() => actions.paste(item.text))}>
               {t('home.list.pasteAgain')}
             </Button>
           </>

@@ -36,7 +36,7 @@ export function DigestSentences({ sentences }: { sentences: readonly DigestSente
   const figuresOf = ({ values }: DigestSentence) =>
     Object.entries(values).map(([name, value]) => [
       name,
-      <b key={name} className="font-normal text-foreground tabular-nums">
+      <b key={name} className="inline-block font-normal text-foreground tabular-nums">
         {formatDigestValue(value, t, locale)}
       </b>,
     ]);

@@ -7,11 +7,12 @@ import { bridge } from '../../../bridge/index.ts';
 import { followHistory, loadTranscriptionHistory, useHistoryStore } from '../../../home/historyStore.ts';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
-import { Button } from '../../kit/controls/index.ts';
+import { IconButton } from '../../kit/controls/index.ts';
 import { AlertDialog, ConfirmDialog, useDialogs } from '../../kit/dialogs/index.ts';
-import { MicrophoneIcon } from '../../kit/icons/index.ts';
+import { ArchiveBoxIcon, MicrophoneIcon, TrashIcon } from '../../kit/icons/index.ts';
 import { Callout, EmptyStateCard, Spinner } from '../../kit/page/index.ts';
 import { HotkeyBadge } from '../HotkeyBadge.tsx';
+import { RichTranslation } from './DigestSentences.tsx';
 import { type FeedProps, HomeFeedList } from './HomeFeedList.tsx';
 import { SMALL_PRINT } from './parts.tsx';
 import type { FeedChoices } from './useFeedChoices.ts';
@@ -59,11 +60,17 @@ function HomeEmptyState() {
     { hotkey },
   );
   return (
-    <EmptyStateCard icon={MicrophoneIcon} title={t('home.empty.title')} description={description}>
+    <EmptyStateCard
+      icon={MicrophoneIcon}
+      title={t('home.empty.title')}
+      description={description}
+      className="min-h-72 bg-surface-1 [&>p]:max-w-sm"
+    >
       <p className={`flex items-center gap-2 ${SMALL_PRINT}`}>
-        {t('controlPanel.history.press')}
-        <HotkeyBadge hotkey={hotkeys} />
-        {t('controlPanel.history.toStart')}
+        <RichTranslation
+          text="controlPanel.history.pressToStart"
+          nodes={{ hotkey: <HotkeyBadge hotkey={hotkeys} size="md" /> }}
+        />
       </p>
     </EmptyStateCard>
   );
@@ -107,21 +114,24 @@ export function HistorySection({
       <div className="flex min-h-[34px] flex-wrap items-center gap-1">
         <h2 className="kit-eyebrow me-auto">{t('controlPanel.history.sectionTitle')}</h2>
         <div className="flex opacity-0 group-focus-within/history:opacity-100 group-hover/history:opacity-100">
-          <Button
-            variant="ghost"
-            size="sm"
-            onClick={() => setWanted({ includeDiscarded: !history.includeDiscarded })}
-          >
-            {t(
+          <IconButton
+            label={t(
               history.includeDiscarded
                 ? 'controlPanel.history.discarded.hide'
                 : 'controlPanel.history.discarded.show',
             )}
-          </Button>
+            onClick={() => setWanted({ includeDiscarded: !history.includeDiscarded })}
+          >
+            <ArchiveBoxIcon size={15} className={history.includeDiscarded ? 'text-accent' : undefined} />
+          </IconButton>
           {history.transcriptions.length > 0 && (
-            <Button variant="ghost" size="sm" onClick={actions.clearAll}>
-              {t('controlPanel.history.clearAll')}
-            </Button>
+            <IconButton
+              label={t('controlPanel.history.clearAll')}
+              className="hover:text-destructive"
+              onClick={actions.clearAll}
+            >
+              <TrashIcon size={15} />
+            </IconButton>
           )}
         </div>
         {hasActivity && <FeedFilter {...feed.choices} />}

@@ -14,9 +14,11 @@ import { totalSuggestions, useLabels } from '../../../labels/labelStore.ts';
 import { openNote, openSettings, reviewLabels } from '../../../panel/panelNavigation.ts';
 import { readFlag, writePreference } from '../../../preferences.ts';
 import { useSettingsStore, useUiLocale } from '../../../settings/index.ts';
+import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { SparklesIcon, TagIcon } from '../../kit/icons/index.ts';
 import { Callout, PAGE_COLUMN, PAGE_PADDING, PageHeader } from '../../kit/page/index.ts';
+import { useDelayedFlag } from '../../kit/useDelayedFlag.ts';
 import { VoicesPrompt } from '../../views/voices/VoicesPrompt.tsx';
 import { DayRibbon } from './DayRibbon.tsx';
 import { DigestSentences } from './DigestSentences.tsx';
@@ -26,6 +28,7 @@ import { useFeedChoices } from './useFeedChoices.ts';
 import { WeekCard } from './WeekCard.tsx';
 
 const CLOCK_PERIOD_MS = 30_000;
+const HOLD_BACK_MS = 500;
 const NOTES_PAGE = 20;
 const CLEANUP_DISMISSED = 'aiCTADismissed';
 
@@ -88,7 +91,10 @@ export function HomePage() {
   const callsOnly = useSettingsStore(({ notifyCalendarCallsOnly }) => notifyCalendarCallsOnly);
   const hasHistory = useHistoryStore(({ transcriptions }) => transcriptions.length > 0);
 
-  const hasActivity = hasHistory || Boolean(digest?.hasAnyActivity);
+  const isWaiting = !useHistoryStore(({ isKnown }) => isKnown) || isLoading;
+  // The page comes in one piece, so that nothing jumps. Only when a part is slow does the rest go ahead.
+  const isHeldBack = !useDelayedFlag(isWaiting, HOLD_BACK_MS) && isWaiting;
+  const hasActivity = !isHeldBack && (hasHistory || Boolean(digest?.hasAnyActivity));
   const active = hasActivity ? digest : null;
   const today = active?.days.find(({ date }) => date === active.today);
   const timeline = useMemo(
@@ -102,7 +108,10 @@ export function HomePage() {
   };
 
   return (
-    <div className={`${PAGE_COLUMN} ${PAGE_PADDING} @container space-y-7`}>
+    <div
+      aria-busy={isHeldBack}
+      className={`${PAGE_COLUMN} ${PAGE_PADDING} @container space-y-7 aria-busy:*:not-first:invisible`}
+    >
       <div>
         <PageHeader
           eyebrow={now.toLocaleDateString(locale, { weekday: 'long', month: 'long', day: 'numeric' })}
@@ -114,9 +123,11 @@ export function HomePage() {
           />
         )}
       </div>
-      <CleanupCallout />
-      <ReviewCallout />
-      <VoicesPrompt />
+      <div className="space-y-2 empty:hidden">
+        <CleanupCallout />
+        <ReviewCallout />
+        <VoicesPrompt />
+      </div>
       {timeline && (
         <DayRibbon
           timeline={timeline}
@@ -130,7 +141,7 @@ export function HomePage() {
           {...{ digest, now, choices, hasActivity, isLoading }}
           onMoreNotes={() => setNotesLimit(notesLimit + NOTES_PAGE)}
         />
-        <div className="@max-3xl:order-first min-w-0 space-y-7">
+        <div className={classNames('min-w-0 space-y-5', hasActivity && '@max-3xl:order-first')}>
           {active && <WeekCard digest={active} typingWpm={typingWpm} />}
           <UpcomingSection now={now} notes={knownNotes} />
         </div>

@@ -5,6 +5,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { Button, type ButtonProps } from '../../kit/controls/index.ts';
 import { openExternalLink } from '../../kit/externalLinks.ts';
 import { DotIcon, PencilIcon, VideoIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 
 /** Opens the call, where there is one. The service then brings up the event's note, which records. */
 export function JoinButton({
@@ -21,7 +22,7 @@ export function JoinButton({
     void bridge.joinCalendarMeeting(event.id);
   };
   return (
-    <Button variant="outline" size="sm" onClick={join} {...look}>
+    <Button variant="outline" size="sm" onClick={onFirstClick(join)} {...look}>
       {isNow ? <DotIcon size={8} fill="currentColor" className="text-accent" /> : <Sign size={13} />}
       {t(link ? 'upcoming.joinAndTranscribe' : withoutLink)}
     </Button>

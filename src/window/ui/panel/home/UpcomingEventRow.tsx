@@ -31,7 +31,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
   return (
     <Popover>
       <PopoverTrigger
-        aria-label={`${attendees.length} ${t('notes.participants.attendees')}`}
+        aria-label={t('notes.participants.attendees', { count: attendees.length })}
         className={`kit-focusable flex flex-none items-center ${SMALL_PRINT}`}
       >
         {attendees.slice(0, MOST_AVATARS).map(({ email, displayName }) => (
@@ -95,13 +95,14 @@ export function UpcomingEventRow({
   return (
     <li
       className={classNames(
-        'group/event flex min-h-10 items-center gap-2 px-4',
-        isNow && 'bg-accent/5 py-2.5',
+        'group/event grid min-h-10 grid-cols-[minmax(3.75rem,auto)_minmax(0,1fr)_auto] items-center gap-x-2 px-4',
+        isDue && 'py-2.5',
+        isNow && 'bg-accent/5',
       )}
     >
       <span
         title={times}
-        className={`flex w-14 flex-none items-center gap-1.5 whitespace-nowrap tabular-nums ${SMALL_PRINT}`}
+        className={`flex items-center gap-1.5 whitespace-nowrap tabular-nums ${SMALL_PRINT}`}
       >
         {isNow && <LiveDot className="bg-accent" />}
         {isNow ? t('upcoming.now') : formatClockTime(span.start, locale)}
@@ -130,7 +131,11 @@ export function UpcomingEventRow({
       )}
       {!onOpenNote &&
         (isDue ? (
-          <JoinButton event={event} isNow={isNow} />
+          <JoinButton
+            event={event}
+            isNow={isNow}
+            className="col-start-2 row-start-2 mt-2 justify-self-start"
+          />
         ) : (
           <People event={event} title={title} times={times} />
         ))}

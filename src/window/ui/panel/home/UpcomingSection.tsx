@@ -50,7 +50,7 @@ export function UpcomingSection({ now, notes }: { now: Date; notes: readonly Hom
   };
   return (
     <section className="space-y-3">
-      <div className="flex items-baseline justify-between">
+      <div className="flex min-h-[34px] items-center justify-between">
         <h2 className="kit-eyebrow">{t('upcoming.title')}</h2>
         {isConnected && (
           <TextLink onClick={hasCalendarApp ? () => bridge.openCalendarApp() : showCalendars}>
@@ -63,8 +63,9 @@ export function UpcomingSection({ now, notes }: { now: Date; notes: readonly Hom
           icon={CalendarPageIcon}
           title={t('upcoming.connectCalendar')}
           description={t('upcoming.connectCalendarDescription')}
+          className="min-h-72"
         >
-          <Button size="sm" onClick={showCalendars}>
+          <Button variant="outline" size="sm" onClick={showCalendars}>
             {t('upcoming.connectCalendarButton')}
           </Button>
         </EmptyStateCard>

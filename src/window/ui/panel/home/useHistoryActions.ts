@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
+import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
 import { clearHistory, removeHistoryItem, replaceHistoryItem } from '../../../home/historyStore.ts';
@@ -56,6 +57,8 @@ export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDi
         ...DONE,
       });
     },
+    paste: (text: string) =>
+      bridge.pasteText(text).catch((error) => refuse(t('home.list.couldNotPaste'), messageOf(error))),
     delete: (id: number) =>
       confirm({
         title: t('controlPanel.history.deleteTitle'),
