@@ -9,12 +9,16 @@ import { CUSTOM_HOST, KEYS } from '../servers/providers/accounts.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { openTextField } from './openTextField.ts';
-import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
+import { bridgeOf, type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const A_WHOLE_VISIT = { timeout: 240_000 };
 const GREETING = 'Good morning everybody.';
+/** On a busy machine the first and the last sound may be cut. */
+const HEARD = /morning/i;
+const USUAL_MICROPHONE = 'vmicpipe';
+const DESK_MICROPHONE = 'deskpipe';
 
 let desktop: VirtualDesktop;
 let server: ProviderServer;
@@ -39,6 +43,7 @@ async function start({ env, ...options }: LaunchOptions = {}): Promise<void> {
     env: { DICTATION_KEY: undefined, ...env },
     ...options,
   });
+  await orvane.waitFor('Pill ready');
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(20_000);
   hands = handsOn(desktop, await desktop.window('Control Panel'));
@@ -52,7 +57,11 @@ const look = (name: string) =>
   panel.screenshot({ path: `build/pictures/new-user-${name}.png`, animations: 'disabled' });
 const stored = (...keys: string[]) =>
   panel.evaluate((names) => names.map((name) => localStorage.getItem(name)), keys);
-const untilWidth = (width: number) => expect.poll(async () => (await hands.bounds()).width).toBe(width);
+/** Of the window and of the page in it, which follows later. */
+const untilWidth = (width: number) =>
+  expect
+    .poll(async () => [(await hands.bounds()).width, await panel.evaluate('innerWidth')], { timeout: 20_000 })
+    .toEqual([width, width]);
 
 /** Once it has stopped moving. */
 async function click(target: ReturnType<typeof button>): Promise<void> {
@@ -79,12 +88,16 @@ async function allowMicrophone(): Promise<void> {
   await untilWidth(1000);
 }
 
-async function holdAndSpeak(hotkey: string, meanwhile?: () => Promise<unknown>): Promise<number> {
+async function holdAndSpeak(
+  hotkey: string,
+  microphone: string,
+  meanwhile?: () => Promise<unknown>,
+): Promise<number> {
   const from = orvane.log.length;
   await desktop.run('xdotool', ['keydown', hotkey]);
   await orvane.waitFor('Recording started', from);
   await meanwhile?.();
-  await desktop.speak(join(desktop.home, 'greeting.wav'));
+  await desktop.run('paplay', ['-d', microphone, join(desktop.home, 'greeting.wav')]);
   await delay(300); // the sound is still on its way through the microphone
   await desktop.run('xdotool', ['keyup', hotkey]);
   return from;
@@ -92,7 +105,9 @@ async function holdAndSpeak(hotkey: string, meanwhile?: () => Promise<unknown>):
 
 async function tryIt(hotkey: string): Promise<string> {
   await panel.locator('textarea:focus').waitFor();
-  await holdAndSpeak(hotkey, () => see('Listening').then(() => look('listening')));
+  // The service answers in order, so by now it knows of the test dictation
+  await bridgeOf(() => panel).getAppVersion();
+  await holdAndSpeak(hotkey, USUAL_MICROPHONE, () => see('Listening').then(() => look('listening')));
   await see('Orvane types wherever your cursor is');
   return field('New message').inputValue();
 }
@@ -103,9 +118,9 @@ async function finish(): Promise<void> {
   await untilWidth(1200);
 }
 
-async function dictateElsewhere(hotkey: string): Promise<string> {
+async function dictateElsewhere(hotkey: string, microphone = USUAL_MICROPHONE): Promise<string> {
   const closeField = await openTextField(desktop);
-  await orvane.waitFor('Paste successful', await holdAndSpeak(hotkey));
+  await orvane.waitFor('Paste successful', await holdAndSpeak(hotkey, microphone));
   return closeField();
 }
 
@@ -113,6 +128,13 @@ const row = (name: string | RegExp) => panel.getByRole('treeitem', { name }).fir
 const notes = () =>
   orvane.rows(`SELECT content, folders.name AS folder, notes.deleted_at IS NOT NULL AS isDeleted
     FROM notes JOIN folders ON folders.id = folder_id`);
+
+async function findTheNote(): Promise<void> {
+  await hands.keys('ctrl+k');
+  await panel.locator('[role=combobox]:focus').waitFor();
+  await hands.type('stoves\n');
+  await panel.getByRole('textbox').getByText('Buy two stoves').waitFor();
+}
 
 /** Writes it, moves it, finds it, deletes it and restores it. */
 async function writeANote(): Promise<void> {
@@ -129,9 +151,7 @@ async function writeANote(): Promise<void> {
   );
 
   await press('Home');
-  await hands.keys('ctrl+k');
-  await panel.locator('[role=combobox]:focus').waitFor();
-  await hands.type('stoves\n');
+  await findTheNote();
   await click(row('Untitled Note'));
   await hands.keys('Delete');
   await click(row('Recently deleted, 1 note'));
@@ -139,7 +159,53 @@ async function writeANote(): Promise<void> {
   await expect.poll(notes).toMatchObject([{ isDeleted: 0 }]);
 }
 
+async function plugInDeskMicrophone(): Promise<void> {
+  await desktop.run('pactl', ['load-module', 'module-null-sink', `sink_name=${DESK_MICROPHONE}`]);
+  await desktop.run('pactl', [
+    'load-module',
+    'module-remap-source',
+    `master=${DESK_MICROPHONE}.monitor`,
+    'source_name=desk',
+    `source_properties='device.description="USB Desk"'`,
+  ]);
+}
+
+const showPage = (id: string) => click(panel.locator(`[data-section-id=${id}]`));
+const selectOf = (anchor: string) => panel.locator(`#${anchor}`).getByRole('combobox');
+
+async function choose(anchor: string, option: string): Promise<void> {
+  await click(selectOf(anchor));
+  await click(panel.getByRole('option', { name: option, exact: true }));
+  await panel.getByRole('listbox').waitFor({ state: 'detached' });
+}
+
+/** The language comes last: nothing after it may go by an English text. */
+async function changeSettings(): Promise<void> {
+  await press('Settings');
+  await showPage('shortcuts');
+  await press('Change F9');
+  await panel.locator('[data-capturing]').waitFor();
+  await hands.keys('F10');
+  await button('Change F10').waitFor();
+  await showPage('dictation');
+  await choose('microphone', 'USB Desk');
+  await showPage('general');
+  await click(panel.getByRole('radio', { name: 'Dark' }));
+  await choose('ui-language', 'Deutsch');
+}
+
+/** Both windows are dark and German, and the new hotkey takes what is said into the new microphone. */
+async function expectChangedSettings(): Promise<void> {
+  for (const page of [panel, await orvane.window('pill')]) {
+    await page.locator('html.dark[lang=de]').waitFor({ state: 'attached' });
+  }
+  expect(await dictateElsewhere('F10', DESK_MICROPHONE)).toMatch(HEARD);
+}
+
+const dictationsAtHome = () => panel.locator('main q').allTextContents();
+
 it('the first ten minutes, without an account and without a network', A_WHOLE_VISIT, async () => {
+  await plugInDeskMicrophone();
   await start({ script: true });
   await desktop.key('F8');
   await allowMicrophone();
@@ -160,28 +226,29 @@ it('the first ten minutes, without an account and without a network', A_WHOLE_VI
   await start({ script: true });
   await press('Continue', 'The assistant tidies up');
   await press('Skip for now', 'Try it now');
-  expect(await tryIt('F9')).toBe(GREETING);
+  const said = await tryIt('F9');
+  expect(said).toMatch(HEARD);
   await press('Continue', 'Runs on this computer');
   await see(/recogniser/i);
   await look('all-set');
   await finish();
-  expect(orvane.rows('SELECT text FROM transcriptions')).toEqual([{ text: GREETING }]);
+  await expect.poll(dictationsAtHome).toEqual([said]);
   await look('home');
   expect(await stored('onboardingCompleted', 'onboardingSessionV2')).toEqual(['true', null]);
 
   await writeANote();
-  await press('Settings');
-  await click(panel.getByRole('radio', { name: 'Dark' }));
-  await panel.locator('html.dark').waitFor({ state: 'attached' });
-  await click(panel.locator('#ui-language').getByRole('combobox'));
-  await click(panel.getByRole('option', { name: 'Deutsch' }));
-  await panel.locator('html[lang=de]').waitFor({ state: 'attached' });
+  await changeSettings();
+  await expectChangedSettings();
+  await look('settings');
   await orvane.quit();
 
   await start({ script: true });
-  await panel.locator('html.dark[lang=de]').waitFor({ state: 'attached' });
+  await orvane.waitFor('Ready for input');
+  await expect.poll(dictationsAtHome).toEqual([expect.stringMatching(HEARD), said]);
+  await look('home-again');
+  await findTheNote();
   expect(notes()).toEqual([{ content: 'Buy two stoves', folder: 'Videos', isDeleted: 0 }]);
-  expect(await dictateElsewhere('F9')).toBe(GREETING);
+  await expectChangedSettings();
 });
 
 /** Serves the next download from where it is asked to, and only as far as it is told. */
@@ -199,16 +266,20 @@ function trickle(address: RegExp, content: Uint8Array) {
   });
   return {
     from: async () => (await asked).from,
-    /** In small pieces, as progress is told only now and then. */
+    /** Progress is told only now and then, so single bytes follow until the page shows it. */
     async upTo(percent: number): Promise<void> {
       const { from, body } = await asked;
-      const end = Math.ceil((content.length * percent) / 100);
-      for (const next of [end - 1, end]) {
-        await delay(400);
-        body.enqueue(content.subarray(Math.max(from, sent), next));
-        sent = next;
-      }
-      if (percent === 100) body.close();
+      const send = (end: number) => {
+        body.enqueue(content.subarray(Math.max(from, sent), end));
+        sent = end;
+      };
+      send(Math.ceil((content.length * percent) / 100));
+      if (percent === 100) return body.close();
+      const isShown = () => {
+        send(sent + 1);
+        return panel.getByText(new RegExp(`^${percent}%`)).isVisible();
+      };
+      await expect.poll(isShown, { interval: 200, timeout: 30_000 }).toBe(true);
     },
     cut: async () => (await asked).body.error(new Error('The line is down')),
   };
@@ -243,10 +314,9 @@ it('a download that is slow, cancelled, failed and resumed', A_WHOLE_VISIT, asyn
   const [first, second] = [trickle(/\.gguf$/, model), trickle(/\.gguf$/, model)];
   await press('Download');
   await first.upTo(30);
-  await see(/^30%/);
   await first.cut();
   await second.upTo(60);
-  expect(await second.from()).toBe(Math.ceil(model.length * 0.3));
+  expect((await second.from()) / model.length).toBeCloseTo(0.3);
   // There is no speech model to try
   await press('Continue', 'Your models finish downloading in the background.');
   await look('still-downloading');

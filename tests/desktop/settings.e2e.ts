@@ -52,8 +52,8 @@ async function dictateWith(hotkey: string): Promise<string[]> {
   await desktop.key(hotkey);
   await orvane.waitFor('Recording started', from);
   const microphones = await heard();
-  await desktop.key('Escape');
-  await expect.poll(heard).toEqual([]);
+  // Escape is bound only a moment after the recording has begun
+  await expect.poll(() => desktop.key('Escape').then(heard), { interval: 500 }).toEqual([]);
   return microphones;
 }
 
@@ -100,6 +100,7 @@ it('takes another hotkey, microphone, theme and language at once, and has them a
   page = await orvane.window('control-panel');
   await page.locator('html.dark[lang=ar]').waitFor({ state: 'attached' });
   expect(await dictateWith('ctrl+shift+z')).toEqual(['desk']);
+  await page.getByRole('main').waitFor();
   await page.keyboard.press('Control+,');
   await showPage('dictation');
   await expect.poll(() => selectOf('microphone').textContent()).toBe('USB Desk');
@@ -123,6 +124,7 @@ it("finds the models of the user's own server, and tries unsaved instructions on
   await address.blur();
   await page.getByRole('combobox', { name: 'Search models…' }).fill('model-299');
   expect(await address.inputValue()).toBe(`${server.localUrl}/v1`);
+  await page.getByRole('option', { name: /model-299/ }).waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await press('Use your server');

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import type { HotkeyModeInfo } from '../../../hotkeys/index.ts';
+import { supportsLiveTranscriptionPreview } from '../../../recording/rules/dictationPreview.ts';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
@@ -72,15 +73,14 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
   );
 }
 
-/** Words can be shown as they are spoken only by a model that is here, or that streams. */
 function canPreview({
   transcriptionMode,
   cloudTranscriptionProvider,
   cloudTranscriptionModel,
 }: SettingsFields): boolean {
-  if (transcriptionMode !== 'providers') return transcriptionMode === 'local';
   const models = getTranscriptionProvider(cloudTranscriptionProvider)?.models ?? [];
-  return models.some(({ id, streaming }) => id === cloudTranscriptionModel && streaming);
+  const streams = models.some(({ id, streaming }) => id === cloudTranscriptionModel && streaming);
+  return supportsLiveTranscriptionPreview(transcriptionMode, streams);
 }
 
 function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
