@@ -1,5 +1,4 @@
 // What crosses between a page and the service, and the events on `document` that carry it.
-import type { IpcResult } from '../ipcResult.ts';
 
 /** From the page to the shell's port; `detail` is the text. */
 export const toServiceEvent = 'orvane:to-service';
@@ -24,14 +23,3 @@ export type ServiceMessage =
 /** A page parks a file under a key in this global and asks on this channel for its path. */
 export const parkedFilesGlobal = 'orvaneFiles';
 export const approvalChannel = 'approve-audio-path';
-
-/** The answer to a request that nothing in the service handles. */
-export const notAvailable = {
-  success: false,
-  code: 'NOT_AVAILABLE',
-  error: 'This part of the application is not available yet',
-} as const satisfies IpcResult;
-
-/** Whether anything handled the request that got this answer. */
-export const wasHandled = (answer: unknown): boolean =>
-  (answer as Partial<IpcResult> | null | undefined)?.code !== notAvailable.code;
