@@ -161,8 +161,9 @@ function startOnDesktop(command: string, args: string[], env: NodeJS.ProcessEnv)
 function startSound(start: VirtualDesktop['start'], runtime: string): ChildProcess {
   const modules = [
     `module-native-protocol-unix auth-anonymous=1 socket=${join(runtime, 'pulse/native')}`,
-    'module-null-sink sink_name=vspeaker',
-    'module-null-sink sink_name=vmicpipe',
+    // Else an idle sink works two seconds ahead, and a recording that has just begun misses what is played in them.
+    'module-null-sink sink_name=vspeaker norewinds=1',
+    'module-null-sink sink_name=vmicpipe norewinds=1',
     'module-remap-source master=vmicpipe.monitor source_name=vmic source_properties=device.description=VirtualMic',
   ];
   return start('pulseaudio', [
