@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, PencilIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
+import { onFirstClick } from '../onFirstClick.ts';
 
 export const entryHeight = (): number => 40;
 
@@ -19,6 +20,7 @@ export const EntryField = ({ onType, onEnter, children, ...field }: EntryFieldPr
   <div className="flex items-center gap-2">
     <Input
       dir="auto"
+      className="text-ellipsis"
       aria-label={field.placeholder}
       onChange={({ target }) => onType(target.value)}
       onKeyDown={(event) => {
@@ -71,7 +73,7 @@ export const EntryButtons = ({ editLabel, removeLabel, onEdit, onRemove }: Entry
     <IconButton label={editLabel} onClick={onEdit}>
       <PencilIcon size={14} />
     </IconButton>
-    <IconButton label={removeLabel} onClick={onRemove}>
+    <IconButton label={removeLabel} onClick={onFirstClick(onRemove)}>
       <CloseIcon size={14} />
     </IconButton>
   </div>

@@ -87,7 +87,7 @@ const WorkPanel = ({ label, name, percent, cancelText, onCancel }: WorkPanelProp
   </SettingsCard>
 );
 
-function UploadFailure({ page, error }: { page: UploadPage; error: string }) {
+function UploadFailure({ page, error, name }: { page: UploadPage; error: string; name: string }) {
   const { t } = useTranslation();
   return (
     <Callout
@@ -110,7 +110,9 @@ function UploadFailure({ page, error }: { page: UploadPage; error: string }) {
           </Button>
         </>
       }
-    />
+    >
+      <bdi className="wrap-anywhere line-clamp-2">{name}</bdi>
+    </Callout>
   );
 }
 
@@ -150,8 +152,12 @@ export function SingleUploadPanel({ page }: { page: UploadPage }) {
       );
     case 'complete':
       return <UploadComplete page={page} uploaded={single} />;
-    case 'error':
-      return <UploadFailure page={page} error={single.error} />;
+    case 'error': {
+      const { error, source } = single;
+      return (
+        <UploadFailure page={page} error={error} name={typeof source === 'string' ? source : source.name} />
+      );
+    }
     default:
       return null;
   }

@@ -15,6 +15,7 @@ import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
 import { CheckIcon, CloseIcon, ErrorIcon, QueuedIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SettingsPanel } from '../../settings/shared/layout.tsx';
+import { onFirstClick } from '../onFirstClick.ts';
 import { UploadFolderSelect } from './UploadFolderSelect.tsx';
 import { WorkProgress } from './WorkProgress.tsx';
 
@@ -31,7 +32,10 @@ function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number
   const { note } = item;
   if (item.status === 'queued') {
     return (
-      <IconButton label={t('notes.upload.removeFromQueue')} onClick={() => removeFromQueue(item.id)}>
+      <IconButton
+        label={t('notes.upload.removeFromQueue')}
+        onClick={onFirstClick(() => removeFromQueue(item.id))}
+      >
         <CloseIcon size={14} />
       </IconButton>
     );
@@ -97,7 +101,7 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
         </p>
         <Progress aria-label={summary} value={(finished / queue.length) * 100} className="last:me-2" />
         {(isOver || run) && (
-          <Button size="sm" variant="ghost" onClick={isOver ? page.clearQueue : cancelAll}>
+          <Button size="sm" variant="ghost" onClick={onFirstClick(isOver ? page.clearQueue : cancelAll)}>
             {t(isOver ? 'notes.upload.clearQueue' : 'notes.upload.cancelAll')}
           </Button>
         )}

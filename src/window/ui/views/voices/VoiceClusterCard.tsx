@@ -12,6 +12,7 @@ import { Popover, PopoverTrigger } from '../../kit/menus/index.ts';
 import { KbdChip, Spinner } from '../../kit/page/index.ts';
 import { SpeakerNamePicker, SpeakerPickerContent } from '../../meeting/speakers/SpeakerNamePicker.tsx';
 import { SettingsWarningText } from '../../settings/shared/notes.tsx';
+import { onFirstClick } from '../onFirstClick.ts';
 import { SamplePlayButton } from './SamplePlayButton.tsx';
 import { useVoiceWords } from './useVoiceWords.ts';
 import { VoiceMembers } from './VoiceMembers.tsx';
@@ -179,7 +180,7 @@ export const VoiceClusterCard = memo(({ review, card, position }: CardProps & { 
         <Button
           aria-disabled={isBusy}
           disabled={!draft.name.trim() || included === 0}
-          onClick={() => review.confirm(card)}
+          onClick={onFirstClick(() => review.confirm(card))}
         >
           {isBusy ? <Spinner size={14} /> : <CheckIcon size={14} />}
           {excluded.length > 0 ? t('voices.members.confirm', counted(included)) : t('voices.confirm')}
@@ -198,7 +199,7 @@ export const VoiceClusterCard = memo(({ review, card, position }: CardProps & { 
             {t('voices.notSame')}
           </Button>
         )}
-        <Button variant="ghost" aria-disabled={isBusy} onClick={() => review.skip(card)}>
+        <Button variant="ghost" aria-disabled={isBusy} onClick={onFirstClick(() => review.skip(card))}>
           {t('voices.skip')}
         </Button>
       </div>

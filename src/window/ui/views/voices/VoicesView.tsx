@@ -76,7 +76,7 @@ function LastDecision({ review }: { review: VoiceReview }) {
       <p className="settings-note wrap-anywhere min-w-0">
         {t(`voices.last.${kind}`, { name, ...counted(noteIds.length) })}
       </p>
-      <Button size="sm" variant="ghost" aria-label={t('voices.last.undo')} onClick={() => review.undo()}>
+      <Button size="sm" variant="outline" aria-label={t('voices.last.undo')} onClick={() => review.undo()}>
         {t('notes.spaces.undo')}
       </Button>
     </div>
