@@ -34,6 +34,7 @@ function testBed({ hasKeychain = true } = {}) {
       secrets,
       logger,
       openExternalUrl,
+      translate: String,
       fetch: cloud.fetch,
       version: '1',
       platform: 'linux',

@@ -5,6 +5,7 @@ import type { AccountActionResult } from '../../shared/bridge/accountRecords.ts'
 import type { Logger } from '../../shared/logger.ts';
 import { fieldsOf, textOf, textOrNull } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import type { Translate } from '../../shared/translate.ts';
 import { OAuthFlowError, runOAuthLoopbackFlow } from '../core/network/oauth/loopbackFlow.ts';
 import type { AccountManager } from './accountManager.ts';
 import { badResponse, errorCode } from './cloudRequest.ts';
@@ -12,12 +13,12 @@ import { badResponse, errorCode } from './cloudRequest.ts';
 const CLIENT_ID = 'orvane-desktop';
 const WEB_SESSION_TARGETS: readonly unknown[] = ['/account', '/team'];
 
-const SIGN_IN_RESULT_PAGE = {
-  successTitle: "You're signed in",
-  success: 'You can close this tab and return to Orvane.',
-  failureTitle: "Sign-in didn't finish",
-  failure: (code: string) => `Something stopped it (${code}). Close this tab and try again in Orvane.`,
-};
+const resultPage = (t: Translate) => ({
+  successTitle: t('signInPage.successTitle'),
+  success: t('signInPage.success'),
+  failureTitle: t('signInPage.failureTitle'),
+  failure: (code: string) => t('signInPage.failure', { code }),
+});
 
 const FLOW_ENDINGS: Readonly<Record<string, string>> = {
   'OAuth flow timed out': 'sign_in_timeout',
@@ -31,6 +32,7 @@ export interface BrowserSignInNeeds {
   version: string;
   platform: string;
   openExternalUrl(url: string): Promise<unknown>;
+  translate: Translate;
   logger: Logger;
 }
 
@@ -104,7 +106,7 @@ export class BrowserSignIn {
     const { account, openExternalUrl } = this.#needs;
     return runOAuthLoopbackFlow({
       callbackPath: '/callback',
-      resultPage: SIGN_IN_RESULT_PAGE,
+      resultPage: resultPage(this.#needs.translate),
       openExternalUrl,
       onStart: (controls) => {
         this.#controls = controls;

@@ -1,3 +1,5 @@
+import { StringDecoder } from 'node:string_decoder';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fieldsOf, parseJson, textOrNull } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 
@@ -41,6 +43,17 @@ export interface CloudRequest {
   timeoutMs?: number | undefined;
 }
 
+/** Piece by piece. A page of long meetings has many megabytes, and decoding them at once would hold a dictation up. */
+async function readText({ body }: Response): Promise<string> {
+  const decoder = new StringDecoder();
+  let text = '';
+  for await (const piece of body ?? []) {
+    if (text) await nextTurn();
+    text += decoder.write(piece);
+  }
+  return text + decoder.end();
+}
+
 async function exchange(request: CloudRequest, send: typeof fetch) {
   const { method, url, token, timeoutMs = REQUEST_TIMEOUT_MS } = request;
   const body = request.body === undefined ? null : JSON.stringify(request.body);
@@ -55,7 +68,7 @@ async function exchange(request: CloudRequest, send: typeof fetch) {
   try {
     const response = await send(url, { method, headers, body, signal: limit.signal });
     clearTimeout(timer);
-    return { response, text: await response.text() };
+    return { response, text: await readText(response) };
   } catch (error) {
     if (limit.signal.aborted) throw new CloudApiError(0, 'timeout', "Orvane Cloud didn't answer in time.");
     throw new CloudApiError(0, 'network', messageOf(error));

@@ -1,21 +1,26 @@
 import { expect, it } from 'vitest';
-import { playRandomRun } from './testing/randomRun.ts';
+import { type Company, playRandomRun } from './testing/randomRun.ts';
 
 /** Of each sort. `SYNC_RUNS=1000` looks further. */
-const RUNS = Number(process.env.SYNC_RUNS ?? 20);
-const runs = Array.from({ length: RUNS }, (_, index) =>
-  [false, true].map((sharesFolders) => ({ seed: index + 1, sharesFolders })),
-).flat();
-
+const RUNS = Number(process.env.SYNC_RUNS ?? 15);
 /** These found faults in moves between spaces. */
-const HARD_RUNS = [52, 61, 108, 258].map((seed) => ({ seed, sharesFolders: true }));
+const HARD_SEEDS: Record<Company, number[]> = {
+  alone: [],
+  sharing: [52, 61, 108, 258, 435],
+  team: [17, 73, 418, 430],
+};
 
-it.each([...runs, ...HARD_RUNS])(
-  'three devices agree and lose no text: seed $seed, sharing $sharesFolders',
-  { timeout: 60_000 },
-  async ({ seed, sharesFolders }) => {
-    const { story, ...outcome } = await playRandomRun(seed, { sharesFolders });
-    const [view] = outcome.views;
-    expect(outcome, story.join('\n')).toEqual({ views: [view, view, view], lostLines: [], latePushes: 0 });
-  },
-);
+const runs = (['alone', 'sharing', 'team'] as const).flatMap((company) => {
+  const seeds = new Set([...Array.from({ length: RUNS }, (_, index) => index + 1), ...HARD_SEEDS[company]]);
+  return [...seeds].map((seed) => ({ seed, company }));
+});
+
+it.each(runs)('devices agree and lose no text: $company, seed $seed', { timeout: 60_000 }, async (run) => {
+  const { story, ...outcome } = await playRandomRun(run.seed, run.company);
+  expect(outcome, story.join('\n')).toEqual({
+    views: outcome.views.map(() => outcome.views[0]),
+    teamViews: outcome.teamViews.map(() => outcome.teamViews[0]),
+    lostLines: [],
+    latePushes: 0,
+  });
+});

@@ -84,7 +84,10 @@ export class RecordExchange {
 
   async pull(space: Space): Promise<void> {
     const { store, request } = this.#needs;
-    if (space.id !== PERSONAL) store.records.rewindForVersion(space.id, space.cipher.version);
+    if (space.id !== PERSONAL) {
+      store.records.rewindForVersion(space.id, space.cipher.version);
+      store.moves.takeUpSetAside(space.id);
+    }
     for (let page = 0; page < MAX_PAGES; page++) {
       const since = store.records.getCursor(space.id);
       const query = `${space.id && `space=${encodeURIComponent(space.id)}&`}since=${since}&limit=${PULL_LIMIT}`;

@@ -62,8 +62,11 @@ export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Lo
     approveDevice: (id: string, code: string) =>
       answering(unlocked((session) => setup.approveDevice(session, session.accountKey, id, code))),
     ignoreDevice: (id: string) => setup.ignoreDevice(id),
-    shareFolder: (folderId: number) =>
-      thenPass('share', inTurn(unlocked(({ sync }) => sync.shared.share(folderId)))),
+    /** After a pass: another device may have shared the folder already, and it cannot lie in two spaces. */
+    async shareFolder(folderId: number) {
+      await engine.runPass('share');
+      return thenPass('share', inTurn(unlocked(({ sync }) => sync.shared.share(folderId))));
+    },
     trustMemberKey: (userId: string, safetyNumber: string) =>
       thenPass('trust', inTurn(unlocked(({ sync }) => sync.shared.trust(userId, safetyNumber)))),
     listTeamKeys: () =>

@@ -131,6 +131,22 @@ it('rests when signed out, registers again after a sign-in, and starts afresh fo
     .toMatchObject({ step: 'choose', keysOnDevice: false, accountHasKeys: false });
 });
 
+it('syncs on a device that may not approve itself, until another takes its code', async () => {
+  const { cloud, syncing } = syncTestBed();
+  const a = await syncing();
+  a.write('Plan');
+  await a.sync();
+  cloud.allowsSelfApproval = false;
+  const b = await syncing();
+  const { selfApproved, selfPairingCode } = await b.bridge.syncListPendingDevices();
+  expect([selfApproved, b.notes()]).toEqual([false, ['Personal/Plan: ']]);
+  await a.bridge.syncApproveDevice(b.account.getAccount()?.deviceId ?? '', selfPairingCode ?? '');
+  expect(await b.bridge.syncListPendingDevices()).toMatchObject({
+    selfApproved: true,
+    selfPairingCode: null,
+  });
+});
+
 it('turns nothing on where keys cannot be sealed', async () => {
   const a = await syncTestBed().signedIn(ADA, { hasKeychain: false });
   expect(await a.bridge.syncEnable()).toMatchObject({ error: 'secure_storage_unavailable' });

@@ -51,7 +51,3 @@ export const cancelSignIn = () => adoptAnswer(bridge.accountCancelSignIn());
 export const reopenSignIn = () => adoptAnswer(bridge.accountReopenSignIn());
 export const signOut = () => adoptAnswer(bridge.accountSignOut());
 export const openWeb = (page: '/account' | '/team') => adoptAnswer(bridge.accountOpenWeb(page));
-
-export async function refresh(): Promise<AccountState> {
-  return mirror.adopt(await bridge.accountRefresh());
-}

@@ -98,6 +98,7 @@ export const syncTables: TableGroup = {
         updated_at INTEGER,
         edited INTEGER NOT NULL DEFAULT 0,
         marks INTEGER NOT NULL DEFAULT 0,
+        aside INTEGER NOT NULL DEFAULT 0,
         PRIMARY KEY (space, kind, local_id)`,
     },
     sync_meta: { columns: 'key TEXT PRIMARY KEY, value TEXT' },
@@ -115,7 +116,11 @@ export const syncTables: TableGroup = {
         PRIMARY KEY (space, rid)`,
     },
     // Notes that lie in Recently deleted only because they left a shared folder. They may come back into it.
-    sync_evicted: { columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE' },
+    sync_evicted: {
+      columns: `
+        note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+        edited INTEGER NOT NULL DEFAULT 0`,
+    },
     sync_key_pins: {
       columns: 'user_id TEXT PRIMARY KEY, public_key TEXT NOT NULL, first_seen INTEGER NOT NULL',
     },
@@ -127,6 +132,7 @@ export const syncTables: TableGroup = {
   indexes: `
     CREATE UNIQUE INDEX IF NOT EXISTS idx_sync_records_space_rid ON sync_records (space, rid) WHERE rid IS NOT NULL;
     CREATE INDEX IF NOT EXISTS idx_sync_records_dirty ON sync_records (dirty) WHERE dirty = 1;
+    CREATE INDEX IF NOT EXISTS idx_sync_records_aside ON sync_records (aside) WHERE aside = 1;
     CREATE INDEX IF NOT EXISTS idx_sync_records_row ON sync_records (local_id, kind);
     CREATE TRIGGER IF NOT EXISTS sync_evicted_restore AFTER UPDATE OF deleted_at ON notes WHEN NEW.deleted_at IS NULL
       BEGIN DELETE FROM sync_evicted WHERE note_id = NEW.id; END`,

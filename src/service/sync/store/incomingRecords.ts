@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/looseJson.ts';
 import {
   byKind,
   contentHash,
@@ -73,13 +74,15 @@ export class IncomingRecords {
       rid: pulled.rid,
       seq: pulled.seq,
       updated_at: Math.max(pulled.updatedAt, record?.updated_at ?? 0),
-    };
+      aside: 0,
+    } as const;
     if (moves.livesElsewhere(pulled)) {
       if (moves.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects);
       if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
       if (record?.body_hash) moves.noticeEviction(pulled);
       // Only a person's own move may be pushed over what the team has written since.
-      records.write(pulled, { ...seen, ...(!record?.edited && { dirty: 0 }) });
+      const aside = pulled.payload && !isRecord(pulled.payload.movedTo) ? 1 : 0;
+      records.write(pulled, { ...seen, aside, ...(!record?.edited && { dirty: 0 }) });
       return null;
     }
     const decision = this.#decide(pulled, record);
@@ -99,6 +102,12 @@ export class IncomingRecords {
     // A clean record has no change to defend, even where its row differs from what was pulled last.
     const localTime = record?.dirty ? localChangeTime(record, rowTimeMs) : 0;
     const decision = decideIncoming({ record, localHash: contentHash(payload), localTime, remote });
+    if (decision === 'adopt') return decision;
+    if (remote.kind === 'folder' && remote.space === PERSONAL) {
+      // Sharing cannot be taken back, so it wins whatever the clocks say. A rename or delete follows it into the team's space.
+      const [isSharedHere, isSharedThere] = [payload?.movedTo, remote.payload?.movedTo].map(isRecord);
+      if (isSharedHere !== isSharedThere) return isSharedThere ? 'apply' : 'stale';
+    }
     if (decision !== 'apply' && decision !== 'keep_local') return decision;
     if (remote.payload === null) return remote.kind === 'note' && payload?.deletedAt ? 'apply' : decision;
     // This device's own earlier push, whose answer was lost: whatever differs here is newer.
@@ -137,10 +146,11 @@ export class IncomingRecords {
 
   /** In whichever space. */
   #hasUnsentEdit(pulled: PulledRecord): boolean {
-    const { records, rows } = this.#needs;
+    const { records, rows, moves } = this.#needs;
+    if (pulled.kind !== 'note') return false;
     const hasChanged = (record: SyncRecord) =>
       contentHash(rows.payloadOf(record).payload) !== record.body_hash;
-    return pulled.kind === 'note' && records.findEdited(pulled).some(hasChanged);
+    return records.findEdited(pulled).some(hasChanged) || moves.holdsUnsharedEdit(pulled);
   }
 
   #keepLoser(

@@ -15,7 +15,8 @@ export type SyncStore = ReturnType<typeof openSyncStore>;
 export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (noteId: number) => boolean) {
   const ground = { database, records: new SyncRecords(database), rows: new SyncedRows(database) };
   const writes = new FolderWrites(ground);
-  const moves = new SpaceMoves(ground, writes);
+  const pins = new KeyPins(database);
+  const moves = new SpaceMoves({ ...ground, pins }, writes);
   const notes = new PulledNotes({ ...ground, folders: writes, moves, isTranscriptLocked });
   const folders = new PulledFolders(ground, writes, moves);
   return {
@@ -24,6 +25,6 @@ export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (no
     notes,
     incoming: new IncomingRecords({ ...ground, folders, notes, moves }),
     outgoing: new OutgoingRecords(ground),
-    pins: new KeyPins(database),
+    pins,
   };
 }

@@ -49,7 +49,8 @@ export class OutgoingRecords {
       for (const { outgoing, rid, seq } of outcomes) {
         const { record, hash, value } = outgoing;
         const isUntouched = records.find(record)?.marks === record.marks;
-        const pushed = seq !== null && { seq, body_hash: hash, updated_at: value.updatedAt };
+        const pushed =
+          seq !== null && ({ seq, body_hash: hash, updated_at: value.updatedAt, aside: 0 } as const);
         records.write(record, { rid, ...pushed, ...(pushed && isUntouched && { dirty: 0, edited: 0 }) });
         records.unanswered.delete(hash);
       }

@@ -86,8 +86,7 @@ export class PulledNotes {
     const { local_id, space, payload } = pulled;
     const note = rows.findNote(local_id);
     if (payload === null || isRecord(payload.movedTo)) {
-      // Either speaks only for the space that it came from.
-      if (!note || rows.spaceOfNote(note) !== space) return 'settled';
+      if (!note || !moves.speaksFor(pulled, note)) return 'settled';
       if (payload) moves.applyNoteMove(pulled, note, effects);
       else folders.trashNote(note, effects);
       return 'settled';

@@ -1,7 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { type Fields, fieldsOf, isRecord, textOf } from '../../../shared/looseJson.ts';
-import { PERSONAL, PERSONAL_TARGET, type SyncKind } from '../syncPayload.ts';
+import { PERSONAL, PERSONAL_TARGET, type SyncKind, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { FolderWrites, NoteHead } from './folderWrites.ts';
+import type { KeyPins } from './keyPins.ts';
 import type { PulledRecord, StoreGround } from './pulledRecord.ts';
 import { SyncEffects } from './syncEffects.ts';
 import { type FolderRow, type NoteRow, spaceOf, stableIdOf, syncedNameOf } from './syncedRows.ts';
@@ -23,10 +24,10 @@ function idOfFolderLeftBehind(space: string, stableId: string): string {
  * person's own records move a row into it, and nothing that a teammate sends removes a note.
  */
 export class SpaceMoves {
-  readonly #ground: StoreGround;
+  readonly #ground: StoreGround & { pins: KeyPins };
   readonly #folders: FolderWrites;
 
-  constructor(ground: StoreGround, folders: FolderWrites) {
+  constructor(ground: StoreGround & { pins: KeyPins }, folders: FolderWrites) {
     this.#ground = ground;
     this.#folders = folders;
   }
@@ -41,7 +42,7 @@ export class SpaceMoves {
 
   /** A team's record must neither pull a private row into the team's folder nor write over it. */
   livesElsewhere({ kind, local_id, space }: RecordKey): boolean {
-    const { rows, database } = this.#ground;
+    const { rows, records, database } = this.#ground;
     if (space === PERSONAL) return false;
     if (kind === 'folder') {
       const folder = rows.findFolder(local_id);
@@ -49,7 +50,31 @@ export class SpaceMoves {
     }
     const note = rows.findNote(local_id);
     if (!note || rows.spaceOfNote(note) === space) return false;
+    // On the device that deleted it for good there is no row to stand in the team's way, so none does here.
+    const personal = records.find({ space: PERSONAL, kind, local_id });
+    if (note.deleted_at && personal?.body_hash === TOMBSTONE_HASH) return false;
     return !database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?').get(note.id);
+  }
+
+  /** Turns the cursor back to before the versions that were set aside for a row which is no longer in their way. */
+  takeUpSetAside(space: string): void {
+    const { database, records } = this.#ground;
+    for (const record of records.findSetAside(space).filter((aside) => !this.livesElsewhere(aside))) {
+      database.operation('Error taking up a record that was set aside', () => {
+        records.setCursor(space, Math.min(records.getCursor(space), Math.max(0, record.seq - 1)));
+        records.write(record, { seq: 0, updated_at: null, aside: 0 });
+      });
+    }
+  }
+
+  /**
+   * A move or a delete speaks only for the space that it came from. A note that has just slid into a team's space with
+   * its folder is still the personal one's: it may have left that folder before it was shared.
+   */
+  speaksFor({ kind, local_id, space }: RecordKey, note: NoteRow): boolean {
+    const { rows, records } = this.#ground;
+    const here = rows.spaceOfNote(note);
+    return here === space || (space === PERSONAL && !records.find({ space: here, kind, local_id })?.seq);
   }
 
   /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
@@ -68,6 +93,14 @@ export class SpaceMoves {
     const note = kind === 'note' ? this.#ground.rows.findNote(local_id) : null;
     if (note?.deleted_at && isRecord(payload?.movedTo) && !this.#isOwn(payload.movedTo))
       this.#markEvicted(note);
+  }
+
+  /** Whether the note holds words that were typed just before its folder was lost, which the team never got. */
+  holdsUnsharedEdit({ local_id }: RecordKey): boolean {
+    const evicted = this.#ground.database.sql(
+      'SELECT 1 FROM sync_evicted JOIN notes ON notes.id = note_id WHERE edited = 1 AND client_note_id = ?',
+    );
+    return evicted.get(local_id) !== undefined;
   }
 
   /** A personal folder becomes the space's, as it did on this person's other device. */
@@ -120,18 +153,18 @@ export class SpaceMoves {
   }
 
   #makePersonal(folder: FolderRow, teamName: string): void {
-    const { database, rows } = this.#ground;
+    const { database, rows, records } = this.#ground;
     const name = `${syncedNameOf(folder).trim() || 'Folder'} (from ${teamName})`;
-    const stableId = idOfFolderLeftBehind(spaceOf(folder), stableIdOf(folder));
+    const isTaken = (local_id: string) =>
+      rows.findFolder(local_id) || records.find({ space: PERSONAL, kind: 'folder', local_id })?.seq;
+    let stableId = stableIdOf(folder);
+    do stableId = idOfFolderLeftBehind(spaceOf(folder), stableId);
+    while (isTaken(stableId));
     database
       .sql(
         'UPDATE folders SET name = ?, client_folder_id = ?, shared_space_id = NULL, shared_name = NULL WHERE id = ?',
       )
-      .run(
-        folder.deleted_at ? name : this.#folders.freeName(name, folder.id),
-        rows.findFolder(stableId) ? randomUUID() : stableId,
-        folder.id,
-      );
+      .run(folder.deleted_at ? name : this.#folders.freeName(name, folder.id), stableId, folder.id);
   }
 
   #leaveSpace(note: NoteHead, space: string, effects: SyncEffects): void {
@@ -145,7 +178,7 @@ export class SpaceMoves {
     effects.noteWritten(note);
     if (isKept || note.deleted_at !== null) return;
     this.#folders.trashNote(note, effects);
-    this.#markEvicted(note);
+    this.#markEvicted(note, shared?.edited);
   }
 
   #targetOf(movedTo: Fields, from: string, effects: SyncEffects): FolderRow | null {
@@ -153,8 +186,14 @@ export class SpaceMoves {
     if (space === PERSONAL) return null;
     const reference = textOf(movedTo.folderId);
     const named = this.#ground.rows.findFolder(reference);
-    if (from !== PERSONAL)
-      return named?.shared_space_id === space && named.deleted_at === null ? named : null;
+    if (from !== PERSONAL) {
+      if (named?.shared_space_id === space && named.deleted_at === null) return named;
+      // No personal record tells of a move from one shared folder into another, which may be still to be pulled.
+      const isHeld = this.#ground.pins.chain(space).length > 0;
+      return isHeld && this.#isOwn(movedTo)
+        ? this.#folders.folderOfSpace(space, reference, '', effects)
+        : null;
+    }
     if (named && !named.shared_space_id && !named.is_default) this.flipFolder(named, space, effects);
     return this.#folders.folderOfSpace(space, reference, '', effects);
   }
@@ -180,7 +219,11 @@ export class SpaceMoves {
     return self !== null && movedTo.by === self;
   }
 
-  #markEvicted(note: NoteHead): void {
-    this.#ground.database.sql('INSERT OR IGNORE INTO sync_evicted (note_id) VALUES (?)').run(note.id);
+  #markEvicted(note: NoteHead, edited = 0): void {
+    this.#ground.database
+      .sql(
+        'INSERT INTO sync_evicted VALUES (?, ?) ON CONFLICT DO UPDATE SET edited = edited OR excluded.edited',
+      )
+      .run(note.id, edited);
   }
 }

@@ -20,6 +20,8 @@ export interface SyncRecord extends RecordKey, RecordState {
   edited: Flag;
   /** Counts the writes, so that one that lands during a push is noticed. */
   marks: number;
+  /** The team's newest version has not landed, because the row lived elsewhere when it came. */
+  aside: Flag;
 }
 
 type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
@@ -35,6 +37,7 @@ const UNSEEN = {
   updated_at: null,
   edited: 0,
   marks: 0,
+  aside: 0,
 };
 const BY_KEY = 'space = @space AND kind = @kind AND local_id = @local_id';
 
@@ -62,13 +65,22 @@ export class SyncRecords {
       .all(local_id, kind);
   }
 
+  findSetAside(space: string): SyncRecord[] {
+    return this.#store
+      .sql<SyncRecord>(
+        'SELECT * FROM sync_records INDEXED BY idx_sync_records_aside WHERE aside = 1 AND space = ?',
+      )
+      .all(space);
+  }
+
   /** Fields that are not named stay as they are. */
   write(key: RecordKey, fields: RecordFields): void {
     this.#store
       .sql(`
         INSERT OR REPLACE INTO sync_records
-          (space, kind, local_id, rid, seq, body_hash, dirty, changed_at, updated_at, edited, marks)
-        VALUES (@space, @kind, @local_id, @rid, @seq, @body_hash, @dirty, @changed_at, @updated_at, @edited, @marks)`)
+          (space, kind, local_id, rid, seq, body_hash, dirty, changed_at, updated_at, edited, marks, aside)
+        VALUES (@space, @kind, @local_id, @rid, @seq, @body_hash, @dirty, @changed_at, @updated_at, @edited, @marks,
+          @aside)`)
       .run({
         ...UNSEEN,
         space: key.space,
@@ -125,7 +137,7 @@ export class SyncRecords {
     this.#store.operation('Error resetting sync', () => {
       this.#store
         .sql(`
-          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, updated_at = NULL, dirty = 1
+          UPDATE sync_records SET rid = NULL, seq = 0, body_hash = NULL, updated_at = NULL, dirty = 1, aside = 0
           WHERE dirty = 0 OR seq > 0`)
         .run();
       for (const [kind, { table, stableId, synced }] of Object.entries(SYNCED_TABLES)) {

@@ -44,6 +44,42 @@ it('takes a note from teammates when it is moved out, and returns it', async () 
   for (const device of [ada, ben, bensOther]) expect(device.notes()).toEqual(['Launch/Plan: first']);
 });
 
+it('shares a folder on every device that another one renames at that very time', async () => {
+  const { ada, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  ada.folderId('Ideas');
+  await syncEach(ada, adasOther);
+  await ada.bridge.syncShareFolder(ada.folderId('Ideas'));
+  await ada.sync();
+  adasOther.database.containers.renameFolder(adasOther.folderId('Ideas'), 'Plans');
+  await settle(adasOther, ada);
+  for (const device of [ada, adasOther]) {
+    expect([device.folders(), (await device.sync()).shared?.count]).toEqual([['Launch', 'Plans'], 2]);
+  }
+});
+
+it('follows a note from one shared folder into a new one', async () => {
+  const { ada, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  ada.move('Plan', 'Later');
+  await settle(ada, adasOther);
+  expect(adasOther.notes()).toEqual(['Later/Plan: first']);
+});
+
+it('lands a record that was sealed under a newer key once that key has come', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  await syncing(CY);
+  cloud.removeMember(cloud.user(CY));
+  ada.edit('Plan', { content: 'second' });
+  await ada.sync();
+  cloud.next(/GET .*spaces.*keys$/, () => Response.json({ keys: [] }));
+  await ben.sync();
+  expect(ben.notes()).toEqual(['Launch/Plan: first']);
+  await ben.sync();
+  expect(ben.notes()).toEqual(['Launch/Plan: second']);
+});
+
 it("leaves a removed person's own notes on all their devices, and seals on under a new key", async () => {
   const { ada, ben, cloud, space, syncing } = await team();
   const bensOther = await syncing(BEN);

@@ -5,11 +5,20 @@ import { TestClock, TestDevice } from './testDevice.ts';
 
 const STEPS = 120;
 const FOLDER_NAMES = ['Work', 'Home', 'Trips'];
-const SKEWS_MS = [0, 90_000, -40_000];
+const [ADA, BEN] = ['ada@example.org', 'ben@example.org'];
+const OWN_SKEWS_MS = [0, 90_000, -40_000];
+const TEAMMATE_SKEW_MS = 25_000;
+
+/** Three devices of one person. With `sharing` they share folders, and with `team` a teammate works in these too. */
+export type Company = 'alone' | 'sharing' | 'team';
+
+const SHARING_WEIGHTS: Record<Company, number> = { alone: 0, sharing: 1, team: 3 };
 
 export interface Outcome {
-  /** What each device shows in the end. */
+  /** What each of the one person's devices shows in the end. */
   views: unknown[];
+  /** What every device, the teammate's too, shows of the shared folders. */
+  teamViews: unknown[];
   /** Lines that somebody typed, nobody deleted for good, and no device holds. */
   lostLines: string[];
   /** Pushes of one more round, when nothing should be left to say. */
@@ -26,6 +35,14 @@ function numbersOf(seed: number): () => number {
 
 const allNotes = (device: TestDevice) =>
   device.database.sql<NoteItem>('SELECT * FROM notes ORDER BY id').all();
+
+const sharedFoldersOf = ({ database }: TestDevice) =>
+  database
+    .sql<string>(
+      'SELECT name FROM folders WHERE shared_space_id IS NOT NULL AND deleted_at IS NULL ORDER BY name',
+    )
+    .pluck()
+    .all();
 
 /**
  * What was deleted for good on one device waits in the others' Recently deleted, so that may differ. So may
@@ -45,12 +62,37 @@ function viewOf({ database }: TestDevice) {
   };
 }
 
-/** Three devices of one person, with clocks that disagree, on lines that fail. The seed decides everything. */
+/** A note that somebody has taken for their own is never pulled back from there, whatever the others made of it. */
+function teamViewsOf(devices: readonly TestDevice[]) {
+  const taken = devices.flatMap(({ database }) =>
+    database
+      .sql<string>(`
+        SELECT client_note_id FROM notes n JOIN folders f ON f.id = n.folder_id
+        WHERE f.shared_space_id IS NULL AND n.id NOT IN (SELECT note_id FROM sync_evicted)`)
+      .pluck()
+      .all(),
+  );
+  return devices.map(({ database }) =>
+    database
+      .sql(`
+        SELECT f.shared_space_id, f.shared_name, n.title, n.content FROM folders f
+        LEFT JOIN notes n ON n.folder_id = f.id AND n.deleted_at IS NULL
+          AND n.client_note_id NOT IN (SELECT value FROM json_each(?))
+        WHERE f.shared_space_id IS NOT NULL AND f.deleted_at IS NULL ORDER BY 1, n.client_note_id`)
+      .raw()
+      .all(JSON.stringify(taken)),
+  );
+}
+
+/** Devices with clocks that disagree, on lines that fail. The seed decides everything. */
 class RandomRun {
   readonly story: string[] = [];
   readonly #cloud = new StandInCloud();
   readonly #clock = new TestClock();
-  readonly #devices = SKEWS_MS.map((skewMs) => new TestDevice(this.#cloud, { clock: this.#clock, skewMs }));
+  readonly #own = OWN_SKEWS_MS.map((skewMs) => this.#device(skewMs));
+  readonly #teammate: TestDevice | null;
+  readonly #devices: TestDevice[];
+  readonly #company: Company;
   readonly #offline = new Set<TestDevice>();
   /** Each line that was typed, and the id of the note it went into. */
   readonly #typed = new Map<string, string>();
@@ -58,15 +100,18 @@ class RandomRun {
   readonly #random: () => number;
   #made = 0;
 
-  constructor(seed: number) {
+  constructor(seed: number, company: Company) {
+    this.#company = company;
+    this.#teammate = company === 'team' ? this.#device(TEAMMATE_SKEW_MS) : null;
+    this.#devices = [...this.#own, ...(this.#teammate ? [this.#teammate] : [])];
     this.#random = numbersOf(seed);
     this.#cloud.received = null;
   }
 
-  async play(sharesFolders: boolean): Promise<Outcome> {
+  async play(): Promise<Outcome> {
     try {
-      await this.#setUp(sharesFolders);
-      const acts = Object.entries(this.#acts(sharesFolders)).flatMap(([name, [weight, act]]) =>
+      await this.#setUp();
+      const acts = Object.entries(this.#acts()).flatMap(([name, [weight, act]]) =>
         Array.from({ length: weight }, () => ({ name, act })),
       );
       for (let step = 0; step < STEPS; step++) {
@@ -81,22 +126,36 @@ class RandomRun {
     }
   }
 
+  #device(skewMs: number): TestDevice {
+    return new TestDevice(this.#cloud, { clock: this.#clock, skewMs });
+  }
+
   #pick<Item>(items: readonly Item[]): Item | undefined {
     return items[Math.floor(this.#random() * items.length)];
   }
 
-  async #setUp(sharesFolders: boolean): Promise<void> {
+  async #setUp(): Promise<void> {
     let recoveryKey: string | undefined;
-    for (const device of this.#devices) {
-      await device.signIn('ada@example.org');
+    for (const device of this.#own) {
+      await device.signIn(ADA);
       if (recoveryKey) await device.bridge.syncUnlockWithRecovery(recoveryKey);
       recoveryKey ??= await device.turnSyncOn();
     }
-    if (sharesFolders) await this.#devices[0]?.bridge.teamCreate('Acme');
+    if (this.#company !== 'alone') await this.#own[0]?.bridge.teamCreate('Acme');
+    if (this.#teammate) await this.#admit(this.#teammate);
     this.#cloud.pageSize = this.#pick([2, 5, 500]) ?? 500;
   }
 
-  #acts(sharesFolders: boolean): Record<string, [weight: number, act: (device: TestDevice) => unknown]> {
+  /** One folder is shared from the start, so that the two have something to disagree about. */
+  async #admit(teammate: TestDevice): Promise<void> {
+    this.#cloud.teams[0]?.members.set(this.#cloud.user(BEN), 'member');
+    await (await teammate.signIn(BEN)).turnSyncOn();
+    for (const device of this.#devices) await device.sync();
+    await this.#share(teammate, teammate.folderId('Work'));
+    for (const device of this.#devices) await device.sync();
+  }
+
+  #acts(): Record<string, [weight: number, act: (device: TestDevice) => unknown]> {
     const onNote =
       (state: 'live' | 'deleted', act: (device: TestDevice, note: NoteItem) => unknown) =>
       (device: TestDevice) => {
@@ -110,10 +169,12 @@ class RandomRun {
       return name && `${name} ${JSON.stringify(await act(device, device.folderId(name)))}`;
     };
     const someFolder = () => this.#pick([...FOLDER_NAMES, 'Personal']) ?? '';
+    const somePlace = (device: TestDevice) =>
+      (this.#teammate && this.#random() < 0.6 && this.#pick(sharedFoldersOf(device))) || someFolder();
     return {
-      writes: [4, (device) => this.#write(device, someFolder())],
+      writes: [4, (device) => this.#write(device, somePlace(device))],
       types: [10, onNote('live', (device, note) => this.#type(device, note))],
-      moves: [4, onNote('live', (device, { id }) => this.#move(device, id, someFolder()))],
+      moves: [4, onNote('live', (device, { id }) => this.#move(device, id, somePlace(device)))],
       deletes: [2, onNote('live', ({ database }, { id }) => database.deletedNotes.deleteNotes([id]))],
       restores: [
         3,
@@ -125,7 +186,8 @@ class RandomRun {
         onFolder(({ database }, id) => database.containers.renameFolder(id, someFolder()).folder?.name),
       ],
       'deletes folder': [1, onFolder(({ database }, id) => database.containers.deleteFolder(id).success)],
-      shares: [sharesFolders ? 1 : 0, onFolder((device, id) => this.#share(device, id))],
+      shares: [SHARING_WEIGHTS[this.#company], onFolder((device, id) => this.#share(device, id))],
+      'removes or admits the teammate': [this.#teammate ? 1 : 0, () => this.#changeTeam()],
       teaches: [1, (device) => this.#teach(device)],
       'goes on or off line': [2, (device) => this.#offline.delete(device) || this.#offline.add(device).size],
       syncs: [10, (device) => this.#sync(device)],
@@ -141,6 +203,14 @@ class RandomRun {
       ],
       'syncs, is overtaken': [2, (device) => this.#sync(device, () => this.#sync(this.#otherThan(device)))],
     };
+  }
+
+  /** Who is off the team is soon back, and is in the end. */
+  #changeTeam(): string {
+    const [user, members] = [this.#cloud.user(BEN), this.#cloud.teams[0]?.members];
+    if (members?.has(user) && this.#random() < 0.3) this.#cloud.removeMember(user);
+    else members?.set(user, 'member');
+    return members?.has(user) ? 'in' : 'out';
   }
 
   #otherThan(device: TestDevice): TestDevice {
@@ -179,7 +249,6 @@ class RandomRun {
 
   async #share(device: TestDevice, folderId: number) {
     if (this.#offline.has(device)) return 'offline';
-    await device.sync();
     const { success } = await device.bridge.syncShareFolder(folderId);
     await device.sync();
     return success;
@@ -204,6 +273,7 @@ class RandomRun {
     const round = async () => {
       for (const device of this.#devices) await device.sync();
     };
+    if (this.#teammate) this.#cloud.teams[0]?.members.set(this.#cloud.user(BEN), 'member');
     for (let count = 0; count < 5; count++) await round();
     this.#cloud.received = [];
     await round();
@@ -214,7 +284,8 @@ class RandomRun {
     const isLost = ([line, noteId]: [string, string]) =>
       !held.includes(line) && !this.#purged.has(line) && !this.#purged.has(noteId);
     return {
-      views: this.#devices.map(viewOf),
+      views: this.#own.map(viewOf),
+      teamViews: teamViewsOf(this.#devices),
       lostLines: [...this.#typed].filter(isLost).map(([line]) => line),
       latePushes: this.#cloud.received.filter(({ method }) => method === 'POST').length,
       story: this.story,
@@ -222,5 +293,5 @@ class RandomRun {
   }
 }
 
-export const playRandomRun = (seed: number, { sharesFolders = false } = {}): Promise<Outcome> =>
-  new RandomRun(seed).play(sharesFolders);
+export const playRandomRun = (seed: number, company: Company): Promise<Outcome> =>
+  new RandomRun(seed, company).play();

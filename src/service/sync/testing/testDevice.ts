@@ -184,7 +184,14 @@ export class TestDevice {
     const { runsByItself = false } = this.#options;
     const { hub, call, pushed } = fakeHub();
     const database = this.#openDatabase();
-    const common = { userData: this.userData, secrets: this.#secrets, hub, database, logger };
+    const common = {
+      userData: this.userData,
+      secrets: this.#secrets,
+      hub,
+      database,
+      translate: String,
+      logger,
+    };
     const account = createAccount({
       ...common,
       config: { apiBaseUrl: this.#url, authBaseUrl: this.#url },
@@ -202,7 +209,6 @@ export class TestDevice {
       labels: idleNeighbours.labels,
       isTranscriptLocked: (id) => this.lockedTranscripts.has(id),
       dialogs: { save: async () => this.savesTo },
-      translate: (key) => key,
       sleep: async (milliseconds) => void this.sleeps.push(milliseconds),
       runsByItself,
     });
