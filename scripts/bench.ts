@@ -8,6 +8,7 @@ import { clickToSound } from './bench/clickToSound.ts';
 import { controlPanelFigures } from './bench/controlPanel.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
 import { inAndOutFigures } from './bench/inAndOut.ts';
+import { insightsFigures } from './bench/insights.ts';
 import { keyProxy } from './bench/keyProxy.ts';
 import { longTranscriptFigures } from './bench/longTranscript.ts';
 import { lostToKills } from './bench/lostToKills.ts';
@@ -59,6 +60,7 @@ const GROUPS: Record<string, () => Promise<void>> = {
   ),
   io: async () => print(...(await inAndOutFigures())),
   sync: async () => print(...(await syncFigures())),
+  insights: async () => print(...(await insightsFigures())),
 };
 
 const chosen = process.argv.slice(2);

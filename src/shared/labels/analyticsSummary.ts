@@ -9,7 +9,6 @@ export interface AnalyticsDay extends AnalyticsDailyBucket {
 }
 
 const MOST_DAILY_BUCKETS = 366;
-const ACTIVITY_MONTHS = 6;
 
 /** A date key reads as midnight in UTC, so no time zone has a say in it. */
 const dayNumber = (dateKey: string): number => Math.floor(Date.parse(dateKey) / DAY_MS);
@@ -55,14 +54,4 @@ export function dateKeysBetween(first: Date, last: Date): string[] {
   return Array.from({ length: dayNumber(localDateKey(last)) - dayNumber(keyOf(0)) + 1 }, (_, days) =>
     keyOf(days),
   );
-}
-
-/** The words of each day of this month and the five before it. */
-export function buildAnalyticsActivityDays(
-  known: ReadonlyArray<{ date: string; words: number }>,
-  today = new Date(),
-) {
-  const words = new Map(known.map((day) => [day.date, day.words]));
-  const first = new Date(today.getFullYear(), today.getMonth() - (ACTIVITY_MONTHS - 1), 1, 12);
-  return dateKeysBetween(first, today).map((date) => ({ date, words: words.get(date) ?? 0 }));
 }

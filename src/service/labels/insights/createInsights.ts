@@ -41,7 +41,7 @@ export function createInsights({ hub, platform, rebuildCounters, ...sources }: I
     getInsightsDigest: async (_window, request) => {
       insights ??= loadInsights();
       const [{ buildInsightsDigest, systemWords }] = await Promise.all([insights, rebuildCounters()]);
-      return buildInsightsDigest(sources, {
+      return buildInsightsDigest(database, {
         range: request?.range,
         weekStartsOn: request?.weekStartsOn,
         selfEmails: [...database.calendars.getSelfEmails()],

@@ -66,7 +66,7 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
     hasMoreNotes: true,
   });
 
-  const week = await buildInsightsDigest(sources, {
+  const week = await buildInsightsDigest(bed.database, {
     range: 'week',
     now: NOW,
     selfEmails: [],
@@ -92,6 +92,19 @@ test('Home and Insights agree on a week in which the clocks change', async () =>
     [6, 3, 20],
     [6, 10, 120],
   ]);
+});
+
+test('what is kept of a transcript goes when that changes, also to one of the same size, and with its note', async () => {
+  const line = (text: string) => [{ speaker: 'you', text, timestamp: 0 }];
+  const options = { now: NOW, selfEmails: [], dictionary: [], systemWords: new Set<string>() };
+  const newWords = async () =>
+    (await buildInsightsDigest(bed.database, options)).newWords.map(({ word }) => word);
+  record('personal', '2024-03-20 10:00:00', line('Ask Oak, Oak, Oak, or Elm.'));
+  expect([await newWords(), await newWords()]).toEqual([['Oak'], ['Oak']]);
+  bed.database.sql('UPDATE notes SET transcript = ?').run(JSON.stringify(line('Ask Oak, Oak, Oak, or oak.')));
+  expect(await newWords()).toEqual([]);
+  bed.database.sql('DELETE FROM notes').run();
+  expect(bed.database.sql('SELECT * FROM note_talk').all()).toEqual([]);
 });
 
 test('the history is counted once, only while it is kept, and not again after it was cleared', async () => {

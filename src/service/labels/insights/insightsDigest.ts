@@ -7,15 +7,15 @@ import { dateKeysBetween } from '../../../shared/labels/analyticsSummary.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { sumOf } from '../../../shared/sumOf.ts';
-import { mapInTurns, NOTE_SIGNATURE_COLUMNS, type NoteSignature } from '../transcripts/noteCache.ts';
+import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { mergePeople } from '../transcripts/people.ts';
 import { readSpeakerMappings } from '../transcripts/speakerMappings.ts';
-import { analyzeTranscript, speakersOf } from '../transcripts/voices.ts';
-import { analyzeNote, type NoteTalk, type Talk } from './analyzeNote.ts';
-import type { DigestSources } from './homeDigest.ts';
+import { speakersOf } from '../transcripts/voices.ts';
+import type { NoteTalk, Talk } from './analyzeNote.ts';
 import { knownPeople } from './knownPeople.ts';
 import { type Meeting, meetingFigures, namePartners, rankPartners } from './meetingFigures.ts';
 import { organisationNames, ownerNames } from './names.ts';
+import { readNoteTalk } from './readNoteTalk.ts';
 import { IS_RECORDED, madeAround, RECORDED_AT } from './recordedNotes.ts';
 import { chooseWordsToTeach } from './wordsToTeach.ts';
 
@@ -26,7 +26,8 @@ export interface InsightsOptions extends InsightsDigestRequest {
   now?: Date;
 }
 
-interface NoteRow extends NoteSignature {
+interface NoteRow {
+  id: number;
   note_type: string;
   created_at: string;
   participants: string | null;
@@ -46,14 +47,10 @@ const RANGE_STARTS: Readonly<Record<InsightsRange, (now: Date, weekStartsOn: num
 };
 
 /** Those that were made in the range, or in which the user spoke during it. Oldest first. */
-async function readNotes(
-  { database, noteCache }: DigestSources,
-  start: Date,
-  end: Date,
-): Promise<NoteInRange[]> {
+async function readNotes(database: DatabaseManager, start: Date, end: Date): Promise<NoteInRange[]> {
   const rows = database
     .sql<NoteRow>(`
-      SELECT ${NOTE_SIGNATURE_COLUMNS}, note_type, created_at, participants FROM notes
+      SELECT id, note_type, created_at, participants FROM notes
       WHERE ${IS_RECORDED} AND ${RECORDED_AT} BETWEEN ? AND ? ORDER BY ${RECORDED_AT}, id`)
     .all(...madeAround(start, end));
   const mappings = readSpeakerMappings(
@@ -61,29 +58,22 @@ async function readNotes(
     rows.map(({ id }) => id),
   );
   const isInRange = (moment: Date) => moment >= start && moment <= end;
-  const meetingOf = ({ id, participants, ...row }: NoteRow): Meeting => {
-    const analysis = noteCache.read({ id, ...row }, analyzeTranscript);
-    return {
-      id,
-      participants,
-      speakers: speakersOf(analysis, mappings.get(id)),
-      spanSeconds: analysis.spanSeconds,
-    };
-  };
-  const notes = await mapInTurns(rows, (row): NoteInRange[] => {
-    const createdAt = parseDbTimestamp(row.created_at);
+  const meetingOf = (note: NoteRow & NoteTalk): Meeting => ({
+    ...note,
+    speakers: speakersOf(note, mappings.get(note.id)),
+  });
+  return (await readNoteTalk(database, rows)).flatMap((note): NoteInRange[] => {
+    const createdAt = parseDbTimestamp(note.created_at);
     if (!createdAt) return [];
-    const note = noteCache.read(row, analyzeNote);
-    const ownTalk = [...note.quarters]
+    const ownTalk = note.quarters
       .map(([ms, talk]) => ({ ...talk, at: new Date(isEpochStamp(ms) ? ms : createdAt.getTime() + ms) }))
       .filter(({ at }) => isInRange(at));
     if (ownTalk.length === 0 && !isInRange(createdAt)) return [];
-    return [{ ...note, ownTalk, meeting: row.note_type === 'meeting' ? meetingOf(row) : null }];
+    return [{ ...note, ownTalk, meeting: note.note_type === 'meeting' ? meetingOf(note) : null }];
   });
-  return notes.flat();
 }
 
-function readDictations({ database }: DigestSources, start: Date, end: Date) {
+function readDictations(database: DatabaseManager, start: Date, end: Date) {
   const quarters = database.counters
     .getQuarterHours(start, end)
     .map((quarter) => ({ ...quarter, spokenMs: quarter.spokenDurationMs }));
@@ -118,7 +108,7 @@ function rhythmOf(talk: readonly PlacedTalk[]): number[][] {
 
 function fillersOf(notes: readonly NoteTalk[]): InsightsDigest['fillers'] {
   const byPhrase = groupBy(
-    notes.flatMap(({ fillers }) => [...fillers]),
+    notes.flatMap(({ fillers }) => fillers),
     ([phrase]) => phrase,
   );
   return [...byPhrase]
@@ -126,11 +116,7 @@ function fillersOf(notes: readonly NoteTalk[]): InsightsDigest['fillers'] {
     .sort((a, b) => b.count - a.count);
 }
 
-function peopleAndWords(
-  { database }: DigestSources,
-  notes: readonly NoteInRange[],
-  options: InsightsOptions,
-) {
+function peopleAndWords(database: DatabaseManager, notes: readonly NoteInRange[], options: InsightsOptions) {
   const { selfEmails, dictionary, systemWords } = options;
   const meetings = notes.flatMap(({ meeting }) => meeting ?? []);
   const known = knownPeople(database);
@@ -145,29 +131,26 @@ function peopleAndWords(
   return {
     meetings: meetingFigures(meetings),
     people: rankPartners(partners, meetings),
-    ...chooseWordsToTeach(
-      notes.map(({ sightings }) => sightings),
-      {
-        dictionary: new Set(dictionary.map((word) => word.toLowerCase())),
-        names: new Set([...known.names, ...partnerNames]),
-        system: systemWords,
-        targets: [...ownerNames(selfEmails, known.ownerImported), ...organisationNames(addresses)],
-      },
-    ),
+    ...chooseWordsToTeach(notes, {
+      dictionary: new Set(dictionary.map((word) => word.toLowerCase())),
+      names: new Set([...known.names, ...partnerNames]),
+      system: systemWords,
+      targets: [...ownerNames(selfEmails, known.ownerImported), ...organisationNames(addresses)],
+    }),
   };
 }
 
 /** The week, month or year so far. */
 export async function buildInsightsDigest(
-  sources: DigestSources,
+  database: DatabaseManager,
   options: InsightsOptions,
 ): Promise<InsightsDigest> {
   const { now = new Date(), weekStartsOn } = options;
   const range = options.range && Object.hasOwn(RANGE_STARTS, options.range) ? options.range : 'month';
   const start = RANGE_STARTS[range](now, Number.isInteger(weekStartsOn) ? Number(weekStartsOn) : MONDAY);
-  const notes = await readNotes(sources, start, now);
+  const notes = await readNotes(database, start, now);
   const ownTalk = notes.flatMap((note) => note.ownTalk);
-  const dictations = readDictations(sources, start, now);
+  const dictations = readDictations(database, start, now);
   const [said, dictated] = [byDay(ownTalk), byDay(dictations.talk)];
   return {
     range,
@@ -182,6 +165,6 @@ export async function buildInsightsDigest(
     })),
     rhythm: rhythmOf([...ownTalk, ...dictations.talk]),
     fillers: fillersOf(notes),
-    ...peopleAndWords(sources, notes, options),
+    ...peopleAndWords(database, notes, options),
   };
 }

@@ -1,8 +1,9 @@
-/** How the words of some text were written. Both are keyed by the word in lower case. */
+/** How the words of some text were written. */
 export interface WordSightings {
-  /** With a capital in the middle of a sentence; `word` is the first such form. */
-  capital: Map<string, { word: string; count: number }>;
-  lower: Map<string, number>;
+  /** With a capital in the middle of a sentence; `word` is the first such form, and `key` its lower case. */
+  capital: Array<{ key: string; word: string; count: number }>;
+  /** As " and:12 oak:3". Few of these thousands are ever asked for, and bytes are far quicker to load than a map. */
+  lower: Buffer;
 }
 
 /** Capitalised for other reasons than being a name. */
@@ -24,22 +25,35 @@ const ENDS_SENTENCE = /[.!?]["')\]]*$/;
 const PLAIN_LOWER_CASE = /^[a-z]{2,}$/;
 const CAPITAL = /^\p{Lu}/u;
 
-export const noSightings = (): WordSightings => ({ capital: new Map(), lower: new Map() });
-
 /** The first word of a sentence says nothing about whether it is a name. */
-export function collectCandidates(text: string, sightings = noSightings()): WordSightings {
-  const { capital, lower } = sightings;
-  const tokens = text.trim().split(/\s+/);
-  tokens.forEach((token, index) => {
+export function collectCandidates(lines: ReadonlyArray<{ text: string }>): WordSightings {
+  const capital = new Map<string, WordSightings['capital'][number]>();
+  const lower = new Map<string, number>();
+  const see = (token: string, previous = '.') => {
     const word = PLAIN_LOWER_CASE.test(token) ? token : WORD_IN_TOKEN.exec(token)?.[1];
-    const key = word?.toLowerCase().replaceAll('’', "'");
-    if (!word || !key || PASSED_OVER.has(key)) return;
+    if (!word) return;
+    const key = word.toLowerCase().replaceAll('’', "'");
     if (word === key || !CAPITAL.test(word)) {
       lower.set(key, (lower.get(key) ?? 0) + 1);
-    } else if (word.length >= MIN_NAME_LENGTH && !ENDS_SENTENCE.test(tokens[index - 1] ?? '.')) {
-      const seen = capital.get(key);
-      capital.set(key, { word: seen?.word ?? word, count: (seen?.count ?? 0) + 1 });
+    } else if (word.length >= MIN_NAME_LENGTH && !PASSED_OVER.has(key) && !ENDS_SENTENCE.test(previous)) {
+      const seen = capital.get(key) ?? { key, word, count: 0 };
+      capital.set(key, { ...seen, count: seen.count + 1 });
     }
-  });
-  return sightings;
+  };
+  for (const { text } of lines) {
+    let previous: string | undefined;
+    for (const token of text.split(/\s+/)) {
+      see(token, previous);
+      previous = token;
+    }
+  }
+  return {
+    capital: [...capital.values()],
+    lower: Buffer.from(Array.from(lower, ([key, count]) => ` ${key}:${count}`).join('')),
+  };
+}
+
+export function lowerCaseCount({ lower }: WordSightings, key: string): number {
+  const at = lower.indexOf(` ${key}:`);
+  return at === -1 ? 0 : Number.parseInt(lower.toString('latin1', lower.indexOf(':', at) + 1), 10);
 }

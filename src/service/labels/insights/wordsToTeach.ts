@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import type { InsightsDigest } from '../../../shared/bridge/home.ts';
 import { groupBy } from '../../../shared/groupBy.ts';
-import { sumOf } from '../../../shared/sumOf.ts';
 import { soundex } from './names.ts';
-import type { WordSightings } from './wordCandidates.ts';
+import { lowerCaseCount, type WordSightings } from './wordCandidates.ts';
 
 /** The sets hold words in lower case. */
 export interface KnownWords {
@@ -33,7 +32,7 @@ export async function loadSystemWords(lists = SYSTEM_WORD_LISTS): Promise<Set<st
 function frequentCandidates(notes: readonly WordSightings[]): Candidate[] {
   const candidates = new Map<string, Candidate>();
   for (const { capital } of notes) {
-    for (const [key, { word, count }] of capital) {
+    for (const { key, word, count } of capital) {
       const total = candidates.get(key) ?? { key, word, count: 0, notes: 0 };
       total.count += count;
       total.notes += 1;
@@ -48,8 +47,13 @@ export function chooseWordsToTeach(
   { dictionary, names, system, targets }: KnownWords,
 ): Pick<InsightsDigest, 'newWords' | 'corrections'> {
   // Asked last and of as few words as possible: it looks into every note
-  const isProperNoun = ({ key, count }: Candidate) =>
-    count / (count + sumOf(notes, ({ lower }) => lower.get(key) ?? 0)) >= MIN_CAPITAL_RATIO;
+  const isProperNoun = ({ key, count }: Candidate) => {
+    let sightings = count;
+    return notes.every((note) => {
+      sightings += lowerCaseCount(note, key);
+      return count / sightings >= MIN_CAPITAL_RATIO;
+    });
+  };
   const unknown = frequentCandidates(notes).filter(({ key }) => !names.has(key));
 
   const bySound = groupBy(

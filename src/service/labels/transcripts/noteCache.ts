@@ -47,12 +47,6 @@ export class NoteCache {
     return values.get(reading) as Value;
   }
 
-  /** Without an id, all notes. */
-  forget(noteId?: number): void {
-    if (noteId === undefined) this.#entries.clear();
-    else this.#entries.delete(noteId);
-  }
-
   #entryOf({ id, updated_at, transcript_bytes }: NoteSignature): Entry {
     const signature = `${updated_at}|${transcript_bytes ?? 0}`;
     const kept = this.#entries.get(id);

@@ -78,7 +78,12 @@ function turnsOf(lines: ReadonlyArray<StoredTranscriptSegment & { start: number;
 
 export function analyzeTranscript(stored: string | null | undefined): TranscriptAnalysis {
   const segments = parseSegments(stored);
-  if (!segments) return { voices: [], spanSeconds: 0, opening: clip(stored, OPENING_CHARS) };
+  return segments
+    ? analyzeVoices(segments)
+    : { voices: [], spanSeconds: 0, opening: clip(stored, OPENING_CHARS) };
+}
+
+export function analyzeVoices(segments: readonly StoredTranscriptSegment[]): TranscriptAnalysis {
   const timeline = toTimeline(segments);
   const spoken = timeline.filter(({ text }) => text);
   const turns = turnsOf(spoken);

@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import type { Logger } from '../../../shared/logger.ts';
 import { actionTables, conversationTables } from './assistantTables.ts';
 import { counterTables, dictionaryTables, historyTables } from './dictationTables.ts';
+import { insightsTables } from './insightsTables.ts';
 import { labelTables } from './labelTables.ts';
 import { calendarTables, speakerTables } from './meetingTables.ts';
 import { indexNotes } from './noteSearchIndex.ts';
@@ -24,6 +25,7 @@ const GROUPS: readonly TableGroup[] = [
   calendarTables,
   speakerTables,
   labelTables,
+  insightsTables,
   speakerProvenanceTables,
   calendarGroupTables,
   syncTables,
