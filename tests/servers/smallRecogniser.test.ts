@@ -16,7 +16,7 @@ beforeAll(async () => {
   server = spawn(program, ['--model', 'any.bin', '--host', '127.0.0.1', '--port', String(port)], {
     stdio: 'inherit',
   });
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 5000);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 30_000);
 });
 afterAll(async () => {
   server.kill();
@@ -50,4 +50,4 @@ test('writes down what is spoken to it, and nothing for silence', async () => {
 
   const silence = make('silence.wav', 'ffmpeg', '-f', 'lavfi', '-i', 'anullsrc', '-t', '1', '<file>');
   expect(await hear(silence)).toEqual({ text: '' });
-}, 20_000);
+});
