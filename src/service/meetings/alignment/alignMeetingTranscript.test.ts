@@ -179,3 +179,27 @@ test.each<[string, Stretch<number>[], number, string[]]>([
   };
   expect(said(call, microphone)).toEqual(['remote_speaker_0: book', ...own]);
 });
+
+const SENTENCE = 'one two three four five six seven eight nine ten';
+const sentencesAt = (starts: number[], level: number) => ({
+  levels: starts.map((start): Stretch<number> => [start, start + 3, level]),
+  words: starts.flatMap((start) =>
+    SENTENCE.split(' ').map((word, index): [number, string] => [start + index * 0.3, word]),
+  ),
+});
+
+test.each<[string, number[], number, number]>([
+  ['an echo that is held back for seconds is nobody’s', [13.4, 33.1, 52.8], -30, 0],
+  ['nor is one that runs ahead, because the microphone loses samples', [10, 28.8, 47], -30, 0],
+  ['the user who reads one sentence back keeps it', [33.5], -30, 1],
+  ['and so does the user whom the far end plays back, late and softly', [6.5, 26.5, 46.5], -15, 3],
+])('%s', (_name, starts, level, ownSentences) => {
+  const call: Made = { ...sentencesAt([10, 30, 50], -20), turns: [[0, 60, 'speaker_0']] };
+  const { levels, words } = sentencesAt(starts, level);
+  const microphone: Made = { levels: [...levels, [41, 42, -20]], words: [...words, [41, 'Right']] };
+  const { segments } = alignMeetingTranscript({ system: track(call), mic: track(microphone) });
+  const textsOf = (side: string) => segments.flatMap(({ source, text }) => (source === side ? text : []));
+  expect(textsOf('system')).toEqual([SENTENCE, SENTENCE, SENTENCE]);
+  expect(textsOf('mic').sort()).toEqual(['Right', ...new Array(ownSentences).fill(SENTENCE)]);
+  expect(segments).toContainEqual(expect.objectContaining({ text: 'Right', timestamp: 41 }));
+});

@@ -3,6 +3,7 @@ import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import { FRAME_SECONDS, isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { CallWords } from './callWords.ts';
+import { EchoLag } from './echoLag.ts';
 import { shiftLevels } from './levels.ts';
 import { MicrophoneJudge } from './microphoneJudge.ts';
 import {
@@ -44,16 +45,20 @@ export function alignMeetingTranscript(
   const callWords = system.words.filter(({ start, end }) =>
     levelsBetween(system.loudness, start, end).some(isAudible),
   );
+  const known = new CallWords(callWords);
+  const heard = { words: mic.words.map(shifted), levels: shiftLevels(mic.loudness, offset) };
+  const lag = new EchoLag({ words: callWords, levels: system.loudness }, known, heard);
   const judge = new MicrophoneJudge({
     systemLevels: system.loudness,
-    micLevels: shiftLevels(mic.loudness, offset),
-    micTurns: mic.segments.map(shifted),
-    callWords: new CallWords(callWords),
+    micLevels: lag.levelsInStep(heard.levels),
+    micTurns: mic.segments.map(shifted).map(lag.inStep),
+    callWords: known,
   });
-  const micWords = mic.words.map(shifted).flatMap((word): SpokenWord[] => {
-    const verdict = judge.judge(word);
+  const micWords = heard.words.flatMap((word): SpokenWord[] => {
+    const inStep = lag.inStep(word);
+    const verdict = judge.judge(inStep);
     if (verdict === 'bleed') return [];
-    return [verdict === 'missed-call-word' ? onTheCall(word) : { ...word, ...verdict, source: 'mic' }];
+    return [verdict === 'missed-call-word' ? onTheCall(inStep) : { ...word, ...verdict, source: 'mic' }];
   });
   const words = [...callWords.filter((word) => !judge.farEndEchoes.has(word)).map(onTheCall), ...micWords];
   words.sort((first, second) => first.start - second.start);

@@ -1,0 +1,90 @@
+import { FRAME_SECONDS, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import type { CallWords } from './callWords.ts';
+import { type Levels, median } from './levels.ts';
+
+const LARGEST_LAG_SECONDS = 5;
+/** As closely as a recogniser places one sound twice. */
+const TOLERANCE_SECONDS = 0.25;
+const RUN_WORDS = 3;
+/** Fewer copies are the user, who reads a number back. */
+const LEAST_COPIES = 12;
+const LEAST_COPIED_SHARE = 0.25;
+const NEIGHBOURS = 2;
+/** A sentence's lag holds from the pause before it. */
+const LEAD_SECONDS = 1;
+
+interface Track {
+  words: readonly TimedWord[];
+  levels: Levels;
+}
+
+interface Copy {
+  /** Of the call's word. */
+  start: number;
+  lag: number;
+}
+
+const onCall = ({ start }: Copy) => start;
+const atMicrophone = ({ start, lag }: Copy) => start + lag;
+
+/** Where the microphone has some words of the call once more, at the same pace and no louder. */
+function findCopies(call: Track, callWords: CallWords, mic: Track): Copy[] {
+  const near = (word: string, time: number, reach: number) =>
+    callWords.sameAs(word).filter(({ start }) => Math.abs(start - time) <= reach);
+  return mic.words.flatMap(({ word, start }, index) => {
+    const run = mic.words.slice(index, index + RUN_WORDS);
+    const end = run[RUN_WORDS - 1]?.end;
+    if (end === undefined) return [];
+    const peak = (levels: Levels, lag: number) => Math.max(...levelsBetween(levels, start - lag, end - lag));
+    return near(word, start, LARGEST_LAG_SECONDS)
+      .map((cause) => ({ start: cause.start, lag: start - cause.start }))
+      .filter(
+        ({ lag }) =>
+          run.every((next) => near(next.word, next.start - lag, TOLERANCE_SECONDS).length > 0) &&
+          peak(mic.levels, 0) <= peak(call.levels, lag),
+      );
+  });
+}
+
+/**
+ * A busy machine loses or holds back samples, and the echo then lies seconds away from its cause, where it would pass
+ * for the user's own talk. This puts the microphone's track in step with the call's again.
+ */
+export class EchoLag {
+  readonly #copies: Copy[];
+
+  constructor(call: Track, callWords: CallWords, mic: Track) {
+    const copies = findCopies(call, callWords, mic);
+    const isEcho = copies.length >= Math.max(LEAST_COPIES, call.words.length * LEAST_COPIED_SHARE);
+    this.#copies = (isEcho ? copies : []).map(({ start }, index) => {
+      const around = copies.slice(Math.max(0, index - NEIGHBOURS), index + NEIGHBOURS + 1);
+      const lag = median(around.map((copy) => copy.lag)) ?? 0;
+      return { start, lag: Math.abs(lag) > TOLERANCE_SECONDS ? lag : 0 };
+    });
+  }
+
+  levelsInStep(levels: Levels): Levels {
+    return Array.from({ length: levels.length + LARGEST_LAG_SECONDS / FRAME_SECONDS }, (_, frame) => {
+      const lag = this.#lagAt(frame * FRAME_SECONDS, onCall);
+      return levels[frame + Math.round(lag / FRAME_SECONDS)];
+    });
+  }
+
+  readonly inStep = <Span extends { start: number; end: number }>(span: Span): Span => {
+    const lag = this.#lagAt(span.start, atMicrophone);
+    return { ...span, start: span.start - lag, end: span.end - lag };
+  };
+
+  /** That of the last copy before it, or else of the first. */
+  #lagAt(time: number, timeOf: (copy: Copy) => number): number {
+    let [low, high] = [0, this.#copies.length - 1];
+    while (low < high) {
+      const middle = Math.ceil((low + high) / 2);
+      const copy = this.#copies[middle];
+      if (copy && timeOf(copy) <= time + LEAD_SECONDS) low = middle;
+      else high = middle - 1;
+    }
+    return this.#copies[low]?.lag ?? 0;
+  }
+}
