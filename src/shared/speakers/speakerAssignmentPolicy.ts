@@ -28,16 +28,15 @@ export function patchSpeaker<Segment extends object>(segment: Segment, patch: Sp
   return segment;
 }
 
-const applying =
-  (speakerStatus: SpeakerStatus) =>
-  <Segment extends SpeakerLockFields>(segment: Segment, patch: SpeakerPatch = {}): Segment => {
-    if (!isSpeakerLocked(segment)) return patchSpeaker(segment, { ...patch, speakerStatus });
-    segment.speakerLockSource ||= 'user';
-    return patchSpeaker(segment, { speakerStatus: SPEAKER_STATUS.LOCKED, speakerLocked: true });
-  };
-
-export const applyProvisionalSpeaker = applying(SPEAKER_STATUS.PROVISIONAL);
-export const applyConfirmedSpeaker = applying(SPEAKER_STATUS.CONFIRMED);
+export function applyConfirmedSpeaker<Segment extends SpeakerLockFields>(
+  segment: Segment,
+  patch: SpeakerPatch = {},
+): Segment {
+  if (!isSpeakerLocked(segment))
+    return patchSpeaker(segment, { ...patch, speakerStatus: SPEAKER_STATUS.CONFIRMED });
+  segment.speakerLockSource ||= 'user';
+  return patchSpeaker(segment, { speakerStatus: SPEAKER_STATUS.LOCKED, speakerLocked: true });
+}
 
 export const applySuggestedSpeaker = <Segment extends SpeakerLockFields>(
   segment: Segment,

@@ -71,10 +71,6 @@ export function normalizeTranscriptSegment<Segment extends StoredTranscriptSegme
   return normal;
 }
 
-export const normalizeTranscriptSegments = <Segment extends StoredTranscriptSegment>(
-  segments: readonly Segment[],
-): Segment[] => segments.map(normalizeTranscriptSegment);
-
 /** Plain text, which a recording without lines leaves, has no segments. */
 export function parseTranscriptSegments(
   stored: string | null | undefined,

@@ -78,6 +78,3 @@ export function anchorPatch(meta: TranscriptMeta, anchor: number | null): Transc
   const shift = anchorShiftSeconds(meta.timelineAnchor, anchor);
   return { ...(shift !== 0 && shiftMetaTimes(meta, shift)), timelineAnchor: anchor };
 }
-
-export const openActionCount = (actions: readonly MeetingAction[], doneIds: readonly string[]): number =>
-  actions.filter(({ id }) => !doneIds.includes(id)).length;

@@ -46,9 +46,3 @@ export const CheckboxGlyph = ({ checked = false, ...props }: GlyphProps & { chec
     {checked && <path d="M8.5 12.2l2.4 2.4 4.6-5" />}
   </GlyphFrame>
 );
-
-export const ArrowUpGlyph = (props: GlyphProps) => (
-  <GlyphFrame strokeWidth={2} {...props}>
-    <path d="M12 19V5M6 11l6-6 6 6" />
-  </GlyphFrame>
-);
