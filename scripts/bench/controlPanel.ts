@@ -11,6 +11,8 @@ import { isBrowser, megabytesOf, withDescendants, workOf } from './processes.ts'
 import { fillDatabase } from './storage.ts';
 
 const RUNS = 15;
+const OPENINGS = 3;
+const SETTLING_MS = 4000;
 const SEARCH_PAUSE_MS = 200;
 const QUIET_MS = 20_000;
 
@@ -39,12 +41,23 @@ export async function untilPainted(
   return panel.evaluate<number>('window.painted');
 }
 
-async function openPanel(orvane: Orvane): Promise<{ panel: Page; opening: number }> {
+/** Home's largest text is the summary of the day, which is drawn together with the history. */
+const SUMMARY_PAINTED_AT = `new Promise((resolve) => new PerformanceObserver((entries) => {
+  const summary = entries.getEntries().find(({ element }) => element?.matches('main p:has(b)'));
+  if (summary) resolve(performance.timeOrigin + summary.startTime);
+}).observe({ type: 'largest-contentful-paint', buffered: true }))`;
+
+/** From the wish for the panel until it is on the screen and home is painted in it. Nobody watches its page meanwhile. */
+async function openPanel(orvane: Orvane): Promise<number> {
+  await delay(SETTLING_MS);
   const from = orvane.log.length;
-  await startApplication(orvane.desktop).ended();
+  startApplication(orvane.desktop);
   await orvane.waitFor('Control panel shown', from);
-  const opening = Number(/Control panel shown \D+(\d+)/.exec(orvane.log)?.[1]);
-  return { panel: await orvane.window('control-panel'), opening };
+  const shownAt = Date.now();
+  const askedAt = shownAt - Number(/Control panel shown \D+(\d+)/.exec(orvane.log)?.[1]);
+  await delay(SETTLING_MS);
+  const panel = await orvane.window('control-panel');
+  return Math.max(shownAt, await panel.evaluate<number>(SUMMARY_PAINTED_AT)) - askedAt;
 }
 
 async function noteFigures(orvane: Orvane, panel: Page): Promise<Figure[]> {
@@ -96,16 +109,22 @@ async function costFigures(orvane: Orvane): Promise<Figure[]> {
 }
 
 export async function controlPanelFigures(): Promise<Figure[]> {
-  const desktop = await startVirtualDesktop();
+  const desktop = await startVirtualDesktop({ sound: true });
   try {
     mkdirSync(userDataOf(desktop), { recursive: true });
     fillDatabase(userDataOf(desktop));
-    const orvane = await launchOrvane(desktop, {
-      storage: { notesOnboardingComplete: 'true', semanticReindexVersion: '2' },
+    const storage = { notesOnboardingComplete: 'true', semanticReindexVersion: '2' };
+    let orvane = await launchOrvane(desktop, { storage });
+    // The made dictations are counted once, as real ones were when they were spoken
+    await orvane.bridge.getHomeDigest({});
+    const openings = await repeated(OPENINGS, async () => {
+      await orvane.quit();
+      orvane = await launchOrvane(desktop);
+      return openPanel(orvane);
     });
-    const { panel, opening } = await openPanel(orvane);
+    const panel = await orvane.window('control-panel');
     const figures = [
-      time('Opening the panel until home is shown', 600, [opening]),
+      time('Opening the panel until home is painted', 600, openings),
       ...(await noteFigures(orvane, panel)),
       await searchFigure(panel),
       ...(await costFigures(orvane)),

@@ -76,6 +76,10 @@ export class NoteDrafts {
     await Promise.all([...this.#writes].map(({ answer }) => answer));
   };
 
+  textsOf(noteId: number): DraftTexts | undefined {
+    return this.store.getState().unconfirmed[noteId];
+  }
+
   /** For every pushed row, once it is the one that the window shows. */
   hear(note: NoteItem): void {
     const isEchoed = ({ noteId, texts, echo }: Write) =>
@@ -140,7 +144,7 @@ export class NoteDrafts {
   }
 
   #unconfirmed(noteId: number): DraftTexts {
-    return this.store.getState().unconfirmed[noteId] ?? {};
+    return this.textsOf(noteId) ?? {};
   }
 
   #setUnconfirmed(noteId: number, texts: DraftTexts): void {

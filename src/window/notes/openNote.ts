@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { isWholeNote } from '../../shared/notes/notePaging.ts';
@@ -6,7 +6,7 @@ import { PAGE_ENDING } from '../../shared/windows/pageEnding.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
 import { NoteDrafts, withDraft } from './noteDraft.ts';
-import { subscribeNoteEvents, useActiveNote, useNoteStore } from './store/index.ts';
+import { getActiveNoteId, subscribeNoteEvents, useActiveNote, useNoteStore } from './store/index.ts';
 
 /** All that is typed into a note goes through here. */
 export const noteDrafts = new NoteDrafts({
@@ -24,10 +24,27 @@ subscribeNoteEvents((event) => {
 // A page that ends does not take its views down first
 for (const moment of [PAGE_ENDING, 'beforeunload', 'blur']) addEventListener(moment, noteDrafts.flush);
 
+const TYPING_PAUSE_MS = 150;
+
+/** An editor shows its own keys, so the page around it is drawn anew only when the typing pauses. The title is no editor. */
+function followDrafts(redraw: () => void): () => void {
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  const stop = noteDrafts.store.subscribe((now, before) => {
+    const id = getActiveNoteId() ?? 0;
+    clearTimeout(pause);
+    if (now.unconfirmed[id]?.title !== before.unconfirmed[id]?.title) redraw();
+    else pause = setTimeout(redraw, TYPING_PAUSE_MS);
+  });
+  return () => {
+    clearTimeout(pause);
+    stop();
+  };
+}
+
 /** The open note with what the user has typed into it. */
 export function useShownNote(): NoteItem | null {
   const note = useActiveNote();
-  const texts = useStore(noteDrafts.store, ({ unconfirmed }) => (note ? unconfirmed[note.id] : undefined));
+  const texts = useSyncExternalStore(followDrafts, () => noteDrafts.textsOf(note?.id ?? 0));
   return useMemo(() => note && withDraft(note, texts), [note, texts]);
 }
 

@@ -24,13 +24,13 @@ const speakerNamesOf = (noteId: number): Promise<Record<string, string>> =>
     )
     .catch(() => ({}));
 
-/** Takes the note as it is shown. The runner streams, saves and tells of failures. */
+/** Takes the note as it is typed. The runner streams, saves and tells of failures. */
 export async function runNoteAction(
   action: ActionItem,
   note: NoteItem,
   eventName: string | null,
 ): Promise<void> {
-  const source = { ...note, transcript: transcriptOf(note) };
+  const source = { ...note, ...noteDrafts.textsOf(note.id), transcript: transcriptOf(note) };
   if (!hasActionMaterial(source)) return;
   // An edit of the old summary must not be saved over the new one
   const [names] = await Promise.all([source.transcript ? speakerNamesOf(note.id) : {}, noteDrafts.flush()]);

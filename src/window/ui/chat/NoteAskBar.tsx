@@ -37,7 +37,7 @@ export function NoteAskBar(props: NoteAskBarProps) {
       <div className="mx-auto flex max-w-[740px] flex-col gap-2 *:pointer-events-auto">
         {callout}
         {player}
-        <div className={classNames('composer', props.isRecording && 'bg-surface-1/80 backdrop-blur')}>
+        <div className={classNames('composer', props.isRecording && 'bg-surface-1/90')}>
           <MessageField readOnly placeholder={props.placeholder} onFocus={onOpen} onSend={onOpen} />
           <SendButton disabled label={t('embeddedChat.send')} />
         </div>

@@ -3,8 +3,10 @@ import { bridge } from '../../bridge/index.ts';
 import { isFirstRunCompleted, markFirstRunCompleted, reportFirstRun } from '../../panel/firstRun.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
+import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
 import { ControlPanel } from './ControlPanel.tsx';
 import { LoadingScreen } from './LoadingScreen.tsx';
+import { HOME_FIRST_MS } from './views.ts';
 
 const FirstRun = lazyPart(
   () => import('../onboarding/OnboardingFlow.tsx'),
@@ -19,6 +21,7 @@ const DownloadsCard = lazyPart(
 /** The control panel's window: the first run until that is finished, then the panel itself. */
 export function AppRouter() {
   const [isCompleted, setIsCompleted] = useState(isFirstRunCompleted);
+  const isStarted = useDelayedFlag(true, HOME_FIRST_MS);
 
   useEffect(() => {
     document.body.spellcheck = false;
@@ -40,7 +43,7 @@ export function AppRouter() {
   return (
     <>
       {isCompleted ? <ControlPanel /> : <FirstRun onComplete={complete} />}
-      <DownloadsCard key={placement} placement={placement} />
+      {isStarted && <DownloadsCard key={placement} placement={placement} />}
     </>
   );
 }

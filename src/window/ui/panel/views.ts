@@ -65,6 +65,9 @@ export const PANEL_VIEWS: Readonly<Record<ControlPanelView, PanelView>> = {
 
 export const SettingsDialog = lazyPart(() => import('../settings/SettingsModal.tsx'), 'SettingsModal');
 
+/** So long after its start the panel loads nothing that home does not need. */
+export const HOME_FIRST_MS = 600;
+
 /** What lives over every view for as long as the panel does: controllers, hosts of dialogs, notices. */
 export const PANEL_COMPANIONS: Readonly<Record<string, ComponentType>> = {
   search: lazyPart(() => import('./search/CommandSearch.tsx'), 'CommandSearch'),

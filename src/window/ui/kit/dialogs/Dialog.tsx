@@ -15,13 +15,11 @@ export const DialogOverlay = ({ className, ...props }: ComponentProps<typeof Kit
 );
 
 export interface DialogContentProps extends ComponentProps<typeof Kit.Content> {
-  overlayClassName?: string;
   hideClose?: boolean;
 }
 
 export function DialogContent({
   className,
-  overlayClassName,
   hideClose = false,
   children,
   ref,
@@ -36,7 +34,7 @@ export function DialogContent({
   const focusReturn = useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus, onBlur });
   return (
     <Kit.Portal>
-      <DialogOverlay className={overlayClassName} />
+      <DialogOverlay />
       <Kit.Content
         ref={registerContent}
         className={classNames('kit-dialog', className)}

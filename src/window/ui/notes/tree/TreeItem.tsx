@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fileManagerName } from '../../../notes/fileManagerName.ts';
 import { isStop, type TreeRow } from '../../../notes/tree/treeRows.ts';
@@ -28,6 +28,8 @@ interface TreeItemProps extends RowProps, ComponentProps<'div'> {
 /** What all rows have in common: their place among the others, the focus and the keys. */
 export function TreeItem({ row, tree, actions, className, children, ...props }: TreeItemProps) {
   const item = useRef<HTMLDivElement>(null);
+  // Dozens of menus that nobody has come near would make each drawing of the tree slow
+  const [wasNear, setWasNear] = useState(!isStop(row));
   const { wantedKey, focusRow } = tree;
   const { dragOverKey, dropSuccessKey } = tree.drag.dragState;
   useEffect(() => {
@@ -45,13 +47,17 @@ export function TreeItem({ row, tree, actions, className, children, ...props }: 
       tabIndex={tree.tabKey === row.key ? 0 : -1}
       data-drop={dragOverKey === row.key ? 'over' : dropSuccessKey === row.key ? 'done' : undefined}
       className={classNames('notes-tree-row kit-focusable', className)}
-      onFocus={() => tree.setFocusedKey(row.key)}
+      onPointerMove={() => setWasNear(true)}
+      onFocus={() => {
+        setWasNear(true);
+        tree.setFocusedKey(row.key);
+      }}
       onClick={() => tree.activate(row)}
       onKeyDown={(event) => isStop(row) && tree.pressKey(event, row)}
       {...props}
     >
       {children}
-      {actions && (
+      {actions && wasNear && (
         // Clicks in their menus come through here as well, and are not meant for the row
         <span role="none" className="notes-tree-actions" onClick={(event) => event.stopPropagation()}>
           {actions}

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useDeferredValue, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
 import {
@@ -27,6 +27,8 @@ export interface FeedProps {
   onMoreNotes(): void;
 }
 
+/** More than a window shows without scrolling. */
+const FIRST_ROWS = 10;
 const COUNTED = ['orvanes', 'meetings', 'recordings'] as const;
 
 export function HomeFeedList({
@@ -40,7 +42,7 @@ export function HomeFeedList({
   const locale = useUiLocale();
   const { transcriptions: history, mayHaveMore, isLoading } = useHistoryStore();
   const { filter, lastSeenAt, highlightedId } = choices;
-  const { groups, hasMore, newest } = useMemo(() => {
+  const { items, groups, hasMore, newest } = useMemo(() => {
     const sources = { history, notes: digest?.notes ?? [] };
     const feed = buildActivityFeed({
       ...sources,
@@ -54,6 +56,10 @@ export function HomeFeedList({
       newest: buildActivityFeed({ ...sources, filter: 'all' }).items[0],
     };
   }, [history, digest, filter, mayHaveMore]);
+  // The first rows are painted before the others are made
+  const isWhole = useDeferredValue(true, false);
+  const oldestShown = isWhole ? 0 : (items[FIRST_ROWS]?.at ?? 0);
+  const isShown = (entry?: { at: number }) => entry !== undefined && entry.at >= oldestShown;
   const links = useLabelLinksForNotes(digest?.notes.map(({ id }) => id) ?? []);
   const newKey = newest && lastSeenAt > 0 && newest.at > lastSeenAt ? newest.key : null;
 
@@ -75,37 +81,45 @@ export function HomeFeedList({
           {t(filter === 'meetings' ? 'home.list.noMeetings' : 'home.list.noDictations')}
         </p>
       )}
-      {groups.map((group) => (
-        <div key={group.date}>
-          <div className="flex items-baseline justify-between gap-3 px-4 py-2.5">
-            <h3 className="font-medium text-[13px]">{formatDateGroup(parseDayKey(group.date), t, locale)}</h3>
-            <p className={SMALL_PRINT}>
-              {dotted(...COUNTED.map((unit) => group[unit] > 0 && formatUnits(unit, group[unit], t, locale)))}
-            </p>
+      {groups
+        .filter((group) => isShown(group.items[0]))
+        .map((group) => (
+          <div key={group.date}>
+            <div className="flex items-baseline justify-between gap-3 px-4 py-2.5">
+              <h3 className="font-medium text-[13px]">
+                {formatDateGroup(parseDayKey(group.date), t, locale)}
+              </h3>
+              <p className={SMALL_PRINT}>
+                {dotted(
+                  ...COUNTED.map((unit) => group[unit] > 0 && formatUnits(unit, group[unit], t, locale)),
+                )}
+              </p>
+            </div>
+            <ul>
+              {group.items
+                .filter(isShown)
+                .map((entry) =>
+                  entry.kind === 'note' ? (
+                    <HomeNoteItem
+                      key={entry.key}
+                      note={entry.note}
+                      time={timeOf(entry.at)}
+                      links={links[entry.note.id]}
+                    />
+                  ) : (
+                    <DictationItem
+                      key={entry.key}
+                      item={entry.item}
+                      actions={actions}
+                      time={timeOf(entry.at)}
+                      isNew={entry.key === newKey}
+                      highlighted={entry.item.id === highlightedId}
+                    />
+                  ),
+                )}
+            </ul>
           </div>
-          <ul>
-            {group.items.map((entry) =>
-              entry.kind === 'note' ? (
-                <HomeNoteItem
-                  key={entry.key}
-                  note={entry.note}
-                  time={timeOf(entry.at)}
-                  links={links[entry.note.id]}
-                />
-              ) : (
-                <DictationItem
-                  key={entry.key}
-                  item={entry.item}
-                  actions={actions}
-                  time={timeOf(entry.at)}
-                  isNew={entry.key === newKey}
-                  highlighted={entry.item.id === highlightedId}
-                />
-              ),
-            )}
-          </ul>
-        </div>
-      ))}
+        ))}
       {hasMore && (
         <div className="p-2 text-center">
           <Button variant="ghost" size="sm" disabled={isLoading} onClick={showMore}>

@@ -147,7 +147,7 @@ export function SearchPalette(props: SearchPaletteProps) {
               tabIndex={-1}
               aria-selected={index === highlighted}
               data-highlighted={index === highlighted ? '' : undefined}
-              className="kit-row gap-3"
+              className="kit-row gap-3 [contain-intrinsic-block-size:auto_34px] [content-visibility:auto]"
               onPointerMove={() => index !== highlighted && setMark({ rows, index })}
               onClick={() => onChoose(listed)}
             >

@@ -53,8 +53,6 @@ export function SettingsSheet(props: SettingsSheetProps) {
     <Dialog open={props.open} onOpenChange={props.onOpenChange}>
       <DialogContent
         hideClose
-        // A second blur over the first makes every frame slow where no graphics card draws it.
-        overlayClassName="backdrop-filter-none"
         style={{ maxWidth: width }}
         className={classNames(
           'settings-surface flex max-h-[86vh] flex-col gap-0 overflow-clip p-0',
