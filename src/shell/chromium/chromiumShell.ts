@@ -27,7 +27,7 @@ import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
 import { BrowserProcess } from './browserProcess.ts';
 import { browserSound } from './browserSound.ts';
-import { freeProfile } from './freeProfile.ts';
+import { freeProfile, requireRoomForProfile } from './freeProfile.ts';
 import { PrivateOrigin } from './privateOrigin.ts';
 import { WindowOpener } from './windowOpener.ts';
 
@@ -81,6 +81,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     } = options;
     const profile = join(userData, 'browser');
     await freeProfile(profile);
+    requireRoomForProfile(profile);
     const server = scope.own(await XServer.connect());
     const scale = await readScaleFactor(server);
     const browser = scope.own(

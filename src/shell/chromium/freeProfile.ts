@@ -1,8 +1,18 @@
-import { readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { readFileSync, readlinkSync, rmSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { delay } from '../../shared/async/delay.ts';
+import { attempt } from '../../shared/attempt.ts';
 
 const LOCK = 'SingletonLock';
+const LEAST_FREE_BYTES = 8 << 20;
+
+/** A browser that cannot write while it opens the windows' storage takes it for damaged, and deletes every setting. */
+export function requireRoomForProfile(profile: string): void {
+  const disk = attempt(() => statfsSync(profile), null);
+  // Some file systems report no size at all.
+  if (disk && disk.blocks > 0 && disk.bavail * disk.bsize < LEAST_FREE_BYTES)
+    throw new Error('The disk is full. Free some space and start Orvane again.');
+}
 
 /**
  * Frees the profile of what an earlier run left there: a browser that outlived its service, to which a new one would

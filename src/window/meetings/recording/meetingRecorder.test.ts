@@ -52,6 +52,7 @@ function windowWith({
 } = {}) {
   useSettingsStore.setState({ meetingTranscriptionMode: 'local' });
   const note = { transcript: '' };
+  const disk = { isFull: false };
   const systemAudioMode = inForce === 'unsupported' ? 'unsupported' : 'loopback';
   const answerStart = vi.fn(
     async (): Promise<MeetingTranscriptionStartResult> => ({
@@ -69,7 +70,7 @@ function windowWith({
     meetingTranscriptionStop: answerStop,
     meetingTranscriptionSetSystemAudioAvailable: () => ({ success: true }),
     getNote: () => note as NoteItem,
-    updateNote: (_id, updates) => ({ success: Boolean(Object.assign(note, updates)) }),
+    updateNote: (_id, updates) => ({ success: !disk.isFull && Boolean(Object.assign(note, updates)) }),
   });
   const devices = fakeDevices();
   const recorder = createMeetingRecorder({
@@ -85,7 +86,7 @@ function windowWith({
     service.stop();
   });
   return {
-    ...{ note, service, devices, recorder, answerStart, answerStop },
+    ...{ note, disk, service, devices, recorder, answerStart, answerStop },
     start: () => recorder.startRecording({ noteId: 7 }),
     sent: (name: string) => service.calls.filter(([called]) => called === name).map((call) => call.at(-1)),
     saved: () =>
@@ -149,15 +150,21 @@ describe('a recording', () => {
     ]);
   });
 
-  it('saves when the application quits, and tells of last lines that the note refuses', async () => {
-    const { start, hear, saved, note, recorder } = windowWith();
+  it('saves when the application quits, and its last lines once a full disk takes them', async () => {
+    const { start, hear, saved, disk, recorder } = windowWith();
     await start();
     hear('mic', 'Hello.', 1);
     dispatchEvent(new Event(PAGE_ENDING));
     await expect.poll(saved).toEqual([['Hello.', undefined]]);
-    Object.freeze(note);
+    hear('mic', 'Goodbye.', 2);
+    disk.isFull = true;
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
     await recorder.stopMeetingRecording();
-    expect(state().error).toBe('transcriptNotSaved');
+    await vi.advanceTimersByTimeAsync(12_000);
+    expect([state().error, saved().length]).toEqual(['transcriptNotSaved', 1]);
+    disk.isFull = false;
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(saved()).toHaveLength(2);
   });
 
   it('goes on with another microphone when its own is unplugged', async () => {

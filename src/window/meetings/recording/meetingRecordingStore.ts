@@ -6,9 +6,7 @@ import { ensureMeetingConsent } from './meetingConsentGate.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 
 export { prewarmMeetingPcmWorklet } from '../capture/pcmPipeline.ts';
-export type { MeetingRecordingStopResult, RecordingFinalizedEvent } from './meetingRecorder.ts';
 export {
-  type MeetingRecordingState,
   type StartRecordingArgs,
   useMeetingRecordingStore,
 } from './meetingRecordingState.ts';
@@ -17,7 +15,6 @@ export {
   setSessionExpectedCount,
   syncExpectedCountFromParticipants,
 } from './sessionSpeakerConfig.ts';
-export { useIsNarrowWindow, useIsRecordingInNarrowWindow } from './useNarrowWindow.ts';
 
 export const {
   startRecording,

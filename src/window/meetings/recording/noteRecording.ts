@@ -8,6 +8,7 @@ import { DEFAULT_EXPECTED_SPEAKER_COUNT } from '../../../shared/speakers/constan
 import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
+import { inBackground } from '../../notes/inBackground.ts';
 import { getFallbackSystemAudioAccess } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
 import { MeetingCapture } from '../capture/meetingCapture.ts';
@@ -24,7 +25,7 @@ import {
   withTranscript,
 } from './meetingRecordingState.ts';
 import { resolveNoteRecordingOptions } from './noteRecordingOptions.ts';
-import { seedSegmentsOf, transcriptTurns, writeTranscript } from './noteTranscript.ts';
+import { seedSegmentsOf, transcriptTurns, writeOnceThereIsRoom, writeTranscript } from './noteTranscript.ts';
 import { followErrors, followLiveText, SystemAudioWarnings } from './servicePushes.ts';
 import { cancelSpeakerConfigPush } from './sessionSpeakerConfig.ts';
 
@@ -33,6 +34,12 @@ const PAGE_ENDINGS = [PAGE_ENDING, 'beforeunload'];
 
 const tellOf = (problem: RecordingProblem): void => setMeetingRecordingError(problem);
 const failureOf = (problem: RecordingProblem, cause?: string | null): Error => new Error(cause || problem);
+
+/** A recording without lines leaves its plain text, if it has any. */
+function storedFormOr(plainText: string): string {
+  const { segments } = getMeetingRecordingState();
+  return segments.length > 0 ? serializeTranscriptSegments(segments) : plainText;
+}
 
 /** One recording into a note, from its start to the moment its lines are saved. */
 export class NoteRecording {
@@ -97,7 +104,7 @@ export class NoteRecording {
       this.#release();
       const { segments, transcript, diarizationSessionId } = getMeetingRecordingState();
       const isUpToDate = wasSaved && segments.length > 0 && segments === saved;
-      if (!isUpToDate && !(await this.#save(transcript))) tellOf('transcriptNotSaved');
+      if (!isUpToDate && !(await this.#save(transcript))) this.#saveLater(transcript);
       return diarizationSessionId;
     });
   }
@@ -257,11 +264,20 @@ export class NoteRecording {
     };
   }
 
-  /** A recording without lines leaves its plain text, if it has any. False when the note refused it. */
+  #saveLater(plainText: string): void {
+    const { noteId } = this.#args;
+    tellOf('transcriptNotSaved');
+    if (noteId !== null)
+      inBackground(
+        writeOnceThereIsRoom(noteId, storedFormOr(plainText)),
+        'Failed to persist meeting transcript',
+      );
+  }
+
+  /** False when the note refused it. */
   async #save(plainText = ''): Promise<boolean> {
     const { noteId } = this.#args;
-    const { segments } = getMeetingRecordingState();
-    const transcript = segments.length > 0 ? serializeTranscriptSegments(segments) : plainText;
+    const transcript = storedFormOr(plainText);
     if (noteId === null || !transcript) return true;
     try {
       await writeTranscript(noteId, transcript);

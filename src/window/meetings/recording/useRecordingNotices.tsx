@@ -13,7 +13,7 @@ import { getActiveMeetingSessionId, stopMeetingRecording } from './meetingRecord
 import { describeMeetingError } from './noteRecordingOptions.ts';
 
 const LONG_NOTICE_MS = 8000;
-/** They happen while the user looks at their call, and stay until they are closed. */
+/** They happen while the user looks at their call, and stay until they are closed or the next recording starts. */
 const LOSSES: string[] = ['soundNotSaved', 'transcriptNotSaved'] satisfies RecordingProblem[];
 
 /** Shows the `title` and `description` of a group of texts, and answers how to take them away. */
@@ -30,11 +30,14 @@ function useErrorNotice(): void {
   const show = useEffectEvent(useNotice());
   const error = useMeetingRecordingStore((state) => state.error);
   const nonce = useMeetingRecordingStore((state) => state.errorNonce);
+  const shown = useRef<Array<() => void>>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same error shows again under a new number
   useEffect(() => {
-    if (!error) return;
-    const stays = LOSSES.includes(error) && { duration: 0 };
-    show('notes.meeting', { description: describeMeetingError(error), variant: 'destructive', ...stays });
+    if (error) {
+      const stays = LOSSES.includes(error) && { duration: 0 };
+      const description = describeMeetingError(error);
+      shown.current.push(show('notes.meeting', { description, variant: 'destructive', ...stays }));
+    } else for (const takeAway of shown.current.splice(0)) takeAway();
   }, [error, nonce]);
 }
 
