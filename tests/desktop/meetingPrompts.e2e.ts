@@ -1,4 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+// How a meeting finds the user: by its microphone, or from a calendar that they have connected.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { delay } from '../../src/shared/async/delay.ts';
 import {
   CALENDAR_CLIENTS,
   CalendarServices,
@@ -6,17 +9,50 @@ import {
   graphEvent,
 } from '../servers/providers/calendars.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
+import { onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
+vi.setConfig({ testTimeout: 120_000 });
+
+const PATIENTLY = { timeout: 30_000 };
+/** A shorter use of the microphone is not taken for a call. */
+const SHORTEST_CALL_MS = 32_000;
 const ADA = 'ada@example.org';
 const LINK = 'https://meet.google.com/abc-defg-hij';
+const SAID = 'We should talk about the spring.';
 const services = new CalendarServices();
 let desktop: VirtualDesktop;
 let providers: ProviderServer;
 let orvane: Orvane;
+let panel: Page;
 let nextAddress: () => Promise<string>;
+
+const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true }).first();
+const goTo = (name: string) => panel.getByRole('navigation').getByRole('button', { name }).click();
+
+async function launch(env: NodeJS.ProcessEnv = {}): Promise<void> {
+  const local = await onSmallRecogniser(desktop, { ...providers.env, SMALL_RECOGNISER_ANSWER: SAID, ...env });
+  orvane = await launchOrvane(desktop, { ...local, panel: true });
+  panel = await orvane.window('control-panel');
+}
+
+async function connect(calendar: string, email: string): Promise<void> {
+  await button(`Connect ${calendar}`).click();
+  const page = await fetch(services.consent(await nextAddress(), email));
+  expect(await page.text()).toContain('Calendar connected');
+  await panel.getByRole('region', { name: calendar }).getByText('Connected').waitFor();
+}
+
+async function shownPrompt() {
+  await orvane.waitFor('Meeting prompt visible');
+  const page = await orvane.window('meeting-notification');
+  await expect
+    .poll(() => page.getByRole('region').evaluate((card) => getComputedStyle(card).opacity), PATIENTLY)
+    .toBe('1');
+  return page;
+}
 
 beforeAll(async () => {
   [desktop, providers] = await Promise.all([
@@ -24,63 +60,82 @@ beforeAll(async () => {
     startProviderServer(services.routes),
   ]);
   nextAddress = playBrowser(desktop);
-  orvane = await launchOrvane(desktop, { env: { ...providers.env, ...CALENDAR_CLIENTS } });
+  await launch();
 });
 afterAll(async () => {
   await orvane?.quit();
   await Promise.all([desktop?.stop(), providers?.stop()]);
 });
 
-async function signIn(start: () => Promise<unknown>, email: string): Promise<void> {
-  const answer = start();
-  const page = await fetch(services.consent(await nextAddress(), email));
-  expect(await page.text()).toContain('Calendar connected');
-  expect(await answer).toEqual({ success: true, email });
-}
-
-async function shownPrompt(from: number) {
-  await orvane.waitFor('Meeting prompt visible', from);
-  const page = await orvane.window('meeting-notification');
-  await expect
-    .poll(() => page.getByRole('region').evaluate((card) => getComputedStyle(card).opacity))
-    .toBe('1');
-  return page;
-}
-
 it('asks when another program opens the microphone, and is swiped away with a real pointer', async () => {
   const call = desktop.start('parec', ['-d', 'vmic']);
-  const prompt = await shownPrompt(0);
+  const prompt = await shownPrompt();
   expect(await prompt.getByRole('heading').textContent()).toBe('Meeting detected');
-  await desktop.run(
-    'xdotool',
-    'mousemove 760 60 mousedown 1 mousemove 720 60 mousemove 650 60 mouseup 1'.split(' '),
-  );
-  await expect.poll(() => prompt.isClosed()).toBe(true);
-  expect([orvane.log.includes("action: 'dismiss'"), orvane.rows('SELECT id FROM notes')]).toEqual([true, []]);
+  await desktop.run('xdotool', 'mousemove 760 60 mousedown 1'.split(' '));
+  // A page that is busy hears of the press only after the pointer would have left it.
+  await prompt.locator('section[style*="translate"]').waitFor();
+  await desktop.run('xdotool', 'mousemove 720 60 mousemove 650 60 mouseup 1'.split(' '));
+  await orvane.waitFor("action: 'dismiss'");
+  await expect.poll(() => prompt.isClosed(), PATIENTLY).toBe(true);
+  expect(orvane.rows('SELECT id FROM notes')).toEqual([]);
   call.kill();
 });
 
-it('reads two calendars, reminds of a call, and opens its link and records it', async () => {
+it('says what to set when a calendar has no client id', async () => {
+  await button('Connect Calendar').click();
+  for (const maker of ['Google', 'Microsoft']) {
+    await button(`Connect ${maker} Calendar`).click();
+    await panel.getByText(`${maker.toUpperCase()}_CALENDAR_CLIENT_ID`).waitFor();
+    await button('OK').click();
+  }
+});
+
+it('connects two calendars, shows their events at home, and reminds of the call that is due', async () => {
+  await orvane.quit();
+  await launch(CALENDAR_CLIENTS);
   const attendees = [
     { email: ADA, self: true },
     { email: 'bob@example.org', displayName: 'Bob Stone' },
+    { email: 'cleo@example.org', displayName: 'Cleo Marsh' },
   ];
-  services.addCalendar('work', { owner: 'ada@work.example' }, [graphEvent('Review', 240)]);
+  services.addCalendar('work', { owner: 'ada@work.example' }, [
+    graphEvent('Review', 240, {
+      subject: 'Review',
+      attendees: [{ emailAddress: { address: 'dan@work.example' } }],
+    }),
+  ]);
   services.addCalendar('own', { owner: ADA }, [
     googleEvent('Plans for spring', 0.9, { attendees, hangoutLink: LINK }),
   ]);
-  const from = orvane.log.length;
-  await signIn(orvane.bridge.mcalStartOAuth, 'ada@work.example');
-  await signIn(orvane.bridge.gcalStartOAuth, ADA);
-  const { events } = await orvane.bridge.gcalGetUpcomingEvents();
-  expect(events.map(({ summary }) => summary)).toEqual(['Plans for spring', 'Review']);
+  await goTo('Integrations');
+  await connect('Microsoft Calendar', 'ada@work.example');
+  await connect('Google Calendar', ADA);
+  await goTo('Home');
+  for (const event of ['Plans for spring', 'Review'])
+    await panel.getByRole('listitem').filter({ hasText: event }).waitFor();
 
-  const prompt = await shownPrompt(from);
+  const prompt = await shownPrompt();
   expect(await prompt.getByRole('heading').textContent()).toBe('Plans for spring');
   await prompt.getByRole('button', { name: 'Join & transcribe' }).click();
   expect(await nextAddress()).toBe(LINK);
-  await orvane.waitFor('Meeting transcription started successfully', from);
-  expect(orvane.rows('SELECT calendar_event_id, participants FROM notes')).toEqual([
-    { calendar_event_id: 'Plans for spring', participants: expect.stringContaining('Bob Stone') },
+  await orvane.waitFor('Meeting transcription started successfully');
+  expect(orvane.rows('SELECT title, calendar_event_id FROM notes')).toEqual([
+    { title: 'Plans for spring', calendar_event_id: 'Plans for spring' },
   ]);
+});
+
+it('offers the invited as names, and ends the recording with its call', async () => {
+  const call = desktop.start('parec', ['-d', 'vmic']);
+  const lasted = delay(SHORTEST_CALL_MS);
+  await desktop.run('sh', ['-c', 'flite -t "$0" -o /dev/stdout | paplay -d vspeaker', SAID]);
+  await button(/^Rename/).click();
+  await panel.getByRole('button', { name: 'Cleo Marsh' }).waitFor();
+  await panel.getByRole('button', { name: 'Bob Stone bob@example.org' }).click();
+  await button('Save').click();
+  await lasted;
+  call.kill();
+
+  await orvane.waitFor("reason: 'mic-released'");
+  await button('Resume').waitFor();
+  await panel.locator('.turn', { hasText: SAID }).getByText('Bob Stone').first().waitFor();
 });
