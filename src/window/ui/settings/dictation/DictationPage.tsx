@@ -117,7 +117,11 @@ function AfterSpeakingSection({ tidyCaption }: { tidyCaption: string }) {
       <SettingsToggleRow
         id="auto-paste"
         title={t('settingsView.dictation.autoPaste')}
-        description={t('settingsView.dictation.autoPasteDescription')}
+        description={
+          state.keepTranscriptionInClipboard
+            ? t('settingsView.dictation.autoPasteDescription')
+            : t('settingsView.dictation.autoPasteNeedsClipboard')
+        }
         checked={state.autoPasteEnabled}
         onChange={state.setAutoPasteEnabled}
       />

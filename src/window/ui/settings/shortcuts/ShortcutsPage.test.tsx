@@ -1,4 +1,4 @@
-import { screen, waitFor, within } from '@testing-library/react';
+import { act, screen, waitFor, within } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { getSettings } from '../../../settings/index.ts';
 import { showSettings } from '../testing/showSettings.tsx';
@@ -50,6 +50,16 @@ it('gives the hotkeys back at Escape, which closes nothing but the capture', asy
     callsOf('setHotkeyListeningMode').at(-1),
     onOpenChange.mock.calls,
   ]).toEqual([null, [false], []]);
+});
+
+it('gives the hotkeys back for as long as the window is put away', async () => {
+  const { press, service, callsOf } = showSettings('shortcuts', { settings: { dictationKey: 'F8' } });
+  await press('Change F8');
+  await capturing();
+  for (const isShown of [false, true]) {
+    act(() => service.push('onControlPanelVisibilityChanged', isShown));
+    expect(callsOf('setHotkeyListeningMode').at(-1)).toEqual([isShown]);
+  }
 });
 
 it('empties a slot that may be empty, and resets dictation to its default', async () => {

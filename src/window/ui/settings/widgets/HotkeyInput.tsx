@@ -5,6 +5,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { type ChordOutcome, HotkeyChord } from '../../../hotkeys/hotkeyChord.ts';
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { logger } from '../../../logger.ts';
+import { usePanelShown } from '../../../panel/usePanelShown.ts';
 
 const CAPTURE_ERROR_CLEAR_MS = 4000;
 
@@ -66,7 +67,8 @@ export function HotkeyInput({
   const [hasFocus, setHasFocus] = useState(false);
   const [held, setHeld] = useState('');
   const [error, setError] = useState<{ message: string } | null>(null);
-  const isCapturing = hasFocus && !disabled;
+  // A window that is put away keeps its page's focus, and the hotkeys would stay down for as long as it is away.
+  const isCapturing = usePanelShown() && hasFocus && !disabled;
 
   function fail(message: string): void {
     setError({ message });
