@@ -98,8 +98,8 @@ export const syncTables: TableGroup = {
         updated_at INTEGER,
         edited INTEGER NOT NULL DEFAULT 0,
         marks INTEGER NOT NULL DEFAULT 0,
-        aside INTEGER NOT NULL DEFAULT 0,
         PRIMARY KEY (space, kind, local_id)`,
+      added: { aside: 'INTEGER NOT NULL DEFAULT 0' },
     },
     sync_meta: { columns: 'key TEXT PRIMARY KEY, value TEXT' },
     // Holds a row only within a quiet operation. Triggers call no function of ours: other programs may write too.
@@ -117,9 +117,8 @@ export const syncTables: TableGroup = {
     },
     // Notes that lie in Recently deleted only because they left a shared folder. They may come back into it.
     sync_evicted: {
-      columns: `
-        note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
-        edited INTEGER NOT NULL DEFAULT 0`,
+      columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE',
+      added: { edited: 'INTEGER NOT NULL DEFAULT 0' },
     },
     sync_key_pins: {
       columns: 'user_id TEXT PRIMARY KEY, public_key TEXT NOT NULL, first_seen INTEGER NOT NULL',
