@@ -1,11 +1,12 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
-import type { RetrySettings, TranscriptionItem } from '../../src/shared/bridge/history.ts';
+import type { TranscriptionItem } from '../../src/shared/bridge/history.ts';
 import type { StoredSettings } from '../../src/window/settings/table/index.ts';
 import { CORTI_CLIENT_ID, KEYS } from '../servers/providers/accounts.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import { formOf, refusal } from '../servers/providers/routes.ts';
+import { startApplication } from './application.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
@@ -139,7 +140,7 @@ it('pastes what a stream had heard when its connection is cut, and says that it 
 });
 
 it.each([
-  ['a wrong key', () => orvane.bridge.saveGroqKey(WRONG_KEY), 'INVALID_KEY', 'Incorrect API key'],
+  ['a wrong key', () => orvane.bridge.saveGroqKey(WRONG_KEY), 'INVALID_KEY', 'rejected the API key'],
   [
     'a rate limit',
     () => providers.answerNext(/groq/, () => refusal(429, 'Slow down')),
@@ -152,23 +153,42 @@ it.each([
     'NETWORK_ERROR',
     'Connection was refused',
   ],
-])(
-  'keeps the recording after %s, says why, and has another provider hear it',
-  async (_why, spoil, code, notice) => {
-    await choose('groq', 'whisper-large-v3');
-    await spoil();
-    const { id, error_code } = await failedDictation();
-    await orvane.bridge.saveGroqKey(KEYS.groq);
-    expect(error_code).toBe(code);
-    await expect.poll(pillText).toContain(notice);
-    const messages = orvane.rows<TranscriptionItem>('SELECT error_message FROM transcriptions');
-    expect(JSON.stringify([messages, await pillText()])).not.toContain(WRONG_KEY);
+])('keeps the recording after %s, and says why', async (_why, spoil, code, notice) => {
+  await choose('groq', 'whisper-large-v3');
+  await spoil();
+  const { error_code } = await failedDictation();
+  await orvane.bridge.saveGroqKey(KEYS.groq);
+  expect(error_code).toBe(code);
+  await expect.poll(pillText).toContain(notice);
+  const messages = orvane.rows<TranscriptionItem>('SELECT error_message FROM transcriptions');
+  expect(JSON.stringify([messages, await pillText()])).not.toContain(WRONG_KEY);
+});
 
-    const other = { useLocalWhisper: false, cloudTranscriptionProvider: 'gemini' } as RetrySettings;
-    await orvane.bridge.retryTranscription(id, other);
-    expect(latest()).toMatchObject({ id, text: HEARD, status: 'completed', provider: 'gemini' });
-  },
-);
+it.each([
+  ['deepgram', 'nova-3', 'saveDeepgramKey'],
+  ['assemblyai', 'universal-3-5-pro', 'saveAssemblyAIKey'],
+  ['openai', 'gpt-4o-mini-transcribe', 'saveOpenAIKey'],
+] as const)('says at the press that %s takes no stream with a wrong key', async (provider, model, save) => {
+  await orvane.bridge[save](WRONG_KEY);
+  await choose(provider, model);
+  await desktop.key('F8');
+  await expect.poll(pillText).toContain('rejected the API key');
+});
+
+it('has another provider hear a failed dictation from its row in the history', async () => {
+  await choose('gemini', 'gemini-3.5-transcribe');
+  await startApplication(desktop, [], providers.env).ended();
+  const row = (await orvane.window('control-panel'))
+    .getByRole('listitem')
+    .filter({ hasText: 'rejected the API key' });
+  await row.getByRole('button', { name: 'More actions' }).click();
+  await row.page().getByRole('menuitem', { name: 'Re-transcribe' }).click();
+  await row.page().getByText('Transcription updated').waitFor();
+  expect(await row.count()).toBe(0);
+  expect(orvane.rows("SELECT text, status FROM transcriptions WHERE provider = 'gemini'")).toEqual([
+    { text: HEARD, status: 'completed' },
+  ]);
+});
 
 it('has left no key in any window, log or file', async () => {
   const pill = await orvane.window('pill');

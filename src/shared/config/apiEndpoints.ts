@@ -76,8 +76,5 @@ export const API_ENDPOINTS = {
   TRANSCRIPTION_BASE: builtIn('ORVANE_TRANSCRIPTION_BASE_URL', 'WHISPER_BASE_URL') ?? OPENAI_BASE,
 } as const;
 
-/** An answer is given twice its input's characters in tokens, within these bounds. */
-export const TOKEN_LIMITS = { MIN_TOKENS: 512, MAX_TOKENS: 2048, TOKEN_MULTIPLIER: 2 } as const;
-
 /** A picker with more entries than this offers a search. */
 export const LIST_SEARCH_THRESHOLD = 12;

@@ -10,7 +10,6 @@ import {
   getModelProvider,
   getOpenAiApiConfig,
   getProviderDisplayName,
-  getReasoningProviders,
   isProviderValidForMode,
   resolveInferenceProvider,
 } from './modelRegistry.ts';
@@ -81,10 +80,7 @@ test.each([
   expect(isProviderValidForMode(provider, mode)).toBe(valid);
 });
 
-test('pickers show every provider by name, and local models with their size', () => {
-  const providers = getReasoningProviders();
-  expect(Object.keys(providers).at(-1)).toBe('local');
-  expect(providers.local?.models[0]?.description).toMatch(/ \([\d.]+[GM]B\)$/);
+test('pickers show every provider by name', () => {
   expect(['local', 'orvane', 'lan', 'anthropic', 'constructor'].map(getProviderDisplayName)).toEqual([
     'Local AI',
     'Orvane Cloud',

@@ -1,24 +1,8 @@
 import type { InferenceMode } from '../../shared/config/inferenceScopes.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import { localProviders } from '../../shared/config/modelRegistry/localProviders.ts';
-import type {
-  CloudModelEntry,
-  LocalModelEntry,
-  ModelEntry,
-} from '../../shared/config/modelRegistry/modelEntries.ts';
+import type { CloudModelEntry, LocalModelEntry } from '../../shared/config/modelRegistry/modelEntries.ts';
 import { getSettings } from '../settings/index.ts';
-
-/** A language model as the pickers show it. */
-export interface ReasoningModel {
-  value: string;
-  label: string;
-  description: string;
-  descriptionKey: string;
-}
-export interface ReasoningProvider {
-  name: string;
-  models: ReasoningModel[];
-}
 
 /** Providers whose models are not in the registry. */
 const UNLISTED_PROVIDERS: Readonly<Record<string, string>> = {
@@ -26,28 +10,6 @@ const UNLISTED_PROVIDERS: Readonly<Record<string, string>> = {
   custom: 'Custom',
   orvane: 'Orvane Cloud',
 };
-
-export const toReasoningModel = ({
-  id,
-  name,
-  description,
-  descriptionKey,
-}: ModelEntry & { id: string }): ReasoningModel => ({ value: id, label: name, description, descriptionKey });
-
-/** Every language model by provider, with all that run on this machine under `local`. */
-export function getReasoningProviders(): Record<string, ReasoningProvider> {
-  const local = localProviders.flatMap(({ models }) =>
-    models.map((model) =>
-      toReasoningModel({ ...model, description: `${model.description} (${model.size})` }),
-    ),
-  );
-  return {
-    ...Object.fromEntries(
-      cloudProviders.map(({ id, name, models }) => [id, { name, models: models.map(toReasoningModel) }]),
-    ),
-    local: { name: 'Local AI', models: local },
-  };
-}
 
 export function getProviderDisplayName(provider: string): string {
   const listed = cloudProviders.find(({ id }) => id === provider)?.name;

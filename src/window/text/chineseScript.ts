@@ -29,9 +29,6 @@ export function resolveChineseScriptTarget(
   return isDetected && preference !== 'as-transcribed' && isChineseText(text) ? preference : null;
 }
 
-/** The script preference plays no part: it would ask for Chinese before anybody knows what was spoken. */
-export const resolveCleanupLanguage = (language: string): string => language || 'auto';
-
 const PROMPT_BIAS: Readonly<Record<ChineseScript, string>> = {
   simplified: '以下是简体中文。语言、学习、软件、网络。',
   traditional: '以下是繁體中文。語言、學習、軟體、網路。',

@@ -4,7 +4,6 @@ export {
   type ChineseScriptPreference,
   mergeWhisperPrompt,
   resolveChineseScriptTarget,
-  resolveCleanupLanguage,
 } from './chineseScript.ts';
 export {
   analyzeDictionaryPromptFragment,

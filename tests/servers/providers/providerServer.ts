@@ -45,7 +45,8 @@ async function makeCertificate(folder: string) {
 const seen = (request: IncomingMessage, body: Buffer): SeenRequest => ({
   method: request.method ?? 'GET',
   url: new URL(
-    request.url ?? '/',
+    // Gemini's own client begins its path with two slashes
+    request.url?.replace(/^\/+/, '/') ?? '/',
     `${'encrypted' in request.socket ? 'https' : 'http'}://${request.headers.host}`,
   ),
   headers: new Headers(request.headers as Record<string, string>),

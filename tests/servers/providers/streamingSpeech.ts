@@ -156,7 +156,10 @@ function serveGemini(session: Session, world: World): void {
 function serveCorti(session: Session, world: World): void {
   const { send, socket } = session;
   const tell = (text: string, isFinal: boolean) =>
-    send({ type: 'transcript', data: { text, isFinal, start: 0.25, end: 1 } });
+    send({
+      type: 'transcript',
+      data: { id: randomUUID(), text, rawTranscriptText: text, isFinal, start: 0.25, end: 1 },
+    });
   const turn = turnOf(session, world, {
     partial: (text) => tell(text, false),
     final: (text) => tell(text, true),

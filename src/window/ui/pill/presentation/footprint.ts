@@ -13,4 +13,3 @@ export const VOICE_PILL_CANCEL = { size: 28, gap: 8 } as const;
 export const VOICE_PILL_GROW_MS = 300;
 /** `pillGrowEase` is the same curve for what is animated by hand. */
 export const VOICE_PILL_GROW_EASING = 'cubic-bezier(0.2, 0, 0, 1)';
-export const VOICE_PILL_GROW_TRANSITION = `${VOICE_PILL_GROW_MS}ms ${VOICE_PILL_GROW_EASING}`;
