@@ -43,6 +43,8 @@ export interface MicrophoneSourceNeeds {
 
 /** The sound server reports changes several times a second, and each look starts a program. */
 const LINUX_RECONCILE_MIN_SPACING_MS = 1000;
+/** Where no sound server answers, each look starts three programs in vain. */
+const NO_SOUND_SERVER_REST_MS = 60_000;
 
 const unnamedCaptures = (isActive: boolean): Captures => ({
   pids: [],
@@ -106,15 +108,23 @@ function listenOnLinux(needs: MicrophoneSourceNeeds, { onCaptures, onGone }: Cap
 }
 
 /** Older sound tools cannot name processes, and some machines have only those of PipeWire. */
-const sampleOnLinux = (needs: MicrophoneSourceNeeds): Promise<Captures> =>
-  listCaptures(needs)
-    .catch(async () =>
-      unnamedCaptures((await needs.printedBy('pactl', 'list', 'source-outputs', 'short')).trim() !== ''),
-    )
-    .catch(async () =>
-      unnamedCaptures((await needs.printedBy('pw-cli', 'list-objects')).includes('Stream/Input/Audio')),
-    )
-    .catch(() => unnamedCaptures(false));
+function linuxSampler(needs: MicrophoneSourceNeeds): () => Promise<Captures> {
+  let restsUntil = 0;
+  return async () => {
+    if (Date.now() < restsUntil) return unnamedCaptures(false);
+    return listCaptures(needs)
+      .catch(async () =>
+        unnamedCaptures((await needs.printedBy('pactl', 'list', 'source-outputs', 'short')).trim() !== ''),
+      )
+      .catch(async () =>
+        unnamedCaptures((await needs.printedBy('pw-cli', 'list-objects')).includes('Stream/Input/Audio')),
+      )
+      .catch(() => {
+        restsUntil = Date.now() + NO_SOUND_SERVER_REST_MS;
+        return unnamedCaptures(false);
+      });
+  };
+}
 
 /** What one line of a listener program makes of the captures. Null for a line that says nothing of them. */
 export function afterListenerLine(before: Captures, line: string, platform: Platform): Captures | null {
@@ -161,7 +171,7 @@ export function microphoneSourceOf(needs: MicrophoneSourceNeeds): MicrophoneSour
   const sources: Record<Platform, MicrophoneSource> = {
     linux: {
       listen: (listener) => listenOnLinux(needs, listener),
-      polling: { intervalMs: 3000, sample: () => sampleOnLinux(needs) },
+      polling: { intervalMs: 3000, sample: linuxSampler(needs) },
       comesBack: true,
     },
     darwin: { listen: (listener) => listenThrough('macos-mic-listener', needs, listener), comesBack: true },

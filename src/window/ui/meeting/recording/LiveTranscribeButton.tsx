@@ -12,6 +12,7 @@ import { Spinner } from '../../kit/page/index.ts';
 import './recording.css';
 
 const WAVE_HEIGHTS_PX = [6, 12, 9, 11];
+const HEARD_ABOVE = 0.02;
 
 /** How long the recording has run, written by `format` from seconds. */
 export function RecordingElapsedClock({ format }: { format(seconds: number): string }) {
@@ -27,13 +28,17 @@ export function RecordingElapsedClock({ format }: { format(seconds: number): str
   return <bdi className="tabular-nums">{format(elapsed / 1000)}</bdi>;
 }
 
-export const RecordingWave = () => (
-  <span aria-hidden="true" className="recording-wave">
-    {WAVE_HEIGHTS_PX.map((height, bar) => (
-      <i key={height} style={{ height, animationDelay: `${bar * 0.25}s` }} />
-    ))}
-  </span>
-);
+/** Swells with the microphone. An endless animation would have the page drawn at every frame, beside a video call. */
+export function RecordingWave() {
+  const isHeard = useMeetingRecordingStore((state) => state.currentMicLevel > HEARD_ABOVE);
+  return (
+    <span aria-hidden="true" className="recording-wave">
+      {WAVE_HEIGHTS_PX.map((height) => (
+        <i key={height} style={{ height: isHeard ? height + 3 : height }} />
+      ))}
+    </span>
+  );
+}
 
 export function StopButton({ onStop }: { onStop(): unknown }) {
   const { t } = useTranslation();
