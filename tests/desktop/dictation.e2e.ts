@@ -55,6 +55,9 @@ it('puts what the user says into the program that he is in, twice in a row, and 
   await expect.poll(clipboard).toBe('copied before');
   expect(await closeField()).toBe(`${GREETING} ${SENTENCE}`);
   await expect.poll(latest).toEqual({ text: SENTENCE, status: 'completed', has_audio: 1 });
+  expect(
+    ask('SELECT word_count FROM analytics_events WHERE counter_version = 2 ORDER BY occurred_at'),
+  ).toEqual([GREETING, SENTENCE].map((text) => ({ word_count: text.split(' ').length })));
 });
 
 it('learns a word that the user corrects', async () => {

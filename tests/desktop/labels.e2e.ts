@@ -180,3 +180,58 @@ it('a label is made from the calendar, renamed in the tree and merged into anoth
   await panel.getByRole('dialog').getByRole('button', { name: 'Merge' }).click();
   await row('Suppliers, 1 note, 2 suggestions to review').waitFor();
 });
+
+it("a label's page keeps and moves notes, switches a signal off, and leads to an open action", async () => {
+  await row(/^Harbour team/).click();
+  await button('What it learns from').click();
+  await panel.getByTitle('Counts. Click to switch it off.').first().click();
+  await panel.getByTitle('Switched off. Click to count it again.').waitFor();
+
+  await button('Edit').click();
+  const openingDay = panel.getByRole('checkbox', { name: 'Select Opening day' });
+  const stored = () =>
+    orvane.rows(`
+      SELECT confirmed_at IS NOT NULL AS isKept, folders.name FROM notes JOIN folders ON folders.id = folder_id
+      JOIN note_labels ON note_id = notes.id AND state = 'applied' WHERE title = 'Opening day'`);
+  await openingDay.click();
+  await button('Move to folder').click();
+  await panel.getByRole('menuitem', { name: 'Videos' }).click();
+  await panel.getByRole('checkbox', { name: 'Select Opening day', checked: false }).click();
+  await button('Keep').click();
+  await expect.poll(stored, PATIENTLY).toEqual([{ isKept: 1, name: 'Videos' }]);
+
+  await panel.getByRole('tab', { name: /^Open actions/ }).click();
+  await panel.getByRole('checkbox', { name: /^Mark done: Draw the variant/ }).click();
+  await panel.getByRole('tab', { name: 'Open actions 1' }).waitFor();
+  await button('Open Kitchen for the Lindqvists at 00:54').click();
+  await panel.getByRole('tab', { name: 'Transcript', selected: true }).waitFor();
+});
+
+it('a long list is narrowed to one day and paged through, and its label is deleted', async () => {
+  const ids = orvane
+    .rows<{ id: number }>(`
+      WITH RECURSIVE days (day) AS (SELECT 1 UNION ALL SELECT day + 1 FROM days WHERE day < 130)
+      INSERT INTO notes (title, note_type, created_at, space_id)
+      SELECT 'Day ' || day, 'meeting', datetime('2020-01-01 12:00', '-' || day || ' days', 'utc'),
+        (SELECT space_id FROM notes LIMIT 1) FROM days RETURNING id`)
+    .map(({ id }) => id);
+  await orvane.bridge.applyLabel(ids, Number((await orvane.bridge.createLabel({ name: 'Diary' })).label?.id));
+  await row('Diary, 130 notes').click();
+  await button('Date range: All time').click();
+  await panel.getByRole('menuitemradio', { name: 'Custom range' }).click();
+  for (const end of ['From', 'To']) await panel.getByLabel(end, { exact: true }).fill('2019-12-30');
+  await panel.getByText('1 of 130 meetings').waitFor();
+  await button(/Day 2$/).waitFor();
+
+  await button('Clear filters').click();
+  await button(/Day 1$/).press('End');
+  await expect
+    .poll(() => panel.keyboard.press('End').then(() => button(/Day 130$/).count()), PATIENTLY)
+    .toBe(1);
+
+  await row(/^Diary/).press('Delete');
+  await panel.getByRole('dialog').getByText('The label comes off 130 notes.').waitFor();
+  await button('Delete label').click();
+  await row(/^Diary/).waitFor({ state: 'detached' });
+  expect(orvane.rows("SELECT id FROM notes WHERE title LIKE 'Day %'")).toHaveLength(130);
+});

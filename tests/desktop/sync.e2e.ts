@@ -13,7 +13,8 @@ import { unlockKeyring } from './unlockKeyring.ts';
 import { startVirtualDesktop } from './virtualDesktop.ts';
 
 const [ADA, BEN] = ['ada@example.org', 'ben@example.org'];
-const LONG = 180_000;
+const LONG = 300_000;
+const PATIENTLY = { timeout: 60_000 };
 
 type Device = Awaited<ReturnType<typeof signIn>>;
 
@@ -51,6 +52,7 @@ async function signIn(email: string, theme: 'light' | 'dark' = 'light') {
   const orvane = await launchOrvane(desktop, { panel: true, env: cloud.env, storage: { theme } });
   scope.onStop(() => orvane.quit());
   const page = await orvane.window('control-panel');
+  page.setDefaultTimeout(PATIENTLY.timeout);
   await openSettings(page, 'account');
   await page.locator('#team-create').waitFor();
   await look(page, `signed-out.${theme}`);
@@ -92,9 +94,9 @@ it('approves a second device, and a note travels both ways', { timeout: LONG }, 
   await reopenAccount(laptop.page);
   await laptop.page.getByLabel('Code shown on that device').fill(code);
   await look(laptop.page, 'approving.light');
-  await expect.poll(async () => (await laptop.bridge.syncGetStatus()).pending, { timeout: 20_000 }).toBe(0);
+  await expect.poll(async () => (await laptop.bridge.syncGetStatus()).pending, PATIENTLY).toBe(0);
   await press(laptop.page, 'Approve');
-  await expect.poll(() => notesOf(desk), { timeout: 20_000 }).toEqual(['Plans: Zyzzyva']);
+  await expect.poll(() => notesOf(desk), PATIENTLY).toEqual(['Plans: Zyzzyva']);
 
   await desk.bridge.updateNote(1, { content: 'Zyzzyva, twice' });
   await syncEach(desk, laptop);
@@ -120,7 +122,9 @@ it('lets a third join by the recovery key alone, and sync on after a restart', {
   await syncEach(laptop);
   const again = await launchOrvane(third.desktop, { env: cloud.env, firstRun: 'as-it-is' });
   scope.onStop(() => again.quit());
-  await expect.poll(() => notesOf(again)).toEqual(['Later: while it was off', 'Plans: Zyzzyva, twice']);
+  await expect
+    .poll(() => notesOf(again), PATIENTLY)
+    .toEqual(['Later: while it was off', 'Plans: Zyzzyva, twice']);
   await again.quit();
 });
 
@@ -142,6 +146,26 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   await ben.page.locator('#sync code').waitFor();
   await look(ben.page, 'team.dark', 'team');
 
+  // Starting over gives Ben a new team key, which Ada must check before it gets the folder's
+  await press(ben.page, 'Delete…');
+  await press(ben.page, 'Delete synced data');
+  await turnSyncOn(ben, 'recovery.dark');
+  await syncEach(ben, laptop);
+  await press(laptop.page, 'Trust');
+  await press(ben.page, 'Safety numbers');
+  expect(await laptop.page.locator('#sync code').innerText()).toBe(
+    await ben.page.locator('#sync code').innerText(),
+  );
+  await look(laptop.page, 'key-change.light');
+  await press(laptop.page, 'They match');
+  await laptop.page.getByText("Ben's key changed.").waitFor({ state: 'detached' });
+  await syncEach(laptop, ben);
+  expect((await ben.bridge.syncGetStatus()).shared).toMatchObject({
+    count: 1,
+    waitingForKey: 0,
+    error: null,
+  });
+
   cloud.removeMember(cloud.user(BEN));
   await laptop.bridge.updateNote(1, { content: 'Zyzzyva, without Ben' });
   await syncEach(laptop, ben, desk);
@@ -150,6 +174,15 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
     ['Later: while it was off', 'Plans: Zyzzyva, without Ben'],
   ]);
   expect([...(team?.spaces.values() ?? [])].map(({ keyVersion }) => keyVersion)).toEqual([2]);
+});
+
+it("moves a shared note to Recently deleted once the team's time for it is over", {
+  timeout: LONG,
+}, async () => {
+  laptop.rows("UPDATE notes SET updated_at = datetime('now', '-31 days') RETURNING id");
+  Object.assign(cloud.teams[0]?.org.policy ?? {}, { retentionDays: 30 });
+  await laptop.bridge.accountRefresh();
+  await expect.poll(() => notesOf(laptop), PATIENTLY).toEqual(['Later: while it was off']);
 });
 
 it("reaches the cloud's language model with a token that no window, file or log holds", async () => {

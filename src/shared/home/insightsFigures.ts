@@ -105,6 +105,3 @@ export function markUnitSeconds(mostSeconds: number): number {
 }
 
 export const personLabel = ({ name, email }: Person): string => name || mailboxOf(email ?? '');
-
-export const personHue = (text: string): number =>
-  [...text].reduce((hash, character) => (hash * 31 + character.charCodeAt(0)) >>> 0, 0) % 360;

@@ -116,7 +116,8 @@ export function LabelReviewView({ labelId }: { labelId: number | null }) {
     const command = !adding && reviewKeyAction(event);
     if (!command || (event.key === 'Enter' && event.target instanceof HTMLButtonElement)) return;
     event.preventDefault();
-    review.run(command);
+    // A key that is held down would answer questions that nobody has read
+    if (!event.repeat || command === 'next' || command === 'prev') review.run(command);
   }
 
   return (

@@ -1,5 +1,4 @@
-import type { ReactNode } from 'react';
-import { classNames } from '../../kit/classNames.ts';
+import { Fragment, type ReactNode } from 'react';
 import { CARD } from '../home/parts.tsx';
 
 interface InsightsCardProps {
@@ -7,12 +6,11 @@ interface InsightsCardProps {
   headline?: string;
   /** Trails the headline, in a fainter ink. */
   detail?: string;
-  className?: string;
   children: ReactNode;
 }
 
-export const InsightsCard = ({ label, headline, detail, className, children }: InsightsCardProps) => (
-  <section className={classNames(CARD, 'min-w-0 space-y-4 p-6', className)}>
+export const InsightsCard = ({ label, headline, detail, children }: InsightsCardProps) => (
+  <section className={`${CARD} min-w-0 space-y-4 p-6`}>
     <h2 className="kit-eyebrow">{label}</h2>
     {headline && (
       <p className="wrap-anywhere text-pretty font-display text-xl">
@@ -23,23 +21,28 @@ export const InsightsCard = ({ label, headline, detail, className, children }: I
   </section>
 );
 
-/** `share` runs from 0 to 1. */
-export const BarRow = ({
-  label,
-  share,
-  value,
-  faint,
-}: {
-  label: string;
+interface Bar {
+  key: string;
+  label: ReactNode;
+  /** From 0 to 1. */
   share: number;
   value: string;
   faint?: boolean;
-}) => (
-  <div className="flex items-center gap-3 text-[13px]">
-    <span className="w-24 flex-none text-muted-foreground">{label}</span>
-    <span className="flex h-2 flex-1 overflow-hidden rounded-full bg-surface-3">
-      <span className={faint ? 'bg-foreground/30' : 'bg-foreground'} style={{ width: `${share * 100}%` }} />
-    </span>
-    <span className="w-10 text-end tabular-nums">{value}</span>
+}
+
+export const Bars = ({ bars }: { bars: readonly Bar[] }) => (
+  <div className="grid grid-cols-[auto_1fr_auto] items-center gap-x-4 gap-y-2.5 text-[13px] empty:hidden">
+    {bars.map(({ key, label, share, value, faint }) => (
+      <Fragment key={key}>
+        <span className="text-muted-foreground">{label}</span>
+        <span className="flex h-2 overflow-hidden rounded-full bg-surface-3">
+          <span
+            className={faint ? 'bg-foreground/30' : 'bg-foreground'}
+            style={{ width: `${share * 100}%` }}
+          />
+        </span>
+        <span className="text-end tabular-nums">{value}</span>
+      </Fragment>
+    ))}
   </div>
 );

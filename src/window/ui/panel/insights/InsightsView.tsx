@@ -28,6 +28,9 @@ const TEXTS = {
   year: { tab: 'insights.range.year', title: 'insights.title.year', quiet: 'insights.summary.quiet.year' },
 };
 
+/** A card whose neighbour has nothing to show takes the whole row. */
+const CARD_ROW = 'grid @3xl:grid-cols-[1.4fr_1fr] grid-cols-1 gap-5 *:only:col-span-full empty:hidden';
+
 function Figures({ digest }: { digest: InsightsDigest }) {
   const typingWpm = useSettingsStore(({ typingWordsPerMinute }) => typingWordsPerMinute);
   const sentences = insightsSummarySentences(digest, typingWpm);
@@ -37,11 +40,15 @@ function Figures({ digest }: { digest: InsightsDigest }) {
     <>
       <DigestSentences sentences={sentences} />
       <BookProgressLine days={digest.days} />
-      <div className="grid @3xl:grid-cols-[1.4fr_1fr] grid-cols-1 gap-5">
-        <RhythmCard rhythm={digest.rhythm} />
-        <TalkCard digest={digest} typingWpm={typingWpm} />
-        <PeopleCard people={digest.people} />
-        <WordsCard newWords={digest.newWords} corrections={digest.corrections} />
+      <div className="space-y-5">
+        <div className={CARD_ROW}>
+          <RhythmCard rhythm={digest.rhythm} />
+          <TalkCard digest={digest} typingWpm={typingWpm} />
+        </div>
+        <div className={CARD_ROW}>
+          <PeopleCard people={digest.people} />
+          <WordsCard newWords={digest.newWords} corrections={digest.corrections} />
+        </div>
         <MeetingsCard meetings={digest.meetings} />
       </div>
     </>
@@ -92,7 +99,14 @@ export function InsightsView() {
             {t('insights.dataRetentionDisabled')}
           </Callout>
         )}
-        {digest && <Figures digest={digest} />}
+        {digest && (
+          <div
+            aria-busy={digest.range !== range}
+            className="space-y-7 transition-opacity aria-busy:opacity-50 aria-busy:delay-200"
+          >
+            <Figures digest={digest} />
+          </div>
+        )}
         {!digest && !failed && <Loading />}
         {!digest && failed && (
           <EmptyStateCard icon={ErrorIcon} description={t('insights.loadError')} className="mt-7">

@@ -1,8 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
-import { counted, formatDurationLong, formatUnits } from '../../../../shared/home/index.ts';
+import { formatCount, formatDurationLong, formatUnits } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { BarRow, InsightsCard } from './InsightsCard.tsx';
+import { RichTranslation } from '../home/DigestSentences.tsx';
+import { Bars, InsightsCard } from './InsightsCard.tsx';
 
 const KINDS = [
   { kind: 'oneOnOne', label: 'insights.meetings.oneOnOne', alone: 'insights.meetings.shareOne' },
@@ -14,13 +15,13 @@ export function MeetingsCard({ meetings }: Pick<InsightsDigest, 'meetings'>) {
   const locale = useUiLocale();
   if (meetings.count === 0) return null;
   const percent = (share: number | null) => (share ?? 0).toLocaleString(locale, { style: 'percent' });
+  const figure = (count: number) => <b className="me-0.5 text-foreground">{formatCount(count, locale)}</b>;
   const known = KINDS.map((row) => ({ ...row, ...meetings[row.kind] })).filter(
     ({ youShare }) => youShare !== null,
   );
   const detail = known.length > 1 ? 'insights.meetings.shareBoth' : known[0]?.alone;
   return (
     <InsightsCard
-      className="col-span-full"
       label={t('insights.meetings.label')}
       headline={t('insights.meetings.headline', {
         meetings: formatUnits('meetings', meetings.count, t, locale),
@@ -31,14 +32,14 @@ export function MeetingsCard({ meetings }: Pick<InsightsDigest, 'meetings'>) {
         t(detail, { one: percent(meetings.oneOnOne.youShare), group: percent(meetings.group.youShare) })
       }
     >
-      {known.map(({ label, count, youShare }) => (
-        <BarRow
-          key={label}
-          label={t(label, counted(count, locale))}
-          share={youShare ?? 0}
-          value={percent(youShare)}
-        />
-      ))}
+      <Bars
+        bars={known.map(({ label, count, youShare }) => ({
+          key: label,
+          label: <RichTranslation text={label} count={count} nodes={{ value: figure(count) }} />,
+          share: youShare ?? 0,
+          value: percent(youShare),
+        }))}
+      />
     </InsightsCard>
   );
 }

@@ -5,20 +5,21 @@ import {
   formatDurationShort,
   formatUnits,
   markUnitSeconds,
-  personHue,
   personLabel,
 } from '../../../../shared/home/index.ts';
-import { personInitials } from '../../../../shared/meetings/view/speakerRoster.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
 
 /** With a gap after every fifth. */
 const placeOfMark = (mark: number): number => 6 * (mark + Math.floor(mark / 5));
 
-function TallyMarks({ marks }: { marks: number }) {
-  const count = Math.max(1, Math.round(marks));
-  const width = placeOfMark(count);
+const wholeMarks = (marks: number): number => Math.max(1, Math.round(marks));
+
+/** Every row has the room of the longest, so that in a narrow card all are squeezed alike. */
+function TallyMarks({ marks, most }: { marks: number; most: number }) {
+  const [count, width] = [wholeMarks(marks), placeOfMark(wholeMarks(most))];
   return (
     <svg
       aria-hidden="true"
@@ -40,6 +41,7 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
   const locale = useUiLocale();
   if (!people[0]) return null;
   const unit = markUnitSeconds(people[0].seconds);
+  const most = people[0].seconds / unit;
   const [name, second, third] = people.map(personLabel);
   const detail =
     second && t(third ? 'insights.people.thenTwo' : 'insights.people.thenOne', { second, third });
@@ -49,23 +51,18 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
       headline={t('insights.people.headline', { name })}
       detail={detail}
     >
-      <ul className="space-y-2.5">
+      <ul className="grid grid-cols-[auto_fit-content(35%)_minmax(0,1fr)_auto] gap-x-3 gap-y-2.5">
         {people.map((person) => (
-          <li key={person.email ?? person.name} className="flex items-center gap-3 text-[13px]">
-            <span
-              aria-hidden="true"
-              className="grid size-7 flex-none place-items-center rounded-full font-medium text-[10px] text-white"
-              style={{ background: `hsl(${personHue(person.email || personLabel(person))} 38% 32%)` }}
-            >
-              {personInitials(personLabel(person).replace(/[._-]/g, ' '), 2)}
-            </span>
-            <span title={person.email ?? undefined} className="w-28 flex-none truncate">
+          <li
+            key={person.email ?? person.name}
+            className="col-span-full grid grid-cols-subgrid items-center text-[13px]"
+          >
+            <PersonAvatar email={person.email} displayName={person.name} size={28} />
+            <span title={person.email ?? undefined} className="truncate pe-2">
               {personLabel(person)}
             </span>
-            <span className="min-w-0 flex-1">
-              <TallyMarks marks={person.seconds / unit} />
-            </span>
-            <span className="flex-none text-end tabular-nums">
+            <TallyMarks marks={person.seconds / unit} most={most} />
+            <span className="text-end tabular-nums">
               {formatDurationShort(person.seconds * 1000, t, locale)}
               <span className={`block ${SMALL_PRINT}`}>
                 {formatUnits('meetings', person.meetings, t, locale)}
@@ -75,7 +72,7 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
         ))}
       </ul>
       <p className={`flex items-center gap-1.5 ${SMALL_PRINT}`}>
-        <TallyMarks marks={1} />
+        <TallyMarks marks={1} most={1} />
         {t('insights.people.mark', { duration: formatDurationLong(unit * 1000, t, locale) })}
       </p>
     </InsightsCard>

@@ -7,6 +7,7 @@ import {
   partOfDay,
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
 
 const CHART = {
@@ -18,6 +19,9 @@ const CHART = {
   row: 26,
   largest: 10.2,
   smallest: 1.3,
+  gap: 1.5,
+  /** The room that an hour's name needs. */
+  label: 56,
 };
 const WEEKDAYS = [0, 1, 2, 3, 4, 5, 6];
 
@@ -29,7 +33,7 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
   const most = Math.max(...rhythm.flat());
   const hours = activeHours(rhythm);
   const step = (CHART.right - CHART.left) / (hours.length - 1);
-  const xOf = (hour: number) => CHART.left + hours.indexOf(hour) * step;
+  const xOf = (hour: number) => CHART.left + (hour - Math.min(...hours)) * step;
   const yOf = (day: number) => CHART.top + day * CHART.row;
   // 2024 began on a Monday
   const dayName = (day: number, weekday: 'long' | 'narrow' = 'long') =>
@@ -40,18 +44,28 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
     peak.days > 1
       ? t('insights.rhythm.dayRange', { from: dayName(peak.day), to: dayName(peak.day + peak.days - 1) })
       : dayName(peak.day);
-  const frame = { x: xOf(peak.hour) - step / 2, y: yOf(peak.day - 0.5) };
+  const frame = {
+    x: xOf(peak.hour) - step / 2,
+    y: yOf(peak.day - 0.5),
+    width: BUSIEST_HOURS * step,
+    height: peak.days * CHART.row,
+  };
+  const isBusiest = (day: number, hour: number) =>
+    day >= peak.day && day < peak.day + peak.days && hour >= peak.hour && hour < peak.hour + BUSIEST_HOURS;
+  const largest = Math.min(CHART.largest, step / 2 - CHART.gap);
+  const hoursALabel = Math.ceil(CHART.label / step);
 
   function dot(day: number, hour: number) {
     const seconds = rhythm[day]?.[hour] ?? 0;
-    const radius = CHART.smallest + Math.sqrt(seconds / most) * (CHART.largest - CHART.smallest);
+    const radius = CHART.smallest + Math.sqrt(seconds / most) * (largest - CHART.smallest);
+    const ink = isBusiest(day, hour) ? 'fill-accent' : 'fill-foreground';
     return (
       <circle
         key={hour}
         cx={xOf(hour)}
         cy={yOf(day)}
         r={radius.toFixed(1)}
-        className={seconds > 0 ? 'fill-foreground' : 'fill-border-hover'}
+        className={seconds > 0 ? ink : 'fill-border-hover'}
       >
         {seconds > 0 && (
           <title>{`${dayName(day)} ${hourName(hour)}: ${formatDurationLong(seconds * 1000, t, locale)}`}</title>
@@ -75,8 +89,9 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
         aria-label={t('insights.rhythm.chart')}
         viewBox={`0 0 ${CHART.width} ${CHART.height}`}
         direction="ltr"
-        className="w-full overflow-visible fill-muted-foreground text-[13px]"
+        className="mx-auto w-full max-w-2xl overflow-visible fill-muted-foreground text-[13px]"
       >
+        <rect {...frame} rx={10} strokeDasharray="3 3" className="fill-accent/8 stroke-accent" />
         {WEEKDAYS.map((day) => (
           <g key={day}>
             <text y={yOf(day)} dominantBaseline="central">
@@ -86,34 +101,17 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
           </g>
         ))}
         {hours
-          .filter((_, column) => column % 2 === 0)
+          .filter((_, column) => column % hoursALabel === 0)
           .map((hour) => (
             <text key={hour} x={xOf(hour)} y={CHART.height - 2} textAnchor="middle">
               {hourName(hour)}
             </text>
           ))}
-        {hours.includes(peak.hour) && hours.includes(peak.hour + BUSIEST_HOURS - 1) && (
-          <>
-            <rect
-              {...frame}
-              width={BUSIEST_HOURS * step}
-              height={peak.days * CHART.row}
-              rx={10}
-              strokeDasharray="3 3"
-              className="fill-none stroke-accent"
-            />
-            <text
-              x={frame.x + 4}
-              y={frame.y - 6}
-              strokeWidth={5}
-              paintOrder="stroke"
-              className="stroke-surface-1 font-display italic"
-            >
-              {t('insights.rhythm.peak')}
-            </text>
-          </>
-        )}
       </svg>
+      <p className={`flex items-center gap-1.5 ${SMALL_PRINT}`}>
+        <span className="size-2 rounded-full bg-accent" />
+        {t('insights.rhythm.peak')}
+      </p>
     </InsightsCard>
   );
 }

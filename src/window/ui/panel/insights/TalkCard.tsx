@@ -4,7 +4,7 @@ import { formatCount, talkingPace, typingSpeed } from '../../../../shared/home/i
 import { sumOf } from '../../../../shared/sumOf.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { RichTranslation } from '../home/DigestSentences.tsx';
-import { BarRow, InsightsCard } from './InsightsCard.tsx';
+import { Bars, InsightsCard } from './InsightsCard.tsx';
 
 const FASTER_FROM = 1.1;
 const MOST_FILLERS = 5;
@@ -18,6 +18,12 @@ function Pace({ source, wpm, typing }: { source: keyof typeof CAPTIONS; wpm: num
   const locale = useUiLocale();
   const [ratio, scale] = [wpm / typing, Math.max(wpm, typing)];
   const times = formatCount(Math.round(ratio * 10) / 10, locale);
+  const bar = (key: string, speed: number) => ({
+    key,
+    label: t(key),
+    share: speed / scale,
+    value: formatCount(speed, locale),
+  });
   return (
     <div className="space-y-2">
       <p className="flex items-center gap-3 pb-2 text-[13px] text-muted-foreground">
@@ -26,12 +32,8 @@ function Pace({ source, wpm, typing }: { source: keyof typeof CAPTIONS; wpm: num
         </b>
         {t(CAPTIONS[source][ratio >= FASTER_FROM ? 'faster' : 'plain'], { times })}
       </p>
-      <BarRow label={t('insights.talk.talking')} share={wpm / scale} value={formatCount(wpm, locale)} />
-      <BarRow
-        label={t('insights.talk.typing')}
-        share={typing / scale}
-        value={formatCount(typing, locale)}
-        faint
+      <Bars
+        bars={[bar('insights.talk.talking', wpm), { ...bar('insights.talk.typing', typing), faint: true }]}
       />
     </div>
   );

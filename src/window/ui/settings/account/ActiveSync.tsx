@@ -34,6 +34,7 @@ function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode
   const { t, i18n } = useTranslation();
   const { state, lastSyncedAt, pending } = useSyncStatus();
   const isSyncing = state === 'syncing';
+  const isUpToDate = pending === 0 && lastSyncedAt !== null && state !== 'error';
   const lastPass = lastSyncedAt
     ? t('settingsPage.sync.status.lastSynced', {
         when: relativeSyncTime(lastSyncedAt, Date.now(), i18n.language),
@@ -42,9 +43,8 @@ function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode
   const description = (
     <>
       {t('settingsView.sync.whatSyncs')}{' '}
-      {pending > 0
-        ? t('settingsPage.sync.status.pending', { count: pending })
-        : t('settingsPage.sync.status.upToDate')}
+      {pending > 0 && t('settingsPage.sync.status.pending', { count: pending })}
+      {isUpToDate && t('settingsPage.sync.status.upToDate')}
       {unapprovedCode !== null && (
         <p>{t('settingsPage.sync.status.notApproved', { code: unapprovedCode })}</p>
       )}
