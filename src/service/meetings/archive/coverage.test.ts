@@ -9,6 +9,7 @@ const hour = (...gaps: Array<[number, number]>) => ({
   gaps: gaps.map(([at, seconds]) => ({ at, seconds })),
 });
 const whole = hour();
+const brief = { startedAt: 0, durationSeconds: 15 };
 
 test.each<[string, Omit<Session, 'id'>, string | null]>([
   ['two whole tracks', { tracks: { system: whole, mic: whole } }, null],
@@ -22,6 +23,21 @@ test.each<[string, Omit<Session, 'id'>, string | null]>([
   [
     'a thin microphone and a holed call',
     { tracks: { system: hour([9, 20]), mic: hour([3000, 900]) } },
+    'mic-coverage',
+  ],
+  [
+    'a brief part whose microphone opened a moment later',
+    { tracks: { system: brief, mic: { startedAt: 2000, durationSeconds: 12 } } },
+    null,
+  ],
+  [
+    'a brief part that lost as much',
+    { tracks: { system: brief, mic: { ...brief, gaps: [{ at: 5, seconds: 3 }] } } },
+    'mic-coverage',
+  ],
+  [
+    'or whose microphone ended early',
+    { tracks: { system: brief, mic: { ...brief, durationSeconds: 9 } } },
     'mic-coverage',
   ],
   ['a lost call', { tracks: { mic: whole } }, 'missing-system-track'],

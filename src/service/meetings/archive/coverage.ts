@@ -4,6 +4,8 @@ import type { ArchivedSession, ArchivedTrack, MeetingAudioMeta } from '../../../
 
 export const MIN_COVERAGE_RATIO = 0.9;
 export const MAX_HOLE_SECONDS = 10;
+/** The two sounds open and close one after the other. In a brief recording that is a large share, and yet no loss. */
+const START_AND_STOP_SECONDS = 5;
 
 type Figure = 'spanSeconds' | `${MeetingTrackKind}${'Ratio' | 'LongestHoleSeconds'}`;
 
@@ -63,8 +65,14 @@ function judge({ id: sessionId, tracks }: Session, kinds: MeetingTrackKind[]): S
   }
   const edges = judged.flatMap(([, track]) => extentOf(track));
   const span: Interval = [Math.min(...edges), Math.max(...edges)];
-  const measures = judged.map(([kind, track]) => ({ kind, ...measure(coveredIntervals(track), span) }));
-  const thin = measures.findLast(({ ratio }) => ratio < MIN_COVERAGE_RATIO);
+  const measures = judged.map(([kind, track]) => ({
+    kind,
+    track,
+    ...measure(coveredIntervals(track), span),
+  }));
+  const isWhole = ({ gaps, durationSeconds }: Track) =>
+    !gaps?.length && (span[1] - span[0]) / 1000 - durationSeconds <= START_AND_STOP_SECONDS;
+  const thin = measures.findLast(({ track, ratio }) => ratio < MIN_COVERAGE_RATIO && !isWhole(track));
   const holed = measures.findLast(({ holeMs }) => holeMs > MAX_HOLE_SECONDS * 1000);
   const reason = (thin && (`${thin.kind}-coverage` as const)) ?? (holed && (`${holed.kind}-hole` as const));
   return {
