@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startApplication } from './application.ts';
 import { type Hands, handsOn } from './hands.ts';
+import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -36,6 +37,42 @@ const isShown = async () =>
   (await desktop.run('xdotool', ['search', '--onlyvisible', '--name', 'Control Panel']).catch(() => '')) !==
   '';
 
+it('copies a dictation of its history, pastes it into the program before, deletes it and clears all', async () => {
+  const button = (name: string) => panel.getByRole('button', { name, exact: true });
+  const rows = panel.getByRole('listitem');
+  const kept = () => orvane.rows('SELECT 1 FROM transcriptions WHERE deleted_at IS NULL').length;
+  await panel.getByText('Nothing orvaned yet').waitFor();
+  for (let number = 1; number <= 52; number++) await orvane.bridge.saveTranscription(`Thought ${number}`);
+  const newest = rows.filter({ has: panel.getByText('Thought 52', { exact: true }) });
+
+  await newest.hover();
+  await newest.getByRole('button', { name: 'Copy' }).click();
+  await expect.poll(() => orvane.bridge.readClipboard()).toBe('Thought 52');
+  await orvane.bridge.writeClipboard('Before');
+
+  const closeField = await openTextField(desktop);
+  await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('Control Panel')]);
+  const from = orvane.log.length;
+  await hands.click(newest);
+  await hands.click(newest.getByRole('button', { name: 'Paste again' }), { times: 2 });
+  await orvane.waitFor('Paste successful', from);
+  await expect.poll(() => orvane.bridge.readClipboard()).toBe('Before');
+  expect(await closeField()).toBe('Thought 52');
+
+  await newest.hover();
+  await newest.getByRole('button', { name: 'More actions' }).click();
+  await panel.getByRole('menuitem', { name: 'Delete' }).click();
+  await button('Confirm').click();
+  await newest.waitFor({ state: 'detached' });
+  await button('Show more').click();
+  await expect.poll(() => rows.count()).toBe(51);
+
+  await button('Clear all').click();
+  await button('Confirm').click();
+  await panel.getByText('Nothing orvaned yet').waitFor();
+  expect(kept()).toBe(0);
+});
+
 it('is moved by its title and resized by its edges', async () => {
   expect(await hands.bounds()).toEqual({ x: 200, y: 50, width: 1200, height: 800 });
   await hands.drag({ x: 300, y: 75 }, { x: 180, y: 51 });
@@ -51,6 +88,10 @@ it('is maximised by two clicks, and docks beside a meeting and takes a frame of 
   await panel.getByRole('button', { name: 'Restore' }).waitFor();
   await orvane.bridge.snapToMeetingMode();
   await expect.poll(hands.bounds).toEqual({ x: 1067, y: 0, width: 533, height: 900 });
+  const close = panel.getByRole('banner').getByRole('button', { name: 'Close' });
+  await expect
+    .poll(() => close.evaluate((button) => button.getBoundingClientRect().right < innerWidth && innerWidth))
+    .toBe(533);
   await orvane.bridge.restoreFromMeetingMode();
   await expect.poll(hands.bounds).toEqual(own);
 

@@ -17,6 +17,8 @@ afterAll(async () => {
 
 it.each(SCENES)('$name shows, and is within reach of a screen reader', async (scene) => {
   const page = await studio.show(scene, 'light');
-  expect(await page.getByText('An unexpected error occurred').count()).toBe(0);
+  expect(await page.getByText('An unexpected error occurred').count()).toBe(
+    scene.name === 'error-screen' ? 1 : 0,
+  );
   expect(await accessibilityFaults(page)).toEqual([]);
 });

@@ -1,16 +1,30 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { KEYS } from '../servers/providers/accounts.ts';
+import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 let desktop: VirtualDesktop;
+let providers: ProviderServer;
 let orvane: Orvane;
 let panel: Page;
 let hands: Hands;
 
 async function start(): Promise<void> {
-  orvane = await launchOrvane(desktop, { panel: true });
+  orvane = await launchOrvane(desktop, {
+    panel: true,
+    env: providers.env,
+    settings: {
+      noteFormattingMode: 'providers',
+      noteFormattingProvider: 'openai',
+      noteFormattingModel: 'gpt-4.1',
+      chatAgentMode: 'providers',
+      chatAgentProvider: 'openai',
+      chatAgentModel: 'gpt-4.1',
+    },
+  });
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(15_000);
   hands = handsOn(desktop, await desktop.window('Control Panel'));
@@ -18,12 +32,12 @@ async function start(): Promise<void> {
 }
 
 beforeAll(async () => {
-  desktop = await startVirtualDesktop({ sound: true });
+  [desktop, providers] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
   await start();
 });
 afterAll(async () => {
   await orvane?.quit();
-  await desktop?.stop();
+  await Promise.all([desktop?.stop(), providers?.stop()]);
 });
 
 const button = (name: string) => panel.getByRole('button', { name, exact: true }).first();
@@ -119,6 +133,52 @@ it('keeps what is typed while others write into the note, and a table that it do
     await orvane.bridge.updateNote(id, { title: `Call ${round}`, transcript: '[]' });
   await typing;
   await expect.poll(() => stored('Call 3')?.content).toBe(`${table}\n\nSo: one two three four five six`);
+});
+
+it('goes on where the caret was after a save, and never shows the text from before it', async () => {
+  await openNewNote('Saved', 'So');
+  await text().evaluate((field) => {
+    const lengths: number[] = [];
+    const note = () => lengths.push(field.textContent.length);
+    new MutationObserver(note).observe(field, { subtree: true, childList: true, characterData: true });
+    Object.assign(window, { lengths });
+  });
+  for (const content of ['So far', 'So far, so good']) {
+    await hands.type(content.slice(stored('Saved')?.content.length));
+    await expect.poll(() => stored('Saved')?.content).toBe(content);
+  }
+  const lengths = await panel.evaluate<number[]>('lengths');
+  expect(lengths).toEqual(lengths.toSorted((one, other) => one - other));
+});
+
+it('has a model write about a note, and answer about it and about its folder', async () => {
+  await orvane.bridge.saveOpenAIKey(KEYS.openai);
+  providers.world.reply = ({ system, user }) => {
+    if (user.includes('oak')) return { text: 'Dear Mei, **thank you** for the oak.' };
+    const place = system.includes('the folder "Personal"') ? 'folder' : 'note';
+    return { text: system.includes('the oak') ? `The ${place} knows.` : 'I cannot tell.' };
+  };
+  const id = await openNewNote('Timber', 'Mei brings the oak on Thursday.');
+  await panel.getByRole('button', { name: 'follow-up email' }).click();
+  await expect
+    .poll(async () => (await orvane.bridge.getNote(id))?.enhanced_content)
+    .toBe('Dear Mei, **thank you** for the oak.');
+  await text().locator('strong').getByText('thank you').waitFor();
+
+  const chat = panel.getByRole('region', { name: 'Chat' });
+  await hands.click(panel.getByPlaceholder('Ask anything...'));
+  await hasFocus(chat.getByRole('textbox'));
+  await hands.type('When?\n');
+  await chat.getByText('The note knows.').waitFor();
+
+  await row(/^Personal/).click();
+  await button('Catch me up').click();
+  await chat.getByText('The folder knows.').waitFor();
+  await row(/^Personal/).click();
+  expect(orvane.rows('SELECT title FROM agent_conversations')).toEqual([
+    { title: 'Note: Timber' },
+    { title: 'Catch me up' },
+  ]);
 });
 
 it('loses no letter when the note is left or the application ends in the same instant', async () => {

@@ -71,6 +71,7 @@ export const HOME_SCENES: Scene[] = [
     },
     show: see('Nothing orvaned yet'),
   },
+  { name: 'error-screen', answers: { getHomeDigest: { hasAnyActivity: true } }, show: see('Reload') },
   {
     name: 'home-offers',
     answers: {

@@ -26,15 +26,15 @@ const STORAGE = {
 const USUAL_SIZE = [1200, 800];
 const QUIET_MS = 350;
 
-const AXE_OPTIONS: axe.RunOptions = {
+const axeOptions = (hasOpenMenu: boolean): axe.RunOptions => ({
   resultTypes: ['violations'],
   rules: {
     // Names say more than the buttons show, and not always in the same order: "Delete Old price list now"
     'label-content-name-mismatch': { enabled: false },
     // An open menu hides the page behind it and keeps the focus to itself, which the rule knows only of dialogs
-    'aria-hidden-focus': { enabled: false },
+    'aria-hidden-focus': { enabled: !hasOpenMenu },
   },
-};
+});
 
 /** Runs before the page's own code, and changes its bridge in the last moment in which that can be changed. */
 const GIVE_ANSWERS = `{
@@ -73,7 +73,10 @@ export const changeStorage = (page: Page, key: string, newValue: string) =>
 /** What `axe-core` finds serious, one line for each element. */
 export async function accessibilityFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
-  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(AXE_OPTIONS)})`);
+  const options = axeOptions(
+    (await page.locator('.kit-surface:is([role=menu], [role=listbox])').count()) > 0,
+  );
+  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(options)})`);
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>

@@ -39,6 +39,7 @@ const SNIPPET_SOURCE_LENGTH = 2000;
 export const snippetOf = (note: FoundNote): string =>
   ('preview' in note ? note.preview : note.content)
     .slice(0, SNIPPET_SOURCE_LENGTH)
+    .replace(/^ *(?:[-+>]|\d+\.) +(?:\[[ x]\] )?/gm, '')
     .replace(/#{1,6}\s+|[*_~`]+/g, '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/[\r\n]+/g, ' ')

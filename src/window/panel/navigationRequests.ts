@@ -7,6 +7,7 @@ import {
   setCommandSearchOpen,
   setMeetingRecordingRequest,
   showSettings,
+  usePanelStore,
 } from './panelNavigation.ts';
 
 async function takeMeetingNote(): Promise<void> {
@@ -16,6 +17,7 @@ async function takeMeetingNote(): Promise<void> {
   openNote(noteId, folderId);
   setMeetingRecordingRequest({ noteId, folderId, event });
   const docks = trigger === 'hotkey' && getSettings().meetingHotkeyLayoutMode === 'side-panel';
+  if (docks) usePanelStore.setState({ isDocked: true });
   await Promise.all([loadFolderNotes(folderId), docks && bridge.snapToMeetingMode()]);
 }
 

@@ -17,6 +17,8 @@ interface PanelState {
   settingsSection: string | undefined;
   commandSearchOpen: boolean;
   meetingRecordingRequest: MeetingRecordingRequest | null;
+  /** The window was put at the side of the screen for a meeting, which may be over by now. */
+  isDocked: boolean;
 }
 
 export const usePanelStore = create<PanelState>()(() => ({
@@ -25,6 +27,7 @@ export const usePanelStore = create<PanelState>()(() => ({
   settingsSection: undefined,
   commandSearchOpen: false,
   meetingRecordingRequest: null,
+  isDocked: false,
 }));
 
 const { setState } = usePanelStore;

@@ -11,6 +11,10 @@ export function useSidePanelLayout() {
   const hasNote = useNoteStore(({ activeNoteId }) => activeNoteId !== null);
   return {
     isOn: isRecording || (isNarrow && showsNotes && hasNote),
-    exit: () => (isRecording ? void bridge.restoreFromMeetingMode() : setActiveNoteId(null)),
+    exit(): void {
+      if (isRecording || usePanelStore.getState().isDocked) void bridge.restoreFromMeetingMode();
+      else setActiveNoteId(null);
+      usePanelStore.setState({ isDocked: false });
+    },
   };
 }
