@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { goTo, type Scene } from './scene.ts';
 
-const VIEWS = ['Home', 'Insights', 'Chat', 'Upload', 'Dictionary', 'Voices', 'Integrations'];
+const VIEWS = ['Insights', 'Chat', 'Upload', 'Dictionary', 'Voices', 'Integrations'];
 
 const treeRow = (panel: Page, name: string | RegExp) => panel.getByRole('treeitem', { name }).first();
 
@@ -66,6 +66,14 @@ export const PANEL_SCENES: Scene[] = [
     async show(panel) {
       await openNotes(panel);
       await panel.getByRole('button', { name: 'Actions', exact: true }).first().click();
+    },
+  },
+  {
+    name: 'notes-folder-narrow',
+    size: [460, 800],
+    show: async (panel) => {
+      await openNotes(panel);
+      await panel.getByRole('button', { name: 'Back to notes' }).click();
     },
   },
   { name: 'settings', show: (panel) => goTo(panel, 'Settings') },
