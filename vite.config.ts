@@ -2,11 +2,14 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { buildValues } from './scripts/buildValues.mjs';
+import { preloadPill } from './scripts/preloadPill.ts';
 import { devServerPort } from './src/service/windows/devServer.ts';
+
+const OTHER_LANGUAGE = /\/locales\/(?!en\/)([\w-]+)\/.*\.json$/;
 
 export default defineConfig({
   root: 'src/window',
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), preloadPill()],
   define: buildValues,
   server: { port: devServerPort(), strictPort: true },
   build: {
@@ -14,7 +17,15 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     chunkSizeWarningLimit: 1500,
-    // So that each window loads only the files of icons that it draws
-    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /\/kit\/icons\//, sideEffects: false }] } },
+    rolldownOptions: {
+      // So that each window loads only the files of icons that it draws
+      treeshake: { moduleSideEffects: [{ test: /\/kit\/icons\//, sideEffects: false }] },
+      // The first picture waits for these: one file for what all windows share, and one for each language
+      output: {
+        codeSplitting: {
+          groups: [{ name: 'shared', tags: ['$initial'] }, { name: (id) => OTHER_LANGUAGE.exec(id)?.[1] }],
+        },
+      },
+    },
   },
 });

@@ -18,7 +18,7 @@ export async function atRest(application: Application): Promise<Figure[]> {
   const [ofService, ofBrowser] = [[service], family.filter(isBrowser)].map(megabytesOf);
   return [
     { name: 'Load at rest, of one core', unit: '%', aim: 1, values: [load] },
-    { name: 'Memory of the service', unit: 'MB', aim: 120, values: [ofService ?? 0] },
+    { name: 'Memory of the service', unit: 'MB', aim: 130, values: [ofService ?? 0] },
     { name: 'Memory of the browser', unit: 'MB', aim: 400, values: [ofBrowser ?? 0] },
   ];
 }

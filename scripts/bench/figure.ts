@@ -1,8 +1,8 @@
 export interface Figure {
   name: string;
-  unit: 'ms' | 'MB' | '%';
-  /** The most that it should be. */
-  aim: number;
+  unit: 'ms' | 'MB' | '%' | 'times';
+  /** The most that it should be. None for what is only there to be compared with. */
+  aim?: number;
   /** One for each run. */
   values: readonly number[];
 }
@@ -20,7 +20,7 @@ export const heading = row('', 'median', 'aim');
 
 export function lineOf({ name, unit, aim, values }: Figure): string {
   const measured = median(values);
-  const digits = measured < 10 ? 1 : 0;
-  const line = row(name, `${measured.toFixed(digits)} ${unit}`, `${aim} ${unit}`);
-  return measured > aim ? `${line}  missed` : line;
+  const digits = unit === 'times' ? 2 : measured < 10 ? 1 : 0;
+  const line = row(name, `${measured.toFixed(digits)} ${unit}`, aim === undefined ? '' : `${aim} ${unit}`);
+  return aim !== undefined && measured > aim ? `${line}  missed` : line;
 }

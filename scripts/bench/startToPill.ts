@@ -1,13 +1,17 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { delay } from '../../src/shared/async/delay.ts';
 import { WINDOW_SIZES } from '../../src/shared/windows/windowSizes.ts';
+import { PROGRAM, ROOT_SWITCHES } from '../../src/shell/chromium/browserProcess.ts';
 import { reply } from '../../src/shell/x11/server.ts';
-import type { Figure } from './figure.ts';
+import { type Figure, median } from './figure.ts';
 import { quietMoment } from './quietMoment.ts';
 import { makeSettings, type Stage } from './stage.ts';
 import { fillDatabase } from './storage.ts';
 
 const RUNS = 9;
+const MAGENTA = Buffer.from([255, 0, 255]);
 
 /** The lower right corner of the screen, where the pill appears. */
 async function corner({ server: { x, root } }: Stage): Promise<Buffer> {
@@ -34,6 +38,30 @@ async function timeToPill(stage: Stage, configuration?: string): Promise<number>
   return milliseconds;
 }
 
+/** What the browser alone takes until an empty page is on the screen, in the pill's place. */
+async function timeToBareWindow(stage: Stage): Promise<number> {
+  await quietMoment();
+  const { env, home } = stage.desktop;
+  const switches = [
+    `--user-data-dir=${join(home, 'bare-browser')}`,
+    ...ROOT_SWITCHES,
+    ...['--no-first-run', '--password-store=basic', '--host-resolver-rules=MAP * ~NOTFOUND'],
+    ...['--window-size=400,300', '--window-position=9999,9999'],
+    '--app=data:text/html,<body bgcolor=magenta>',
+  ];
+  const startedAt = performance.now();
+  const browser = spawn(PROGRAM, switches, { env, stdio: 'ignore' });
+  while (!(await corner(stage)).includes(MAGENTA)) {
+    if (browser.exitCode !== null) throw new Error('The bare browser has ended');
+    await delay(2);
+  }
+  const milliseconds = performance.now() - startedAt;
+  browser.kill();
+  await once(browser, 'exit');
+  await delay(300);
+  return milliseconds;
+}
+
 /** From the start of the program until the user sees the pill, with an empty database and with one of many years. */
 export async function startToPill(stage: Stage): Promise<Figure[]> {
   const yearsOfUse = join(stage.desktop.home, 'years-of-use');
@@ -41,13 +69,23 @@ export async function startToPill(stage: Stage): Promise<Figure[]> {
   await makeSettings(stage, yearsOfUse);
   const empty: number[] = [];
   const more: number[] = [];
+  const bare: number[] = [];
+  await timeToBareWindow(stage); // it makes its profile, as the application has
   for (let run = 0; run < RUNS; run++) {
     const milliseconds = await timeToPill(stage);
     empty.push(milliseconds);
+    bare.push(await timeToBareWindow(stage));
     more.push((await timeToPill(stage, yearsOfUse)) - milliseconds);
   }
   return [
     { name: 'Start of the program to the pill on the screen', unit: 'ms', aim: 1000, values: empty },
     { name: 'The same, longer after years of use', unit: 'ms', aim: 100, values: more },
+    { name: 'Start of a bare browser window', unit: 'ms', values: bare },
+    {
+      name: 'Start to the pill, against the bare window',
+      unit: 'times',
+      aim: 1.3,
+      values: [median(empty) / median(bare)],
+    },
   ];
 }

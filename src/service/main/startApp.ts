@@ -1,3 +1,5 @@
+import { answerWithin } from '../../shared/async/answerWithin.ts';
+import { delay } from '../../shared/async/delay.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
 import { buildApplication } from './buildApplication.ts';
@@ -6,7 +8,17 @@ import { type GroundNeeds, layGround } from './ground.ts';
 import { answerShellEvents } from './shellEvents.ts';
 import { watchWake } from './wakeWatch.ts';
 
+const FIRST_PICTURE_TIMEOUT_MS = 500;
+const SHOWING_MS = 50;
+
 const sinceStart = () => ({ milliseconds: Math.round(performance.now()) });
+
+/** Settles when the next window that opens has painted and has had the time to ask to be shown. */
+async function firstPicture(shell: GroundNeeds['shell']): Promise<void> {
+  await new Promise<void>((resolve) => shell.once('opened', (window) => window.once('ready', resolve)));
+  logger.info('Pill painted', sinceStart());
+  await delay(SHOWING_MS);
+}
 
 /** Brings the pill onto the screen first, as it is what the user waits for, and the rest after it. */
 export async function startApp(needs: GroundNeeds): Promise<void> {
@@ -24,9 +36,10 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   answerShellEvents({ ...ground, pill, controlPanel, onFocus });
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
-  // The first window is the pill; its first paint is what a user waits for.
-  shell.once('opened', (window) => window.once('ready', () => logger.info('Pill painted', sinceStart())));
+  const painted = firstPicture(shell);
   await pill.createMainWindow();
+  // A loaded page has not drawn yet, and what follows would keep its first messages waiting.
+  await answerWithin(painted, FIRST_PICTURE_TIMEOUT_MS, undefined);
   logger.info('Pill ready', sinceStart());
 
   // Speech first: its start puts the packs for graphics cards in order.
