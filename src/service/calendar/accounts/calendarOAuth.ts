@@ -1,6 +1,7 @@
 import { attempt } from '../../../shared/attempt.ts';
 import type { Environment } from '../../../shared/brand.ts';
 import { codedError } from '../../../shared/codedError.ts';
+import { translate } from '../../core/i18nMain.ts';
 import {
   OAuthFlowError,
   type ResultPageTexts,
@@ -14,12 +15,12 @@ import type { TokenVault } from './tokenVault.ts';
 
 const REFRESH_MARGIN_MS = 300_000;
 
-const CALENDAR_RESULT_PAGE: ResultPageTexts = {
-  successTitle: 'Calendar connected',
-  success: 'Calendar connected. You can close this tab and return to Orvane.',
-  failureTitle: "Calendar didn't connect",
-  failure: (code) => `Something stopped it (${code}). Close this tab and try again in Orvane.`,
-};
+const resultPage = (): ResultPageTexts => ({
+  successTitle: translate('browserPage.calendar.successTitle'),
+  success: translate('browserPage.calendar.success'),
+  failureTitle: translate('browserPage.calendar.failureTitle'),
+  failure: (code) => translate('browserPage.calendar.failure', { code }),
+});
 
 export interface CalendarOAuthNeeds {
   provider: CalendarProvider;
@@ -50,7 +51,7 @@ export class CalendarOAuth {
     const client_id = this.#clientId();
     return runOAuthLoopbackFlow({
       openExternalUrl,
-      resultPage: CALENDAR_RESULT_PAGE,
+      resultPage: resultPage(),
       buildAuthUrl(redirect_uri, state, code_challenge) {
         const query = new URLSearchParams({
           client_id,

@@ -3,14 +3,16 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { deferred } from '../../../../shared/async/deferred.ts';
+import { translate } from '../../i18nMain.ts';
 import { type Page, sendPage } from './resultPage.ts';
 
 const OAUTH_TIMEOUT_MS = 120_000;
-const INVALID_PAGE: Page = {
-  title: "This link doesn't work",
-  message: 'Go back to Orvane and try again.',
+
+const invalidPage = (title = translate('browserPage.invalidTitle')): Page => ({
+  title,
+  message: translate('browserPage.invalid'),
   failed: true,
-};
+});
 
 /** Plain texts; they are escaped where they are shown. */
 export interface ResultPageTexts {
@@ -46,7 +48,8 @@ export class OAuthFlowError extends Error {
 /** Signs in through the user's own browser, which is sent back to a server that lives for this one answer. */
 export async function runOAuthLoopbackFlow<Result>(flow: LoopbackFlow<Result>): Promise<Result> {
   const { callbackPath = '', timeoutMs = OAUTH_TIMEOUT_MS } = flow;
-  const { successTitle = 'All set', success, failureTitle = "That didn't work", failure } = flow.resultPage;
+  const { success, successTitle = translate('browserPage.successTitle') } = flow.resultPage;
+  const { failure, failureTitle = translate('browserPage.failureTitle') } = flow.resultPage;
   const verifier = randomBytes(32).toString('base64url');
   const state = randomBytes(32).toString('hex');
   const outcome = deferred<Result>();
@@ -69,14 +72,14 @@ export async function runOAuthLoopbackFlow<Result>(flow: LoopbackFlow<Result>): 
   }
 
   server.on('request', async ({ url = '/' }: IncomingMessage, response: ServerResponse) => {
-    if (isClaimed || !URL.canParse(url, origin)) return sendPage(response, 400, INVALID_PAGE);
+    if (isClaimed || !URL.canParse(url, origin)) return sendPage(response, 400, invalidPage());
     const { pathname, searchParams: query } = new URL(url, origin);
     if (callbackPath && pathname !== callbackPath)
-      return sendPage(response, 404, { ...INVALID_PAGE, title: 'Nothing here' });
+      return sendPage(response, 404, invalidPage(translate('browserPage.notFoundTitle')));
     if (!query.get('error') && !(query.get('code') && query.get('state') === state)) {
       // Without a code it is no redirect at all: browsers also ask for an icon
       if (query.get('code')) fail(new Error('OAuth state mismatch'));
-      return sendPage(response, 400, INVALID_PAGE);
+      return sendPage(response, 400, invalidPage());
     }
     try {
       outcome.resolve(await finish(query));

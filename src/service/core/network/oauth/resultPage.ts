@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
+import { i18nMain } from '../../i18nMain.ts';
 
 export interface Page {
   title: string;
@@ -27,7 +28,7 @@ export function sendPage(response: ServerResponse, status: number, { title, mess
     Connection: 'close',
   });
   response.end(`<!doctype html>
-<html lang="en">
+<html lang="${i18nMain.language}">
 <meta name="viewport" content="width=device-width">
 <title>${escapeHtml(title)} · ${PRODUCT_NAME}</title>
 <style>${STYLE}</style>
