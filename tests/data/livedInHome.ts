@@ -84,7 +84,12 @@ function nameSpeakers({ database: { speakers } }: Home, noteId: number, people: 
 }
 
 /** A hum on each track, as long as the meeting. */
-function addAudio({ userData }: Home, noteId: number, startedAt: number, durationSeconds: number): void {
+export function addAudio(
+  { userData }: Pick<Home, 'userData'>,
+  noteId: number,
+  startedAt: number,
+  durationSeconds: number,
+): void {
   const staged = join(userData, 'staged-audio');
   mkdirSync(staged, { recursive: true });
   const track = (file: string, pitch: number) => {

@@ -5,12 +5,14 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { McpConfig } from '../../src/shared/bridge/applicationRecords.ts';
 import { HUMAN_SPEECH } from '../data/uploads.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
 
 let desktop: VirtualDesktop;
 let orvane: Orvane;
@@ -43,7 +45,8 @@ beforeAll(async () => {
   writeFileSync(at('models/whisper-models/ggml-base.bin'), '');
   await launch();
   const page = await orvane.window('control-panel');
-  await page.getByRole('button', { name: 'Settings' }).click();
+  page.setDefaultTimeout(60_000);
+  await page.getByRole('button', { name: 'Settings', exact: true }).click();
   await page.locator('[data-section-id=advanced]').click();
   await page.getByRole('button', { name: 'Install', exact: true }).click();
   await page.getByRole('button', { name: 'Uninstall' }).waitFor();

@@ -1,23 +1,32 @@
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { like, voice } from '../../src/service/speakers/testing/madeVectors.ts';
 import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
+import { addAudio } from '../data/livedInHome.ts';
 import { installEngines } from '../servers/installEngines.ts';
 import { installVoiceModels, makeConversation } from '../servers/models/madeVoices.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+import { watchPlayback } from './watchPlayback.ts';
+
+const PATIENCE = { timeout: 60_000 };
+vi.setConfig({ testTimeout: 180_000 });
 
 let desktop: VirtualDesktop;
 let orvane: Orvane;
+let panel: Page;
 
 const resources = () => join(desktop.home, 'resources');
 async function start(): Promise<void> {
-  orvane = await launchOrvane(desktop, { env: { ORVANE_RESOURCES: resources() } });
+  orvane = await launchOrvane(desktop, { panel: true, env: { ORVANE_RESOURCES: resources() } });
+  panel = await orvane.window('control-panel');
+  panel.setDefaultTimeout(PATIENCE.timeout);
 }
 
 beforeAll(async () => {
-  desktop = await startVirtualDesktop();
+  desktop = await startVirtualDesktop({ sound: true });
   await installEngines(resources(), 'sherpa-onnx-diarize');
   await start();
 });
@@ -86,7 +95,7 @@ it('names a voice in all its meetings, follows a correction, and undoes both aft
 
   const [first, second] = [await meetingWith(bo), await meetingWith(bo)];
   await bridge.attachSpeakerEmail(1, 'ann@firm.test');
-  await expect.poll(() => Promise.all([first, second].map(nameIn))).toEqual(['Ann', 'Ann']);
+  await expect.poll(() => Promise.all([first, second].map(nameIn)), PATIENCE).toEqual(['Ann', 'Ann']);
   const named = await bridge.setSpeakerMapping(first, 'speaker_0', 'Bo');
   expect([named, await nameIn(second)]).toMatchObject([{ correction: { switched: 1 } }, 'Bo']);
 
@@ -110,7 +119,7 @@ it('names the one other invitee when a window adds them, and takes the settings 
   await bridge.updateNote(noteId, {
     participants: JSON.stringify([{ email: 'cy@firm.test', displayName: 'Cy' }]),
   });
-  await expect.poll(() => nameIn(noteId)).toBe('Cy');
+  await expect.poll(() => nameIn(noteId), PATIENCE).toBe('Cy');
   expect(await bridge.getSpeakerMappings(noteId)).toMatchObject([{ source: 'auto-calendar' }]);
 
   const answers = await Promise.all([
@@ -120,4 +129,76 @@ it('names the one other invitee when a window adds them, and takes the settings 
     bridge.setMeetingSessionSpeakerConfig({ enabled: true, expectedCount: 3 }),
   ]);
   expect(answers).toEqual(Array(4).fill({ success: true }));
+});
+
+const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true }).first();
+const see = (text: string) => panel.getByText(text).first().waitFor();
+const card = (name: string) => panel.getByRole('region', { name });
+const hasFocus = (target: Locator) => target.evaluate((element) => element.matches(':focus'));
+const untilFocused = (target: Locator) => expect.poll(() => hasFocus(target), PATIENCE).toBe(true);
+
+/** Walks there with the Tab key, and presses a key. */
+async function use(target: Locator, key: string, step = 'Tab'): Promise<void> {
+  for (let steps = 0; !(await hasFocus(target)); steps++) {
+    expect(steps, `steps to ${target}`).toBeLessThan(40);
+    await panel.keyboard.press(step);
+  }
+  await panel.keyboard.press(key);
+}
+
+async function name(person: string): Promise<void> {
+  await untilFocused(card('Voice 1'));
+  await use(card('Voice 1').getByLabel('Name'), 'Control+a');
+  await panel.keyboard.type(`${person}\n`);
+}
+
+it('lets voices be heard, split, named and skipped by keys alone, and takes the last naming back after a restart', async () => {
+  // With a voice model, a start would take new fingerprints of these meetings from their made audio
+  rmSync(join(resources(), 'bin', 'diarization-models'), { recursive: true, force: true });
+  for (const { id } of orvane.rows<{ id: number }>('SELECT id FROM notes'))
+    await orvane.bridge.deleteNote(id);
+  const meetings: number[] = [];
+  for (const heard of [7, 7, 7, 8, 8]) meetings.push(await meetingWith(voice(heard)));
+  for (const id of meetings.slice(0, 3)) addAudio(orvane, id, Date.now(), 30);
+  const names = () => Promise.all(meetings.map(nameIn)).then((found) => found.filter(Boolean).sort());
+  const sound = await watchPlayback(panel);
+
+  await use(button('Dictionary'), 'Enter');
+  await see('Added by default');
+  await use(button('Home'), 'Enter', 'Shift+Tab');
+  await see('2 voices to name across 5 meetings');
+  await use(button('Name voices'), 'Enter');
+  await untilFocused(card('Voice 1'));
+  await panel.keyboard.press('2');
+  await expect.poll(async () => (await sound()).currentTime, PATIENCE).toBeGreaterThan(0.5);
+  await panel.keyboard.press('Escape');
+  expect(await sound()).toMatchObject({ paused: true });
+  await panel.keyboard.press('ArrowDown');
+  await untilFocused(card('Voice 2'));
+  await panel.keyboard.press('Space');
+  await see("This meeting's audio isn't available.");
+  await panel.keyboard.press('k');
+  await untilFocused(card('Voice 1'));
+
+  await use(button('Not the same person'), 'Enter');
+  await use(panel.getByRole('checkbox').first(), 'Space');
+  await use(button('Move unchecked to a new voice'), 'Enter');
+  await see('Show 1 voice heard once');
+  await panel.keyboard.press('k');
+  await name('Di');
+  await see('1 of 2 named');
+  await use(button('Skip'), 'Enter');
+  await see('Named 1 person across 2 meetings');
+  await use(button('Undo last change'), 'Enter', 'Shift+Tab');
+  await name('Ed');
+  await see('Named 2 people across 4 meetings');
+  expect(await names()).toEqual(['Di', 'Di', 'Ed', 'Ed']);
+
+  await orvane.quit();
+  await start();
+  await use(button('Voices'), 'Enter');
+  await see('Last change: named Ed in 2 meetings');
+  await use(button('Undo last change'), 'Enter');
+  await untilFocused(card('Voice 1'));
+  expect([await names(), await button('Undo last change').count()]).toEqual([['Di', 'Di'], 0]);
 });

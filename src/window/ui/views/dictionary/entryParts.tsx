@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, PencilIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
-import { onFirstClick } from '../onFirstClick.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 
 export const entryHeight = (): number => 40;
 

@@ -13,9 +13,9 @@ import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
 import { CheckIcon, CloseIcon, ErrorIcon, QueuedIcon, WarningIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SettingsPanel } from '../../settings/shared/layout.tsx';
-import { onFirstClick } from '../onFirstClick.ts';
 import { UploadFolderSelect } from './UploadFolderSelect.tsx';
 import { WorkProgress } from './WorkProgress.tsx';
 
@@ -116,9 +116,9 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
             )}
           >
             {STATUS_MARKS[item.status]}
-            <bdi title={item.name} className="me-auto min-w-0 truncate">
-              {item.name}
-            </bdi>
+            <span title={item.name} className="me-auto flex min-w-0">
+              <bdi className="truncate">{item.name}</bdi>
+            </span>
             <ItemEnd item={item} sizeLimit={sizeLimitInMebibytes(page.config)} />
           </li>
         ))}
