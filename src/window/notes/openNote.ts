@@ -5,6 +5,7 @@ import { isWholeNote } from '../../shared/notes/notePaging.ts';
 import { PAGE_ENDING } from '../../shared/windows/pageEnding.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
+import { inBackground } from './inBackground.ts';
 import { NoteDrafts, withDraft } from './noteDraft.ts';
 import { getActiveNoteId, subscribeNoteEvents, useActiveNote, useNoteStore } from './store/index.ts';
 
@@ -14,8 +15,17 @@ export const noteDrafts = new NoteDrafts({
   warn: (message, error) => void logger.warn(message, { error }, 'notes'),
 });
 
-useNoteStore.subscribe(({ activeNoteId }, before) => {
+/** In Recently deleted, like the loser of any conflict between two devices. */
+async function keepOverruled(title: string, text: string): Promise<void> {
+  const { note } = await bridge.saveNote(title, text);
+  if (note) await bridge.deleteNote(note.id);
+}
+
+useNoteStore.subscribe(({ activeNoteId, activeNote }, before) => {
   if (activeNoteId !== before.activeNoteId) void noteDrafts.flush();
+  if (!activeNote || activeNote.id !== before.activeNote?.id) return;
+  for (const text of noteDrafts.overruledIn(before.activeNote, activeNote))
+    inBackground(keepOverruled(activeNote.title, text));
 });
 subscribeNoteEvents((event) => {
   if (event.type === 'deleted') noteDrafts.forget(event.id);

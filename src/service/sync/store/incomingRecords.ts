@@ -77,7 +77,8 @@ export class IncomingRecords {
       aside: 0,
     } as const;
     if (moves.livesElsewhere(pulled)) {
-      if (moves.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects);
+      // What stood in the other folder may have gone up already, and still be known to no other version.
+      if (moves.outranksOtherSharedFolder(pulled)) return this.#take(pulled, seen, effects, true);
       if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'remote', effects);
       if (record?.body_hash) moves.noticeEviction(pulled);
       // Only a person's own move may be pushed over what the team has written since.
@@ -114,9 +115,14 @@ export class IncomingRecords {
     return records.unanswered.delete(remote.hash) && record?.dirty ? 'stale' : decision;
   }
 
-  #take(pulled: PulledRecord, seen: Partial<SyncRecord>, effects: SyncEffects): Applied {
+  #take(
+    pulled: PulledRecord,
+    seen: Partial<SyncRecord>,
+    effects: SyncEffects,
+    isConflict = this.#hasUnsentEdit(pulled),
+  ): Applied {
     const { records, rows } = this.#needs;
-    if (this.#hasUnsentEdit(pulled)) this.#keepLoser(pulled, 'local', effects);
+    if (isConflict) this.#keepLoser(pulled, 'local', effects);
     const applied = this.#write(pulled, effects);
     const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;
     const changed_at = wasAdjusted ? 0 : null;

@@ -47,7 +47,7 @@ test("Insights tells of the month, teaches a word, and never shows the month's f
     'You talk the most in the early afternoon. Monday to Tuesday, 2 PM to 4 PM,',
     '120words a minute in meetings, 3× faster than you type',
     'You said 3 filler words.',
-    'ODops-desk',
+    'Oops-desk',
     'Each mark is 2 h of meetings together.',
     'All added.',
     'In group calls you talk 25% of the time.',
