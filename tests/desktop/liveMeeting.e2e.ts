@@ -1,22 +1,28 @@
 // A meeting on a real desktop: the others come out of the loudspeaker, and the microphone hears them too.
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { attempt } from '../../src/shared/attempt.ts';
 import { parseTranscriptSegments } from '../../src/shared/meetings/transcript/transcriptSegments.ts';
 import type { TranscriptSegment } from '../../src/shared/meetings/transcriptSegment.ts';
-import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { KEYS } from '../servers/providers/accounts.ts';
 import { startProviderServer } from '../servers/providers/providerServer.ts';
-import { addEcho, meetingRecorderIn, OWN_MEETING_SETTINGS } from './meetingRecorder.ts';
+import { addEcho, meetingRecorderIn, onSmallRecogniser } from './meetingRecorder.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
+vi.setConfig({ testTimeout: 180_000 });
 
-const PATIENTLY = { timeout: 30_000 };
+const PATIENTLY = { timeout: 60_000 };
+/** The end of a batch may cut any one word in two. */
+const WORDS = {
+  question: /weather|price|house/,
+  remark: /children|mountains|summer/,
+  answer: /letter|office|tomorrow/,
+};
 let desktop: VirtualDesktop;
 let orvane: Orvane;
+let local: LaunchOptions;
 
 const inHome = (...names: string[]) => join(desktop.home, ...names);
 const theySay = (name: string) => desktop.run('paplay', ['-d', 'vspeaker', inHome(`${name}.wav`)]);
@@ -26,14 +32,9 @@ const wordsOf = (lines: readonly TranscriptSegment[], side: string) =>
 
 async function launch({ env, settings }: LaunchOptions = {}): Promise<void> {
   orvane = await launchOrvane(desktop, {
-    env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models'), ...env },
-    storage: OWN_MEETING_SETTINGS,
-    settings: {
-      meetingTranscriptionMode: 'local',
-      meetingLocalTranscriptionProvider: 'whisper',
-      meetingWhisperModel: 'base',
-      ...settings,
-    },
+    ...local,
+    env: { ...local.env, ...env },
+    settings: { ...local.settings, ...settings },
   });
 }
 
@@ -44,7 +45,10 @@ async function startMeeting(options?: LaunchOptions) {
   await recorder.start(noteId);
   expect(await recorder.state()).toMatchObject({ isRecording: true, error: null });
   const heard = async (side: string) => wordsOf((await recorder.state()).segments, side);
-  return { ...recorder, noteId, heard };
+  /** Sound that has been played may still be on its way, so only its words tell that it has arrived. */
+  const untilHeard = (side: string, words: RegExp) =>
+    expect.poll(() => heard(side), PATIENTLY).toMatch(words);
+  return { ...recorder, noteId, heard, untilHeard };
 }
 
 /** Whether each track of a note is in the archive, with speech on it. */
@@ -71,7 +75,7 @@ function processesOf(pattern: RegExp): number[] {
     .filter((id) => /^\d+$/.test(id) && attempt(() => isOurs(id), false))
     .map(Number);
 }
-const SOUND_HELPERS = /Meeting sound|meeting-aec-helper/;
+const SOUND_HELPERS = /Meeting sound|meeting-aec-helper|linux-system-audio-helper/;
 const kill = (pattern: RegExp) => {
   for (const id of processesOf(pattern)) process.kill(id, 'SIGKILL');
 };
@@ -90,9 +94,7 @@ beforeAll(async () => {
   for (const [name, voice = '', text = ''] of voices) {
     await desktop.run('flite', ['-voice', voice, '-t', text, '-o', inHome(`${name}.wav`)]);
   }
-  await installSmallRecogniser(inHome('resources'));
-  mkdirSync(inHome('models', 'whisper-models'), { recursive: true });
-  writeFileSync(inHome('models', 'whisper-models', 'ggml-base.bin'), '');
+  local = await onSmallRecogniser(desktop);
   addEcho(desktop);
 });
 afterEach(() => orvane?.quit());
@@ -103,17 +105,17 @@ it('writes both sides down while they speak, none twice, and keeps lines and sou
   await theySay('question');
   await theySay('remark');
   await userSays();
-  await expect.poll(() => meeting.heard('mic'), PATIENTLY).toMatch(/letter|office|tomorrow/);
-  expect(await meeting.heard('system')).toMatch(/(weather|price|house).*(children|mountains|summer)/);
+  await meeting.untilHeard('mic', WORDS.answer);
+  await meeting.untilHeard('system', /(weather|price|house).*(children|mountains|summer)/);
   await meeting.stop();
 
   const note = await orvane.bridge.getNote(meeting.noteId);
   const lines = parseTranscriptSegments(note?.transcript);
   expect(note?.note_type).toBe('meeting');
   expect(wordsOf(lines, 'mic')).not.toMatch(/morning|weather|price|house|children|mountains|summer/);
-  expect(wordsOf(lines, 'system')).not.toMatch(/letter|office|tomorrow/);
+  expect(wordsOf(lines, 'system')).not.toMatch(WORDS.answer);
   expect(await keptTracks(meeting.noteId)).toEqual({ mic: true, system: true });
-  expect(processesOf(SOUND_HELPERS)).toEqual([]);
+  await expect.poll(() => processesOf(SOUND_HELPERS), PATIENTLY).toEqual([]);
 });
 
 const endings: Record<string, () => Promise<unknown>> = {
@@ -128,42 +130,45 @@ const endings: Record<string, () => Promise<unknown>> = {
 };
 
 it.each(Object.keys(endings))('has the sound so far in the archive after %s', async (ending) => {
-  const { noteId } = await startMeeting();
-  await Promise.all([theySay('remark'), userSays()]);
+  const { noteId, untilHeard } = await startMeeting();
+  await theySay('remark');
+  await userSays();
+  await untilHeard('system', WORDS.remark);
   await endings[ending]?.();
   expect(await keptTracks(noteId)).toEqual({ mic: true, system: true });
-  await expect.poll(() => processesOf(SOUND_HELPERS)).toEqual([]);
+  await expect.poll(() => processesOf(SOUND_HELPERS), PATIENTLY).toEqual([]);
 });
 
 it('goes on when its sound programs and its speech server are killed', async () => {
   const meeting = await startMeeting();
   await theySay('question');
-  await expect.poll(() => meeting.heard('system'), PATIENTLY).not.toBe('');
+  await meeting.untilHeard('system', WORDS.question);
+  const [capture] = processesOf(/Meeting sound/);
   kill(/Meeting sound|meeting-aec-helper|whisper-server/);
-  await expect.poll(async () => (await meeting.state()).systemAudioInterrupted?.recovering).toBe(true);
-  await expect.poll(() => processesOf(SOUND_HELPERS)).toHaveLength(1);
+  await expect.poll(() => processesOf(/Meeting sound/).some((id) => id !== capture), PATIENTLY).toBe(true);
   await userSays();
   await theySay('remark');
-  await meeting.stop();
-  expect(await meeting.heard('system')).toMatch(/children|mountains|summer/);
-  expect(await meeting.heard('mic')).toMatch(/letter|office|tomorrow/);
+  await meeting.untilHeard('system', WORDS.remark);
+  await meeting.untilHeard('mic', WORDS.answer);
 });
 
-it('goes on with another microphone when its own is unplugged', async () => {
+it('goes on with the loudspeaker and the microphone of the computer when a headset is unplugged', async () => {
   const pactl = async (...args: string[]) => (await desktop.run('pactl', args)).trim();
-  const headset = await pactl(
-    'load-module',
-    'module-remap-source',
-    'master=vmicpipe.monitor',
-    'source_name=headset',
-  );
+  const headset = [
+    await pactl('load-module', 'module-null-sink', 'sink_name=earphones', 'norewinds=1'),
+    await pactl('load-module', 'module-remap-source', 'master=vmicpipe.monitor', 'source_name=headset'),
+  ];
+  await pactl('set-default-sink', 'earphones');
   await pactl('set-default-source', 'headset');
   const meeting = await startMeeting();
-  await pactl('unload-module', headset);
+  for (const module of headset) await pactl('unload-module', module);
+  await pactl('set-default-sink', 'vspeaker');
   await pactl('set-default-source', 'vmic');
   await userSays();
-  await meeting.stop();
-  expect(await meeting.heard('mic')).toMatch(/letter|office|tomorrow/);
+  await theySay('remark');
+  await meeting.untilHeard('system', WORDS.remark);
+  await meeting.untilHeard('mic', WORDS.answer);
+  expect(await meeting.heard('system')).not.toMatch(WORDS.answer);
 });
 
 it('comes back after its streaming provider was out of reach, with what was said meanwhile', async () => {

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { JSHandle, Page } from 'playwright-core';
 import { build, type Rolldown } from 'vite';
+import { buildValues } from '../../scripts/buildValues.mjs';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import type { LaunchOptions } from './orvane.ts';
 import type { VirtualDesktop } from './virtualDesktop.ts';
@@ -37,12 +38,11 @@ async function buildStore(): Promise<string> {
   const load = (id: string) =>
     id.endsWith('/window/bridge/index.ts') ? 'export const bridge = orvane;' : null;
   const [{ output }] = (await build({
-    configFile: 'vite.config.ts',
-    root: '.',
+    configFile: false,
     logLevel: 'error',
     plugins: [{ name: 'bridge-of-the-page', enforce: 'pre', load }],
     build: { write: false, lib: { entry, formats: ['iife'], name: 'store' } },
-    define: { 'process.env.NODE_ENV': '"production"' },
+    define: { ...buildValues, 'process.env.NODE_ENV': '"production"' },
   })) as [Rolldown.RolldownOutput];
   return `(() => { ${output[0].code}; return store; })()`;
 }
@@ -61,7 +61,11 @@ export async function meetingRecorderIn(page: Page) {
 
 /** From now on the microphone hears the loudspeaker, later and softer, as in a room. */
 export function addEcho(desktop: VirtualDesktop): void {
-  const room =
-    'parec -d vspeaker.monitor --latency-msec=30 | pacat -d vmicpipe --latency-msec=120 --volume=52000';
+  // Inside the sound server, which catches up: a pipe of two programs falls seconds behind on a busy machine.
+  const room = `
+    pactl load-module module-remap-sink master=vmicpipe sink_name=room
+    pactl set-sink-volume room 52000
+    pactl load-module module-loopback source=vspeaker.monitor sink=room source_dont_move=1 sink_dont_move=1 \
+      latency_msec=150 max_latency_msec=300 adjust_time=1 fast_adjust_threshold_msec=300`;
   desktop.start('sh', ['-c', room]);
 }
