@@ -6,6 +6,7 @@ import { codedError } from '../../../shared/codedError.ts';
 import { recordsOf, textOf } from '../../../shared/looseJson.ts';
 import type { ArchivedSession, MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import { isTimedWord, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { runFfmpeg } from '../../meetings/archive/ffmpeg.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
@@ -17,6 +18,8 @@ const DECODING_LIMIT_MS = 2 * 3_600_000;
 /** Engines let their last word run a little past the end. */
 const OVERRUN_SECONDS = 0.5;
 const NO_AUDIO = { messageKey: 'notes.upload.noAudio' };
+const NO_FFMPEG = { messageKey: 'notes.upload.noDecoder' };
+const DISK_FULL = { messageKey: 'notes.upload.diskFull' };
 
 export interface UploadAudioOptions {
   /** Epoch milliseconds at which the audio begins; now by default. */
@@ -49,10 +52,12 @@ async function decode(file: string, pcmPath: string, { ffmpegPath, signal }: Arc
       [...outsideInput(file), ...output],
       AbortSignal.any([signal, AbortSignal.timeout(DECODING_LIMIT_MS)]),
     );
-  } catch {
+  } catch (failure) {
     signal.throwIfAborted();
+    const isDiskFull = messageOf(failure).includes('No space left on device');
+    const why = isDiskFull ? DISK_FULL : ffmpegPath ? NO_AUDIO : NO_FFMPEG;
     // What ffmpeg says holds the user's path, and this reaches logs and windows.
-    throw codedError('Unable to decode uploaded audio', NO_AUDIO);
+    throw codedError('Unable to decode uploaded audio', why);
   }
   if ((await stat(pcmPath)).size === 0) throw codedError('No audio in uploaded file', NO_AUDIO);
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
@@ -48,7 +49,8 @@ const asWav = <Result>(path: string, { signal }: WordOptions, use: (wav: string)
     const [ffmpeg, wav] = [getFFmpegPath(), join(folder, 'audio.wav')];
     await decodeToWav(ffmpeg, path, wav, signal).catch((failure) => {
       assertNotCancelled(signal);
-      throw ffmpeg ? new Error('The file holds no audio that can be read', { cause: failure }) : failure;
+      if (!ffmpeg || messageOf(failure).includes('No space left on device')) throw failure;
+      throw new Error('The file holds no audio that can be read', { cause: failure });
     });
     return use(wav);
   });
