@@ -2,14 +2,14 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { buildValues } from './scripts/buildValues.mjs';
-import { preloadPill } from './scripts/preloadPill.ts';
+import { preloadViews } from './scripts/preloadViews.ts';
 import { devServerPort } from './src/service/windows/devServer.ts';
 
 const OTHER_LANGUAGE = /\/locales\/(?!en\/)([\w-]+)\/.*\.json$/;
 
 export default defineConfig({
   root: 'src/window',
-  plugins: [react(), tailwindcss(), preloadPill()],
+  plugins: [react(), tailwindcss(), preloadViews()],
   define: buildValues,
   server: { port: devServerPort(), strictPort: true },
   build: {

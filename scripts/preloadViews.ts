@@ -1,0 +1,41 @@
+import type { Plugin, Rolldown } from 'vite';
+import { PAGE_QUERIES } from '../src/shared/windows/windowRole.ts';
+
+/** The views that a user waits for, by the query of their page. */
+const VIEWS = {
+  [PAGE_QUERIES.pill]: '/ui/pill/PillPage.tsx',
+  [PAGE_QUERIES['control-panel']]: '/ui/panel/AppRouter.tsx',
+};
+
+/** A chunk's file, its styles, and the same of all that it imports. */
+function filesOf(bundle: Rolldown.OutputBundle, name: string, found = new Set<string>()): Set<string> {
+  const chunk = bundle[name];
+  if (chunk?.type !== 'chunk' || chunk.isEntry || found.has(name)) return found;
+  for (const file of [name, ...(chunk.viteMetadata?.importedCss ?? [])]) found.add(file);
+  for (const imported of chunk.imports) filesOf(bundle, imported, found);
+  return found;
+}
+
+function filesOfView(bundle: Rolldown.OutputBundle, source: string): string[] {
+  const view = Object.values(bundle).find(
+    (chunk) => chunk.type === 'chunk' && chunk.moduleIds.some((id) => id.endsWith(source)),
+  );
+  if (!view) throw new Error(`No view is built from ${source}`);
+  return [...filesOf(bundle, view.fileName)];
+}
+
+const preloading = (filesByQuery: Record<string, string[]>) => `
+for (const file of ${JSON.stringify(filesByQuery)}[location.search] ?? []) {
+  const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
+  document.head.append(Object.assign(document.createElement('link'), kind, { crossOrigin: '', href: '/' + file }));
+}`;
+
+/** A view's files are fetched and read beside the code that all windows share, not after it has run. */
+export const preloadViews = (): Plugin => ({
+  name: 'preload-views',
+  apply: 'build',
+  transformIndexHtml(_html, { bundle = {} }) {
+    const files = Object.entries(VIEWS).map(([query, source]) => [query, filesOfView(bundle, source)]);
+    return [{ tag: 'script', children: preloading(Object.fromEntries(files)) }];
+  },
+});
