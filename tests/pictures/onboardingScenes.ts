@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { OnboardingSession } from '../../src/window/onboarding/session.ts';
 import type { Scene } from './scene.ts';
+import { on } from './settingsScenes.ts';
 
 const press = (panel: Page, name: string | RegExp) => panel.getByRole('button', { name }).first().click();
 
@@ -54,4 +55,8 @@ export const ONBOARDING_SCENES: Scene[] = [
     while (!(await bridge.publishOnboardingDemoEvent(event))) await panel.waitForTimeout(50);
   }),
   firstRun('finish', { currentStepId: 'finish' }),
+  ...(['mac', 'windows'] as const).flatMap((system) => [
+    on(system, firstRun('permissions', { currentStepId: 'permissions' })),
+    on(system, firstRun('shortcut', { currentStepId: 'dictation-hotkey' })),
+  ]),
 ];

@@ -43,6 +43,25 @@ const place = (page: string, anchor: string): Scene => ({
   },
 });
 
+const OTHER_SYSTEMS: Record<'mac' | 'windows', Scene['answers']> = {
+  mac: {
+    getPlatform: 'darwin',
+    checkAccessibilityPermission: false,
+    checkPasteTools: { platform: 'darwin', available: true },
+    checkSystemAudioAccess: { granted: false, status: 'not-determined', mode: 'native' },
+    checkScreenRecordingAccess: { granted: false, status: 'denied', supported: true },
+    getEffectiveDefaultHotkey: 'GLOBE',
+  },
+  windows: { getPlatform: 'win32', getEffectiveDefaultHotkey: 'Control+Super' },
+};
+
+/** The scene as the windows draw it on another system, where nothing is allowed yet. */
+export const on = (system: keyof typeof OTHER_SYSTEMS, shown: Scene): Scene => ({
+  ...shown,
+  name: `${shown.name}-${system}`,
+  answers: OTHER_SYSTEMS[system],
+});
+
 export const SETTINGS_SCENES: Scene[] = [
   ...Object.entries(PAGES).flatMap(([page, anchors]) => [
     scene(page, page),
@@ -70,4 +89,9 @@ export const SETTINGS_SCENES: Scene[] = [
   scene('sheet-acknowledgements', 'advanced', 'Acknowledgements'),
   scene('sheet-reset', 'advanced', 'Reset…'),
   scene('voice-detection', 'advanced', 'Show'),
+  on('mac', scene('general', 'general')),
+  on('mac', scene('hotkey', 'shortcuts', 'Change F8')),
+  on('mac', place('privacy', 'permissions')),
+  on('windows', scene('hotkey', 'shortcuts', 'Change F8')),
+  on('windows', place('privacy', 'permissions')),
 ];
