@@ -7,7 +7,7 @@ const RUNS = Number(process.env.SYNC_RUNS ?? 15);
 const HARD_SEEDS: Record<Company, number[]> = {
   alone: [],
   sharing: [52, 61, 108, 258, 435],
-  team: [17, 73, 418, 430, 505],
+  team: [17, 73, 418, 430, 505, 755],
 };
 
 const runs = (['alone', 'sharing', 'team'] as const).flatMap((company) => {

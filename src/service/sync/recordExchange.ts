@@ -17,6 +17,7 @@ const MAX_PAGES = 10_000;
 const PUSH_MAX_CHANGES = 100;
 const PUSH_MAX_BYTES = 4 * 1024 * 1024;
 /** So much is done without a pause. A dictation must not feel a first sync. */
+const BULK_RECORDS = 50;
 const SLICE_RECORDS = 20;
 const SLICE_BYTES = 512 * 1024;
 
@@ -119,7 +120,9 @@ export class RecordExchange {
     for (const slice of slices) {
       await breathe();
       const versions = slice.flatMap((change) => this.#open(space, change) ?? []);
-      emit(store.incoming.apply(versions, slice === slices.at(-1) ? end : undefined));
+      const effects = store.incoming.apply(versions, slice === slices.at(-1) ? end : undefined);
+      effects.isBulk = changes.length >= BULK_RECORDS;
+      emit(effects);
     }
   }
 

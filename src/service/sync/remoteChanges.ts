@@ -25,22 +25,28 @@ function followFolders({ folders }: SyncEffects, { database, effects, push }: Re
 
 /** Answers whether Recently deleted changed. */
 function followNotes(
-  { notes }: SyncEffects,
+  { notes, isBulk }: SyncEffects,
   { database, effects, labels, push }: RemoteChangeNeeds,
 ): boolean {
   const trashed: number[] = [];
   let touchesTrash = false;
+  let hasUntoldNotes = false;
   for (const [id, before] of notes) {
     const note = database.notes.getNote(id);
     if (!note) continue;
     const isLive = note.deleted_at === null;
     if (before === (isLive ? 'live' : 'trashed')) effects.noteUpdated(note);
-    else if (isLive) effects.noteAdded(note);
+    else if (isLive && isBulk && before === 'absent') {
+      effects.writeCopies(note);
+      hasUntoldNotes = true;
+    } else if (isLive) effects.noteAdded(note);
     else trashed.push(id);
     if (isLive) labels.noteChanged(id);
     touchesTrash ||= !isLive || before === 'trashed';
   }
   for (const id of trashed) afterAnswer(() => push.toAll('onNoteDeleted', { id }));
+  // Thousands of whole notes, sent to every window, would hold up a dictation for seconds.
+  if (hasUntoldNotes) afterAnswer(() => push.toAll('onManyNotesAdded'));
   effects.dropCopies(trashed);
   return touchesTrash;
 }

@@ -62,6 +62,7 @@ export function useHomeDigest(weekStartsOn: number, notesLimit: number, dayKey: 
     };
     const stops = [
       bridge.onNoteAdded(reloadSoon),
+      bridge.onManyNotesAdded(reloadSoon),
       bridge.onNoteUpdated(reloadSoon),
       bridge.onNoteDeleted(reloadSoon),
       bridge.onGcalEventsSynced(reloadSoon),

@@ -51,8 +51,9 @@ export class SpaceMoves {
     const note = rows.findNote(local_id);
     if (!note || rows.spaceOfNote(note) === space) return false;
     // On the device that deleted it for good there is no row to stand in the team's way, so none does here.
-    const personal = records.find({ space: PERSONAL, kind, local_id });
-    if (note.deleted_at && personal?.body_hash === TOMBSTONE_HASH) return false;
+    const isGoneFrom = (home: string) =>
+      records.find({ space: home, kind, local_id })?.body_hash === TOMBSTONE_HASH;
+    if (note.deleted_at && [PERSONAL, rows.spaceOfNote(note)].some(isGoneFrom)) return false;
     return !database.sql('SELECT 1 FROM sync_evicted WHERE note_id = ?').get(note.id);
   }
 

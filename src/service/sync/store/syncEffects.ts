@@ -8,6 +8,8 @@ export class SyncEffects {
   dictionary = false;
   snippets = false;
   speakersChanged = false;
+  /** Part of a large download, such as a device's first. */
+  isBulk = false;
 
   /** Takes the row as it was before the write. */
   noteWritten({ id, deleted_at }: { id: number; deleted_at: string | null }): void {

@@ -112,6 +112,14 @@ test('a deleted folder that was open leaves the user in its space', async () => 
   expect([shown(), idsIn('f:1')]).toEqual([{ folderId: null, noteId: null }, []]);
 });
 
+test('a large download shows in the lists, and the open note stays open', async () => {
+  await store.loadNoteTree();
+  notes.push(madeNote({ id: 126, folder_id: 1 }));
+  service.push('onManyNotesAdded');
+  await vi.waitUntil(() => idsIn('f:1').includes(126), 10_000);
+  expect(shown().noteId).toBe(5);
+});
+
 test('a paged list asks once for each page, and follows what happens to its notes', async () => {
   const { usePagedNotes } = await import('../usePagedNotes.ts');
   const { result, rerender } = renderHook(() => usePagedNotes({ kind: 'note' }));

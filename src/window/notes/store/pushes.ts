@@ -1,4 +1,4 @@
-// Keeps the loaded rows current from what the service pushes. Only counts are ever read anew.
+// Keeps the loaded rows current from what the service pushes. Only counts are read anew, but for a large download.
 import type { NoteItem, NoteListItem } from '../../../shared/bridge/noteRecords.ts';
 import {
   isWholeNote,
@@ -10,7 +10,7 @@ import {
 import { bridge } from '../../bridge/index.ts';
 import { inBackground } from '../inBackground.ts';
 import { type ContainerKey, containerKeyOf, containerOf } from './containerKeys.ts';
-import { deletedNoteIds, dropFolderContainer } from './containers.ts';
+import { deletedNoteIds, dropFolderContainer, loadContainerPage } from './containers.ts';
 import { refreshFolders, refreshViewCounts } from './counts.ts';
 import {
   type ContainerPage,
@@ -23,10 +23,10 @@ import {
 import { setActiveContext } from './selection.ts';
 
 const BURST_MS = 250;
+const DOWNLOAD_RELOAD_MS = 2000;
 
 const listeners = new Set<(event: NoteListEvent) => void>();
 let isSubscribed = false;
-let isRefreshPlanned = false;
 
 /** For lists that the store does not hold. Answers how to stop listening. */
 export function subscribeNoteEvents(listener: (event: NoteListEvent) => void): () => void {
@@ -42,14 +42,26 @@ export function emitNoteEvent(event: NoteListEvent): void {
 const homeOf = (note: NoteItem | NoteListItem) => containerKeyOf(containerOf(note));
 const refreshNow = () => inBackground(refreshFolders());
 
-function refreshSoon(): void {
-  if (isRefreshPlanned) return;
-  isRefreshPlanned = true;
-  setTimeout(() => {
-    isRefreshPlanned = false;
-    refreshNow();
-  }, BURST_MS);
+/** One run answers all the calls that came while it waited. */
+function gathered(run: () => void, waitMs: number): () => void {
+  let isPlanned = false;
+  return () => {
+    if (isPlanned) return;
+    isPlanned = true;
+    setTimeout(() => {
+      isPlanned = false;
+      run();
+    }, waitMs);
+  };
 }
+
+function reloadLists(): void {
+  for (const [key] of loadedContainers()) inBackground(loadContainerPage(key));
+  refreshNow();
+  emitNoteEvent({ type: 'reset' });
+}
+
+const refreshSoon = gathered(refreshNow, BURST_MS);
 
 /** The containers after a change of their rows; those that it leaves alone keep their identity. */
 function changeRows(
@@ -119,6 +131,7 @@ export function ensureNoteSubscriptions(): void {
   if (isSubscribed) return;
   isSubscribed = true;
   bridge.onNoteAdded(added);
+  bridge.onManyNotesAdded(gathered(reloadLists, DOWNLOAD_RELOAD_MS));
   bridge.onNoteUpdated((note) => (note.deleted_at ? deleted(note) : updated(note)));
   bridge.onNoteDeleted(deleted);
   bridge.onFolderDeleted(folderDeleted);
