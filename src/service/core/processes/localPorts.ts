@@ -21,9 +21,15 @@ export async function isPortAvailable(port: number): Promise<boolean> {
   return true;
 }
 
-/** The lowest free port of a range, both ends included. It is not reserved. */
+/**
+ * The lowest free port of a range, both ends included. It is not reserved. One whose closed connections still linger
+ * comes last: we could listen on it, but for a minute whisper-server cannot.
+ */
 export async function findAvailablePort(first: number, last: number): Promise<number> {
-  for (let port = first; port <= last; port++) {
+  const sockets = await socketsOf('/proc/self');
+  const lingers = (port: number) => Number(sockets.some((socket) => socket.port === port));
+  const ports = Array.from({ length: last - first + 1 }, (_, index) => first + index);
+  for (const port of ports.sort((one, other) => lingers(one) - lingers(other))) {
     if (await isPortAvailable(port)) return port;
   }
   throw new Error(`No available ports in range ${first}-${last}`);
@@ -36,16 +42,15 @@ export async function findAvailablePort(first: number, last: number): Promise<nu
 export async function mayListen(pid: number | undefined, port: number): Promise<boolean> {
   const proc = `/proc/${pid}`;
   try {
-    const [names, children, ...tables] = await Promise.all([
+    const [names, children, sockets] = await Promise.all([
       readdir(`${proc}/fd`),
       readFile(`${proc}/task/${pid}/children`, 'utf8'),
-      readFile(`${proc}/net/tcp`, 'utf8'),
-      readFile(`${proc}/net/tcp6`, 'utf8').catch(() => ''),
+      socketsOf(proc),
     ]);
     // What it started may listen in its place.
-    if (children !== '') return true;
+    if (children !== '' || sockets.length === 0) return true;
     const open = await Promise.all(names.map((name) => readlink(`${proc}/fd/${name}`).catch(() => '')));
-    return listeningSockets(tables.join(''), port).some((socket) => open.includes(socket));
+    return sockets.some((socket) => socket.port === port && socket.listens && open.includes(socket.name));
   } catch {
     return true;
   }
@@ -53,10 +58,16 @@ export async function mayListen(pid: number | undefined, port: number): Promise<
 
 const LISTENING = '0A';
 
-function listeningSockets(table: string, port: number): string[] {
-  const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
-  return table.split('\n').flatMap((line) => {
-    const [, local = '', , state, , , , , , inode] = line.trim().split(/\s+/);
-    return state === LISTENING && local.endsWith(address) ? [`socket:[${inode}]`] : [];
-  });
+/** Of the network that this process is in; none where the system does not tell. */
+async function socketsOf(proc: string) {
+  const tables = await Promise.all(
+    ['tcp', 'tcp6'].map((name) => readFile(`${proc}/net/${name}`, 'utf8').catch(() => '')),
+  );
+  return tables
+    .flatMap((table) => table.split('\n').slice(1, -1))
+    .map((line) => {
+      const [, local = '', , state, , , , , , inode] = line.trim().split(/\s+/);
+      const port = Number.parseInt(local.slice(-4), 16);
+      return { port, listens: state === LISTENING, name: `socket:[${inode}]` };
+    });
 }

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -130,6 +130,16 @@ describe('local ports', () => {
     );
     server.close();
     await once(server, 'close');
+    expect(await findAvailablePort(port, port)).toBe(port);
+  });
+
+  test.runIf(process.platform === 'linux')('a port whose connections linger is the last choice', async () => {
+    const port = await findAvailablePort(19_400, 19_499);
+    const server = createServer((connection) => connection.end()).listen(port, '127.0.0.1');
+    await once(server, 'listening');
+    await once(connect(port, '127.0.0.1').resume(), 'close');
+    await once(server.close(), 'close');
+    expect(await findAvailablePort(port, 19_500)).toBeGreaterThan(port);
     expect(await findAvailablePort(port, port)).toBe(port);
   });
 });

@@ -133,7 +133,7 @@ export class ServerProcess {
   /** Why it ended before it was of use. */
   deathError(): Error {
     const details =
-      this.startupOutput.trim().slice(0, 200) || (this.exitCode !== null && `exit code: ${this.exitCode}`);
+      this.startupOutput.trim().slice(-200) || (this.exitCode !== null && `exit code: ${this.exitCode}`);
     return new Error(`${this.#name} process died during startup${details ? `: ${details}` : ''}`);
   }
 

@@ -45,7 +45,7 @@ describe('one server', () => {
     expect(server.getStatus()).toEqual({
       ...status,
       running: true,
-      port: bed.firstPort,
+      port: bed.port,
       modelName: OFFLINE,
     });
     await server.stop();

@@ -27,6 +27,8 @@ export function whisperTestBed() {
     launched: [] as number[],
     needs: {} as WhisperServerNeeds,
     firstPort: 20_000 + (process.pid % 1200) * 10,
+    /** What the newest process was told to listen on. */
+    port: 0,
     installPack,
   };
   let resources: string;
@@ -55,7 +57,10 @@ export function whisperTestBed() {
       userData: bed.userData,
       pidFiles: new SidecarPidFiles(bed.userData),
       portRange: [bed.firstPort, bed.firstPort + 3],
-      watchHelperProcess: (child) => bed.launched.push(Number(child.pid)),
+      watchHelperProcess({ pid, spawnargs }) {
+        bed.launched.push(Number(pid));
+        bed.port = Number(/--port[ =](\d+)/.exec(spawnargs.join(' '))?.[1]);
+      },
     };
   });
   afterEach(() => {

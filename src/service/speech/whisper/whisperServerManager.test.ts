@@ -40,7 +40,7 @@ describe('one server', () => {
     expect(manager.getStatus()).toEqual({
       available: true,
       running: true,
-      port: bed.firstPort,
+      port: bed.port,
       hostname: '127.0.0.1',
       isRemote: false,
       modelPath: bed.model,
@@ -148,7 +148,7 @@ describe('what keeps a server from starting', () => {
   test('a busy port does not, as long as another is free', async () => {
     await occupy(bed.firstPort);
     await manager.start(bed.model);
-    expect(manager.port).toBe(bed.firstPort + 1);
+    expect(manager.port).toBeGreaterThan(bed.firstPort);
     await manager.stop();
     for (const port of [1, 2, 3]) await occupy(bed.firstPort + port);
     await expect(manager.start(bed.model)).rejects.toThrow(
@@ -166,7 +166,7 @@ describe('what keeps a server from starting', () => {
     });
     const answer = transcribe().catch((failure) => failure.message);
     await vi.waitFor(() => expect(bed.launched).toHaveLength(1));
-    servers.push(stranger.listen(bed.firstPort, '127.0.0.1'));
+    servers.push(stranger.listen(bed.port, '127.0.0.1'));
     // It may end before or after the stranger's answer
     expect(await answer).toMatch(/whisper-server (process died during startup|is not running)/);
     expect(heard).toHaveBeenCalledWith('GET');
