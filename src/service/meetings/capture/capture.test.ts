@@ -50,6 +50,22 @@ describe('a capture', () => {
     expect(readFileSync(mic?.pcmPath ?? '').indexOf(1, 3 * 4800)).toBe(2.9 * 48_000);
   });
 
+  it('dates a track by the sound that was held back at its start, also on record, and by none later', async () => {
+    const { capture, clock, folder } = startCapture();
+    const writeAt = (now: number, chunks: number) => {
+      clock.now = now;
+      for (let count = 0; count < chunks; count++) capture.write('mic', chunk(1));
+    };
+    writeAt(3000, 1);
+    await expect.poll(() => folder.recordNames()).toHaveLength(1);
+    writeAt(3000, 15);
+    writeAt(9000, 70);
+    expect((await capture.finish()).archiveTracks.mic?.startedAt).toBe(1500);
+    const archive = vi.fn(async (_noteId: number | null, _tracks: ArchiveTracks) => true);
+    for (const name of await folder.recordNames()) await folder.recover(name, archive);
+    expect(archive.mock.calls).toMatchObject([[7, { mic: { startedAt: 1500 } }]]);
+  });
+
   it('goes on in the right place, after a gap, when the disk takes writes again', async () => {
     const onWriteFailure = vi.fn();
     const { capture, folder } = startCapture({ onWriteFailure });

@@ -5,6 +5,8 @@ import type { ArchiveTrack, CaptureGap, CaptureTrackStats } from './records.ts';
 
 /** 20 ms. A smaller shortfall after a restart is the jitter of delivery. */
 const MINIMUM_PAD_BYTES = 960;
+/** For so long sound that comes early tells of the track's start; later it would tell of its clock's drift. */
+const SETTLING_MS = 5000;
 
 const secondsOf = (bytes: number): number => bytes / MEETING_BYTES_PER_SECOND;
 export const roundTo = (decimals: number, value: number): number =>
@@ -22,7 +24,9 @@ export const EMPTY_TRACK_STATS = {
 
 interface TrackNeeds {
   path: string;
-  startedAt: number;
+  /** Of the recording. */
+  openedAt: number;
+  firstChunkAt: number;
   /** Writes down the track and its gaps for the next start. The file is made only after this. */
   saveRecord(): Promise<void>;
   /** Hears of the first failure of each run of failures. */
@@ -44,9 +48,12 @@ export class CaptureTrack {
   #chunks = 0;
   #lastChunkAt: number | null = null;
   #isRestartPending = false;
+  #startedAt: number;
+  #isStartUnsaved = false;
 
   constructor(needs: TrackNeeds) {
     this.#needs = needs;
+    this.#startedAt = needs.firstChunkAt;
   }
 
   markRestart(): void {
@@ -55,6 +62,8 @@ export class CaptureTrack {
 
   /** Answers the seconds of silence put before it. Only a marked restart gets any: buffering alone makes no gap. */
   writeReal(chunk: Uint8Array, at: number): number {
+    if (at - this.#needs.firstChunkAt <= SETTLING_MS) this.#settleStart(at);
+    else this.#saveStart();
     const padded = this.#isRestartPending ? this.#padUpTo(at) : 0;
     this.#isRestartPending = false;
     this.#chunks++;
@@ -69,12 +78,13 @@ export class CaptureTrack {
   }
 
   close(): Promise<void> {
+    this.#saveStart();
     return this.#writes.run(() => this.#file?.close()).catch(this.#needs.onFailure);
   }
 
   describe(): ArchiveTrack {
     const gaps = this.#gaps.map(({ at, seconds }) => ({ at: roundTo(3, at), seconds: roundTo(3, seconds) }));
-    return { pcmPath: this.#needs.path, startedAt: this.#needs.startedAt, gaps };
+    return { pcmPath: this.#needs.path, startedAt: this.#startedAt, gaps };
   }
 
   stats(): Omit<CaptureTrackStats, 'droppedAfterStop'> {
@@ -82,16 +92,29 @@ export class CaptureTrack {
       chunks: this.#chunks,
       bytes: this.#bytes,
       seconds: roundTo(1, secondsOf(this.#bytes)),
-      startedAt: this.#needs.startedAt,
+      startedAt: this.#startedAt,
       lastChunkAt: this.#lastChunkAt,
       paddedSeconds: roundTo(1, secondsOf(this.#silentBytes)),
       gaps: this.#gaps.length,
     };
   }
 
+  /** A window holds its first frames back until the start is sure, so they are older than their arrival says. */
+  #settleStart(at: number): void {
+    const startedAt = Math.max(this.#needs.openedAt, Math.round(at - secondsOf(this.#bytes) * 1000));
+    if (startedAt >= this.#startedAt || this.#gaps.length > 0) return;
+    this.#startedAt = startedAt;
+    this.#isStartUnsaved = true;
+  }
+
+  #saveStart(): void {
+    if (this.#isStartUnsaved) void this.#writes.run(this.#needs.saveRecord).catch(this.#needs.onFailure);
+    this.#isStartUnsaved = false;
+  }
+
   /** What is skipped in a file reads as zeros. */
   #padUpTo(at: number): number {
-    const expected = Math.round(((at - this.#needs.startedAt) / 1000) * MEETING_SAMPLE_RATE) * 2;
+    const expected = Math.round(((at - this.#startedAt) / 1000) * MEETING_SAMPLE_RATE) * 2;
     const missing = expected - this.#bytes;
     if (missing < MINIMUM_PAD_BYTES) return 0;
     this.#noteGap(this.#bytes, missing);

@@ -23,6 +23,7 @@ const FILE_PREFIX = { system: 'orvane-diarize-raw-', mic: 'orvane-diarize-raw-mi
 export class MeetingCaptureSession {
   readonly #options: CaptureOptions;
   readonly #now: () => number;
+  readonly #openedAt: number;
   readonly #name: string;
   readonly #recordWrites = new SerialQueue();
   readonly #tracks: Partial<Record<MeetingTrackKind, CaptureTrack>> = {};
@@ -32,7 +33,8 @@ export class MeetingCaptureSession {
   constructor(options: CaptureOptions) {
     this.#options = options;
     this.#now = options.now ?? Date.now;
-    this.#name = `${this.#now()}-${randomBytes(4).toString('hex')}`;
+    this.#openedAt = this.#now();
+    this.#name = `${this.#openedAt}-${randomBytes(4).toString('hex')}`;
   }
 
   isOpen(): boolean {
@@ -89,10 +91,11 @@ export class MeetingCaptureSession {
     return { noteId, sessionId, source, state: this.#state, system: of('system'), mic: of('mic') };
   }
 
-  #openTrack(kind: MeetingTrackKind, startedAt: number): CaptureTrack {
+  #openTrack(kind: MeetingTrackKind, firstChunkAt: number): CaptureTrack {
     const track = new CaptureTrack({
       path: join(this.#options.folder.path, `${FILE_PREFIX[kind]}${this.#name}.pcm`),
-      startedAt,
+      openedAt: this.#openedAt,
+      firstChunkAt,
       saveRecord: () => this.#saveRecord(),
       onFailure: (error) => this.#options.onWriteFailure?.(kind, error),
     });
