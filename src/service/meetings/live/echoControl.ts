@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { MEETING_BYTES_PER_SECOND } from '../../../shared/speech/audioUtils.ts';
 import { MeetingEchoLeakDetector } from '../sound/meetingEchoLeakDetector.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import type { MeetingAecManager } from '../systemAudio/meetingAecManager.ts';
@@ -28,6 +29,8 @@ export type EchoEvidence = Pick<
 
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
 const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
+/** The detector's limits are made for pieces of 33 ms. */
+const PIECE_BYTES = 1600;
 
 /** Keeps the loudspeakers out of one meeting's microphone: by the canceller, or without it by muting. */
 export class EchoControl {
@@ -65,7 +68,9 @@ export class EchoControl {
   takeMic(bytes: Uint8Array): void {
     if (this.#isCancelling && !this.#needs.canceller.processMicBuffer(bytes)) this.#doWithoutCanceller();
     if (this.#isCancelling || this.#needs.waitsForReference) {
-      this.#waiting.push({ bytes, queuedAt: Date.now(), analysisOnly: this.#isCancelling });
+      // Counted from its first piece, whose echo would else be older than the detector looks back
+      const queuedAt = Date.now() - ((bytes.byteLength - PIECE_BYTES) / MEETING_BYTES_PER_SECOND) * 1000;
+      this.#waiting.push({ bytes, queuedAt, analysisOnly: this.#isCancelling });
       this.#flush();
     } else {
       this.#passOn(bytes);
@@ -120,13 +125,30 @@ export class EchoControl {
   #flush(until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS): void {
     for (let next = this.#waiting[0]; next && next.queuedAt <= until; next = this.#waiting[0]) {
       this.#waiting.shift();
-      if (next.analysisOnly) this.#detector.analyzeMicChunk(next.bytes);
+      if (next.analysisOnly) this.#findEchoes(next.bytes);
       else this.#passOn(next.bytes);
     }
   }
 
+  /** Has every piece judged, and answers where those begin that are nothing but echo. */
+  #findEchoes(bytes: Uint8Array): number[] {
+    const starts: number[] = [];
+    for (let start = 0; start < bytes.byteLength; start += PIECE_BYTES) {
+      const piece = bytes.subarray(start, start + PIECE_BYTES);
+      if (this.#detector.analyzeMicChunk(piece)?.shouldMute) starts.push(start);
+    }
+    return starts;
+  }
+
   #passOn(bytes: Uint8Array): void {
-    if (this.#detector.analyzeMicChunk(bytes)?.shouldMute) this.#needs.onMuted(bytes.byteLength);
-    else this.#needs.onMicChunk(bytes);
+    const echoes = this.#findEchoes(bytes);
+    if (echoes.length * PIECE_BYTES >= bytes.byteLength) {
+      this.#needs.onMuted(bytes.byteLength);
+      return;
+    }
+    // A copy, because the raw capture may still be writing these bytes
+    const cleaned = new Uint8Array(bytes);
+    for (const start of echoes) cleaned.fill(0, start, start + PIECE_BYTES);
+    this.#needs.onMicChunk(cleaned);
   }
 }

@@ -5,10 +5,13 @@ import type { AecCallbacks } from '../systemAudio/meetingAecManager.ts';
 import { fakeWindow, liveMeetingTestBed, STARTED_AT } from '../testing/liveMeetingTestBed.ts';
 import { noise, toPcm } from '../testing/madeSound.ts';
 
+/** It repeats itself within a chunk, as a voice does: plain noise is not found between the lags that are tried. */
 const voice =
   (seed: number, level = 0.2) =>
-  (step: number) =>
-    toPcm(noise(2400, level, seed + step * 7919));
+  (step: number) => {
+    const period = noise(800, level, seed + step * 7919);
+    return toPcm(Float32Array.of(...period, ...period, ...period));
+  };
 const [others, user, silence] = [voice(1), voice(500_009), voice(1, 0)];
 const echoOfOthers = voice(1, 0.1);
 const heard = (text: string) => ({ success: true as const, text });

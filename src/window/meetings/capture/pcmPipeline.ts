@@ -17,6 +17,8 @@ export type OpenPcmPipeline = (
   onFrame: (frame: Uint8Array) => void,
 ) => Promise<PcmPipeline>;
 
+/** 100 ms. Each frame wakes three processes, which costs more than all that is done with its samples. */
+const FRAME_SAMPLES = MEETING_SAMPLE_RATE / 10;
 const LAST_FRAME_WAIT_MS = 50;
 
 const worklet = new PcmWorklet();
@@ -36,7 +38,9 @@ function buildGraph(
   first: MediaStream,
   onFrame: (frame: Uint8Array) => void,
 ): PcmPipeline {
-  const cutter = new AudioWorkletNode(context, PCM_PROCESSOR);
+  const cutter = new AudioWorkletNode(context, PCM_PROCESSOR, {
+    processorOptions: { frameSamples: FRAME_SAMPLES },
+  });
   const analyser = new AnalyserNode(context, { fftSize: 256, smoothingTimeConstant: 0.4 });
   // Only what leads to the output is computed.
   const silence = new GainNode(context, { gain: 0 });

@@ -1,14 +1,17 @@
 // Runs on the audio thread: posts the microphone as signed 16-bit frames, then "flushed" once told to stop.
 
-const FRAME_SAMPLES = 800;
+const DEFAULT_FRAME_SAMPLES = 800;
 
 class PCMStreamingProcessor extends AudioWorkletProcessor {
-  #frame = new Int16Array(FRAME_SAMPLES);
+  #frameSamples;
+  #frame;
   #filled = 0;
   #stopped = false;
 
-  constructor() {
+  constructor(options) {
     super();
+    this.#frameSamples = options?.processorOptions?.frameSamples ?? DEFAULT_FRAME_SAMPLES;
+    this.#frame = new Int16Array(this.#frameSamples);
     this.port.onmessage = ({ data }) => {
       if (data === 'stop') this.#stop();
     };
@@ -19,16 +22,16 @@ class PCMStreamingProcessor extends AudioWorkletProcessor {
     for (const sample of input?.[0] ?? []) {
       const clamped = Math.max(-1, Math.min(1, sample));
       this.#frame[this.#filled++] = clamped * (clamped < 0 ? 32768 : 32767);
-      if (this.#filled === FRAME_SAMPLES) this.#post();
+      if (this.#filled === this.#frameSamples) this.#post();
     }
     return true;
   }
 
   #post() {
     const bytes =
-      this.#filled === FRAME_SAMPLES ? this.#frame.buffer : this.#frame.slice(0, this.#filled).buffer;
+      this.#filled === this.#frameSamples ? this.#frame.buffer : this.#frame.slice(0, this.#filled).buffer;
     this.port.postMessage(bytes, [bytes]);
-    this.#frame = new Int16Array(FRAME_SAMPLES);
+    this.#frame = new Int16Array(this.#frameSamples);
     this.#filled = 0;
   }
 
