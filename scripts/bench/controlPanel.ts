@@ -43,8 +43,7 @@ export async function untilPainted(
 
 /** Home's largest text is the summary of the day, which is drawn together with the history. */
 const SUMMARY_PAINTED_AT = `new Promise((resolve) => new PerformanceObserver((entries) => {
-  const summary = entries.getEntries().find(({ element }) => element?.matches('main p:has(b)'));
-  if (summary) resolve(performance.timeOrigin + summary.startTime);
+  resolve(performance.timeOrigin + entries.getEntries().at(-1).startTime);
 }).observe({ type: 'largest-contentful-paint', buffered: true }))`;
 
 /** From the wish for the panel until it is on the screen and home is painted in it. Nobody watches its page meanwhile. */
@@ -57,6 +56,7 @@ async function openPanel(orvane: Orvane): Promise<number> {
   const askedAt = shownAt - Number(/Control panel shown \D+(\d+)/.exec(orvane.log)?.[1]);
   await delay(SETTLING_MS);
   const panel = await orvane.window('control-panel');
+  await panel.getByText('This week', { exact: true }).waitFor();
   return Math.max(shownAt, await panel.evaluate<number>(SUMMARY_PAINTED_AT)) - askedAt;
 }
 

@@ -4,6 +4,7 @@ import { groupBy } from '../../shared/groupBy.ts';
 import { parseDayKey, startOfDay } from '../../shared/home/index.ts';
 import { localDateKey } from '../../shared/labels/analytics.ts';
 import type { Translate } from '../../shared/translate.ts';
+import { formatDate } from '../ui/kit/dates/dateFormatting.ts';
 
 const MOST_DAYS = 5;
 const EVENING_HOUR = 17;
@@ -20,8 +21,7 @@ export function groupUpcomingByDay(events: readonly CalendarEvent[], now: Date) 
 }
 
 export function upcomingDayHeading(key: string, now: Date, t: Translate, locale: string) {
-  const format = (options: Intl.DateTimeFormatOptions) =>
-    parseDayKey(key).toLocaleDateString(locale, options);
+  const format = (options: Intl.DateTimeFormatOptions) => formatDate(parseDayKey(key), locale, options);
   const detail = format({ weekday: 'short', month: 'short', day: 'numeric' });
   if (key === localDateKey(now)) {
     const isEvening = now.getHours() >= EVENING_HOUR;

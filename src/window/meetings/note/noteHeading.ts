@@ -18,9 +18,6 @@ export function whenItHappened(eventStart: string | null, firstWordAt: number | 
   return { date: event ?? parseDbTimestamp(createdAt), hasTime: !event };
 }
 
-export const formatTimeOfDay = (moment: Date | number, locale: string): string =>
-  new Date(moment).toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });
-
 export const attendeeLabel = ({ displayName, email }: CalendarAttendee): string =>
   displayName || emailLocalPart(email ?? '');
 

@@ -9,7 +9,11 @@ const WHOLE_DATE = { ...MONTH_AND_DAY, year: 'numeric' } as const;
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 /** `toLocaleDateString` makes its format anew at each call, which a list of a hundred dates is slow for. */
-function formatDate(date: Date, locale: string | undefined, options: Intl.DateTimeFormatOptions): string {
+export function formatDate(
+  date: Date,
+  locale: string | undefined,
+  options: Intl.DateTimeFormatOptions,
+): string {
   // A format keeps the time zone in which it was made
   const key = JSON.stringify([locale, options, date.getTimezoneOffset()]);
   const format = formats.get(key) ?? new Intl.DateTimeFormat(locale, options);

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { formatClockTime } from '../../../../shared/home/formats.ts';
 import {
   formatDurationLabel,
   meetingStartEpochMs,
@@ -8,9 +9,10 @@ import {
 } from '../../../../shared/meetings/view/index.ts';
 import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import type { Translate } from '../../../../shared/translate.ts';
-import { formatTimeOfDay, whenItHappened } from '../../../meetings/note/noteHeading.ts';
+import { whenItHappened } from '../../../meetings/note/noteHeading.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { formatDate } from '../../kit/dates/dateFormatting.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { NoteHeader } from '../header/NoteHeader.tsx';
 import { NoteHeaderLabels } from '../header/NoteHeaderLabels.tsx';
@@ -32,8 +34,8 @@ function factsOf(
   const seconds = isRecording ? 0 : turnsSpanSeconds(transcript.cleanTurns);
   return [
     t(noteLabelKey('kind', note)),
-    date?.toLocaleDateString(locale, { weekday: 'short', month: 'short', day: 'numeric' }),
-    date && hasTime && formatTimeOfDay(date, locale),
+    date && formatDate(date, locale, { weekday: 'short', month: 'short', day: 'numeric' }),
+    date && hasTime && formatClockTime(date, locale),
     seconds > 0 && formatDurationLabel(seconds, t),
   ].filter((fact) => typeof fact === 'string');
 }

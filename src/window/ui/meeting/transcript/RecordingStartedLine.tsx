@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { formatTimeOfDay } from '../../../meetings/note/noteHeading.ts';
+import { formatClockTime } from '../../../../shared/home/formats.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { ConsentIcon } from '../../kit/icons/index.ts';
 
@@ -8,7 +8,7 @@ export function RecordingStartedLine({ startedAtMs }: { startedAtMs: number | nu
   const locale = useUiLocale();
   const started =
     startedAtMs !== null &&
-    t('notes.transcript.recordingStarted', { time: formatTimeOfDay(startedAtMs, locale) });
+    t('notes.transcript.recordingStarted', { time: formatClockTime(startedAtMs, locale) });
   return (
     <p className="flex gap-1.5 py-1 text-muted-foreground text-xs">
       <ConsentIcon size={13} className="mt-px flex-none" />

@@ -196,7 +196,7 @@ export function DictationItem({
       className={classNames(
         FEED_ROW,
         'group/row',
-        highlighted ? 'bg-accent/15' : item.status === 'failed' && 'bg-destructive/5',
+        highlighted ? 'bg-surface-3' : item.status === 'failed' && 'bg-destructive/5',
       )}
     >
       {isTranslation && <span className="absolute inset-y-3 start-0 w-0.5 bg-accent" />}

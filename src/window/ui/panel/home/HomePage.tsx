@@ -16,6 +16,7 @@ import { readFlag, writePreference } from '../../../preferences.ts';
 import { useSettingsStore, useUiLocale } from '../../../settings/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button } from '../../kit/controls/index.ts';
+import { formatDate } from '../../kit/dates/dateFormatting.ts';
 import { SparklesIcon, TagIcon } from '../../kit/icons/index.ts';
 import { Callout, PAGE_COLUMN, PAGE_PADDING, PageHeader } from '../../kit/page/index.ts';
 import { useDelayedFlag } from '../../kit/useDelayedFlag.ts';
@@ -114,7 +115,7 @@ export function HomePage() {
     >
       <div>
         <PageHeader
-          eyebrow={now.toLocaleDateString(locale, { weekday: 'long', month: 'long', day: 'numeric' })}
+          eyebrow={formatDate(now, locale, { weekday: 'long', month: 'long', day: 'numeric' })}
           title={t(greetingAt(now.getHours()))}
         />
         {active && today && (

@@ -24,6 +24,7 @@ import {
 } from '../../../../shared/home/index.ts';
 import { openSettings, showView } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { formatDate } from '../../kit/dates/dateFormatting.ts';
 import { CARD, SMALL_PRINT, TextLink } from './parts.tsx';
 
 const { width, height, strokeBottom, dotY, dotR, labelY } = WEEK_CHART_GEOMETRY;
@@ -56,8 +57,7 @@ function ChartDay({ point, mode }: { point: WeekChartPoint; mode: WeekChartMode 
   const { t } = useTranslation();
   const locale = useUiLocale();
   const { cx, top, value, state } = point;
-  const named = (weekday: 'long' | 'narrow') =>
-    parseDayKey(point.date).toLocaleDateString(locale, { weekday });
+  const named = (weekday: 'long' | 'narrow') => formatDate(parseDayKey(point.date), locale, { weekday });
   const amount =
     mode === 'words' ? formatUnits('words', value, t, locale) : formatDurationLong(value, t, locale);
   return (
@@ -104,7 +104,7 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
     saved >= LEAST_SAVED_MS && t('home.week.saved', { saved: formatDurationLong(saved, t, locale) }),
     peak &&
       t(mode === 'words' ? 'home.week.loudest' : 'home.week.busiest', {
-        day: parseDayKey(peak).toLocaleDateString(locale, { weekday: 'long' }),
+        day: formatDate(parseDayKey(peak), locale, { weekday: 'long' }),
       }),
   ];
   return (
