@@ -80,7 +80,8 @@ export async function buildStage(): Promise<Stage> {
 /** The first start of all writes the settings that later ones find. */
 export async function makeSettings(stage: Stage, configuration?: string): Promise<void> {
   const userData = configuration ? join(configuration, 'Orvane') : userDataOf(stage.desktop);
-  await storeForPages(userData, { onboardingCompleted: 'true' });
+  // The bench listens to the microphone itself, which looks like a meeting
+  await storeForPages(userData, { onboardingCompleted: 'true', notifyMeetingDetection: 'false' });
   const application = stage.start(configuration);
   await application.waitFor('Pill painted');
   await delay(1500);

@@ -28,7 +28,7 @@ const SWITCHES = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   // The first of them, on Windows, takes a transparent window for a covered one and slows it down.
-  '--disable-features=CalculateNativeWinOcclusion,Translate,MediaRouter,OptimizationHints,GlobalMediaControls,HardwareMediaKeyHandling,SpareRendererForSitePerProcess',
+  '--disable-features=CalculateNativeWinOcclusion,EnableHangWatcher,Translate,MediaRouter,OptimizationHints,GlobalMediaControls,HardwareMediaKeyHandling,SpareRendererForSitePerProcess',
   '--disable-quic',
   '--disable-renderer-backgrounding',
   '--disable-search-engine-choice-screen',
