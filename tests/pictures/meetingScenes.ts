@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import type { SpeakerCorrection } from '../../src/shared/bridge/speakerRecords.ts';
 import { openNotes } from './panelScenes.ts';
 import type { Scene } from './scene.ts';
 
@@ -30,6 +31,18 @@ async function playAndPause(panel: Page): Promise<void> {
   await panel.getByRole('button', { name: 'Pause' }).last().click();
 }
 
+const CORRECTION: SpeakerCorrection = {
+  id: 1,
+  fromName: 'Ana Ruiz',
+  toName: 'Zoe Park',
+  switched: 1,
+  review: 1,
+  notes: [
+    { noteId: 1, title: 'Weekly planning', createdAt: '2025-03-10 09:00:00', action: 'review' },
+    { noteId: 2, title: 'Call about the hall', createdAt: '2025-03-03 09:00:00', action: 'switched' },
+  ],
+};
+
 export const MEETING_SCENES: Scene[] = [
   { name: 'meeting-summary', show: (panel) => openMeeting(panel, 'Summary') },
   { name: 'meeting-without-summary', show: (panel) => openMeeting(panel, 'Summary', 'Northlight') },
@@ -53,6 +66,23 @@ export const MEETING_SCENES: Scene[] = [
     await choose(panel, 'Select turns');
     await panel.getByRole('button', { name: 'Select this turn' }).nth(1).click();
   }),
+  {
+    ...inTranscript('correction', async (panel) => {
+      await press(panel, 'Rename Ana Ruiz');
+      await panel.keyboard.type('Zoe Park\n');
+      await press(panel, /^View$/);
+    }),
+    answers: { setSpeakerMapping: { success: true, correction: CORRECTION }, updateNote: { success: true } },
+  },
+  {
+    ...inTranscript('consent', async (panel) => {
+      await press(panel, 'Resume');
+      await panel.getByRole('dialog').waitFor();
+    }),
+    answers: {
+      accountGetState: { lastConsentOrg: { name: 'Harbour Works', policy: { consent: 'required' } } },
+    },
+  },
   inTranscript('reprocess', async (panel) => {
     await choose(panel, 'Reprocess');
     await panel.getByRole('group', { name: 'What to redo' }).waitFor();
