@@ -73,14 +73,12 @@ const temporaryFiles = () =>
   readdirSync(at('tmp')).filter((name) => /^orvane-(url|process-upload|upload|meeting)/.test(name));
 const noteCount = () => orvane.rows('SELECT id FROM notes').length;
 
-/** The programs that work on a file and were started on this desktop. */
+/** The command lines of this desktop's programs that work on a file. Dictation's own server times no words, and stays. */
 const workers = () =>
   readdirSync('/proc').flatMap((pid) => {
     const read = (file: string) => attempt(() => readFileSync(`/proc/${pid}/${file}`, 'utf8'), '');
-    return (
-      (read('environ').includes(desktop.home) && /ffmpeg|whisper-server|yt-dlp/.exec(read('cmdline'))?.[0]) ||
-      []
-    );
+    const command = read('cmdline');
+    return /ffmpeg|--dtw|yt-dlp/.test(command) && read('environ').includes(desktop.home) ? command : [];
   });
 
 const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true });
@@ -240,7 +238,7 @@ it('leaves no file and no process of what is cancelled, or cut off by a quit', a
   await desktop.run('ffmpeg', ['-stream_loop', '100', '-i', HUMAN_SPEECH.file, long]);
   host.paths.set('/stall.mp3', stallHalfWay);
   const [stalling, endless] = [`${host.url}/stall.mp3`, `https://youtu.be/${VIDEOS.endless}`];
-  const isHearing = () => workers().includes('whisper-server');
+  const isHearing = () => workers().some((command) => command.includes('whisper-server'));
   const nothingRemains = () =>
     expect
       .poll(() => [temporaryFiles(), workers(), ytDlp.isChildRunning(), noteCount()], PATIENCE)
@@ -320,35 +318,6 @@ it('imports an exported CSV from the settings, and nothing the second time', asy
   expect(await orvane.bridge.granolaImportRun()).toMatchObject({ imported: 0, skipped: 2 });
 });
 
-it('finishes the import of a library that a crash cut short, without a double or a gap', async () => {
-  const library = makeLibrary(at('Library/Application Support/MacWhisper'));
-  for (let day = 1; day <= 9; day++)
-    library.meeting(day, `2026-03-0${day} 10:00:00`, { session: { aiTitle: `Day ${day}` } });
-  const source = () =>
-    readdirSync(library.paths.externalMedia).map((name) =>
-      readFileSync(join(library.paths.externalMedia, name), 'base64'),
-    );
-  const before = [source(), readFileSync(library.paths.db, 'base64')];
-  const imported = () =>
-    orvane.rows<{ id: number; title: string }>(
-      "SELECT id, title FROM notes WHERE source_file LIKE 'macwhisper:%'",
-    );
-
-  void orvane.bridge.macWhisperImport().catch(() => undefined);
-  await expect.poll(() => imported().length, PATIENCE).toBeGreaterThan(1);
-  orvane.process.kill('SIGKILL');
-  await orvane.ended();
-  await launch();
-  expect(await orvane.bridge.macWhisperImport()).toMatchObject({ success: true, failed: [] });
-  expect(await orvane.bridge.macWhisperImport()).toMatchObject({ total: 0 });
-  expect(imported().map(({ title }) => title)).toEqual(
-    Array.from({ length: 9 }, (_, index) => `Day ${index + 1}`),
-  );
-  for (const { id } of imported())
-    expect((await orvane.bridge.getMeetingPipelineInfo(id))?.trackKinds).toHaveLength(2);
-  expect([source(), readFileSync(library.paths.db, 'base64')]).toEqual(before);
-});
-
 it('transcribes a picked file without making a note, and lets OpenAI tell its speakers apart', async () => {
   const providers = await startProviderServer();
   onTestFinished(() => providers.stop());
@@ -377,4 +346,34 @@ it('transcribes a picked file without making a note, and lets OpenAI tell its sp
   expect(JSON.parse(note?.transcript ?? '')).toMatchObject([
     { text: providers.world.heard, speaker: 'speaker_0' },
   ]);
+});
+
+// Last, as an upload would wait behind the passes over these recordings.
+it('finishes the import of a library that a crash cut short, without a double or a gap', async () => {
+  const library = makeLibrary(at('Library/Application Support/MacWhisper'));
+  for (let day = 1; day <= 9; day++)
+    library.meeting(day, `2026-03-0${day} 10:00:00`, { session: { aiTitle: `Day ${day}` } });
+  const source = () =>
+    readdirSync(library.paths.externalMedia).map((name) =>
+      readFileSync(join(library.paths.externalMedia, name), 'base64'),
+    );
+  const before = [source(), readFileSync(library.paths.db, 'base64')];
+  const imported = () =>
+    orvane.rows<{ id: number; title: string }>(
+      "SELECT id, title FROM notes WHERE source_file LIKE 'macwhisper:%'",
+    );
+
+  void orvane.bridge.macWhisperImport().catch(() => undefined);
+  await expect.poll(() => imported().length, PATIENCE).toBeGreaterThan(1);
+  orvane.process.kill('SIGKILL');
+  await orvane.ended();
+  await launch();
+  expect(await orvane.bridge.macWhisperImport()).toMatchObject({ success: true, failed: [] });
+  expect(await orvane.bridge.macWhisperImport()).toMatchObject({ total: 0 });
+  expect(imported().map(({ title }) => title)).toEqual(
+    Array.from({ length: 9 }, (_, index) => `Day ${index + 1}`),
+  );
+  for (const { id } of imported())
+    expect((await orvane.bridge.getMeetingPipelineInfo(id))?.trackKinds).toHaveLength(2);
+  expect([source(), readFileSync(library.paths.db, 'base64')]).toEqual(before);
 });
