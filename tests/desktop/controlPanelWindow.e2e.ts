@@ -54,7 +54,7 @@ it('copies a dictation of its history, pastes it into the program before, delete
   await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('Control Panel')]);
   const from = orvane.log.length;
   await hands.click(newest);
-  await hands.click(newest.getByRole('button', { name: 'Paste again' }), { times: 2 });
+  await hands.click(newest.getByRole('button', { name: 'Paste again' }));
   await orvane.waitFor('Paste successful', from);
   await expect.poll(() => orvane.bridge.readClipboard()).toBe('Before');
   expect(await closeField()).toBe('Thought 52');

@@ -17,7 +17,6 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
-import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { RichTranslation } from './DigestSentences.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
@@ -217,7 +216,7 @@ export function DictationItem({
             <Button variant="ghost" size="sm" onClick={() => actions.copy(item.text)}>
               {t('home.list.copy')}
             </Button>
-            <Button variant="ghost" size="sm" onClick={onFirstClick(() => actions.paste(item.text))}>
+            <Button variant="ghost" size="sm" onClick={() => actions.paste(item.text)}>
               {t('home.list.pasteAgain')}
             </Button>
           </>

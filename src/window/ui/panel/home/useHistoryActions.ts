@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
@@ -10,11 +11,13 @@ import { useToast } from '../../kit/toasts/index.ts';
 
 export type HistoryActions = ReturnType<typeof useHistoryActions>;
 
+const DOUBLE_CLICK_MS = 300;
 const DONE = { variant: 'success', duration: 2000 } as const;
 
 export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDialog) {
   const { t } = useTranslation();
   const { toast } = useToast();
+  const pasting = useRef<ReturnType<typeof setTimeout>>(undefined);
   const refuse = (title: string, description?: string) =>
     void toast({ title, description, variant: 'destructive' });
   const reasonOf = (answer: IpcResult | null) => (answer?.messageKey ? t(answer.messageKey) : answer?.error);
@@ -57,8 +60,13 @@ export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDi
         ...DONE,
       });
     },
-    paste: (text: string) =>
-      bridge.pasteText(text).catch((error) => refuse(t('home.list.couldNotPaste'), messageOf(error))),
+    /** The second half of a double click would take the focus back from the program that gets the text. */
+    paste(text: string): void {
+      clearTimeout(pasting.current);
+      const paste = () =>
+        bridge.pasteText(text).catch((error) => refuse(t('home.list.couldNotPaste'), messageOf(error)));
+      pasting.current = setTimeout(paste, DOUBLE_CLICK_MS);
+    },
     delete: (id: number) =>
       confirm({
         title: t('controlPanel.history.deleteTitle'),
