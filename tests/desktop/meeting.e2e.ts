@@ -1,5 +1,6 @@
 // A meeting from its prompt to its summary, through the windows that a user has. Its pictures go to build/pictures.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import type { Locator, Page } from 'playwright-core';
@@ -7,11 +8,10 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { deferred } from '../../src/shared/async/deferred.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { accessibilityFaults, changeStorage } from '../pictures/studio.ts';
-import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { installVoiceModels } from '../servers/models/madeVoices.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import type { ModelQuestion } from '../servers/providers/routes.ts';
-import { addEcho, OWN_MEETING_SETTINGS } from './meetingRecorder.ts';
+import { addEcho, onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -31,6 +31,17 @@ const SAYINGS = {
   lowAgain: ['rms', 'The children will travel to the mountains in the summer.'],
   highAgain: ['slt', 'We should talk about the weather and the price of the new house.'],
 } as const;
+/** Live text is cut every few seconds, also within a word, and the recogniser is small: only some of these are heard. */
+const WORDS_OF = {
+  own: /thank|letter|office|tomorrow/,
+  low: /open|window|page|book/,
+  high: /please|bring|notes|team|morning/,
+  lowAgain: /children|travel|mountains|summer/,
+  highAgain: /talk|weather|price|house/,
+};
+const wordsOfAny = (...sayings: Array<keyof typeof SAYINGS>) =>
+  new RegExp(sayings.map((saying) => WORDS_OF[saying].source).join('|'), 'g');
+const saying = (name: unknown, words: RegExp) => ({ name, text: expect.stringMatching(words) });
 
 let desktop: VirtualDesktop;
 let providers: ProviderServer;
@@ -61,16 +72,12 @@ const turns = () =>
     }),
   );
 
-/** Without the single words that are left of an echo, and with what they had cut in two as one. */
-async function sayings() {
-  const spoken = (await turns()).filter(({ text }) => text.split(' ').length > 3);
-  return spoken.filter(({ name }, index) => name !== spoken[index - 1]?.name);
-}
-const names = async () => (await sayings()).map(({ name }) => name);
-const turnWith = (words: RegExp) => panel.locator('.turn', { hasText: words });
-const play = (turn: Locator) => turn.getByRole('button', { name: /^Play from \d/ }).click();
-const wordsOf = async (speaker: string) =>
-  (await turns()).flatMap(({ name, text }) => (name === speaker ? text : [])).join(' ');
+const names = async () => (await turns()).map(({ name }) => name);
+const turnAt = (index: number) => panel.locator('.turn').nth(index);
+const wordsOf = async (isMeant: (name: string) => boolean) =>
+  (await turns()).flatMap(({ name, text }) => (isMeant(name) ? text : [])).join(' ');
+const ownWords = () => wordsOf((name) => name === 'You');
+const theirWords = () => wordsOf((name) => name !== 'You');
 
 async function look(name: string): Promise<void> {
   expect(await accessibilityFaults(panel)).toEqual([]);
@@ -115,33 +122,43 @@ async function untilRecording(start: () => Promise<unknown>): Promise<void> {
   await orvane.waitFor('Meeting transcription started successfully', from);
 }
 
-/** Until the pass has rewritten the transcript, and the page shows that. */
+const passOutcomes = () =>
+  readFileSync(join(orvane.userData, 'logs', 'meetings.log'), 'utf8').match(
+    /.*reprocess-(done|skipped|failed).*/g,
+  ) ?? [];
+
+/** Until the pass has rewritten the transcript, and the page has let go of it. */
 async function stopAndWaitForPass(): Promise<void> {
+  const before = passOutcomes().length;
   await button('Stop').click();
-  const banner = panel.getByText('Rebuilding the transcript');
-  await banner.waitFor(PATIENTLY);
-  await banner.waitFor({ ...PATIENTLY, state: 'detached' });
+  await expect.poll(() => passOutcomes().length, PATIENTLY).toBeGreaterThan(before);
+  expect(passOutcomes().at(-1)).toContain('reprocess-done');
+  await panel.getByText('Rebuilding the transcript').waitFor({ state: 'detached' });
 }
 
-/** What the recogniser makes of the loudspeaker's next seconds. */
-async function heardFromLoudspeaker(seconds: number): Promise<string> {
+/** The first of the sayings' words that the recogniser hears from the loudspeaker after a click on this turn. */
+async function firstHeardOf(turn: Locator): Promise<string | undefined> {
   const file = inHome('played.wav');
-  await desktop.run('ffmpeg', [
-    '-y',
-    '-f',
-    'pulse',
-    '-fragment_size',
-    '4800',
-    '-i',
+  const listener = desktop.start('parec', [
+    '-d',
     'vspeaker.monitor',
-    '-t',
-    String(seconds),
+    '--latency-msec=50',
+    '--file-format=wav',
     file,
   ]);
-  const { text } = await orvane.bridge.transcribeLocalWhisper(new Uint8Array(readFileSync(file)), {
-    model: 'base',
-  });
-  return text?.toLowerCase() ?? '';
+  await expect.poll(() => statSync(file, { throwIfNoEntry: false })?.size).toBeGreaterThan(1000);
+  await turn.getByRole('button', { name: /^Play from \d/ }).click();
+  const position = async () => Number(await panel.getByRole('slider').inputValue());
+  await panel.getByRole('button', { name: 'Pause' }).last().waitFor();
+  const from = await position();
+  await expect.poll(position, PATIENTLY).toBeGreaterThan(from + 3);
+  await panel.getByRole('button', { name: 'Pause' }).last().click();
+  listener.kill();
+  await once(listener, 'exit');
+  const sound = new Uint8Array(readFileSync(file));
+  rmSync(file);
+  const { text = '' } = await orvane.bridge.transcribeLocalWhisper(sound, { model: 'base' });
+  return text.toLowerCase().match(wordsOfAny('own', 'low', 'high', 'lowAgain', 'highAgain'))?.[0];
 }
 
 beforeAll(async () => {
@@ -155,17 +172,13 @@ beforeAll(async () => {
     await desktop.run('flite', ['-voice', voice, '-t', text, '-o', inHome('spoken.wav')]);
     await desktop.run('ffmpeg', ['-i', inHome('spoken.wav'), '-af', without, inHome(`${name}.wav`)]);
   }
-  await installSmallRecogniser(inHome('resources'));
+  const { env, storage, settings } = await onSmallRecogniser(desktop);
   installVoiceModels(inHome('resources'));
-  mkdirSync(inHome('models', 'whisper-models'), { recursive: true });
-  writeFileSync(inHome('models', 'whisper-models', 'ggml-base.bin'), '');
   orvane = await launchOrvane(desktop, {
-    env: { ORVANE_RESOURCES: inHome('resources'), ORVANE_CACHE_ROOT: inHome('models') },
-    storage: { ...OWN_MEETING_SETTINGS, meetingFollowsReasoning: 'false' },
+    env,
+    storage: { ...storage, meetingFollowsReasoning: 'false' },
     settings: {
-      meetingTranscriptionMode: 'local',
-      meetingLocalTranscriptionProvider: 'whisper',
-      meetingWhisperModel: 'base',
+      ...settings,
       noteFormattingMode: 'self-hosted',
       noteFormattingModel: 'writer',
       noteFormattingRemoteUrl: `${providers.localUrl}/v1`,
@@ -197,10 +210,13 @@ it('offers to record a call, and writes both sides down while they speak', async
   await userSays();
   await delay(1000); // a pause between two speakers
   await theySay('low', 'high', 'lowAgain', 'highAgain');
-  await expect.poll(async () => JSON.stringify(await turns()), PATIENTLY).toMatch(/talk about|weather|price/);
-  expect(await wordsOf('You')).toMatch(/letter|office|tomorrow/);
-  expect(await wordsOf('You')).not.toMatch(/window|notes|children|weather/);
-  expect(JSON.stringify(await turns()).match(/mountains/g)).toHaveLength(1);
+  await expect.poll(theirWords, PATIENTLY).toMatch(WORDS_OF.highAgain);
+  await expect.poll(ownWords, PATIENTLY).toMatch(WORDS_OF.own);
+  for (const words of [WORDS_OF.low, WORDS_OF.high, WORDS_OF.lowAgain])
+    expect(await theirWords()).toMatch(words);
+  // Each of these words was spoken once
+  const heard = (await wordsOf(() => true)).match(/window|notes|children|mountains|weather|price/g);
+  expect(heard).toEqual([...new Set(heard)]);
   await look('live');
 
   await panel.getByRole('navigation').getByRole('button', { name: 'Home' }).click();
@@ -210,24 +226,24 @@ it('offers to record a call, and writes both sides down while they speak', async
 
 it('tells the speakers apart after the stop, names one, and marks what was agreed', async () => {
   await stopAndWaitForPass();
-  await expect.poll(sayings, PATIENTLY).toMatchObject([
-    { name: 'You', text: expect.stringMatching(/letter|office|tomorrow/) },
-    { name: UNNAMED, text: expect.stringMatching(/window|page/) },
-    { name: UNNAMED, text: expect.stringMatching(/bring|notes/) },
-    { name: UNNAMED, text: expect.stringMatching(/children|mountains/) },
-    { name: UNNAMED, text: expect.stringMatching(/weather|price/) },
-  ]);
+  await expect
+    .poll(turns, PATIENTLY)
+    .toMatchObject([
+      saying('You', WORDS_OF.own),
+      saying(UNNAMED, WORDS_OF.low),
+      saying(UNNAMED, WORDS_OF.high),
+      saying(UNNAMED, WORDS_OF.lowAgain),
+      saying(UNNAMED, WORDS_OF.highAgain),
+    ]);
   const [, low] = await names();
-  await turnWith(/bring|notes/)
+  await turnAt(2)
     .getByRole('button', { name: /^Rename/ })
     .click();
   await panel.keyboard.type('Dana\n');
   await expect.poll(names).toEqual(['You', low, 'Dana', low, 'Dana']);
 
   await panel.getByRole('heading', { name: 'The first page' }).waitFor();
-  await turnWith(/bring|notes/)
-    .getByRole('checkbox', { name: 'Mark action done' })
-    .click();
+  await turnAt(2).getByRole('checkbox', { name: 'Mark action done' }).click();
   await expect
     .poll(() => panel.getByRole('textbox', { name: 'Meeting title' }).inputValue())
     .toBe('Books and notes');
@@ -235,12 +251,8 @@ it('tells the speakers apart after the stop, names one, and marks what was agree
 });
 
 it('plays the moment that is clicked, and pins it', async () => {
-  const turn = turnWith(/children|mountains/).first();
-  await play(turn);
-  const heard = await heardFromLoudspeaker(4);
-  await panel.getByRole('button', { name: 'Pause' }).last().click();
-  expect(heard).toMatch(/children|mountains|summer/);
-  expect(heard).not.toMatch(/notes|team|morning|price|house/);
+  const turn = turnAt(3);
+  expect(await firstHeardOf(turn)).toMatch(WORDS_OF.lowAgain);
   await turn.hover();
   await turn.getByRole('button', { name: 'Pin' }).click();
   await turn.getByRole('img', { name: 'Pinned' }).waitFor();
@@ -264,21 +276,27 @@ it('streams a summary in, and saves it', async () => {
 
 it('goes on in the same note, whose first part keeps its order, times, names and pin', async () => {
   await expect.poll(names).toHaveLength(5);
-  const firstPart = (await sayings()).map(({ name, time }) => ({ name, time }));
+  const firstPart = (await turns()).map(({ name, time }) => ({ name, time }));
   await untilRecording(() => button('Resume').click());
   await theySay('lowAgain', 'low', 'highAgain', 'high');
   await userSays();
-  await expect.poll(async () => (await sayings()).at(-1), PATIENTLY).toMatchObject({ name: 'You' });
-  expect((await sayings()).slice(0, 6)).toMatchObject([...firstPart, { name: UNNAMED }]);
+  await expect
+    .poll(async () => (await turns()).slice(firstPart.length), PATIENTLY)
+    .toContainEqual(expect.objectContaining(saying('You', WORDS_OF.own)));
+  expect((await turns()).slice(0, firstPart.length)).toMatchObject(firstPart);
   await stopAndWaitForPass();
 
   await expect
-    .poll(sayings, PATIENTLY)
-    .toMatchObject([...firstPart, { name: UNNAMED }, { name: 'Dana' }, { name: 'You' }]);
+    .poll(turns, PATIENTLY)
+    .toMatchObject([
+      ...firstPart,
+      saying(firstPart[1]?.name, WORDS_OF.lowAgain),
+      saying('Dana', WORDS_OF.highAgain),
+      saying('You', WORDS_OF.own),
+    ]);
   const pinned = panel.locator('.turn', { has: panel.getByRole('img', { name: 'Pinned' }) });
   expect(await pinned.locator('.turn-time').textContent()).toBe(firstPart[3]?.time);
-  await play(panel.locator('.turn', { has: panel.getByText((await sayings())[5]?.time ?? '') }).first());
-  expect(await heardFromLoudspeaker(4)).toMatch(/children|mountains|summer/);
+  expect(await firstHeardOf(turnAt(5))).toMatch(WORDS_OF.lowAgain);
   await look('resumed');
 });
 
@@ -287,20 +305,19 @@ it('knows the named voice in the next meeting', async () => {
   await button('Increase expected speaker count').click();
   await theySay('highAgain', 'high', 'lowAgain', 'low');
   await stopAndWaitForPass();
-  // On a busy machine the pass still gives some of the echo to the user
-  const others = async () => [...new Set(await names())].filter((name) => name !== 'You');
-  await expect.poll(others, PATIENTLY).toEqual(['Dana', UNNAMED]);
+  await expect.poll(names, PATIENTLY).toEqual(['Dana', UNNAMED]);
 });
 
 it('stops a recording whose note is deleted, so that an undo brings back its last words', async () => {
+  const earlier = (await turns()).length;
   await untilRecording(() => button('Resume').click());
-  await theySay('lowAgain');
+  await theySay('high');
   await button('More actions').click();
   await panel.getByRole('menuitem', { name: 'Delete meeting' }).click();
   await button('Delete').click();
   await button('Undo').click(PATIENTLY);
   await button('Resume').waitFor();
   await expect
-    .poll(async () => JSON.stringify(await turns()), PATIENTLY)
-    .toMatch(/children|mountains|summer/);
+    .poll(async () => (await turns()).slice(earlier), PATIENTLY)
+    .toContainEqual(expect.objectContaining({ text: expect.stringMatching(WORDS_OF.high) }));
 });
