@@ -4,15 +4,18 @@ import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import type { StoredSettings } from '../../src/window/settings/table/index.ts';
+import { startStandInCloud } from '../servers/cloud/standInCloud.ts';
 import { KEYS } from '../servers/providers/accounts.ts';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
 import type { ModelQuestion, ModelReply } from '../servers/providers/routes.ts';
 import { openTextField } from './openTextField.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
+import { playBrowser } from './playBrowser.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const PICTURES = join(import.meta.dirname, '../../build/pictures');
 const ASSISTANT_KEY = 'F9';
+const WITH_RESTARTS = { timeout: 180_000 };
 const DICTATED =
   'Tomorrow we move the long bench first, then the band saw, and only when both of them stand where they belong do we bring the timber over. Ask Jonas for the trailer, and tell the neighbours that the lane will be closed until noon.';
 const QUESTION = 'When does the oak arrive?';
@@ -35,6 +38,8 @@ const SETTINGS: Partial<StoredSettings> = {
 
 let desktop: VirtualDesktop;
 let providers: ProviderServer;
+let cloud: Awaited<ReturnType<typeof startStandInCloud>>;
+let nextOpened: () => Promise<string>;
 let orvane: Orvane;
 let pill: Page;
 let speech: string;
@@ -52,7 +57,7 @@ function reply(question: ModelQuestion): ModelReply {
 const launch = (options: LaunchOptions = {}) =>
   launchOrvane(desktop, {
     ...options,
-    env: { ...providers.env, ORVANE_LOG_LEVEL: 'debug', VOICE_AGENT_KEY: ASSISTANT_KEY },
+    env: { ...providers.env, ...cloud.env, ORVANE_LOG_LEVEL: 'debug', VOICE_AGENT_KEY: ASSISTANT_KEY },
   });
 
 /** As if the user had chosen it before this page was loaded. */
@@ -66,6 +71,8 @@ async function choose(page: Page, settings: Partial<StoredSettings>): Promise<vo
 
 beforeAll(async () => {
   [desktop, providers] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
+  cloud = await startStandInCloud();
+  nextOpened = playBrowser(desktop);
   providers.world.reply = reply;
   speech = join(desktop.home, 'speech.wav');
   await desktop.run('flite', ['-voice', 'rms', '-t', 'Good morning.', '-o', speech]);
@@ -77,10 +84,10 @@ beforeAll(async () => {
   pill = await orvane.window('pill');
   await choose(pill, SETTINGS);
 });
-afterEach(() => expect(providers.world.complaints).toEqual([]));
+afterEach(() => expect([...providers.world.complaints, ...cloud.world.complaints]).toEqual([]));
 afterAll(async () => {
   await orvane?.quit();
-  await Promise.all([desktop?.stop(), providers?.stop()]);
+  await Promise.all([desktop?.stop(), providers?.stop(), cloud?.stop()]);
 });
 
 /** The whole screen, in both themes. */
@@ -168,6 +175,38 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await expect.poll(stored).toEqual([{ messages: 8 }]);
 });
 
+it('moves the panel by its head, and copies the answer', async () => {
+  const place = () => pill.evaluate<[number, number]>('[screenX, screenY]');
+  const [left, top] = await place();
+  const head = await panelOf(pill).locator('header').boundingBox();
+  const [x, y] = [left + (head?.x ?? 0) + 150, top + (head?.y ?? 0) + 15].map(Math.round).map(String);
+  await desktop.run('xdotool', [
+    'mousemove',
+    `${x}`,
+    `${y}`,
+    'sleep',
+    '0.3',
+    'mousedown',
+    '1',
+    'sleep',
+    '0.5',
+  ]);
+  await desktop.run('xdotool', ['mousemove_relative', '--', '-200', '-50']);
+  await expect.poll(place).toEqual([left - 200, top - 50]);
+  await desktop.run('xdotool', ['mouseup', '1']);
+
+  const answer = panelOf(pill).getByText('You asked: Thanks');
+  const firstWord = { position: { x: 10, y: 10 } };
+  await answer.dblclick(firstWord);
+  await answer.click({ ...firstWord, button: 'right' });
+  // No page can look into the shell's menu, which opens at the pointer
+  await pill.locator('html > div').waitFor({ state: 'attached' });
+  await answer.click({ position: { x: 40, y: 30 }, force: true });
+  await expect.poll(() => orvane.bridge.readClipboard()).toBe('You');
+  await panelOf(pill).getByRole('button', { name: 'Copy to clipboard' }).click();
+  await expect.poll(() => orvane.bridge.readClipboard()).toBe('You asked: Thanks');
+});
+
 it('dictates into another program beside the open panel, on a second pill', async () => {
   const companion = await orvane.window('agent-dictation-pill');
   const closeField = await openTextField(desktop);
@@ -195,7 +234,7 @@ it("opens from the pill's menu on its last answer, and gives the keys back at Es
   expect(await closeField()).toBe('back');
 });
 
-it('keeps a chat of the control panel over a restart', async () => {
+it('keeps a chat of the control panel over a restart', WITH_RESTARTS, async () => {
   async function openChats(): Promise<Page> {
     await orvane.quit();
     const settings = { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'whisper-1' };
@@ -225,6 +264,12 @@ it('keeps a chat of the control panel over a restart', async () => {
   await messages.getByText('Found 1 note for "oak"').waitFor();
   await messages.getByText('Thursday').waitFor();
 
+  await page.keyboard.press('ArrowDown');
+  await messages.getByText('You asked: Thanks').waitFor();
+  await page.keyboard.press('Control+n');
+  await page.locator(':is(input, textarea):focus').waitFor();
+  await page.getByRole('button', { name: 'What about the oak?' }).click();
+
   await page
     .locator('.chat-row', { hasText: 'Write a greeting' })
     .getByRole('button', { name: 'Actions' })
@@ -239,4 +284,44 @@ it('keeps a chat of the control panel over a restart', async () => {
 
   await messages.getByRole('button', { name: 'Timber order' }).click();
   await page.getByText('Northlight delivers the oak on Thursday.').first().waitFor();
+});
+
+it("answers about a note and sums it up through the maker's cloud", WITH_RESTARTS, async () => {
+  await orvane.quit();
+  orvane = await launch({ panel: true, settings: { chatAgentModel: '' } });
+  const page = await orvane.window('control-panel');
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+  const chat = page.getByRole('region', { name: 'Chat' });
+  const askAboutNote = async () => {
+    await chat.getByRole('textbox').fill('Which day?');
+    await page.keyboard.press('Enter');
+  };
+  const { note } = await orvane.bridge.saveNote('Sawmill', 'We spoke of the timber.', 'meeting');
+  const said = { id: '1', text: 'The ash comes on Friday.', source: 'system', timestamp: 1 };
+  await orvane.bridge.updateNote(note?.id ?? 0, { transcript: JSON.stringify([said]) });
+  cloud.signsIn = 'ada@example.org';
+  const signedIn = orvane.bridge.accountSignIn();
+  await fetch(await nextOpened());
+  await signedIn;
+  cloud.world.reply = ({ system, user }) => ({
+    text: `${system}${user}`.includes('Friday') ? 'It is Friday.' : '?',
+  });
+
+  await page.getByText('Sawmill').filter({ visible: true }).first().click();
+  await page.getByPlaceholder('Ask about this meeting').click();
+  await askAboutNote();
+  await chat.getByText('No chat model is set').waitFor();
+  await press('Use Orvane Cloud');
+  await askAboutNote();
+  await chat.getByText('It is Friday.').waitFor();
+  await press('Close chat');
+
+  await press('Generate summary');
+  await press('Use Orvane Cloud');
+  await press('Generate summary');
+  await expect
+    .poll(() => orvane.rows("SELECT enhanced_content FROM notes WHERE title = 'Sawmill'"))
+    .toEqual([{ enhanced_content: 'It is Friday.' }]);
+  const asked = cloud.received?.filter(({ url }) => url.pathname.includes('/ai/')) ?? [];
+  expect(asked.map(({ headers }) => headers.get('x-orvane-purpose'))).toEqual(['chat', 'summary']);
 });

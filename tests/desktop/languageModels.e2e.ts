@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
@@ -253,4 +254,17 @@ it('leaves the selection alone when its rewrite does not come to its end', async
   await orvane.say(speech, KEY.assistant);
   await expect.poll(pillText).toContain('Your original text was not changed.');
   expect(await closeField()).toBe('Keep this: rather wordy');
+});
+
+it('offers the spoken words to read when the selection has gone before its rewrite came', async () => {
+  await choose(ASSISTANT, (question) => {
+    execFileSync('xdotool', ['type', 'new'], { env: desktop.env });
+    return { text: `brief${markerOf(question)}` };
+  });
+  const closeField = await openSelection();
+  await orvane.say(speech, KEY.assistant);
+  const pill = await orvane.window('pill');
+  await pill.getByRole('button', { name: 'View Transcript' }).click();
+  await pill.getByRole('log', { name: 'Preview' }).getByText(SPOKEN).waitFor();
+  expect(await closeField()).toBe('Keep this: new');
 });

@@ -29,6 +29,21 @@ async function dictate(): Promise<string> {
   return closeField();
 }
 
+function llamaServer() {
+  const server = servers().find(({ name }) => name === 'llama');
+  if (!server) throw new Error('No language model runs');
+  return server;
+}
+
+const told = async (notice: string | RegExp) => (await orvane.window('pill')).getByText(notice).waitFor();
+
+async function useCleanupPrompt(prompt: string): Promise<void> {
+  const pill = await orvane.window('pill');
+  await pill.evaluate((text) => localStorage.setItem('customPrompt.cleanup', text), prompt);
+  await pill.reload();
+  await pill.getByRole('button').first().waitFor();
+}
+
 beforeAll(async () => {
   [desktop, hub] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
   await desktop.run('flite', ['-voice', 'rms', '-t', HEARD, '-o', join(desktop.home, 'spoken.wav')]);
@@ -56,7 +71,7 @@ it("downloads a language model from its publisher's hub, which sends it on to an
   hub.answerNext(/^https:\/\/huggingface\.co\/.*\/resolve\/main\/.*\.gguf$/, () =>
     Response.redirect(elsewhere),
   );
-  hub.answerNext(/cdn-lfs/, () => new Response(new Uint8Array(makeLanguageModel(CLEANED))));
+  hub.answerNext(/cdn-lfs/, () => new Response(new Uint8Array(makeLanguageModel(CLEANED, 16_384))));
   expect(await orvane.bridge.checkLocalReasoningAvailable()).toBe(false);
   expect(await orvane.bridge.modelDownload(MODEL)).toMatchObject({ success: true });
   expect(await orvane.bridge.checkLocalReasoningAvailable()).toBe(true);
@@ -79,8 +94,36 @@ it('leaves no server behind, and cleans a dictation with that model after the ne
 
 it('has that model loaded before the first dictation from then on', async () => {
   await orvane.quit();
-  orvane = await launchOrvane(desktop);
+  orvane = await launchOrvane(desktop, { env: { ORVANE_LOG_LEVEL: 'debug' } });
   await orvane.waitFor('llama-server pre-warmed');
+});
+
+it('pastes the spoken words when the model dies over them, and starts it again for the next', async () => {
+  const from = orvane.log.length;
+  const { pid } = llamaServer();
+  const pasted = dictate();
+  // Not before: a server that is frozen for long is replaced
+  await orvane.waitFor('Recording stopped', from);
+  process.kill(pid, 'SIGSTOP');
+  await orvane.waitFor('INFERENCE_SENDING_REQUEST', from).finally(() => process.kill(pid, 'SIGKILL'));
+  expect(await pasted).toBe(HEARD);
+  await told('The local model stopped before it had answered');
+  expect(await dictate()).toBe(CLEANED);
+});
+
+it('pastes the spoken words when they and the prompt do not fit the model', async () => {
+  await useCleanupPrompt('Keep every word. '.repeat(2000));
+  expect(await dictate()).toBe(HEARD);
+  await told(/This is too long for Qwen.* needs about \d+ tokens/);
+  await useCleanupPrompt('');
+});
+
+it('pastes the spoken words when the model cannot be loaded', async () => {
+  await orvane.bridge.llamaServerStop();
+  const { path } = (await orvane.bridge.modelGetAll()).find(({ id }) => id === MODEL) ?? {};
+  writeFileSync(String(path), Buffer.alloc(2_000_000));
+  expect(await dictate()).toBe(HEARD);
+  await told("couldn't be started on this computer");
 });
 
 it.each([

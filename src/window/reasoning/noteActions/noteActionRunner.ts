@@ -194,7 +194,7 @@ export class NoteActionRunner {
       },
     });
     if (!this.#goesOn(run)) return;
-    if (!answer.trim()) throw new Error('Model returned no text');
+    if (!answer.trim()) throw new Error(this.#needs.translate('agentMode.chat.emptyResponse'));
     Object.assign(run, { phase: 'saving', text: answer });
     this.#show(run, { streaming: false });
     const title = await this.#titleFor(run, target);
