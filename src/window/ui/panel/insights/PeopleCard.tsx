@@ -58,7 +58,11 @@ export function PeopleCard({ people }: Pick<InsightsDigest, 'people'>) {
             className="col-span-full grid grid-cols-subgrid items-center text-[13px]"
           >
             <PersonAvatar email={person.email} displayName={person.name} size={28} />
-            <span title={person.email ?? undefined} className="truncate pe-2">
+            <span
+              dir="auto"
+              title={person.email ?? undefined}
+              className="max-w-full justify-self-start truncate"
+            >
               {personLabel(person)}
             </span>
             <TallyMarks marks={person.seconds / unit} most={most} />
