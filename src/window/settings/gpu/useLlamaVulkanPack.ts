@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { DownloadProgress } from '../../../shared/bridge/localSpeechRecords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
+import { explainFailure } from '../models/downloadFailure.ts';
 
 const POLL_MS = 5000;
 const ACTIVATION_POLL_MS = 1000;
@@ -88,7 +89,11 @@ export function useLlamaVulkanPack() {
       change({ error: null, progress: { downloadedBytes: 0, totalBytes: 0, percentage: 0 } });
       try {
         const { success, cancelled, error = '' } = await bridge.downloadLlamaVulkanBinary();
-        change({ progress: null, isInstalled: success, error: success || cancelled ? null : error });
+        change({
+          progress: null,
+          isInstalled: success,
+          error: success || cancelled ? null : error && explainFailure({ error }).description,
+        });
         if (success) await activate();
       } catch (failure) {
         change({ progress: null, error: messageOf(failure) });

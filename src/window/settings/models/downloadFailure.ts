@@ -6,7 +6,8 @@ export interface DownloadFailure {
 }
 
 interface Explanation {
-  code?: string;
+  /** Any of these as the failure's code, or in its text: some failures arrive without their code. */
+  codes?: readonly string[];
   /** Any of these in the failure's own text. */
   texts: readonly string[];
   /** Without one the failure's own text says it best. */
@@ -16,17 +17,32 @@ interface Explanation {
 /** The first that fits is shown. */
 const EXPLANATIONS: readonly Explanation[] = [
   {
-    code: 'EXTRACTION_FAILED',
+    codes: ['EXTRACTION_FAILED'],
     texts: ['installation failed'],
     key: 'hooks.modelDownload.errors.extractionFailed',
   },
-  { code: 'TLS_ERROR', texts: ['certificate', 'issuer'], key: 'hooks.modelDownload.errors.tlsError' },
-  { code: 'ETIMEDOUT', texts: ['timeout', 'stalled'], key: 'hooks.modelDownload.errors.timeout' },
-  { code: 'ENOTFOUND', texts: ['ENOTFOUND'], key: 'hooks.modelDownload.errors.notFound' },
+  {
+    codes: ['TLS_ERROR'],
+    texts: ['certificate', 'Certificate error', 'issuer'],
+    key: 'hooks.modelDownload.errors.tlsError',
+  },
+  {
+    codes: ['ETIMEDOUT'],
+    texts: ['timeout', 'Timeout', 'timed out', 'stalled'],
+    key: 'hooks.modelDownload.errors.timeout',
+  },
+  {
+    codes: ['ENOTFOUND', 'EAI_AGAIN', 'ECONNREFUSED', 'ECONNRESET', 'ENETUNREACH', 'EHOSTUNREACH'],
+    texts: ['fetch failed', 'other side closed'],
+    key: 'hooks.modelDownload.errors.notFound',
+  },
   { texts: ['disk space'] },
-  { texts: ['corrupted', 'incomplete', 'too small'], key: 'hooks.modelDownload.errors.corrupted' },
-  { texts: ['HTTP 429', 'rate limit'], key: 'hooks.modelDownload.errors.rateLimited' },
-  { texts: ['HTTP 4', 'HTTP 5'], key: 'hooks.modelDownload.errors.server' },
+  {
+    texts: ['corrupted', 'incomplete', 'too small', 'integrity check', 'Premature close'],
+    key: 'hooks.modelDownload.errors.corrupted',
+  },
+  { texts: ['HTTP 429', 'status 429', 'rate limit'], key: 'hooks.modelDownload.errors.rateLimited' },
+  { texts: ['HTTP 4', 'HTTP 5', 'status 4', 'status 5'], key: 'hooks.modelDownload.errors.server' },
   { texts: [''], key: 'hooks.modelDownload.errors.generic' },
 ];
 
@@ -43,7 +59,8 @@ export function explainFailure({ error: text, code }: DownloadFailure): {
 } {
   const error = text || i18n.t('hooks.modelDownload.errors.unknown');
   const key = EXPLANATIONS.find(
-    (row) => (code && row.code === code) || row.texts.some((part) => error.includes(part)),
+    ({ codes = [], texts }) =>
+      codes.includes(code ?? '') || [...codes, ...texts].some((part) => error.includes(part)),
   )?.key;
   return {
     title:

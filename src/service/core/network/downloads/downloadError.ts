@@ -67,5 +67,6 @@ export function asDownloadError(failure: unknown): DownloadError {
   if (TLS_ERROR_CODES.has(code ?? '') || /unable to get local issuer certificate/.test(error.message)) {
     return new DownloadError(`Certificate error: ${error.message}`, { code: 'TLS_ERROR', isTlsError: true });
   }
-  return new DownloadError(error.message, code ? { code } : {});
+  // When every address of a host fails, the error has a code and no text.
+  return new DownloadError(error.message || (code ?? ''), code ? { code } : {});
 }

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { downloadableReprocessEngines, reprocessEngineLabel } from '../../../meetings/reprocess/index.ts';
+import { explainFailure } from '../../../settings/models/downloadFailure.ts';
 import { formatDecimalSize } from '../../../settings/models/modelSizes.ts';
 import { type QwenAsrDownloads, runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -26,7 +27,7 @@ export function ReprocessDownloadRows({ engines, downloads, onDownload }: Reproc
         </bdi>
         {error !== undefined && (
           <span role="alert" className="text-destructive">
-            {t('hooks.modelDownload.errors.generic', { error })}
+            {explainFailure({ error }).description}
           </span>
         )}
         {progress === null ? (

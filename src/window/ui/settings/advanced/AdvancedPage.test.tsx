@@ -58,7 +58,7 @@ it("installs Whisper's pack for the card, and offers another try when it has fal
 
 it("says why the language models' pack did not arrive, but nothing of a download that was cancelled", async () => {
   const outcomes = [
-    { success: false, error: 'The disk is full' },
+    { success: false, error: 'fetch failed' },
     { success: false, cancelled: true, error: 'Aborted' },
   ];
   const { press } = showSettings('advanced', {
@@ -69,7 +69,7 @@ it("says why the language models' pack did not arrive, but nothing of a download
     },
   });
   await press('Enable GPU');
-  await screen.findByText('The disk is full');
+  await screen.findByText(/Could not reach the download server/);
   await press('Enable GPU');
   await screen.findByText(/Speed up AI processing/);
   await press('Not now');

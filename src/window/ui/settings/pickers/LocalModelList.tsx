@@ -18,6 +18,7 @@ import {
   setUploadEngine,
   speechFamilyOf,
 } from '../../../settings/jobs/speechRoutes.ts';
+import { explainFailure } from '../../../settings/models/downloadFailure.ts';
 import {
   LOCAL_LLM_ORDER,
   type LocalModelOption,
@@ -129,7 +130,7 @@ function useUploadEngineChoices(enabled: boolean): LocalChoice[] {
 
   function describe(engine: ReprocessEngine): string {
     const error = list.downloads[engine.model]?.error;
-    if (error !== undefined) return t('hooks.modelDownload.errors.generic', { error });
+    if (error !== undefined) return explainFailure({ error }).description;
     return engine.unavailableReason === 'not-downloaded'
       ? t('notes.reprocess.unavailable.notDownloaded')
       : postMeetingEngineStatus(engine, t);
