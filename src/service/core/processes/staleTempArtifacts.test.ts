@@ -10,6 +10,9 @@ test('only our own leftovers of more than a day ago are swept', () =>
       'orvane-url-a': 25,
       'orvane-url-b': 23,
       'orvane-meeting-reprocess-c': 25,
+      'orvane-gpu-pack-d': 25,
+      'orvane-upload-archive-e': 25,
+      'orvane-reencode-f': 25,
       'somebody-else': 25,
     };
     for (const [name, hours] of Object.entries(hoursOld)) {

@@ -7,7 +7,7 @@ const DAY_MS = 86_400_000;
 /** Downloads, and audio that was decoded for an engine. */
 const PURPOSES = [
   ...['url', 'diarize', 'meeting-reprocess', 'fingerprints'],
-  ...['process-upload', 'upload-archive', 'upload-engine'],
+  ...['process-upload', 'upload', 'reencode', 'audio-merge', 'voice-draft', 'gpu-pack'],
 ];
 
 /** Removes what a crash left in the temporary folder more than a day ago. Never fails. */
