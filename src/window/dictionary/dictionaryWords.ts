@@ -4,9 +4,6 @@ import {
   planDictionaryImport,
 } from '../../shared/storage/dictionaryImport.ts';
 
-/** Speech models that have a small budget for hints read no more than this many characters of them. */
-export const LONGEST_SAFE_HINT = 550;
-
 export const IMPORT_REASON_KEYS = {
   tooLong: 'dictionary.importReasonTooLong',
   lineTooLong: 'dictionary.importReasonLineTooLong',

@@ -23,9 +23,7 @@ export const getSelectedASROrganization = (provider: string, model: string): str
 export const usesParakeetManager = (organization: string): boolean =>
   ['zavrel', 'nvidia', 'cohere'].includes(organization);
 
-const recommended = Object.entries(parakeetModels).find(
-  ([, model]) => model.recommended && model.organization?.id === 'zavrel',
-);
+const recommended = Object.entries(parakeetModels).find(([, model]) => model.recommended);
 
 /** What the local engine starts on before the user has chosen a model. */
 export const DEFAULT_LOCAL_ASR_SELECTION = { provider: 'nvidia', modelId: recommended?.[0] ?? '' } as const;

@@ -1,10 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { setStringSetting } from '../settings/index.ts';
-import {
-  DEFAULT_LOCAL_ASR_SELECTION,
-  getASRModelOrganization,
-  getSelectedASROrganization,
-} from './localASROrganization.ts';
+import { DEFAULT_LOCAL_ASR_SELECTION, getSelectedASROrganization } from './localASROrganization.ts';
 import {
   getCloudModel,
   getModelProvider,
@@ -106,7 +102,5 @@ test.each([
 });
 
 test('the local engine starts on the recommended model', () => {
-  expect(getASRModelOrganization(DEFAULT_LOCAL_ASR_SELECTION.modelId)).toBe(
-    DEFAULT_LOCAL_ASR_SELECTION.provider,
-  );
+  expect(DEFAULT_LOCAL_ASR_SELECTION).toEqual({ provider: 'nvidia', modelId: 'parakeet-tdt-0.6b-v3' });
 });

@@ -1,7 +1,8 @@
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { LONGEST_SAFE_HINT, wordsMatching } from '../../../dictionary/dictionaryWords.ts';
+import { wordsMatching } from '../../../dictionary/dictionaryWords.ts';
 import type { DictionaryPage } from '../../../dictionary/useDictionaryPage.ts';
+import { WHISPER_DECODER_PROMPT_CHARS } from '../../../text/index.ts';
 import { Button, NameInput } from '../../kit/controls/index.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
 import { BookIcon, SparklesIcon, UploadIcon } from '../../kit/icons/index.ts';
@@ -145,7 +146,7 @@ export function WordsPanel({ page }: { page: DictionaryPage }) {
         <span className="settings-note ms-auto flex-none">{t('dictionary.agentDefault')}</span>
       </SettingsCard>
       {/* Above the list, since nobody would find it below thousands of words */}
-      {hintLength > LONGEST_SAFE_HINT && (
+      {hintLength > WHISPER_DECODER_PROMPT_CHARS && (
         <SettingsFootnote>{t('dictionary.promptLimitNotice', { chars: hintLength })}</SettingsFootnote>
       )}
       {page.words.length > 0 ? (
