@@ -40,7 +40,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/desktop/**/*.e2e.ts'],
           // Each file has its own desktop, with programs that fill several processors
-          maxWorkers: '25%',
+          maxWorkers: '40%',
           sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 120_000,
