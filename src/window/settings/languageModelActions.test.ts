@@ -61,10 +61,13 @@ test('only scopes that run here forget a local model that is gone', () => {
 
 test('a model that its provider dropped is replaced by the default one', () => {
   const { settings } = openSettings({
+    cleanupMode: 'providers',
     cleanupProvider: 'openai',
     cleanupModel: 'gone',
+    chatAgentMode: 'providers',
     chatAgentProvider: 'openrouter',
     chatAgentModel: 'anything',
+    translationMode: 'providers',
     translationProvider: 'tinfoil',
     translationModel: 'gone',
   });
@@ -74,4 +77,10 @@ test('a model that its provider dropped is replaced by the default one', () => {
     chatAgentModel: 'anything',
     translationModel: 'gone',
   });
+});
+
+test("a model of the user's own server stays, whichever provider was chosen before", () => {
+  const { settings } = openSettings({ cleanupMode: 'self-hosted', cleanupModel: 'my-model' });
+  replaceWithdrawnModels(settings);
+  expect(settings.state).toMatchObject({ cleanupProvider: 'openai', cleanupModel: 'my-model' });
 });

@@ -55,6 +55,8 @@ export function switchReasoningProvider(
 /** A provider drops models without notice; a request to one of them fails. Tinfoil's list is live and repaired there. */
 export function replaceWithdrawnModels(settings: KeptSettings): void {
   for (const { storeKeys } of Object.values<InferenceScopeRow>(INFERENCE_SCOPES)) {
+    // A scope on the user's own server keeps the provider it had before, but its model is the server's.
+    if (settings.state[storeKeys.mode] !== 'providers') continue;
     const { [storeKeys.provider]: provider, [storeKeys.model]: from } = settings.state;
     const to = defaultLanguageModel(provider);
     if (provider === 'tinfoil' || !from || !to || offersLanguageModel(provider, from)) continue;
