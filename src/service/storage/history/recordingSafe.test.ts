@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -68,6 +68,20 @@ it('gives a dictation in the history its recording when only that is missing', a
   expect(database.history.getTranscriptions()).toMatchObject([
     { text: 'Hello', status: 'completed', has_audio: 1 },
   ]);
+  expect(kept()).toEqual([]);
+});
+
+it('keeps a recording that cannot be stored yet, and brings it back when it can', async () => {
+  const inTheWay = join(userData, 'audio');
+  writeFileSync(inTheWay, '');
+  const { safe } = start();
+  safe.keepRecording(STARTED_AT, 0, SOUND);
+  await safe.recover();
+  expect(kept()).toHaveLength(1);
+
+  rmSync(inTheWay);
+  await start().safe.recover();
+  expect(database.history.getTranscriptions()).toMatchObject([{ error_code: 'INTERRUPTED', has_audio: 1 }]);
   expect(kept()).toEqual([]);
 });
 

@@ -100,9 +100,12 @@ export class RecordingSafe {
       archive.saveTranscription('', null, {
         status: 'failed',
         errorMessage: 'Interrupted before it was transcribed',
+        errorCode: 'INTERRUPTED',
         analyticsOccurredAt: startedAt,
       });
-    await archive.saveTranscriptionAudio(id, audio);
+    const { success } = await archive.saveTranscriptionAudio(id, audio);
+    // On a full disk the pieces are all there is of it: they stay for the next attempt.
+    if (!success) throw new Error('The recording could not be stored');
     logger.info('Brought back a recording', { id, startedAt }, 'audio');
   }
 

@@ -17,6 +17,7 @@ const MESSAGE_KEYS = new Map([
   ['STREAMING_ONLY_PROVIDER', 'hooks.audioRecording.errorDescriptions.streamingOnlyProvider'],
   ['CUSTOM_ENDPOINT_INVALID', 'hooks.audioRecording.errorDescriptions.customEndpointInvalid'],
   ['NETWORK_ERROR', 'streaming.errors.cloudUnreachable.generic'],
+  ['INTERRUPTED', 'hooks.audioRecording.errorDescriptions.interrupted'],
 ]);
 
 export function getRecordingErrorTitle({ code = '', titleKey }: RecordingError, t: Translate): string {
