@@ -213,13 +213,16 @@ describe('a restart', () => {
     ]);
   });
 
-  it('waits until the old process is gone', async () => {
+  it.each(['linux', 'win32'])('waits until the old process is gone on %s', async (platform) => {
     const script = putFile('main.sh', `echo "$@" > "${home}/started"`);
     const old = spawn('sleep', ['30']);
-    relaunchOnceGone({ pid: old.pid ?? 0, execPath: '/bin/sh', execArgv: [], argv: [script, 'again'] });
+    relaunchOnceGone(
+      { pid: old.pid ?? 0, execPath: '/bin/sh', execArgv: [], argv: [script, '--again'] },
+      platform,
+    );
     await new Promise((resolve) => setTimeout(resolve, 400));
     expect(existsSync(join(home, 'started'))).toBe(false);
     old.kill();
-    await expect.poll(() => existsSync(join(home, 'started'))).toBe(true);
+    await expect.poll(() => existsSync(join(home, 'started')), { timeout: 10_000 }).toBe(true);
   });
 });

@@ -5,6 +5,17 @@ import { HIDDEN_LAUNCH_FLAG } from './autoStartPolicy.ts';
 
 /** Lets the old process end first: it holds the lock of the single instance, and perhaps the folder of the program. */
 const START_ONCE_GONE = 'while kill -0 "$0"; do sleep 0.2; done; exec "$@"';
+/** The same for Windows, which has no such shell. */
+const START_ONCE_GONE_IN_NODE = `
+  const [pid, program, ...args] = process.argv.slice(1);
+  const poll = setInterval(() => {
+    try {
+      process.kill(Number(pid), 0);
+    } catch {
+      clearInterval(poll);
+      require('node:child_process').spawn(program, args, { detached: true, stdio: 'ignore' }).unref();
+    }
+  }, 200);`;
 
 /** The process that is to come back. */
 export interface EndingProcess {
@@ -25,9 +36,13 @@ export function getRelaunchCommand({ execPath, execArgv, argv, appImage }: Endin
 }
 
 /** Starts the program again as soon as the process has ended. */
-export function relaunchOnceGone(ending: EndingProcess): void {
+export function relaunchOnceGone(ending: EndingProcess, platform: string = process.platform): void {
   const [program = '', ...args] = getRelaunchCommand(ending);
-  launchChild('/bin/sh', ['-c', START_ONCE_GONE, String(ending.pid), program, ...args], {
+  const [waiter, ...script] =
+    platform === 'win32'
+      ? ([process.execPath, '-e', START_ONCE_GONE_IN_NODE] as const)
+      : (['/bin/sh', '-c', START_ONCE_GONE] as const);
+  launchChild(waiter, [...script, String(ending.pid), program, ...args], {
     detached: true,
     stdio: 'ignore',
     // The working folder of an AppImage disappears with it
