@@ -7,10 +7,12 @@ import type { VirtualDesktop } from '../desktop/virtualDesktop.ts';
 import type { Scene } from './scene.ts';
 
 export const LOOKS = {
-  light: { theme: 'light' },
-  dark: { theme: 'dark' },
-  arabic: { theme: 'light', direction: 'rtl' },
-} satisfies Record<string, { theme: string; direction?: string }>;
+  light: { theme: 'light', language: 'en' },
+  dark: { theme: 'dark', language: 'en' },
+  arabic: { theme: 'light', language: 'ar' },
+  german: { theme: 'light', language: 'de' },
+  japanese: { theme: 'light', language: 'ja' },
+};
 
 export type Look = keyof typeof LOOKS;
 
@@ -101,7 +103,7 @@ export async function openStudio(desktop: VirtualDesktop) {
 
   /** Scenes find their way by the English texts, so the language changes only once the scene stands. */
   async function show(scene: Scene, look: Look): Promise<Page> {
-    const { theme, direction } = { direction: undefined, ...LOOKS[look] };
+    const { theme, language } = LOOKS[look];
     // The scene before may have been one of the first run, which has frames of its own
     await orvane.bridge.setOnboardingWindowMode('restore');
     await desktop.run('xdotool', ['windowsize', window, ...(scene.size ?? USUAL_SIZE).map(String)]);
@@ -116,10 +118,13 @@ export async function openStudio(desktop: VirtualDesktop) {
     );
     await Promise.all([panel.waitForEvent('load'), panel.evaluate('setTimeout(() => location.reload())')]);
     await panel.locator('#root > *').first().waitFor();
-    if (direction) await panel.evaluate(`document.dir = '${direction}'`);
+    if (language === 'ar') await panel.evaluate(`document.dir = 'rtl'`);
     const shown = await scene.show(panel, orvane);
     const page = isPage(shown) ? shown : panel;
-    if (direction) await changeStorage(page, 'uiLanguage', 'ar');
+    if (language !== 'en') {
+      await changeStorage(page, 'uiLanguage', language);
+      await page.locator(`html[lang=${language}]`).waitFor({ state: 'attached' });
+    }
     await untilQuiet(page);
     return page;
   }
