@@ -6,6 +6,7 @@
  * Prints READY, then KEY_DOWN and KEY_UP in turn, one a line, or NO_PERMISSION where a desktop keeps its keys
  * to itself.
  */
+#include <X11/XF86keysym.h>
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
@@ -82,6 +83,13 @@ static const struct {
     {"nummult", XK_KP_Multiply},
     {"numdiv", XK_KP_Divide},
     {"numdec", XK_KP_Decimal},
+    {"mediaplaypause", XF86XK_AudioPlay},
+    {"mediastop", XF86XK_AudioStop},
+    {"mediaprevioustrack", XF86XK_AudioPrev},
+    {"medianexttrack", XF86XK_AudioNext},
+    {"volumedown", XF86XK_AudioLowerVolume},
+    {"volumemute", XF86XK_AudioMute},
+    {"volumeup", XF86XK_AudioRaiseVolume},
 };
 
 static Key only(KeySym symbol) { return (Key){symbol, NoSymbol}; }

@@ -109,7 +109,10 @@ export function registerCalendarChannels(
         () => ({ success: true, events: calendars.getUpcomingEvents(minutes ?? undefined) }),
         { events: [] },
       ),
-    gcalGetEvent: (_window, id) => ({ success: true, event: calendars.getCalendarEventById(id) }),
+    gcalGetEvent: (_window, id) =>
+      answering('Reading an event', () => ({ success: true, event: calendars.getCalendarEventById(id) }), {
+        event: null,
+      }),
   });
 
   hub.handle(microsoftCalendarMembers, {

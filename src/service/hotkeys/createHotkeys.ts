@@ -38,7 +38,7 @@ export interface HotkeysNeeds
 export interface Hotkeys {
   readonly hotkeys: HotkeyManager;
   readonly presses: PressDispatch;
-  /** Binds what the user has chosen, once the pill's page has loaded; again for a new window of the pill. */
+  /** Binds what the user has chosen, once the pill's page has loaded. */
   start(): Promise<void>;
   stop(): Promise<void>;
 }

@@ -1,4 +1,5 @@
 import { closeSync, openSync, readSync } from 'node:fs';
+import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
 
@@ -17,7 +18,9 @@ const WANTED: Partial<Record<NodeJS.Architecture, string>> = { arm64: 'arm64', x
 export function findGlobeListener(logger: Logger): string {
   const path = resolveBundledBinary(PROGRAM, 'hotkey', { logger });
   if (path === null) throw new Error(`macOS Globe listener binary not found. ${HOW_TO_BUILD}`);
-  const mismatch = checkArchMismatch(readStart(path));
+  const start = attempt(() => readStart(path), null);
+  if (!start) logger.warn('Could not verify binary architecture', { path }, 'hotkey');
+  const mismatch = start && checkArchMismatch(start);
   if (mismatch !== null) throw new Error(mismatch);
   return path;
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { bridge } from '../../bridge/index.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
@@ -22,9 +23,13 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
   useSettingsStore.setState(settings);
   const heard = { success: true, text: 'hello there' };
   const disk = { isFull: false };
+  const paste = { takesMs: 0 };
   const service = fakeService({
     transcribeLocalWhisper: () => heard,
-    pasteText: () => ({ success: true, pasted: true }),
+    async pasteText() {
+      await delay(paste.takesMs);
+      return { success: true, pasted: true };
+    },
     saveTranscription() {
       if (disk.isFull) throw new Error('database or disk is full');
       return { success: true, id: 1 };
@@ -83,6 +88,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
     cues,
     heard,
     disk,
+    paste,
     settle,
     called,
     reports,
@@ -151,6 +157,29 @@ it('says so when a delivered text could not be stored', async () => {
   await finishRecording();
   expect(called('pasteText')).toEqual(['pasteText hello there']);
   expect(toasts).toEqual([expect.objectContaining({ title: 'Missing in your history' })]);
+});
+
+it.each([
+  ['closes the preview', false, ['hideDictationPreview']],
+  ['leaves the preview to a dictation that has begun meanwhile', true, []],
+])('after a slow paste %s', async (_what, dictatesAgain, hidden) => {
+  const { push, paste, called, finishRecording } = await openSession();
+  paste.takesMs = 800;
+  await push('onToggleDictation');
+  await push('onToggleDictation');
+  await finishRecording();
+  if (dictatesAgain) await push('onToggleDictation');
+  await vi.advanceTimersByTimeAsync(paste.takesMs);
+  expect(called('pasteText', 'hideDictationPreview')).toEqual(['pasteText hello there', ...hidden]);
+});
+
+it('comes to rest when a hold ends whose start never came', async () => {
+  const { push, reports, shown, audio } = await openSession();
+  await push('onPrepareDictation', { inputKind: 'dictation' });
+  await push('onStopDictation');
+  expect(shown()).toEqual(atRest);
+  expect(reports()).toEqual(['preparing dictation', 'idle dictation']);
+  expect(audio.mediaDevices.openCount).toBe(0);
 });
 
 it('names a recording by what it is for, also when it was prepared for something else', async () => {

@@ -171,6 +171,7 @@ export class DictationSession {
     this.#starting = starting;
     this.#lastKind = kind;
     this.#wasForceStopped = false;
+    this.#preview.begin();
     this.#set({ isPreparing: true, isStopping: false, isAssistantVoice: kind.voiceAgentRequested === true });
     // The text will go to the program that has the focus now.
     bridge
@@ -206,6 +207,8 @@ export class DictationSession {
       this.#set({ isPreparing: false, isStopping: true });
       return true;
     }
+    // The service has refused the start that it had announced, and nothing else would end the wait for it.
+    if (this.#state.isPreparing) this.#endPreparation();
     return !this.#state.isStopping && this.#end();
   }
 

@@ -14,9 +14,15 @@ export interface FloatingPreviewNeeds {
 /** The words of a dictation beside the pill, as long as the service shows them. */
 export class FloatingPreview {
   readonly #needs: FloatingPreviewNeeds;
+  #showsResult = false;
 
   constructor(needs: FloatingPreviewNeeds) {
     this.#needs = needs;
+  }
+
+  /** It belongs to a new dictation from now on. */
+  begin(): void {
+    this.#showsResult = false;
   }
 
   /** Shows what a live connection has heard of the sentence being spoken. */
@@ -38,7 +44,13 @@ export class FloatingPreview {
   }
 
   complete(text: string): void {
+    this.#showsResult = true;
     this.#needs.bridge.completeDictationPreview({ text }).catch(() => undefined);
+  }
+
+  /** A paste can outlast the start of the next dictation, whose engine would stop listening with the preview. */
+  hideResult(): void {
+    if (this.#showsResult) this.hide();
   }
 
   hide(): void {

@@ -65,6 +65,7 @@ function openDelivery(changes: object = {}) {
     preview: {
       complete: (text) => events.push(`preview ${text}`),
       hide: () => events.push('preview hidden'),
+      hideResult: () => events.push('preview hidden'),
     },
     wasForceStopped: () => false,
     logger: silentLogger,

@@ -34,7 +34,7 @@ export interface ResultDeliveryNeeds {
   >;
   getOptions(): SessionOptions;
   notices: DictationNotices;
-  preview: Pick<FloatingPreview, 'complete' | 'hide'>;
+  preview: Pick<FloatingPreview, 'complete' | 'hide' | 'hideResult'>;
   /** The recording was ended while its keys were still held, so pressing others would go wrong. */
   wasForceStopped(): boolean;
   logger: Logger;
@@ -90,7 +90,7 @@ export class ResultDelivery {
     if (pasted) {
       // A preview that still shows the text helps when the paste failed.
       if (!(await pasted)) return;
-      preview.hide();
+      preview.hideResult();
       if (result.cleanupFailure) getOptions().onCleanupFailure?.(result.cleanupFailure);
     } else if (autoPasteEnabled) await this.#explainForcedStop(result);
     else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
@@ -119,7 +119,7 @@ export class ResultDelivery {
       .catch(() => ({ success: false, code: undefined }));
     logTiming(answer.success);
     if (answer.success) return true;
-    preview.hide();
+    preview.hideResult();
     if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
     const detail = (answer.code && SELECTION_EDIT_DETAIL[answer.code]) ?? 'unavailable';
     notices.showErrorCard({
@@ -133,7 +133,7 @@ export class ResultDelivery {
   async #explainForcedStop({ text, rawText }: DictationTranscriptionResult): Promise<void> {
     const { notices, preview } = this.#needs;
     const isKept = await this.#keepInClipboard(text);
-    preview.hide();
+    preview.hideResult();
     notices.showErrorCard({
       title: notices.text('pushForceStopped.title'),
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
