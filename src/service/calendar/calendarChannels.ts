@@ -109,10 +109,7 @@ export function registerCalendarChannels(
         () => ({ success: true, events: calendars.getUpcomingEvents(minutes ?? undefined) }),
         { events: [] },
       ),
-    gcalGetEvent: (_window, id) =>
-      answering('Reading an event', () => ({ success: true, event: calendars.getCalendarEventById(id) }), {
-        event: null,
-      }),
+    gcalGetEvent: (_window, id) => ({ success: true, event: calendars.getCalendarEventById(id) }),
   });
 
   hub.handle(microsoftCalendarMembers, {
