@@ -6,6 +6,8 @@ import { isEpochStamp, type StoredTranscriptSegment } from '../transcriptSegment
 type Stamped = Pick<StoredTranscriptSegment, 'timestamp'>;
 type EpochMs = number | null | undefined;
 
+const LONGEST_PAUSE_SECONDS = 3600;
+
 export const wholeMinutes = (seconds: number): number => Math.max(1, Math.round(seconds / 60));
 
 export function formatDurationLabel(seconds: number, t: Translate): string {
@@ -17,9 +19,16 @@ export function formatDurationLabel(seconds: number, t: Translate): string {
     : t('notes.editor.durationHours', { hours });
 }
 
+/** From the first word to the last, without the hours or days that passed before a meeting was resumed. */
 export function turnsSpanSeconds(turns: readonly Pick<TranscriptTurn, 'start' | 'end'>[]): number {
-  const first = turns.reduce((earliest, { start }) => Math.min(earliest, start), Infinity);
-  return turns.reduce((span, { end }) => Math.max(span, end - first), 0);
+  let seconds = 0;
+  let reached = -Infinity;
+  for (const { start, end } of [...turns].sort((one, other) => one.start - other.start)) {
+    const from = start - reached > LONGEST_PAUSE_SECONDS ? start : reached;
+    reached = Math.max(from, end);
+    seconds += reached - from;
+  }
+  return seconds;
 }
 
 function earliestStamp(segments: readonly Stamped[], counts: (stamp: number) => boolean): number | null {

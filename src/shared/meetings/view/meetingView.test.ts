@@ -45,6 +45,14 @@ test.each([
 });
 
 test.each([
+  ['no turns', [], 0],
+  ['a break', [10, 1810], 1800.3],
+  ['a meeting resumed two days later', [10, 130, 187_000, 187_060], 180.6],
+])('the length of %s', (_name, starts, seconds) => {
+  expect(view.turnsSpanSeconds(turnsAt(...starts))).toBeCloseTo(seconds);
+});
+
+test.each([
   [[12.5], null, null],
   [[12.5], EPOCH, EPOCH + 12_500],
   [[EPOCH + 9, EPOCH + 5], EPOCH, EPOCH + 5],
