@@ -23,7 +23,10 @@ export default defineConfig({
       // The first picture waits for these: one file for what all windows share, and one for each language
       output: {
         codeSplitting: {
-          groups: [{ name: 'shared', tags: ['$initial'] }, { name: (id) => OTHER_LANGUAGE.exec(id)?.[1] }],
+          groups: [
+            { name: 'shared', tags: ['$initial'] },
+            { debugName: 'languages', name: (id) => OTHER_LANGUAGE.exec(id)?.[1] },
+          ],
         },
       },
     },

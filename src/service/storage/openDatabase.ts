@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import BetterSqlite, { type Database } from 'better-sqlite3';
 import type { Logger } from '../../shared/logger.ts';
+import { translate } from '../core/i18nMain.ts';
 import { initDatabase } from './schema/initDatabase.ts';
 import { DATABASE_VERSION, versionOf } from './schema/versionedSteps.ts';
 
@@ -15,29 +16,21 @@ export const databasePath = (userData: string): string =>
 
 /** What a user can do about a database that does not open, by the first code that fits. */
 const REMEDIES: ReadonlyArray<readonly [RegExp, string]> = [
-  [/BUSY|LOCKED/, 'Another program is using the database. Close that program and start Orvane again.'],
-  [/FULL|ENOSPC/, 'The disk is full. Free some space and start Orvane again.'],
-  [
-    /NOTADB|CORRUPT/,
-    'The database is damaged. Put a backup in its place, or move the file away to start with an empty one.',
-  ],
-  [
-    /READONLY|CANTOPEN|PERM|AUTH/,
-    'The database cannot be opened for writing. Check the rights of the file and its folder.',
-  ],
+  [/BUSY|LOCKED/, 'startup.reasons.databaseBusy'],
+  [/FULL|ENOSPC/, 'startup.reasons.diskFull'],
+  [/NOTADB|CORRUPT/, 'startup.reasons.databaseDamaged'],
+  [/READONLY|CANTOPEN|PERM|AUTH/, 'startup.reasons.databaseReadOnly'],
 ];
 
 function readableError(error: unknown, path: string): Error {
   const { code = '', message } = error as Error & { code?: string };
   const remedy = REMEDIES.find(([codes]) => codes.test(code))?.[1];
-  return new Error(`${remedy ?? message}\n${path}`, { cause: error });
+  return new Error(`${remedy ? translate(remedy) : message}\n${path}`, { cause: error });
 }
 
 function refuseNewerFile(db: Database): void {
   if (versionOf(db) <= DATABASE_VERSION) return;
-  throw new Error(
-    'The database was written by a newer version of Orvane. Please install that version again.',
-  );
+  throw new Error(translate('startup.reasons.databaseNewer'));
 }
 
 /** Opens the database, or makes it, and brings it up to date. What cannot be opened stays as it is. */

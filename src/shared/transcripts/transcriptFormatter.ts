@@ -53,9 +53,9 @@ function clockTime(seconds: number): string {
 export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate) => {
   const people = participantNames(note.participants);
   return [
-    `# ${note.title || 'Untitled'}`,
+    `# ${note.title || translate('exportedFile.untitled')}`,
     '',
-    `**Date:** ${dateLine(note.created_at)}`,
+    `**${translate('exportedFile.date')}:** ${dateLine(note.created_at)}`,
     ...(people.length > 0 ? [`**${translate('notes.editor.participants')}:** ${people.join(', ')}`] : []),
     '',
     '---',
@@ -71,7 +71,7 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
 export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
   const people = participantNames(note.participants);
   return [
-    note.title || 'Untitled',
+    note.title || translate('exportedFile.untitled'),
     dateLine(note.created_at),
     ...(people.length > 0 ? [`${translate('notes.editor.participants')}: ${people.join(', ')}`] : []),
     '',
@@ -113,7 +113,7 @@ export const formatJson: TranscriptFormatter = (note, segments, speakerNames, tr
   const speakers = [...new Set(lines.map(({ speaker }) => speaker))];
   const last = entries.at(-1);
   const metadata = {
-    title: note.title || 'Untitled',
+    title: note.title || translate('exportedFile.untitled'),
     date: dateLine(note.created_at),
     duration_seconds: Math.round(last?.spokenUntil ?? last?.endTimestamp ?? 0),
     speaker_count: speakers.length,

@@ -62,7 +62,9 @@ export class BrowserProcess {
   #dropsStorage = false;
 
   constructor(profile: string, furtherSwitches: readonly string[]) {
-    if (!existsSync(PROGRAM)) throw new Error(`Chromium is not installed (${PROGRAM} is missing)`);
+    if (!existsSync(PROGRAM)) {
+      throw Object.assign(new Error('Chromium is not installed'), { code: 'NO_BROWSER', path: PROGRAM });
+    }
     this.#profile = profile;
     this.#process = spawn(
       PROGRAM,

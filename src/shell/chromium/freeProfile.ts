@@ -11,7 +11,7 @@ export function requireRoomForProfile(profile: string): void {
   const disk = attempt(() => statfsSync(profile), null);
   // Some file systems report no size at all.
   if (disk && disk.blocks > 0 && disk.bavail * disk.bsize < LEAST_FREE_BYTES)
-    throw new Error('The disk is full. Free some space and start Orvane again.');
+    throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
 }
 
 /**

@@ -2,6 +2,7 @@ import { isGlobeLikeHotkey } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { defaultHotkeyOf, formatHotkeyLabelForPlatform } from '../../shared/hotkeys/hotkeyLabels.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { bridge } from '../bridge/index.ts';
+import { localKeyName } from './keyNames.ts';
 
 /** What one key cap shows of a whole hotkey. */
 export interface HotkeyParts {
@@ -57,11 +58,14 @@ const partsOf = (hotkey: string, platform: Platform): string[] =>
     .filter(Boolean);
 
 export function describeHotkeyPart(part: string): Omit<HotkeyKeyPart, 'id'> {
-  if (part === 'Globe/Fn' || part === 'Fn') return { label: 'Globe', symbol: '◎', icon: 'globe' };
+  if (part === 'Globe/Fn' || part === 'Fn')
+    return { label: localKeyName('Globe'), symbol: '◎', icon: 'globe' };
   const [, side, name = part] = SIDED.exec(part) ?? [];
   const [symbol = name, label] = KEYS.get(name) ?? [];
-  if (side) return { label: `${side} ${label ?? name}`, symbol };
-  return label ? { label, symbol } : { symbol: part.length === 1 ? part.toLocaleUpperCase() : part };
+  if (side) return { label: localKeyName(`${side} ${label ?? name}`), symbol };
+  return label
+    ? { label: localKeyName(label), symbol }
+    : { symbol: part.length === 1 ? part.toLocaleUpperCase() : localKeyName(part) };
 }
 
 export const hotkeyKeyParts = (hotkey: string, platform = bridge.getPlatform()): HotkeyKeyPart[] =>
@@ -69,15 +73,15 @@ export const hotkeyKeyParts = (hotkey: string, platform = bridge.getPlatform()):
 
 /** For screen readers. */
 export const spacedHotkeyLabel = (hotkey: string, platform = bridge.getPlatform()): string =>
-  partsOf(hotkey, platform).join(' + ');
+  partsOf(hotkey, platform).map(localKeyName).join(' + ');
 
 export function formatHotkeyParts(hotkey: string, platform = bridge.getPlatform()): HotkeyParts {
-  if (isGlobeLikeHotkey(hotkey)) return { symbols: '', label: 'Globe', globe: true };
+  if (isGlobeLikeHotkey(hotkey)) return { symbols: '', label: localKeyName('Globe'), globe: true };
   if (platform !== 'darwin') return { symbols: '', label: spacedHotkeyLabel(hotkey, platform), globe: false };
   const parts = partsOf(hotkey, platform);
   const last = parts.pop() ?? '';
   const lone = parts.length === 0 && macModifierSymbol(last);
   if (lone) return { symbols: lone, label: describeHotkeyPart(last).label ?? last, globe: false };
   const symbols = parts.map((part) => macModifierSymbol(part) ?? part).join(' ');
-  return { symbols, label: KEYS.get(last)?.[1] ?? last, globe: false };
+  return { symbols, label: localKeyName(KEYS.get(last)?.[1] ?? last), globe: false };
 }

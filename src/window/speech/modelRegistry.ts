@@ -2,19 +2,19 @@ import type { InferenceMode } from '../../shared/config/inferenceScopes.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import { localProviders } from '../../shared/config/modelRegistry/localProviders.ts';
 import type { CloudModelEntry, LocalModelEntry } from '../../shared/config/modelRegistry/modelEntries.ts';
+import { i18n } from '../settings/i18n.ts';
 import { getSettings } from '../settings/index.ts';
 
 /** Providers whose models are not in the registry. */
 const UNLISTED_PROVIDERS: Readonly<Record<string, string>> = {
   openrouter: 'OpenRouter',
-  custom: 'Custom',
   orvane: 'Orvane Cloud',
 };
 
 export function getProviderDisplayName(provider: string): string {
   const listed = cloudProviders.find(({ id }) => id === provider)?.name;
   if (listed) return listed;
-  if (provider === 'local') return 'Local AI';
+  if (provider === 'local' || provider === 'custom') return i18n.t(`providerNames.${provider}`);
   return Object.hasOwn(UNLISTED_PROVIDERS, provider) ? (UNLISTED_PROVIDERS[provider] ?? provider) : provider;
 }
 

@@ -56,6 +56,13 @@ function decodeKey(text: string): Buffer {
   return key;
 }
 
+/** This machine has no keychain, or it is locked. */
+export class NoEncryptionError extends Error {
+  constructor() {
+    super('no encryption backend available');
+  }
+}
+
 /** Seals what must not lie readable on disk, under one key that the operating system keeps. */
 export class SecretCrypto {
   readonly #needs: SecretCryptoNeeds;
@@ -78,7 +85,7 @@ export class SecretCrypto {
     const key = await this.#key();
     if (key) return seal(text, key);
     if (this.#safeStorage) return this.#safeStorage.encrypt(text);
-    throw new Error('no encryption backend available');
+    throw new NoEncryptionError();
   }
 
   async decrypt(blob: Uint8Array): Promise<OpenedSecret> {

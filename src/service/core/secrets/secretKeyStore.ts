@@ -7,6 +7,7 @@ import {
   type SecretKey,
 } from '../environment/persistedKeys.ts';
 import type { SealedFiles } from './sealedFiles.ts';
+import { NoEncryptionError } from './secretCrypto.ts';
 
 const CLEANUP_KEY = 'CUSTOM_CLEANUP_API_KEY';
 const LEGACY_CLEANUP_KEY = 'CUSTOM_REASONING_API_KEY';
@@ -106,6 +107,10 @@ export class SecretKeyStore {
         migrated.push(key);
       }
     } catch (error) {
+      if (error instanceof NoEncryptionError) {
+        logger.info('No keychain: the given keys stay where they are', undefined, 'environment');
+        return;
+      }
       const facts = { ...factsOf(error), migrated };
       logger.error('Secret migration aborted — plaintext .env preserved', facts, 'environment');
       return;

@@ -23,8 +23,8 @@ export interface ExportNeeds {
 const LONGEST_NAME_BYTES = 200;
 
 /** A name that every file system takes. It is cut between characters. */
-function fileNameOf({ title, extension }: ExportFile): string {
-  const name = (title || 'Untitled').replace(/[/\\?%*:|"<>\p{Cc}]/gu, '-');
+function fileNameOf({ title, extension }: ExportFile, translate: Translate): string {
+  const name = (title || translate('exportedFile.untitled')).replace(/[/\\?%*:|"<>\p{Cc}]/gu, '-');
   const { read } = new TextEncoder().encodeInto(name, new Uint8Array(LONGEST_NAME_BYTES));
   return `${name.slice(0, read)}.${extension}`;
 }
@@ -33,7 +33,7 @@ function fileNameOf({ title, extension }: ExportFile): string {
 export function registerExportChannels({ hub, shell, database, translate, logger }: ExportNeeds): void {
   function noteOf(id: number): NoteItem {
     const note = database.notes.getNote(id);
-    if (!note) throw new Error('Note not found');
+    if (!note) throw new Error(translate('exportedFile.noteNotFound'));
     return note;
   }
 
@@ -41,7 +41,10 @@ export function registerExportChannels({ hub, shell, database, translate, logger
     try {
       const file = await make();
       const filters = [{ name: translate(`fileTypes.${file.extension}`), extensions: [file.extension] }];
-      const path = await shell.dialogs.save({ startAt: join(homedir(), fileNameOf(file)), filters });
+      const path = await shell.dialogs.save({
+        startAt: join(homedir(), fileNameOf(file, translate)),
+        filters,
+      });
       if (path) await writeFile(path, file.text);
       return { success: Boolean(path) };
     } catch (failure) {

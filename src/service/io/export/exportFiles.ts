@@ -33,7 +33,7 @@ export function transcriptFile(
   translate: Translate,
 ): ExportFile {
   const segments = parseTranscript(note.transcript);
-  if (segments.length === 0) throw new Error('No transcript available');
+  if (segments.length === 0) throw new Error(translate('exportedFile.noTranscript'));
   const extension = Object.hasOwn(FORMATTERS, format) ? format : 'txt';
   return { title: note.title, extension, text: FORMATTERS[extension](note, segments, names, translate) };
 }

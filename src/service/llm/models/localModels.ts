@@ -10,7 +10,11 @@ import type {
 } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DownloadError } from '../../core/network/downloads/downloadError.ts';
-import { checkDiskSpace, cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
+import {
+  checkDiskSpace,
+  cleanupStaleDownloads,
+  describeLackOfSpace,
+} from '../../core/network/downloads/downloadFolder.ts';
 import {
   type DownloadHost,
   DownloadManager,
@@ -204,8 +208,7 @@ export class LocalModels {
     const required = this.#downloads.reservedBytes;
     const { ok, availableBytes: available } = await checkDiskSpace(folder, required);
     if (ok) return;
-    const [needed, free] = [required, available].map((size) => Math.round(size / 1_000_000));
-    const message = `Not enough disk space. Need ~${needed}MB, only ${free}MB available.`;
+    const message = describeLackOfSpace(required, available);
     throw new ModelError(message, 'INSUFFICIENT_DISK_SPACE', { required, available });
   }
 

@@ -30,7 +30,7 @@ export const parakeetLayout = (rows = parakeetModels): ModelLayout<SherpaModelEn
   async install({ id, entry, modelsFolder, fetchTo, beginInstalling, logger }) {
     const archive = join(modelsFolder, `${id}.tar.bz2`);
     const size = entry.expectedSizeBytes ?? entry.sizeMb * MEGABYTE;
-    await requireDiskSpace(modelsFolder, size * SPACE_RESERVE, ' to download and extract model');
+    await requireDiskSpace(modelsFolder, size * SPACE_RESERVE, 'packedModel');
     try {
       await fetchTo(archive);
       beginInstalling();

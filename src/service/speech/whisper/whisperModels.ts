@@ -21,7 +21,7 @@ export const whisperLayout = (rows = whisperModels): ModelLayout<WhisperModelEnt
   isStoodInFor: () => smallRecogniserFolder() !== undefined,
   async install({ entry, modelsFolder, fetchTo }) {
     const path = join(modelsFolder, entry.fileName);
-    await requireDiskSpace(modelsFolder, entry.expectedSizeBytes * SPACE_RESERVE, ' to download model');
+    await requireDiskSpace(modelsFolder, entry.expectedSizeBytes * SPACE_RESERVE, 'model');
     await fetchTo(path);
     await validateFileSize(path, entry.expectedSizeBytes);
   },

@@ -166,7 +166,10 @@ export class MarkdownMirror implements NoteFiles {
       const segments: unknown = JSON.parse(note.transcript || '[]');
       if (!Array.isArray(segments) || segments.length === 0) return null;
       const speakerNames = this.#needs.database.notes.getSpeakerNames(note.id);
-      return formatMd(note, segments, speakerNames, this.#needs.translate);
+      // A transcript file is told from the user's own files by this word, whatever the language has been since.
+      return formatMd(note, segments, speakerNames, (key, values) =>
+        key === 'exportedFile.date' ? 'Date' : this.#needs.translate(key, values),
+      );
     } catch (error) {
       this.#warn('Failed to write transcript file', { noteId: note.id }, error);
       return null;

@@ -6,6 +6,7 @@ import type { YdotoolStatus } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Dialogs } from '../../../shell/index.ts';
+import { translate } from '../../core/i18nMain.ts';
 import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { canAccessUinput } from './ydotool.ts';
@@ -66,30 +67,23 @@ const look = async ({ run, has }: LinuxPasteSetupNeeds['programs']): Promise<Fac
 export function listSetupProblems(facts: Facts): string[] {
   const { hasYdotool, hasYdotoold, daemonRunning, hasService, hasUinput, hasGroup } = facts;
   const problems: Array<[missing: boolean, ...advice: string[]]> = [
-    [!hasYdotool, '- ydotool is not installed. Install it with your package manager.'],
-    [
-      !hasYdotoold,
-      '- ydotoold (daemon) is not installed. On Ubuntu/Pop!_OS: sudo apt install ydotoold. On Arch: included in the ydotool package.',
-    ],
+    [!hasYdotool, translate('pasteSetup.noYdotool')],
+    [!hasYdotoold, translate('pasteSetup.noDaemon')],
     [
       !hasUinput,
-      '- /dev/uinput is not accessible. Add a udev rule:',
+      translate('pasteSetup.noUinput'),
       `  echo 'KERNEL=="uinput", GROUP="input", MODE="0660", TAG+="uaccess"' | sudo tee /etc/udev/rules.d/70-uinput.rules`,
       '  sudo udevadm control --reload-rules && sudo udevadm trigger /dev/uinput',
     ],
-    [
-      !hasGroup,
-      "- Your user is not in the 'input' group. Run: sudo usermod -aG input $USER",
-      '  (requires logout/login to take effect)',
-    ],
+    [!hasGroup, translate('pasteSetup.noGroup'), `  ${translate('pasteSetup.logInAgain')}`],
     [
       hasYdotoold && !hasService,
-      '- No systemd service found for ydotoold. Enable it with:',
+      translate('pasteSetup.noService'),
       '  systemctl --user enable ydotoold && systemctl --user start ydotoold',
     ],
     [
       hasYdotoold && hasService && !daemonRunning,
-      '- ydotoold service exists but is not running. Start it with:',
+      translate('pasteSetup.serviceStopped'),
       '  systemctl --user start ydotoold',
     ],
   ];
@@ -135,11 +129,9 @@ export class LinuxPasteSetup {
     logger.warn('ydotool setup incomplete', { problems: problems.length }, 'clipboard');
     void dialogs.message({
       kind: 'warning',
-      title: 'Wayland Paste Setup',
-      message: 'ydotool is not fully configured. Auto-paste on Wayland may not work.',
-      detail: ['The following issues were detected:', ...problems, 'After fixing, restart Orvane.'].join(
-        '\n\n',
-      ),
+      title: translate('pasteSetup.title'),
+      message: translate('pasteSetup.message'),
+      detail: [translate('pasteSetup.problems'), ...problems, translate('pasteSetup.restart')].join('\n\n'),
     });
   }
 

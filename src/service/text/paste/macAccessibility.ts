@@ -1,3 +1,4 @@
+import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 export interface MacAccessibilityNeeds {
@@ -9,26 +10,6 @@ export interface MacAccessibilityNeeds {
 
 /** The dialog comes at most this often. */
 const ANSWER_KEPT_MS = 5000;
-
-const MESSAGE = [
-  '🔒 Orvane needs Accessibility permissions, but it looks like you may have OLD PERMISSIONS from a previous version.',
-  '',
-  '❗ COMMON ISSUE: If you\'ve rebuilt/reinstalled Orvane, the old permissions may be "stuck" and preventing new ones.',
-  '',
-  '🔧 To fix this:',
-  '1. Open System Settings → Privacy & Security → Accessibility',
-  '2. Look for ANY old "Orvane" entries and REMOVE them (click the - button)',
-  '3. Also remove any entries with the name of a program runtime, or with unclear names',
-  '4. Click the + button and manually add the NEW Orvane app',
-  '5. Make sure the checkbox is enabled',
-  '6. Restart Orvane',
-  '',
-  '⚠️ This is especially common during development when rebuilding the app.',
-  '',
-  '📝 Without this permission, text will only copy to clipboard (no automatic pasting).',
-  '',
-  'Would you like to open System Settings now?',
-].join('\n');
 
 const SETTINGS_PLACES = [
   ['x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'],
@@ -70,10 +51,14 @@ export class MacAccessibility {
   }
 
   async #explain(): Promise<void> {
-    const buttons = 'buttons {"Cancel", "Open System Settings"} default button "Open System Settings"';
+    const [message, cancel, open] = ['message', 'cancel', 'openSettings'].map((name) =>
+      quote(translate(`macAccessibility.${name}`)),
+    );
+    // Only a button called "Cancel" cancels without being named so.
+    const buttons = `buttons {${cancel}, ${open}} default button ${open} cancel button ${cancel}`;
     const { code } = await this.#needs.programs.run('osascript', [
       '-e',
-      `display dialog ${quote(MESSAGE)} ${buttons}`,
+      `display dialog ${message} ${buttons}`,
     ]);
     if (code === 0) await this.#openSettings();
   }

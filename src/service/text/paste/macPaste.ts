@@ -1,4 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
+import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { MacAccessibility } from './macAccessibility.ts';
 import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
@@ -16,7 +17,6 @@ const RETRY_MS = 200;
 const SETTLE_MS = { usual: 120, streamedHelper: 15, streamedScript: 50 } as const;
 const KEYBOARD_LAYOUT_PROBLEM = 3;
 const PRESS_SCRIPT = 'tell application "System Events" to key code 9 using command down';
-const BY_HAND = 'please paste manually with Cmd+V.';
 
 export class MacPaste implements PasteKeys {
   readonly #needs: MacPasteNeeds;
@@ -41,9 +41,7 @@ export class MacPaste implements PasteKeys {
     const mayLeaveOnClipboard = allowClipboardFallback === true;
     if (!this.#needs.accessibility.check(mayLeaveOnClipboard)) {
       if (mayLeaveOnClipboard) return null;
-      throw new Error(
-        `Accessibility permissions required for automatic pasting. Text has been copied to clipboard - ${BY_HAND}`,
-      );
+      throw new Error(translate('pasteFailure.accessibility'));
     }
     try {
       return await this.#pressOnce(fromStreaming);
@@ -69,9 +67,7 @@ export class MacPaste implements PasteKeys {
     const { code, ended } = await this.#needs.programs.run(helper, [], { timeoutMs: TIMEOUT_MS });
     if (ended === 'timeout') throw timedOut();
     if (code === KEYBOARD_LAYOUT_PROBLEM) {
-      throw new Error(
-        `Paste could not resolve the active keyboard layout. Text is copied to clipboard - ${BY_HAND}`,
-      );
+      throw new Error(translate('pasteFailure.keyboardLayout'));
     }
     this.#helperFailed = code !== 0;
     return code === 0;
@@ -83,13 +79,13 @@ export class MacPaste implements PasteKeys {
     const { code, ended, error, stderr } = await programs.run('osascript', ['-e', PRESS_SCRIPT], options);
     if (ended === 'timeout') throw timedOut();
     if (error) {
-      throw new Error(`Paste command failed: ${error.message}. Text is copied to clipboard - ${BY_HAND}`);
+      throw new Error(translate('pasteFailure.macCommand', { error: error.message }));
     }
     if (code === 0) return;
     accessibility.forget();
     const reason = stderr.trim() && `: ${stderr.trim()}`;
-    throw new Error(`Paste failed (code ${code}${reason}). Text is copied to clipboard - ${BY_HAND}`);
+    throw new Error(translate('pasteFailure.macCode', { code: `${code}${reason}` }));
   }
 }
 
-const timedOut = () => new Error(`Paste operation timed out. Text is copied to clipboard - ${BY_HAND}`);
+const timedOut = () => new Error(translate('pasteFailure.timedOut', { keys: 'Cmd+V' }));

@@ -1,3 +1,4 @@
+import { translate } from '../../core/i18nMain.ts';
 import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 
 export interface FailedAttempt {
@@ -14,31 +15,28 @@ interface Remedies {
   hasWtype: boolean;
 }
 
-const DAEMON_HINT =
-  'Note: ydotool is installed but the ydotoold daemon is not running. Start it with: systemctl --user enable --now ydotoold';
-
 /** Says what the user can install or do, since the text still stands on the clipboard. */
 function advise({ session, isNobodyInFront, ydotool, hasXdotool, hasWtype }: Remedies): string {
   if (isNobodyInFront) {
-    return 'Clipboard copied, but no program was in front to take the text. Click into one and paste with Ctrl+V.';
+    return translate('pasteFailure.nobodyInFront');
   }
   const needsTool = ydotool !== 'running';
   if (!session.isWayland) {
-    return 'Clipboard copied, but paste simulation failed on X11. Please install xdotool or paste manually with Ctrl+V.';
+    return translate('pasteFailure.x11');
   }
   if (session.isGnome || session.isKde) {
     if (needsTool && !session.xwaylandAvailable) {
-      return 'Clipboard copied, but automatic pasting on Wayland requires xdotool (with XWayland) or ydotool (with ydotoold daemon running). Please paste manually with Ctrl+V.';
+      return translate('pasteFailure.needsXWayland');
     }
     if (needsTool && !hasXdotool) {
-      return 'Clipboard copied, but automatic pasting requires xdotool (recommended) or ydotool. Please install xdotool or paste manually with Ctrl+V.';
+      return translate('pasteFailure.needsXdotool');
     }
   } else if (!session.isWlroots) {
-    return 'Clipboard copied, but paste simulation failed on Wayland. Please install xdotool or paste manually with Ctrl+V.';
+    return translate('pasteFailure.wayland');
   } else if (needsTool && !hasXdotool && !hasWtype) {
-    return 'Clipboard copied, but automatic pasting requires wtype (recommended for your compositor) or xdotool. Please install one or paste manually with Ctrl+V.';
+    return translate('pasteFailure.needsWtype');
   }
-  return 'Clipboard copied, but paste simulation failed. Please paste manually with Ctrl+V.';
+  return translate('pasteFailure.linux');
 }
 
 /** No way to press the keys was left. */
@@ -51,8 +49,10 @@ export class PasteSimulationError extends Error {
     super(
       [
         advise(remedies),
-        !remedies.isNobodyInFront && remedies.ydotool === 'stopped' && DAEMON_HINT,
-        attempts && `Attempted tools: ${attempts}`,
+        !remedies.isNobodyInFront &&
+          remedies.ydotool === 'stopped' &&
+          translate('pasteFailure.daemonStopped'),
+        attempts && translate('pasteFailure.attempted', { attempts }),
       ]
         .filter(Boolean)
         .join('\n\n'),

@@ -1,4 +1,5 @@
 import { delay } from '../../../shared/async/delay.ts';
+import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
 
@@ -14,7 +15,6 @@ const POWERSHELL_ARGUMENTS = [
   ...['-ExecutionPolicy', 'Bypass'],
   ...['-Command', SEND_KEYS],
 ];
-const BY_HAND = 'Text is copied to clipboard - please paste manually with Ctrl+V.';
 
 export class WindowsPaste implements PasteKeys {
   readonly #programs: OutsidePrograms;
@@ -50,8 +50,8 @@ export class WindowsPaste implements PasteKeys {
     const { code, ended, error } = await this.#programs.run('powershell.exe', POWERSHELL_ARGUMENTS, {
       timeoutMs,
     });
-    if (error) throw new Error(`Windows paste failed: ${error.message}. ${BY_HAND}`);
-    if (ended === 'timeout') throw new Error(`Paste operation timed out. ${BY_HAND}`);
-    if (code !== 0) throw new Error(`Windows paste failed with code ${code}. ${BY_HAND}`);
+    if (error) throw new Error(translate('pasteFailure.windowsCommand', { error: error.message }));
+    if (ended === 'timeout') throw new Error(translate('pasteFailure.timedOut', { keys: 'Ctrl+V' }));
+    if (code !== 0) throw new Error(translate('pasteFailure.windowsCode', { code: String(code) }));
   }
 }

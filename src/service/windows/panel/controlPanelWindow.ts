@@ -153,7 +153,12 @@ export class ControlPanelWindow {
       mayGoFullScreen: () => this.#onboardingFrame === null,
     });
     window.on('load-failed', (code, text, url) => {
-      loadFailureDialog.show({ windowName: 'Control panel', code, text, url });
+      loadFailureDialog.show({
+        windowName: this.#needs.translate('dialog.loadFailure.windows.panel'),
+        code,
+        text,
+        url,
+      });
       void this.#show(window);
     });
     window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));

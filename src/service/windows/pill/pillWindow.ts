@@ -98,7 +98,12 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     window.on('show', () => this.enforceMainWindowOnTop());
     window.on('focus', () => this.enforceMainWindowOnTop());
     window.on('load-failed', (code, text, url) =>
-      loadFailureDialog.show({ windowName: 'Dictation panel', code, text, url }),
+      loadFailureDialog.show({
+        windowName: this.#needs.translate('dialog.loadFailure.windows.pill'),
+        code,
+        text,
+        url,
+      }),
     );
     window.on('context-menu', (request) => this.#offerCopy(window, request));
     window.on('document-start', () => this.emit('document-start'));

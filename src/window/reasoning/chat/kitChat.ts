@@ -9,7 +9,7 @@ import { getCloudModel } from '../../speech/modelRegistry.ts';
 import type { ProviderAccess } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
 import { DEFAULT_MAX_TOKENS, wordingOf } from '../providers/chatParameters.ts';
-import type { AgentTool, AgentToolResult } from '../tools/agentTool.ts';
+import { type AgentTool, type AgentToolResult, shown } from '../tools/agentTool.ts';
 import type { ChatEvent, ChatRequest, NoteMention, ToolCall } from './chatRecords.ts';
 import { createProviderModel } from './providerModel.ts';
 
@@ -26,7 +26,7 @@ const toKitTool = ({ description, parameters, execute }: AgentTool, results: Too
     async execute(input, { toolCallId }) {
       const result = await execute(fieldsOf(input));
       results.set(toolCallId, result);
-      return result.success ? result.data : { error: result.displayText };
+      return result.success ? result.data : { error: result.error };
     },
   });
 
@@ -49,13 +49,13 @@ function toolEventOf(part: TextStreamPart<ToolSet>, results: ToolResults): ChatE
     return { type: 'tool_call', call: { id: part.toolCallId, name, arguments: JSON.stringify(part.input) } };
   }
   if (part.type === 'tool-error') {
-    const result = errorMessageOf(part.error, 'Tool execution failed');
+    const result = errorMessageOf(part.error, shown('crashed'));
     return { type: 'tool_result', callId: part.toolCallId, outcome: { status: 'error', result } };
   }
   if (part.type !== 'tool-result') return null;
   // A provider runs its own tools.
   const error = textOf(fieldsOf(part.output).error);
-  const own = { success: !error, data: null, displayText: error || textOf(part.output) || 'Done' };
+  const own = { success: !error, data: null, displayText: error || textOf(part.output) || shown('done') };
   return {
     type: 'tool_result',
     callId: part.toolCallId,

@@ -31,7 +31,7 @@ export function useOrvaneCloudToast(): (options: ToastOptions, hint?: OrvaneHint
       const id = toast({
         ...options,
         duration: WITH_A_BUTTON_MS,
-        secondaryDescription: smallPrint,
+        smallPrint,
         action: <ToastActionButton onClick={choose}>{label}</ToastActionButton>,
       });
     },

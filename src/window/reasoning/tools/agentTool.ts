@@ -1,11 +1,14 @@
 import type { Fields } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { i18n } from '../../settings/i18n.ts';
 
-/** Both texts are English: on a failure the model reads `displayText`. */
 export interface AgentToolResult {
   success: boolean;
   /** What the model receives on success. */
   data: unknown;
+  /** What the model receives on a failure, in English. */
+  error?: string;
+  /** In the user's language. */
   displayText: string;
 }
 
@@ -41,12 +44,27 @@ export const succeeded = (data: unknown, displayText: string): AgentToolResult =
   data,
   displayText,
 });
-export const failed = (displayText: string): AgentToolResult => ({ success: false, data: null, displayText });
 
-/** `failure` opens the text of whatever is thrown on the way. */
+type Values = Record<string, unknown>;
+export type Say = (name: string, values?: Values) => string;
+/** A text that can be said in any language. */
+export type Wording = (say: Say) => string;
+
+/** A result line in the user's language. */
+export const shown: Say = (name, values) => i18n.t(`agentMode.toolResults.${name}`, { ...values });
+const english: Say = (name, values) => shown(name, { ...values, lng: 'en' });
+
+export const failedWith = (wording: Wording): AgentToolResult => ({
+  success: false,
+  data: null,
+  error: wording(english),
+  displayText: wording(shown),
+});
+export const failed = (name: string, values?: Values): AgentToolResult =>
+  failedWith((say) => say(name, values));
+
+/** `failure` names the text that stands before whatever is thrown on the way. */
 export const answering =
   (failure: string, execute: AgentTool['execute']): AgentTool['execute'] =>
   (input) =>
-    execute(input).catch((error) => failed(`${failure}: ${messageOf(error)}`));
-
-export const counted = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`;
+    execute(input).catch((error) => failedWith((say) => `${say(failure)}: ${messageOf(error)}`));

@@ -3,6 +3,7 @@ import type { CalendarAvailabilityResult, CalendarEvent } from '../../../shared/
 import type { FolderItem, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Fields } from '../../../shared/looseJson.ts';
 import { bridge } from '../../bridge/index.ts';
+import { i18n } from '../../settings/i18n.ts';
 import { openSettings } from '../../settings/testing/testSettings.ts';
 import { buildAgentTools } from './agentTools.ts';
 
@@ -97,6 +98,14 @@ it('searches by words within its folder when the search by meaning fails', async
   expect(sent('searchNotes')).toEqual([['q', 5, 1, 5]]);
 });
 
+it('tells the user of a failure in his language, and the model in English', async () => {
+  i18n.addResource('eo', 'translation', 'agentMode.toolResults.noteNotFound', 'Mankas noto {{id}}');
+  await i18n.changeLanguage('eo');
+  const answer = await toolsWith({ getNote: () => null }).use('get_note', { id: 99 });
+  await i18n.changeLanguage('en');
+  expect(answer).toMatchObject({ error: 'Note with ID 99 not found', displayText: 'Mankas noto 99' });
+});
+
 it('corrects the case of a word, and reads a snippet as it has just been changed', async () => {
   const { use, settings } = toolsWith();
   await use('update_dictionary', { remove: ['iphone'], add: ['iPhone'] });
@@ -181,7 +190,7 @@ describe('free time', () => {
     ],
   ])('passes on only what the model can correct (%#)', async (answer, displayText) => {
     const { use } = toolsWith({ calendarGetAvailability: () => answer as never });
-    expect(await use('get_calendar_availability', range)).toEqual({
+    expect(await use('get_calendar_availability', range)).toMatchObject({
       success: false,
       data: null,
       displayText,

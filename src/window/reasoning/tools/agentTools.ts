@@ -1,7 +1,15 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { textOf } from '../../../shared/looseJson.ts';
-import { type AgentTool, answering, described, failed, parameters, succeeded } from './agentTool.ts';
+import {
+  type AgentTool,
+  answering,
+  described,
+  failedWith,
+  parameters,
+  shown,
+  succeeded,
+} from './agentTool.ts';
 import { type CalendarBridge, calendarAvailabilityTool, calendarEventsTool } from './calendarTools.ts';
 import {
   createNoteTool,
@@ -35,12 +43,12 @@ const copyTool = (bridge: ToolBridge): AgentTool => ({
   description: "Copy text to the user's system clipboard.",
   instruction: 'Use copy_to_clipboard when the user asks for something to be copied.',
   parameters: parameters({ text: described('string', 'The text to copy to the clipboard') }, 'text'),
-  execute: answering('Failed to copy to clipboard', async (input) => {
+  execute: answering('copyFailed', async (input) => {
     const text = textOf(input.text);
     const { success, error } = await bridge.writeClipboard(text);
-    if (!success) return failed(['Failed to copy to clipboard', error].filter(Boolean).join(': '));
-    const shown = text.length > SHOWN_CHARACTERS ? `${text.slice(0, SHOWN_CHARACTERS)}...` : text;
-    return succeeded(null, `Copied to clipboard: "${shown}"`);
+    if (!success) return failedWith((say) => [say('copyFailed'), error].filter(Boolean).join(': '));
+    const opening = text.length > SHOWN_CHARACTERS ? `${text.slice(0, SHOWN_CHARACTERS)}...` : text;
+    return succeeded(null, shown('copied', { text: opening }));
   }),
 });
 

@@ -15,10 +15,11 @@ import {
   type AgentTool,
   type AgentToolResult,
   answering,
-  counted,
   described,
   failed,
+  failedWith,
   parameters,
+  shown,
   succeeded,
 } from './agentTool.ts';
 
@@ -50,10 +51,10 @@ export const calendarEventsTool = (bridge: CalendarBridge): AgentTool => ({
       enum: ['today', 'tomorrow', 'week'],
     },
   }),
-  execute: answering('Failed to fetch calendar events', async ({ timeRange }) => {
-    const range = textOf(timeRange) || 'today';
+  execute: answering('eventsFailed', async ({ timeRange }) => {
+    const range = timeRange === 'tomorrow' || timeRange === 'week' ? timeRange : 'today';
     const answer = await bridge.gcalGetUpcomingEvents(minutesAhead(range));
-    if (!answer.success) return failed('Failed to fetch calendar events');
+    if (!answer.success) return failed('eventsFailed');
     const events = answer.events
       .filter(({ end_time }) => range !== 'tomorrow' || Date.parse(end_time) > midnight(1))
       .map((event) => ({
@@ -62,14 +63,14 @@ export const calendarEventsTool = (bridge: CalendarBridge): AgentTool => ({
         end: event.end_time,
         joinUrl: getMeetingJoinUrl(event),
       }));
-    const found = events.length === 0 ? 'No events found' : `Found ${counted(events.length, 'event')}`;
-    return succeeded(events, `${found} for ${range}`);
+    const found = events.length === 0 ? 'none' : 'found';
+    return succeeded(events, shown(`events.${range}.${found}`, { count: events.length }));
   }),
 });
 
 type Option = keyof typeof AVAILABILITY_OPTIONS;
 
-const NO_AVAILABILITY = 'Failed to fetch calendar availability';
+const NO_AVAILABILITY = 'availabilityFailed';
 
 const isWholeFrom = (minimum: number, value: unknown) =>
   Number.isSafeInteger(value) && Number(value) >= minimum;
@@ -114,9 +115,9 @@ function describeSlots({
   availableSlots: { length },
   isEntireRangeFree,
 }: CalendarAvailabilityResult): string {
-  if (length === 0) return 'No available time slots meet the requested minimum duration';
-  if (isEntireRangeFree) return 'No scheduled conflicts found in the requested range';
-  return `Found ${counted(length, 'available time slot')}`;
+  if (length === 0) return shown('noSlots');
+  if (isEntireRangeFree) return shown('noConflicts');
+  return shown('foundSlots', { count: length });
 }
 
 function factsOf(
@@ -174,9 +175,7 @@ export const calendarAvailabilityTool = (bridge: CalendarBridge): AgentTool => (
   async execute(input) {
     const request = availabilityRequestOf(input);
     if (!request) {
-      return failed(
-        'Invalid calendar availability request. Use supported options and timezone-aware start and end times.',
-      );
+      return failed('invalidAvailability');
     }
     // The calendar's other errors are none of the model's business.
     return bridge
@@ -184,8 +183,10 @@ export const calendarAvailabilityTool = (bridge: CalendarBridge): AgentTool => (
       .then((answer) =>
         answer.success
           ? factsOf(answer.availability, request)
-          : failed(
-              Object.values(USER_CORRECTABLE_ERRORS).find((text) => text === answer.error) ?? NO_AVAILABILITY,
+          : failedWith(
+              (say) =>
+                Object.values(USER_CORRECTABLE_ERRORS).find((text) => text === answer.error) ??
+                say(NO_AVAILABILITY),
             ),
       )
       .catch(() => failed(NO_AVAILABILITY));

@@ -2,7 +2,17 @@ import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
 import { textOf } from '../../../shared/looseJson.ts';
-import { type AgentTool, answering, counted, described, failed, parameters, succeeded } from './agentTool.ts';
+import {
+  type AgentTool,
+  type AgentToolResult,
+  answering,
+  described,
+  failed,
+  failedWith,
+  parameters,
+  shown,
+  succeeded,
+} from './agentTool.ts';
 
 export type NotesBridge = Pick<
   Bridge,
@@ -29,15 +39,15 @@ async function liveNote(bridge: NotesBridge, id: unknown): Promise<NoteItem | nu
   const note = await bridge.getNote(Number(id));
   return note?.deleted_at ? null : note;
 }
-const notFound = (id: unknown) => failed(`Note with ID ${id} not found`);
+const notFound = (id: unknown) => failed('noteNotFound', { id: String(id) });
 
 /** In any space; a new one goes into the private space. */
 async function resolveFolderByName(
   bridge: NotesBridge,
   givenName: string,
-): Promise<{ id: number; name: string; isNew?: boolean } | { error: string }> {
+): Promise<{ id: number; name: string; isNew?: boolean } | { error: AgentToolResult }> {
   const name = givenName.trim();
-  if (!name) return { error: 'Folder name cannot be empty' };
+  if (!name) return { error: failed('emptyFolderName') };
   const find = async () =>
     (await bridge.getFolders()).find((folder) => folder.name.toLowerCase() === name.toLowerCase());
   const existing = await find();
@@ -45,7 +55,7 @@ async function resolveFolderByName(
   const { success, folder, error } = await bridge.createFolder(name);
   if (success && folder) return { ...folder, isNew: true };
   // Somebody else may have made it meanwhile.
-  return (await find()) ?? { error: error || `Failed to create folder "${name}"` };
+  return (await find()) ?? { error: failedWith((say) => error || say('createFolderFailed', { name })) };
 }
 
 export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | null): AgentTool => ({
@@ -60,7 +70,7 @@ export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | nu
     },
     'query',
   ),
-  execute: answering('Failed to search notes', async ({ query, limit }) => {
+  execute: answering('searchFailed', async ({ query, limit }) => {
     const most = typeof limit === 'number' ? limit : DEFAULT_HITS;
     const search = [textOf(query), most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
     const byMeaning = await bridge.semanticSearchNotes(...search).catch(() => null);
@@ -71,10 +81,10 @@ export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | nu
       type: note.note_type,
       content: shownTextOf(note).slice(0, PREVIEW_CHARACTERS),
     }));
-    if (hits.length === 0) return succeeded(hits, `No notes found for "${query}"`);
+    if (hits.length === 0) return succeeded(hits, shown('noNotes', { query: textOf(query) }));
     return succeeded(
       hits,
-      `Found ${counted(hits.length, 'note')} for "${query}"${byMeaning ? ' (semantic search)' : ''}`,
+      shown(byMeaning ? 'foundNotesByMeaning' : 'foundNotes', { count: hits.length, query: textOf(query) }),
     );
   }),
 });
@@ -85,12 +95,12 @@ export const getNoteTool = (bridge: NotesBridge): AgentTool => ({
   instruction:
     "Use get_note to read all of a note. Take the current note's ID where the context gives it; otherwise search first to find the ID.",
   parameters: parameters({ id: described('number', 'The note ID to retrieve') }, 'id'),
-  execute: answering('Failed to get note', async (input) => {
+  execute: answering('getNoteFailed', async (input) => {
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
     const { id, title, note_type: type, folder_id, created_at, updated_at } = note;
     const data = { id, title, content: shownTextOf(note), type, folder_id, created_at, updated_at };
-    return succeeded(data, `Retrieved note: "${title}"`);
+    return succeeded(data, shown('gotNote', { title }));
   }),
 });
 
@@ -108,10 +118,10 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
     'title',
     'content',
   ),
-  execute: answering('Failed to create note', async (input) => {
+  execute: answering('createNoteFailed', async (input) => {
     const title = textOf(input.title);
     const folder = textOf(input.folder) ? await resolveFolderByName(bridge, textOf(input.folder)) : null;
-    if (folder && 'error' in folder) return failed(folder.error);
+    if (folder && 'error' in folder) return folder.error;
     const folderId = folder?.id ?? null;
     const { success, note } = await bridge.saveNote(
       title,
@@ -121,11 +131,10 @@ export const createNoteTool = (bridge: NotesBridge): AgentTool => ({
       null,
       folderId,
     );
-    if (!success || !note) return failed('Failed to create note');
-    const place = folder?.isNew ? ` in new folder "${folder.name}"` : '';
+    if (!success || !note) return failed('createNoteFailed');
     return succeeded(
       { id: note.id, title: note.title, folder_id: folderId },
-      `Created note: "${title}"${place}`,
+      shown(folder?.isNew ? 'createdNoteInNewFolder' : 'createdNote', { title, folder: folder?.name }),
     );
   }),
 });
@@ -147,23 +156,22 @@ export const updateNoteTool = (bridge: NotesBridge): AgentTool => ({
     },
     'id',
   ),
-  execute: answering('Failed to update note', async (input) => {
+  execute: answering('updateNoteFailed', async (input) => {
     const [title, content, folderName] = [input.title, input.content, input.folder].map(textOf);
-    if (!title && !content && !folderName)
-      return failed('At least one of title, content, or folder must be provided');
+    if (!title && !content && !folderName) return failed('nothingToUpdate');
     const note = await liveNote(bridge, input.id);
     if (!note) return notFound(input.id);
     const folder = folderName ? await resolveFolderByName(bridge, folderName) : null;
-    if (folder && 'error' in folder) return failed(folder.error);
+    if (folder && 'error' in folder) return folder.error;
     const updates: NoteUpdates = {
       ...(title && { title }),
       ...(content && { [shownFieldOf(note)]: content }),
       ...(folder && { folder_id: folder.id }),
     };
-    if (!(await bridge.updateNote(note.id, updates)).success) return failed('Failed to update note');
+    if (!(await bridge.updateNote(note.id, updates)).success) return failed('updateNoteFailed');
     const data = { id: note.id, title: title || note.title };
-    const place = folder?.isNew ? ` (moved to new folder "${folder.name}")` : '';
-    return succeeded(data, `Updated note: "${data.title}"${place}`);
+    const line = folder?.isNew ? 'updatedNoteInNewFolder' : 'updatedNote';
+    return succeeded(data, shown(line, { title: data.title, folder: folder?.name }));
   }),
 });
 
@@ -174,11 +182,13 @@ export const listFoldersTool = (bridge: NotesBridge): AgentTool => ({
   instruction:
     'Use list_folders before you create a note in a folder or move one there, so that a fitting folder is reused and no near-duplicate is made.',
   parameters: parameters({}),
-  execute: answering('Failed to list folders', async () => {
+  execute: answering('listFoldersFailed', async () => {
     const folders = (await bridge.getFolders()).map(({ id, name }) => ({ id, name }));
     return succeeded(
       folders,
-      folders.length > 0 ? `Folders: ${folders.map(({ name }) => name).join(', ')}` : 'No folders',
+      folders.length > 0
+        ? shown('folders', { names: folders.map(({ name }) => name).join(', ') })
+        : shown('noFolders'),
     );
   }),
 });

@@ -1,7 +1,16 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
 import { listOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
 import type { SettingsState } from '../../settings/index.ts';
-import { type AgentTool, described, failed, parameters, succeeded } from './agentTool.ts';
+import {
+  type AgentTool,
+  described,
+  failed,
+  failedWith,
+  parameters,
+  type Say,
+  shown,
+  succeeded,
+} from './agentTool.ts';
 
 /** Asked at every call: an earlier call of the same reply may have changed it. */
 export type GetVocabulary = () => Pick<
@@ -13,11 +22,11 @@ const LONGEST_TRIGGER = 100;
 
 const quoted = (items: readonly string[]) => items.map((item) => `"${item}"`).join(', ');
 
-/** "Added "a", "b"; Removed "c"": each list that has entries, behind its opening words. */
-const report = (separator: string, lists: Record<string, readonly string[]>) =>
+/** "Added "a", "b"; Removed "c"": each list that has entries, in the text that it is named after. */
+const report = (say: Say, separator: string, lists: Record<string, readonly string[]>) =>
   Object.entries(lists)
     .filter(([, items]) => items.length > 0)
-    .map(([opening, items]) => `${opening} ${quoted(items)}`)
+    .map(([name, items]) => say(name, { items: quoted(items) }))
     .join(separator);
 
 const wordsOf = (given: unknown) =>
@@ -48,14 +57,11 @@ export const updateDictionaryTool = (getVocabulary: GetVocabulary): AgentTool =>
     const added = wordsOf(input.add).filter((word) => !isPresent(word));
     const alreadyPresent = wordsOf(input.add).filter(isPresent);
     if (added.length + removed.length === 0) {
-      const reasons = { 'Not in the dictionary:': notFound, 'Already in the dictionary:': alreadyPresent };
-      return failed(report('. ', reasons) || 'Nothing to change');
+      const reasons = { notInDictionary: notFound, alreadyInDictionary: alreadyPresent };
+      return failedWith((say) => report(say, '. ', reasons) || say('nothingToChange'));
     }
     updateCustomDictionary({ add: added, remove: removed });
-    return succeeded(
-      { added, removed, alreadyPresent, notFound },
-      report('; ', { Added: added, Removed: removed }),
-    );
+    return succeeded({ added, removed, alreadyPresent, notFound }, report(shown, '; ', { added, removed }));
   },
 });
 
@@ -78,8 +84,11 @@ export const getSnippetTool = (getVocabulary: GetVocabulary): AgentTool => ({
     const wanted = textOf(input.trigger);
     const found = snippets.find(({ trigger }) => keyOf(trigger) === keyOf(wanted));
     return found
-      ? succeeded({ trigger: found.trigger, text: found.replacement }, `Snippet "${found.trigger}"`)
-      : failed(`No snippet with trigger "${wanted}". Saved triggers: ${quoted(triggersOf(snippets))}`);
+      ? succeeded(
+          { trigger: found.trigger, text: found.replacement },
+          shown('snippet', { trigger: found.trigger }),
+        )
+      : failed('unknownSnippet', { trigger: wanted, items: quoted(triggersOf(snippets)) });
   },
 });
 
@@ -122,15 +131,16 @@ export const updateSnippetsTool = (getVocabulary: GetVocabulary): AgentTool => (
     const replaced = stored.filter(isAmong(triggersOf(additions)));
     const notFound = wordsOf(input.remove).filter((trigger) => !isAmong(stored)(trigger));
     if (additions.length + removed.length === 0) {
-      return failed(
-        report('', { 'No snippet with trigger': notFound }) ||
-          `Nothing to change: each snippet needs a trigger of at most ${LONGEST_TRIGGER} characters and replacement text`,
+      return failedWith(
+        (say) =>
+          report(say, '', { unknownTriggers: notFound }) ||
+          say('unusableSnippets', { limit: LONGEST_TRIGGER }),
       );
     }
     const isGone = isAmong([...removed, ...replaced]);
     setSnippets([...snippets.filter(({ trigger }) => !isGone(trigger)), ...additions]);
     const added = triggersOf(additions).filter((trigger) => !isAmong(stored)(trigger));
-    const text = report('; ', { Added: added, Replaced: replaced, Removed: removed });
+    const text = report(shown, '; ', { added, replaced, removed });
     return succeeded({ added, replaced, removed, notFound }, text);
   },
 });

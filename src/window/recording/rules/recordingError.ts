@@ -20,6 +20,31 @@ const MESSAGE_KEYS = new Map([
   ['INTERRUPTED', 'hooks.audioRecording.errorDescriptions.interrupted'],
 ]);
 
+/** Our own reasons travel and are stored in English, so they are known by their words. The first that fits counts. */
+const OWN_REASONS = Object.entries({
+  fallbackFailed: /^(?<first>.+)\. OpenAI fallback also failed: (?<second>.+)$/s,
+  engineFailed: /^(?<name>Local Whisper|Parakeet) failed: (?<reason>.+)$/s,
+  ffmpegMissing: /^FFmpeg is missing\./,
+  conversionFailed: /^Audio conversion failed\./,
+  binaryMissing: /^(?<name>\w+) binary is missing\./,
+  modelMissing: /^(?<name>\w+) model "(?<model>.+)" not downloaded\./,
+  noAudio: /^No audio detected$/,
+  noText: /^No text transcribed - audio/,
+  emptyResponse: /^No text transcribed - (?<name>.+) response was empty$/,
+  noEngine: /^No transcription engine available$/,
+  audioMissing: /^Audio file not found$/,
+  deleted: /^The dictation was deleted in the meantime$/,
+});
+
+/** A provider's own words stand as they are. */
+export function translateReason(reason: string, t: Translate): string {
+  const [name, pattern] = OWN_REASONS.find(([, words]) => words.test(reason)) ?? [];
+  if (!pattern) return reason;
+  const parts = Object.entries(pattern.exec(reason)?.groups ?? {});
+  const values = Object.fromEntries(parts.map(([part, text]) => [part, translateReason(text, t)]));
+  return t(`hooks.audioRecording.reasons.${name}`, values);
+}
+
 export function getRecordingErrorTitle({ code = '', titleKey }: RecordingError, t: Translate): string {
   if (code.startsWith('SELECTION_EDIT_')) return t('hooks.audioRecording.selectionEditing.notAppliedTitle');
   return t(TITLE_KEYS.get(code) ?? titleKey);
@@ -31,5 +56,5 @@ export function getRecordingErrorDescription(
   t: Translate,
 ): string {
   const key = messageKey || MESSAGE_KEYS.get(code);
-  return key ? t(key, { reason }) : reason;
+  return key ? t(key, { reason }) : translateReason(reason, t);
 }

@@ -36,7 +36,7 @@ const EXPLANATIONS: readonly Explanation[] = [
     texts: ['fetch failed', 'other side closed'],
     key: 'hooks.modelDownload.errors.notFound',
   },
-  { texts: ['disk space'] },
+  { codes: ['INSUFFICIENT_DISK_SPACE'], texts: ['disk space'] },
   {
     texts: ['corrupted', 'incomplete', 'too small', 'integrity check', 'Premature close'],
     key: 'hooks.modelDownload.errors.corrupted',

@@ -1,6 +1,7 @@
 import { mkdir, readdir, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Logger } from '../../../../shared/logger.ts';
+import { translate } from '../../i18nMain.ts';
 import { DownloadError } from './downloadError.ts';
 
 const STALE_TMP_AGE_MS = 24 * 60 * 60 * 1000;
@@ -51,11 +52,23 @@ export async function checkDiskSpace(
   }
 }
 
-/** Refuses what a folder's volume has no room for. `purpose` ends the message's first sentence. */
-export async function requireDiskSpace(folder: string, bytes: number, purpose = ''): Promise<void> {
+type SpacePurpose = 'any' | 'model' | 'packedModel';
+
+export function describeLackOfSpace(
+  bytes: number,
+  availableBytes: number,
+  purpose: SpacePurpose = 'any',
+): string {
+  const [needed, available] = [Math.round(bytes / MEGABYTE), Math.round(availableBytes / MEGABYTE)];
+  return translate(`noDiskSpace.${purpose}`, { needed, available });
+}
+
+/** Refuses what a folder's volume has no room for. */
+export async function requireDiskSpace(folder: string, bytes: number, purpose?: SpacePurpose): Promise<void> {
   await mkdir(folder, { recursive: true });
   const { ok, availableBytes } = await checkDiskSpace(folder, bytes);
   if (ok) return;
-  const [needed, available] = [bytes, availableBytes].map((size) => Math.round(size / MEGABYTE));
-  throw new Error(`Not enough disk space${purpose}. Need ~${needed}MB, only ${available}MB available.`);
+  throw Object.assign(new Error(describeLackOfSpace(bytes, availableBytes, purpose)), {
+    code: 'INSUFFICIENT_DISK_SPACE',
+  });
 }

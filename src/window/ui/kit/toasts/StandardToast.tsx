@@ -13,7 +13,7 @@ export interface ToastViewProps {
 
 export function StandardToast({ toast, dismiss }: ToastViewProps) {
   const { t } = useTranslation();
-  const { title, description, secondaryDescription, variant = 'default' } = toast;
+  const { title, description, secondaryDescription, smallPrint, variant = 'default' } = toast;
   const details = title && description;
   return (
     <div role={variant === 'destructive' ? 'alert' : 'status'} className="toast" data-variant={variant}>
@@ -21,6 +21,7 @@ export function StandardToast({ toast, dismiss }: ToastViewProps) {
         <p className="toast-heading">{title || description}</p>
         {secondaryDescription && <p>{secondaryDescription}</p>}
         {details && (variant === 'destructive' ? <ErrorDetails text={details} /> : <p>{details}</p>)}
+        {smallPrint && <p className="toast-small-print">{smallPrint}</p>}
       </div>
       {toast.action}
       <button type="button" className="toast-close" onClick={dismiss}>

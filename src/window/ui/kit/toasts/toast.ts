@@ -16,6 +16,8 @@ export interface ToastOptions {
   /** Becomes the heading when there is no title. */
   description?: string;
   secondaryDescription?: string;
+  /** What to know before taking the action, which then stands below it. */
+  smallPrint?: string;
   /** A control at the end of a standard toast. */
   action?: ReactNode;
   /** The buttons of an error card. */

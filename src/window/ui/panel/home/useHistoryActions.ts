@@ -6,6 +6,7 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
 import { clearHistory, removeHistoryItem, replaceHistoryItem } from '../../../home/historyStore.ts';
+import { translateReason } from '../../../recording/rules/recordingError.ts';
 import type { ShowAlertDialog, ShowConfirmDialog } from '../../kit/dialogs/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';
 
@@ -20,7 +21,8 @@ export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDi
   const pasting = useRef<ReturnType<typeof setTimeout>>(undefined);
   const refuse = (title: string, description?: string) =>
     void toast({ title, description, variant: 'destructive' });
-  const reasonOf = (answer: IpcResult | null) => (answer?.messageKey ? t(answer.messageKey) : answer?.error);
+  const reasonOf = (answer: IpcResult | null) =>
+    answer?.messageKey ? t(answer.messageKey) : answer?.error && translateReason(answer.error, t);
 
   async function deleteNow(id: number): Promise<void> {
     const answer = await bridge.deleteTranscription(id).catch(() => null);

@@ -40,9 +40,10 @@ export function BookProgressLine({ days }: Pick<InsightsDigest, 'days'>) {
   const progress = bookProgress(days);
   if (!progress) return null;
   const { total, position, last, next, passedOn, marks } = progress;
+  const localTitle = (title: string) => t(`insights.books.titles.${title.replace(/\W/g, '')}`);
   const nodes = {
-    book: <i className="text-foreground">{last?.title}</i>,
-    next: <i className="text-foreground">{next?.title}</i>,
+    book: <i className="text-foreground">{last && localTitle(last.title)}</i>,
+    next: <i className="text-foreground">{next && localTitle(next.title)}</i>,
     day: passedOn && passedDayLabel(passedOn, locale),
     left: next && formatUnits('words', next.words - total, t, locale),
   };
@@ -63,7 +64,8 @@ export function BookProgressLine({ days }: Pick<InsightsDigest, 'days'>) {
             className={`absolute -top-1 border-e pe-1.5 ${index % 2 ? 'pt-7' : 'pt-2.5'} ${isPassed ? 'border-foreground/60' : 'border-border-hover'}`}
             style={{ insetInlineEnd: percent(1 - mark.position) }}
           >
-            <i>{title}</i> {words.toLocaleString(locale, { notation: 'compact', maximumFractionDigits: 0 })}
+            <i>{localTitle(title)}</i>{' '}
+            {words.toLocaleString(locale, { notation: 'compact', maximumFractionDigits: 0 })}
           </span>
         ))}
         <b className={`-top-6 font-semibold text-foreground tabular-nums ${CENTRED}`} style={here}>

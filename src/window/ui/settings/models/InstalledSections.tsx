@@ -8,7 +8,6 @@ import type { LocalModelOption } from '../../../settings/models/modelCatalogs.ts
 import { formatDecimalSize, sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { OWN_ENGINE_LOGO } from '../../../settings/models/smallRecogniser.ts';
 import { type InstalledModels, localModelKey } from '../../../settings/models/useInstalledModels.ts';
-import { formatBytes } from '../../kit/amounts.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { TrashIcon } from '../../kit/icons/index.ts';
 import type { PostMeetingEngines } from '../pickers/localModelRows.tsx';
@@ -98,7 +97,7 @@ function StorageSection({
       title: t('settingsView.models.clearUnusedTitle'),
       description: t('settingsView.models.clearUnusedDescription', {
         count: unused.length,
-        size: formatBytes(totalBytes(unused)),
+        size: formatDecimalSize(totalBytes(unused)),
       }),
       confirmText: t('settingsView.models.clearUnusedConfirm'),
       destructive: true,

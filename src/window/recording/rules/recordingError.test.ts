@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import type { Translate } from '../../../shared/translate.ts';
+import { translateReason } from './recordingError.ts';
+
+const t: Translate = (key, values = {}) => `${key.split('.').at(-1)}(${Object.values(values).join(', ')})`;
+
+test.each([
+  ['Audio file not found', 'audioMissing()'],
+  ['API Error: 418 teapot', 'API Error: 418 teapot'],
+  [
+    'Parakeet failed: Parakeet model "v3" not downloaded. Please download it from Settings.. OpenAI fallback also failed: Busy',
+    'fallbackFailed(engineFailed(Parakeet, modelMissing(Parakeet, v3)), Busy)',
+  ],
+])('puts our own words of "%s" into the language of the user', (reason, expected) => {
+  expect(translateReason(reason, t)).toBe(expected);
+});
