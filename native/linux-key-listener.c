@@ -4,7 +4,7 @@
  *   linux-key-listener Control+Super
  *
  * Prints READY, then KEY_DOWN and KEY_UP in turn, one a line, or NO_PERMISSION where a desktop keeps its keys
- * to itself.
+ * to itself and the user may not read the keyboards.
  */
 #include <X11/XF86keysym.h>
 #include <X11/XKBlib.h>
@@ -12,15 +12,25 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/keysym.h>
 #include <ctype.h>
+#include <fcntl.h>
+#include <glob.h>
+#include <linux/input.h>
+#include <poll.h>
 #include <signal.h>
 #include <stdbool.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 #include <strings.h>
+#include <sys/inotify.h>
 #include <sys/prctl.h>
+#include <unistd.h>
 
 #define MAX_KEYS 8
+#define MAX_DEVICES 64
+#define DEVICES "/dev/input"
+/* The X server counts the kernel's keys from here on. */
+#define FIRST_KEYCODE 8
 #define COUNT(list) (sizeof(list) / sizeof((list)[0]))
 
 /* One key of the hotkey. A modifier without a side is met by the left or the right one. */
@@ -193,25 +203,36 @@ static void read_held_keys(Display *display, char down[256]) {
   for (int code = 0; code < 256; code++) down[code] = (held[code / 8] >> (code % 8)) & 1;
 }
 
-int main(int count, char **arguments) {
-  prctl(PR_SET_PDEATHSIG, SIGTERM);
+typedef struct {
+  Display *display;
   Key wanted[MAX_KEYS];
-  int keys_wanted = count == 2 ? read_hotkey(arguments[1], wanted) : 0;
-  if (keys_wanted == 0) {
-    fprintf(stderr, "Not a hotkey: %s\n", count == 2 ? arguments[1] : "");
-    return 2;
-  }
-  Display *display = is_wayland() ? NULL : XOpenDisplay(NULL);
-  int opcode = display ? open_raw_keys(display) : -1;
-  if (opcode < 0) {
-    say("NO_PERMISSION");
-    return 0;
-  }
+  int count;
   char down[256];
-  read_held_keys(display, down);
-  bool pressed = all_down(display, down, wanted, keys_wanted), reported = false;
-  say("READY");
+  bool pressed, reported;
+} Watch;
 
+static void take_key(Watch *watch, int code, bool is_press) {
+  if (code <= 0 || code >= 256) return;
+  watch->down[code] = is_press;
+  bool before = watch->pressed;
+  watch->pressed = all_down(watch->display, watch->down, watch->wanted, watch->count);
+  if (watch->pressed && !before && !other_modifier_down(watch->display, watch->down, watch->wanted, watch->count)) {
+    watch->reported = true;
+    say("KEY_DOWN");
+  } else if (!watch->pressed && watch->reported) {
+    watch->reported = false;
+    say("KEY_UP");
+  }
+}
+
+/* Returns only when it cannot begin. */
+static void watch_display(Watch *watch) {
+  Display *display = watch->display;
+  int opcode = open_raw_keys(display);
+  if (opcode < 0) return;
+  read_held_keys(display, watch->down);
+  watch->pressed = all_down(display, watch->down, watch->wanted, watch->count);
+  say("READY");
   for (;;) {
     XEvent event;
     XNextEvent(display, &event);
@@ -219,18 +240,75 @@ int main(int count, char **arguments) {
     if (event.type != GenericEvent || event.xcookie.extension != opcode) continue;
     if (!XGetEventData(display, &event.xcookie)) continue;
     const XIRawEvent *raw = event.xcookie.data;
-    bool press = event.xcookie.evtype == XI_RawKeyPress;
-    if (raw->detail > 0 && raw->detail < 256) down[raw->detail] = press;
+    take_key(watch, raw->detail, event.xcookie.evtype == XI_RawKeyPress);
     XFreeEventData(display, &event.xcookie);
-
-    bool before = pressed;
-    pressed = all_down(display, down, wanted, keys_wanted);
-    if (pressed && !before && !other_modifier_down(display, down, wanted, keys_wanted)) {
-      reported = true;
-      say("KEY_DOWN");
-    } else if (!pressed && reported) {
-      reported = false;
-      say("KEY_UP");
-    }
   }
+}
+
+/* A mouse would wake the listener at every move, and a game pad, which anybody may read, is no keyboard. */
+static bool has_keys(int device) {
+  const unsigned char none[32] = {0};
+  unsigned char bits[sizeof(none)] = {0};
+  return ioctl(device, EVIOCGBIT(EV_KEY, sizeof(bits)), bits) < 0 || memcmp(bits, none, sizeof(bits));
+}
+
+/* Answers how many could be opened. */
+static int open_keyboards(struct pollfd keyboards[MAX_DEVICES]) {
+  glob_t found = {0};
+  int count = 0;
+  glob(DEVICES "/event*", 0, NULL, &found);
+  for (size_t i = 0; i < found.gl_pathc && count < MAX_DEVICES; i++) {
+    int device = open(found.gl_pathv[i], O_RDONLY | O_NONBLOCK);
+    if (device < 0) continue;
+    if (has_keys(device)) keyboards[count++] = (struct pollfd){device, POLLIN, 0};
+    else close(device);
+  }
+  globfree(&found);
+  return count;
+}
+
+/* A keyboard that is unplugged never says that its keys were let go. */
+static void read_keyboard(Watch *watch, struct pollfd *keyboard) {
+  enum { REPEATED = 2 };
+  struct input_event event;
+  while (read(keyboard->fd, &event, sizeof(event)) == sizeof(event))
+    if (event.type == EV_KEY && event.value != REPEATED) take_key(watch, event.code + FIRST_KEYCODE, event.value);
+  if (!(keyboard->revents & (POLLHUP | POLLERR))) return;
+  close(keyboard->fd);
+  keyboard->fd = -1;
+  for (int code = 0; code < 256; code++) take_key(watch, code, false);
+}
+
+/* Reads the keyboards themselves; the display only says where a key lies. Returns only when none may be read. */
+static void watch_keyboards(Watch *watch) {
+  struct pollfd sources[1 + MAX_DEVICES] = {{inotify_init1(IN_NONBLOCK), POLLIN, 0}}, *keyboards = sources + 1;
+  /* A new device gets its rights a moment after its name. */
+  inotify_add_watch(sources->fd, DEVICES, IN_CREATE | IN_ATTRIB);
+  int count = open_keyboards(keyboards);
+  if (count == 0) return;
+  say("READY");
+  for (;;) {
+    if (poll(sources, 1 + count, -1) < 0) continue;
+    struct pollfd fresh[MAX_DEVICES];
+    char notices[4096];
+    /* Opened before the old ones are read to their end, so that no release falls between the two. */
+    int fresh_count = read(sources->fd, notices, sizeof(notices)) > 0 ? open_keyboards(fresh) : -1;
+    for (int i = 0; i < count; i++) read_keyboard(watch, &keyboards[i]);
+    if (fresh_count < 0) continue;
+    while (count--) close(keyboards[count].fd);
+    memcpy(keyboards, fresh, (count = fresh_count) * sizeof(*fresh));
+  }
+}
+
+int main(int count, char **arguments) {
+  prctl(PR_SET_PDEATHSIG, SIGTERM);
+  Watch watch = {0};
+  watch.count = count == 2 ? read_hotkey(arguments[1], watch.wanted) : 0;
+  if (watch.count == 0) {
+    fprintf(stderr, "Not a hotkey: %s\n", count == 2 ? arguments[1] : "");
+    return 2;
+  }
+  if ((watch.display = XOpenDisplay(NULL))) (is_wayland() ? watch_keyboards : watch_display)(&watch);
+  say("NO_PERMISSION");
+  return 0;
 }
