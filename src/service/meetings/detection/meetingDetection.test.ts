@@ -267,3 +267,19 @@ test('a recording is shown at a second start, asks nothing meanwhile, and is tol
   await use([7], 2);
   expect(prompt()).toBe(CALL);
 });
+
+test('a call whose recording was stopped is not asked about again, but the next one is', async () => {
+  const { engine, use, prompt } = openDesktop();
+  await use([7], 2);
+  await engine.handleNotificationResponse(CALL, 'start');
+  const owner = new FakeWindow(9, { path: '/' });
+  engine.beginRecordingSession({ sessionId: 's', autoEndEligible: true, owner, noteId: 1 });
+  engine.setUserRecording(true);
+  await pass(60);
+  engine.endRecordingSession('s');
+  engine.setUserRecording(false);
+  expect(await pass(10).then(prompt)).toBeUndefined();
+  await use([], 1);
+  await use([7], 2);
+  expect(prompt()).toBe(CALL);
+});

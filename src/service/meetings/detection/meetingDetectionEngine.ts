@@ -182,6 +182,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   endRecordingSession(sessionId: string): void {
     if (this.#tracked && this.#tracked.sessionId !== sessionId) return;
+    if (this.#tracked) this.#needs.audio.activity.passOverCurrentUse();
     this.#tracked = null;
     this.#disarm();
     this.leaveMeetingMode();

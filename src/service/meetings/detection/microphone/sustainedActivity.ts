@@ -30,6 +30,7 @@ export class SustainedActivity {
   readonly #onSustained: (audio: SustainedAudio) => void;
   #use = UNUSED;
   #isHeldBack = false;
+  #isPassedOver = false;
   #prompted: { pids: readonly number[]; wasIdleSince: boolean } | null = null;
   #streak: { since: number; samples: number; timer?: NodeJS.Timeout } | null = null;
   #cooldown: NodeJS.Timeout | undefined;
@@ -47,6 +48,7 @@ export class SustainedActivity {
 
   observe(use: MicrophoneUse): void {
     this.#use = use;
+    this.#isPassedOver &&= use.isActive;
     this.#followPromptedCall(use);
     this.weighAgain();
     if (this.#streak && use.isSample && ++this.#streak.samples >= SUSTAINED_THRESHOLD_CHECKS) this.#prompt();
@@ -67,6 +69,12 @@ export class SustainedActivity {
     }, COOLDOWN_MS).unref();
   }
 
+  /** Whoever stops recording a call that goes on is not asked at once whether to record it. The next use may prompt. */
+  passOverCurrentUse(): void {
+    this.#isPassedOver = this.#use.isActive;
+    this.weighAgain();
+  }
+
   /** The next change may prompt again. */
   resetPrompt(): void {
     this.#prompted = null;
@@ -77,6 +85,7 @@ export class SustainedActivity {
   /** Nothing is known of the microphone any more. */
   forgetUse(): void {
     this.#use = UNUSED;
+    this.#isPassedOver = false;
     this.#endStreak();
   }
 
@@ -93,7 +102,8 @@ export class SustainedActivity {
 
   #mayBeCall(): boolean {
     const { isActive, attributed } = this.#use;
-    return isActive && !this.isSilenced && !this.#prompted && (attributed || this.#isMeetingAppRunning());
+    const isNew = !this.#prompted && !this.#isPassedOver;
+    return isActive && isNew && !this.isSilenced && (attributed || this.#isMeetingAppRunning());
   }
 
   #prompt(): void {
