@@ -20,9 +20,19 @@ const Placeholder = ({ text }: { text: string }) => (
   <span className="truncate font-normal text-muted-foreground">{text}</span>
 );
 
+/** The title says so, and no warning repeats it. */
+const lacksModel = ({ model, warning }: JobLane): boolean => !model && warning?.code === 'noModel';
+
 function laneTitle(lane: JobLane, t: TFunction): ReactNode {
   if (lane.where.kind === 'off') return <Placeholder text={t('settingsView.where.off')} />;
-  if (!lane.model) return <Placeholder text={t('settingsView.runs.noModel')} />;
+  if (!lane.model) {
+    const text = t('settingsView.runs.noModel');
+    return lacksModel(lane) ? (
+      <span className="truncate font-normal text-warning">{text}</span>
+    ) : (
+      <Placeholder text={text} />
+    );
+  }
   return (
     <>
       {lane.logo && <ProviderLogo id={lane.logo} />}
@@ -37,7 +47,7 @@ export const laneRunStep = (label: string, lane: JobLane, t: TFunction, onChange
   label,
   title: laneTitle(lane, t),
   detail: lane.where.kind === 'off' ? undefined : whereLabel(lane, t),
-  warning: lane.warning ? laneWarningText(lane.warning, t) : undefined,
+  warning: lane.warning && !lacksModel(lane) ? laneWarningText(lane.warning, t) : undefined,
   onChange,
 });
 
