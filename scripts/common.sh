@@ -104,7 +104,7 @@ install_modules() {
   # Node brings the headers that the driver needs; without this they are downloaded.
   node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
   [ ! -e "$node_folder/include/node/node.h" ] || export npm_config_nodedir=$node_folder
-  compile patiently npm ci --no-progress
+  compile patiently npm ci --no-progress --loglevel=error
   cp package-lock.json "$installed"
 }
 
