@@ -53,6 +53,7 @@ export class WhisperManager {
   #packs: GpuPacks = {};
   #transcriptions = 0;
   #rewarming = false;
+  #hasWarnedOfVadModel = false;
   #ffmpegAnswer: { result: FFmpegAvailabilityResult; expiresAt: number } | null = null;
 
   constructor(needs: WhisperManagerNeeds) {
@@ -248,7 +249,8 @@ export class WhisperManager {
   #voiceActivity({ vadEnabled, vadConfig }: WhisperTranscriptionOptions): WhisperStartOptions {
     if (vadEnabled !== true) return { vadEnabled: false };
     const vadModelPath = resolveBinaryPath(VAD_MODEL);
-    if (!vadModelPath) {
+    if (!vadModelPath && !this.#hasWarnedOfVadModel) {
+      this.#hasWarnedOfVadModel = true;
       const message = 'VAD requested but ggml-silero model not found; running without VAD';
       this.#needs.logger.warn(message, undefined, 'whisper');
     }

@@ -89,7 +89,7 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
         aria-label={t('insights.rhythm.chart')}
         viewBox={`0 0 ${CHART.width} ${CHART.height}`}
         direction="ltr"
-        className="mx-auto w-full max-w-2xl overflow-visible fill-muted-foreground text-[13px]"
+        className="mx-auto w-full max-w-140 overflow-visible fill-muted-foreground text-[13px]"
       >
         <rect {...frame} rx={10} strokeDasharray="3 3" className="fill-accent/8 stroke-accent" />
         {WEEKDAYS.map((day) => (
