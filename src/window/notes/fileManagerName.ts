@@ -1,5 +1,10 @@
 import { bridge } from '../bridge/index.ts';
+import { i18n } from '../settings/i18n.ts';
 
-const FILE_MANAGERS = { darwin: 'Finder', win32: 'Explorer', linux: 'Files' };
+const FILE_MANAGERS = {
+  darwin: 'notes.fileManager.finder',
+  win32: 'notes.fileManager.explorer',
+  linux: 'notes.fileManager.files',
+};
 
-export const fileManagerName = (): string => FILE_MANAGERS[bridge.getPlatform()];
+export const fileManagerName = (): string => i18n.t(FILE_MANAGERS[bridge.getPlatform()]);
