@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { Point, Rect } from '../../src/shell/index.ts';
 import { startApplication } from './application.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { openTextField } from './openTextField.ts';
@@ -75,11 +76,17 @@ it('copies a dictation of its history, pastes it into the program before, delete
 
 it('is moved by its title and resized by its edges', async () => {
   expect(await hands.bounds()).toEqual({ x: 200, y: 50, width: 1200, height: 800 });
-  await hands.drag({ x: 300, y: 75 }, { x: 180, y: 51 });
-  await expect.poll(hands.bounds).toEqual({ x: 80, y: 26, width: 1200, height: 800 });
-  await hands.drag({ x: 1277, y: 823 }, { x: 1217, y: 763 });
-  await hands.drag({ x: 82, y: 400 }, { x: 130, y: 500 });
-  await expect.poll(hands.bounds).toEqual({ x: 128, y: 26, width: 1092, height: 740 });
+  const pull = async (from: Point, to: Point, wanted: Rect) => {
+    await hands.drag(from, to, () => expect.poll(hands.bounds).toEqual(wanted));
+    // The edges lie in the page, which follows its window later
+    await expect
+      .poll(() => panel.evaluate('[innerWidth, innerHeight]'))
+      .toEqual([wanted.width, wanted.height]);
+    expect(await hands.bounds()).toEqual(wanted);
+  };
+  await pull({ x: 300, y: 75 }, { x: 180, y: 51 }, { x: 80, y: 26, width: 1200, height: 800 });
+  await pull({ x: 1277, y: 823 }, { x: 1217, y: 763 }, { x: 80, y: 26, width: 1140, height: 740 });
+  await pull({ x: 82, y: 400 }, { x: 130, y: 500 }, { x: 128, y: 26, width: 1092, height: 740 });
 });
 
 it('is maximised by two clicks, and docks beside a meeting and takes a frame of the first run even then', async () => {

@@ -30,7 +30,7 @@ export interface AppWindowNeeds {
   /** Answers how to stop that. */
   hearPresses(listener: (at: Point) => void): () => void;
   followPointer(window: ShellWindow, place?: (wanted: Rect) => Point): Promise<void>;
-  trackPointer(): AsyncIterable<PointerMove>;
+  trackPointer(pressedAt: Point): AsyncIterable<PointerMove>;
 }
 
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'] as const;
@@ -246,9 +246,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     page.on('new-window', (url) => this.emit('new-window', url));
     page.on('context-menu', (request) => this.emit('context-menu', request));
     page.on('accelerator', (keys) => this.emit('accelerator', keys));
-    page.on('grip', (grip) => {
+    page.on('grip', (grip, at) => {
       // The window may go while it is held
-      followGrip(this, grip, this.#needs.trackPointer(), this.#limits.minSize).catch(() => undefined);
+      followGrip(this, grip, this.#needs.trackPointer(at), this.#limits.minSize).catch(() => undefined);
     });
     page.on('message', (text) => this.emit('message', text));
     page.once('closed', () => {

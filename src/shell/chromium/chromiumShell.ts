@@ -99,7 +99,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         scale,
         returnFocus: () => focus.giveBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
-        trackPointer: () => trackPointer(server, scale),
+        trackPointer: (pressedAt) => trackPointer(server, scale, pressedAt),
         hearPresses: (listener) => presses.listen(listener),
       }),
     );

@@ -36,7 +36,7 @@ type PageEvents = Pick<
   | 'accelerator'
   | 'message'
   | 'closed'
-> & { grip: [grip: Grip] };
+> & { grip: [grip: Grip, at: Point] };
 export interface PageNeeds {
   session: Session;
   browser: Session;
@@ -244,7 +244,7 @@ export class Page extends EventEmitter<PageEvents> {
       if (payload.startsWith(KIND.contextMenu))
         this.emit('context-menu', JSON.parse(text) as ContextMenuRequest);
       if (payload.startsWith(KIND.accelerator)) this.emit('accelerator', text);
-      if (payload.startsWith(KIND.grip)) this.emit('grip', text as Grip);
+      if (payload.startsWith(KIND.grip)) this.emit('grip', ...(JSON.parse(text) as PageEvents['grip']));
       if (payload.startsWith(KIND.menuChoice)) this.#menu[Number(text)]?.click?.();
     });
   }

@@ -7,12 +7,12 @@ export type Grip = 'title' | 'title-twice' | 'n' | 'ne' | 'e' | 'se' | 's' | 'sw
 export function offerFrameGrips(
   page: PageScope,
   title: { zone: string; except: string },
-  report: (grip: Grip) => void,
+  report: (grip: Grip, at: { x: number; y: number }) => void,
 ): void {
   page.addEventListener('mousedown', (event) => {
     const target = event.target as { closest?(selector: string): unknown };
     if (event.button !== 0 || !target.closest?.(title.zone) || target.closest(title.except)) return;
-    report(event.detail === 2 ? 'title-twice' : 'title');
+    report(event.detail === 2 ? 'title-twice' : 'title', { x: event.screenX, y: event.screenY });
   });
 
   const edges = page.document.createElement('div');
@@ -28,7 +28,7 @@ export function offerFrameGrips(
       // Neither does a dialog close, nor a field lose the focus
       event.stopPropagation();
       event.preventDefault();
-      report(grip);
+      report(grip, { x: event.screenX, y: event.screenY });
     });
     shadow.append(edge);
   }

@@ -29,6 +29,8 @@ export interface PagePointerEvent extends PageEvent {
   readonly clientY: number;
   readonly target: unknown;
   readonly button: number;
+  readonly screenX: number;
+  readonly screenY: number;
   /** Which click of a row of clicks it is. */
   readonly detail: number;
 }
@@ -45,7 +47,7 @@ export interface PageElement {
   attachShadow(options: { mode: 'closed' }): PageShadow;
   addEventListener(
     type: 'click' | 'pointerdown' | 'mousedown',
-    listener: (event: PageEvent & { stopPropagation(): void }) => void,
+    listener: (event: PagePointerEvent & { stopPropagation(): void }) => void,
   ): void;
   remove(): void;
   focus(): void;

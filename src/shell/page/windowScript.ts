@@ -48,5 +48,5 @@ export const pictureScript = inEachDocument(`
 /** Only for windows that the user moves and resizes by hand. */
 export const frameScript = inEachDocument(`
   const title = ${JSON.stringify({ zone: DRAG_ZONE, except: NO_WINDOW_DRAG })};
-  (${offerFrameGrips})(page, title, (grip) => send('${KIND.grip}', grip));
+  (${offerFrameGrips})(page, title, (...held) => send('${KIND.grip}', JSON.stringify(held)));
 `);

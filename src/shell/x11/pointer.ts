@@ -15,9 +15,13 @@ export interface PointerMove {
 
 /**
  * Each new place of the pointer until its button is up. The window manager can't follow it: the browser holds the
- * pointer from the press on.
+ * pointer from the press on. A busy page tells of the press when the pointer has long left that place.
  */
-export async function* trackPointer(server: XServer, scale: number): AsyncGenerator<PointerMove> {
+export async function* trackPointer(
+  server: XServer,
+  scale: number,
+  pressedAt?: Point,
+): AsyncGenerator<PointerMove> {
   const pointer = async () => {
     const { rootX, rootY, keyMask } = await reply<{ rootX: number; rootY: number; keyMask: number }>((done) =>
       server.x.QueryPointer(server.root, done),
@@ -28,7 +32,7 @@ export async function* trackPointer(server: XServer, scale: number): AsyncGenera
       isHeld: (keyMask & LEFT_BUTTON) !== 0,
     };
   };
-  const start = await pointer();
+  const start: Point = pressedAt ?? (await pointer());
   for (let last = start, isHeld = true; isHeld; await delay(FRAME_MS)) {
     const now = await pointer();
     isHeld = now.isHeld;
