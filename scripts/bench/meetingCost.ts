@@ -120,7 +120,10 @@ export async function growthOverAnHour(): Promise<Figure[]> {
     const service = orvane.process.pid ?? 0;
     const pages = withDescendants(service).filter((pid) => commandLineOf(pid).includes('--type=renderer'));
     const after = async (minutes: number) => {
-      await feedMinutes(await orvane.window('pill'), minutes);
+      const page = await orvane.window('pill');
+      await feedMinutes(page, minutes);
+      // At this pace the page's garbage alone swings by a hundred megabytes, and would hide what it keeps
+      await (await page.context().newCDPSession(page)).send('HeapProfiler.collectGarbage');
       await delay(SETTLING_MS);
       return { service: megabytesOf([service]), page: megabytesOf(pages) };
     };
