@@ -1,3 +1,4 @@
+import { bridge } from '../bridge/index.ts';
 import { i18n } from '../settings/i18n.ts';
 
 /** What the user's language calls a key. Letters, digits and the like keep their names. */
@@ -9,3 +10,6 @@ export function localKeyName(name: string): string {
   const path = `keyNames.keys.${name.replace(/\W/g, '')}`;
   return /^\w{2}/.test(name) && i18n.exists(path) ? i18n.t(path) : name;
 }
+
+/** The key that is held for the shortcuts of a window, as its cap shows it. */
+export const commandKeyCap = (): string => (bridge.getPlatform() === 'darwin' ? '⌘' : localKeyName('Ctrl'));

@@ -14,7 +14,8 @@ export interface LocalModelOption {
   backend: ModelType;
   name: string;
   fullName: string;
-  size: string;
+  /** In the language of the moment: a catalog outlives a change of it. */
+  readonly size: string;
   /** The end of a key under `onboarding.rehaul.local.models`. */
   descriptionKey?: string;
   /** False for a model that nobody publishes: only a copy on the disk can be used. */
@@ -97,7 +98,9 @@ export function buildLocalSpeechCatalog(): LocalModelOption[] {
       backend: 'parakeet',
       name: speechModelDisplayName(name, maker),
       fullName: name,
-      size: formatModelSize(size),
+      get size() {
+        return formatModelSize(size);
+      },
       descriptionKey: SPEECH_MODEL_DESCRIPTION_KEYS[id],
       isOffered: isOfferedForDownload(entry),
     };
@@ -110,7 +113,9 @@ export function buildLocalSpeechCatalog(): LocalModelOption[] {
       backend: 'whisper',
       name: `Whisper ${name}`,
       fullName: `Whisper ${name}`,
-      size: formatModelSize(size),
+      get size() {
+        return formatModelSize(size);
+      },
       descriptionKey: `whisper${id.charAt(0).toUpperCase()}${id.slice(1)}`,
       isOffered: true,
     }),
@@ -127,7 +132,9 @@ export const buildLocalLlmCatalog = (): LocalModelOption[] =>
       backend: 'llm' as const,
       name,
       fullName: name,
-      size: formatModelSize(size),
+      get size() {
+        return formatModelSize(size);
+      },
       descriptionKey: LOCAL_LLM_DESCRIPTION_KEYS[id],
       isOffered: true,
     })),

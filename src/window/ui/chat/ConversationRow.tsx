@@ -42,7 +42,7 @@ export function ConversationRow({ conversation, isActive, ...actions }: Conversa
             {title || t('notes.list.untitled')}
           </bdi>
           <time dir="auto" className="shrink-0 text-[11px] text-muted-foreground">
-            {formatCompactAge(updated_at, locale)}
+            {formatCompactAge(updated_at, t, locale)}
           </time>
         </span>
         {last_message && (

@@ -45,8 +45,8 @@ export function ConversationSelector({ chat }: { chat: AttachedChat }) {
         >
           {conversations.map(({ id, title, updated_at }) => (
             <DropdownMenuRadioItem key={id} value={String(id)}>
-              <bdi className="min-w-0 flex-1 truncate">{title}</bdi>
-              <span className="shrink-0 text-muted-foreground text-xs">
+              <bdi className="min-w-0 truncate">{title}</bdi>
+              <span className="ms-auto shrink-0 text-muted-foreground text-xs">
                 {formatShortDate(updated_at, locale)}
               </span>
             </DropdownMenuRadioItem>

@@ -48,7 +48,7 @@ it.each([
   ['2031-03-03 12:00:01', '6d'],
   ['never', ''],
 ])('gives the stored time %s the age "%s"', (stored, age) => {
-  expect(formatCompactAge(stored, 'en', Date.parse('2031-03-10T12:00:00Z'))).toBe(age);
+  expect(formatCompactAge(stored, i18n.t, 'en', Date.parse('2031-03-10T12:00:00Z'))).toBe(age);
 });
 
 it.each([

@@ -18,16 +18,16 @@ export const buildConversationRows = (
     ...items.map((conversation) => ({ key: String(conversation.id), conversation })),
   ]);
 
-export function formatCompactAge(timestamp: string, locale?: string, now = Date.now()): string {
+export function formatCompactAge(timestamp: string, t: Translate, locale?: string, now = Date.now()): string {
   const date = parseDbTimestamp(timestamp);
   if (!date) return '';
   const minutes = Math.floor((now - date.getTime()) / 60_000);
   const hours = Math.floor(minutes / 60);
   const days = Math.floor(hours / 24);
-  if (minutes < 1) return '<1m';
-  if (hours < 1) return `${minutes}m`;
-  if (days < 1) return `${hours}h`;
-  return days < 7 ? `${days}d` : formatShortDate(timestamp, locale);
+  if (minutes < 1) return `<${t('notes.list.minutesAgo', { count: 1 })}`;
+  if (hours < 1) return t('notes.list.minutesAgo', { count: minutes });
+  if (days < 1) return t('notes.list.hoursAgo', { count: hours });
+  return days < 7 ? t('notes.list.daysAgo', { count: days }) : formatShortDate(timestamp, locale);
 }
 
 /** The one before or after the open one, round the ends. */

@@ -65,7 +65,7 @@ function MeetingPromptCard({ detectionId, variant, event, joinUrl }: MeetingNoti
     >
       <AppLogoMark className="size-9 shrink-0" />
       <div className="min-w-0 flex-1">
-        <h1 className="truncate font-semibold text-[13px] leading-[18px]" dir="auto">
+        <h1 className="w-fit max-w-full truncate font-semibold text-[13px] leading-[18px]" dir="auto">
           {title}
         </h1>
         <p className="line-clamp-3 text-[12px] text-muted-foreground leading-[15px]">{t(BODIES[variant])}</p>

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
+import { commandKeyCap } from '../../hotkeys/keyNames.ts';
 import { setCommandSearchOpen } from '../../panel/panelNavigation.ts';
 import type { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import type { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
@@ -44,7 +45,7 @@ export function ControlPanelHeader({ sidebar, sidePanel }: ControlPanelHeaderPro
             <FindIcon size={15} className="flex-none" />
             <span className="flex-1 truncate text-start">{t('commandSearch.placeholder')}</span>
             <span className="flex @max-xl:hidden">
-              <KbdChip variant="ghost">{platform === 'darwin' ? '⌘K' : 'Ctrl K'}</KbdChip>
+              <KbdChip variant="ghost">{platform === 'darwin' ? '⌘K' : `${commandKeyCap()} K`}</KbdChip>
             </span>
           </Button>
         </>

@@ -52,7 +52,7 @@ function LabelNoteRow({ note, details, selection, ...button }: LabelNoteRowProps
       {...button}
     >
       {selection && <Checkbox inert readOnly checked={isSelected} className="mt-0.5" />}
-      <span className="w-20 flex-none text-xs leading-5 @lg:w-30">
+      <span className="w-24 flex-none text-xs leading-5 @lg:w-30">
         <span className="block truncate">{formatStoredTime(note.sort_when, locale)}</span>
         <span className="block truncate text-muted-foreground">
           {[time, seconds > 0 && formatDurationLabel(seconds, t)].filter(Boolean).join(' · ')}

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { LabelReviewItem } from '../../../../shared/bridge/labelRecords.ts';
-import { bridge } from '../../../bridge/index.ts';
+import { commandKeyCap } from '../../../hotkeys/keyNames.ts';
 import type { ReviewCommand } from '../../../labels/labelReview.ts';
 import { applyLabelLinks } from '../../../labels/labelStore.ts';
 import { useLabelWrites } from '../../../labels/useLabelWrites.ts';
@@ -15,7 +15,7 @@ const keyHints = (): Array<[keys: string[], text: string]> => [
   [['S'], 'labels.review.keys.skip'],
   [['A'], 'labels.review.keys.acceptAndAdd'],
   [['←', '→'], 'labels.review.keys.move'],
-  [[bridge.getPlatform() === 'darwin' ? '⌘' : 'Ctrl', 'Z'], 'labels.review.keys.undo'],
+  [[commandKeyCap(), 'Z'], 'labels.review.keys.undo'],
 ];
 
 export function ReviewAnswers({ name, run }: { name: string; run(command: ReviewCommand): void }) {

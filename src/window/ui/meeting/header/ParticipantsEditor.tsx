@@ -127,7 +127,11 @@ export function ParticipantsEditor({ participants, speakers }: ParticipantsEdito
             {faces.map(({ key, email, label: name }) => (
               <PersonAvatar key={key} email={email} displayName={name} size={20} />
             ))}
-            {count > FACES && <bdi dir="ltr">+{count - FACES}</bdi>}
+            {count > FACES && (
+              <span className="note-more-faces">
+                <bdi>+{count - FACES}</bdi>
+              </span>
+            )}
           </span>
           {label}
         </Button>

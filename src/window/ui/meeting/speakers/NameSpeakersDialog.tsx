@@ -55,7 +55,7 @@ function SpeakerNamingRow({ entry, sample, whyUnplayable, playing, loading, ...r
       </div>
       {sample && (
         <p dir="auto" className="text-muted-foreground">
-          “{shorten(sample.text, SAMPLE_CHARS)}”
+          <q>{shorten(sample.text, SAMPLE_CHARS)}</q>
         </p>
       )}
       <div className="flex flex-wrap items-center justify-end gap-1.5">

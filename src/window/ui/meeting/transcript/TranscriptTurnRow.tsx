@@ -95,7 +95,11 @@ function ActionChip({
       <p>
         <b>{t('notes.transcript.action')}</b>{' '}
         <bdi className={isDone ? 'line-through' : undefined}>{action.text}</bdi>{' '}
-        {action.owner && <bdi className="text-muted-foreground">· {action.owner}</bdi>}
+        {action.owner && (
+          <span className="text-muted-foreground">
+            · <bdi>{action.owner}</bdi>
+          </span>
+        )}
       </p>
     </div>
   );

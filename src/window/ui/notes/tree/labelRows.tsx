@@ -126,7 +126,9 @@ export function LabelItemRow({ row, tree }: RowProps<LabelRow>) {
       }
     >
       <LabelDot color={label.color} size={9} className="mx-[3px]" />
-      <bdi className="me-auto truncate">{name}</bdi>
+      <span className="me-auto flex min-w-0">
+        <bdi className="truncate">{name}</bdi>
+      </span>
       {isTarget && (
         <span className="me-1 flex-none text-muted-foreground text-xs">{t('labels.tree.dropHint')}</span>
       )}

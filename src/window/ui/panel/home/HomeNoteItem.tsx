@@ -67,7 +67,9 @@ export function HomeNoteItem({
                 {initialOf(name, email)}
               </span>
             ))}
-            {faces.length > 0 && people > faces.length && `+${formatCount(people - faces.length, locale)}`}
+            {faces.length > 0 && people > faces.length && (
+              <bdi>+{formatCount(people - faces.length, locale)}</bdi>
+            )}
           </span>
         </div>
         <p className={SMALL_PRINT}>

@@ -27,7 +27,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
   const attendees = parseAttendees(event);
   const link = getMeetingJoinUrl(event);
   if (attendees.length < 2)
-    return event.attendees_count > 1 && <span className={SMALL_PRINT}>+{event.attendees_count - 1}</span>;
+    return event.attendees_count > 1 && <bdi className={SMALL_PRINT}>+{event.attendees_count - 1}</bdi>;
   return (
     <Popover>
       <PopoverTrigger
@@ -43,7 +43,11 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
             className="-ms-1 ring-2 ring-surface-1"
           />
         ))}
-        {attendees.length > MOST_AVATARS && <span className="ms-1">+{attendees.length - MOST_AVATARS}</span>}
+        {attendees.length > MOST_AVATARS && (
+          <span className="ms-1">
+            <bdi>+{attendees.length - MOST_AVATARS}</bdi>
+          </span>
+        )}
       </PopoverTrigger>
       <PopoverContent align="end" aria-label={title} className="w-72">
         <p dir="auto" className="wrap-anywhere font-medium text-[13px]">

@@ -7,6 +7,7 @@ import {
   partOfDay,
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
+import { pageDirection } from '../../kit/pageDirection.ts';
 import { SMALL_PRINT } from '../home/parts.tsx';
 import { InsightsCard } from './InsightsCard.tsx';
 
@@ -33,7 +34,8 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
   const most = Math.max(...rhythm.flat());
   const hours = activeHours(rhythm);
   const step = (CHART.right - CHART.left) / (hours.length - 1);
-  const xOf = (hour: number) => CHART.left + (hour - Math.min(...hours)) * step;
+  const fromStart = (x: number) => (pageDirection() === 'rtl' ? CHART.width - x : x);
+  const xOf = (hour: number) => fromStart(CHART.left + (hour - Math.min(...hours)) * step);
   const yOf = (day: number) => CHART.top + day * CHART.row;
   // 2024 began on a Monday
   const dayName = (day: number, weekday: 'long' | 'narrow' = 'long') =>
@@ -45,7 +47,7 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
       ? t('insights.rhythm.dayRange', { from: dayName(peak.day), to: dayName(peak.day + peak.days - 1) })
       : dayName(peak.day);
   const frame = {
-    x: xOf(peak.hour) - step / 2,
+    x: Math.min(xOf(peak.hour), xOf(peak.hour + BUSIEST_HOURS - 1)) - step / 2,
     y: yOf(peak.day - 0.5),
     width: BUSIEST_HOURS * step,
     height: peak.days * CHART.row,
@@ -88,13 +90,12 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
         role="img"
         aria-label={t('insights.rhythm.chart')}
         viewBox={`0 0 ${CHART.width} ${CHART.height}`}
-        direction="ltr"
         className="mx-auto w-full max-w-140 overflow-visible fill-muted-foreground text-[13px]"
       >
         <rect {...frame} rx={10} strokeDasharray="3 3" className="fill-accent/8 stroke-accent" />
         {WEEKDAYS.map((day) => (
           <g key={day}>
-            <text y={yOf(day)} dominantBaseline="central">
+            <text x={fromStart(0)} y={yOf(day)} dominantBaseline="central">
               {dayName(day, 'narrow')}
             </text>
             {hours.map((hour) => dot(day, hour))}

@@ -56,9 +56,9 @@ function Collapsed({ summary, children }: { summary: ReactNode; children: ReactN
 }
 
 const License = ({ name }: { name: string }) => (
-  <bdi dir="ltr" className="settings-note ms-auto max-w-[45%] flex-none text-end">
-    {name}
-  </bdi>
+  <span className="settings-note ms-auto max-w-[45%] flex-none text-end">
+    <bdi dir="ltr">{name}</bdi>
+  </span>
 );
 
 function AcknowledgementEntry({

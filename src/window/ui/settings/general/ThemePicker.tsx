@@ -10,11 +10,7 @@ const DARK = { page: '#1a1917', side: '#121110', bar: '#353330', ink: '#f4f0e8' 
 
 /** A small window in one theme's colours, whichever theme the real one has. */
 const Miniature = ({ colours, className }: { colours: typeof LIGHT; className?: string }) => (
-  <span
-    dir="ltr"
-    className={classNames('absolute inset-0 flex', className)}
-    style={{ background: colours.page }}
-  >
+  <span className={classNames('absolute inset-0 flex', className)} style={{ background: colours.page }}>
     <span className="w-1/4" style={{ background: colours.side }} />
     <span className="flex flex-1 flex-col gap-1.5 p-3">
       <span className="mb-1 h-1.5 w-1/2 rounded-full" style={{ background: colours.ink }} />

@@ -112,6 +112,7 @@ function StorageSection({
         <div className="flex items-baseline justify-between gap-4">
           <p className="text-muted-foreground">
             <BidiText
+              dir="auto"
               text={t(forMachine('settingsView.models.totalMac', 'settingsView.models.totalComputer'), {
                 size: BIDI_VALUE,
               })}

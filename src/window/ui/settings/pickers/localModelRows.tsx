@@ -27,9 +27,7 @@ export const ModelSummary = ({ logo, name, size, children }: ModelSummaryProps) 
       <span className="flex items-baseline gap-2">
         <bdi className="truncate font-medium">{name}</bdi>
         {size && (
-          <bdi dir="ltr" className="settings-note flex-none whitespace-nowrap text-[11px] tabular-nums">
-            {size}
-          </bdi>
+          <bdi className="settings-note flex-none whitespace-nowrap text-[11px] tabular-nums">{size}</bdi>
         )}
       </span>
       {children && <span className="settings-note block">{children}</span>}

@@ -108,7 +108,7 @@ export function SettingsSearchBox({ search }: { search: SettingsSearch }) {
         </SettingsButton>
       ) : (
         <kbd className="pointer-events-none absolute end-2.5 font-sans text-[11px]">
-          {forMachine('⌘F', t('settingsView.search.shortcut'))}
+          <bdi>{forMachine('⌘F', t('settingsView.search.shortcut'))}</bdi>
         </kbd>
       )}
     </div>

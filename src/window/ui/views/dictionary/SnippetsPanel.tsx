@@ -8,6 +8,7 @@ import {
   snippetsMatching,
   trimSnippet,
 } from '../../../dictionary/snippetRules.ts';
+import { commandKeyCap } from '../../../hotkeys/keyNames.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { Button, Textarea } from '../../kit/controls/index.ts';
 import { EnterIcon } from '../../kit/icons/index.ts';
@@ -15,7 +16,6 @@ import { isEnter } from '../../kit/isEnter.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { SettingsCard } from '../../settings/shared/layout.tsx';
-import { isMac } from '../../settings/shared/machine.ts';
 import { SettingsErrorText } from '../../settings/shared/notes.tsx';
 import {
   EntryButtons,
@@ -55,7 +55,7 @@ function Composer({ canCreate, onCreate, onCancel }: ComposerProps) {
       />
       <div className="flex items-center gap-2">
         <span dir="ltr" className="flex gap-1 px-1">
-          <KbdChip>{isMac() ? '⌘' : 'Ctrl'}</KbdChip>
+          <KbdChip>{commandKeyCap()}</KbdChip>
           <KbdChip>⏎</KbdChip>
         </span>
         <Button size="sm" variant="ghost" className="ms-auto" onClick={onCancel}>

@@ -41,10 +41,10 @@ export function ImportItemList({ title, items = [] }: ImportItemListProps) {
       <ul className="kit-scroll max-h-40">
         {items.map(({ key, title: name, startedAt, reason }) => (
           <li key={key} className="flex justify-between gap-4 py-1">
-            <bdi className="truncate">
-              {name || t('integrations.macWhisper.untitled')}
+            <span className="truncate">
+              <bdi>{name || t('integrations.macWhisper.untitled')}</bdi>
               {startedAt && ` · ${formatShortDate(startedAt, locale)}`}
-            </bdi>
+            </span>
             <span className="flex-none text-muted-foreground">
               {t([`integrations.macWhisper.reason.${reason}`, 'integrations.macWhisper.reason.failed'])}
             </span>

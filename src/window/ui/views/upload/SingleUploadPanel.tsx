@@ -111,7 +111,7 @@ function UploadFailure({ page, error, name }: { page: UploadPage; error: string;
         </>
       }
     >
-      <bdi className="wrap-anywhere line-clamp-2">{name}</bdi>
+      <bdi className="wrap-anywhere line-clamp-2 w-fit">{name}</bdi>
     </Callout>
   );
 }
