@@ -31,7 +31,7 @@ export function UploadFolderSelect({ folders, folderId, onChoose, onCreate }: Up
       onValueChange={(value) => (value === CREATE_NEW ? onCreate?.() : onChoose(Number(value)))}
     >
       <SelectTrigger aria-label={t('notes.upload.selectFolder')} className="w-52">
-        <span className="flex min-w-0 items-center gap-2 *:last:truncate">
+        <span className="flex min-w-0 items-center gap-2 *:last:truncate *:last:leading-6">
           <FolderIcon size={15} className="flex-none text-muted-foreground" />
           <SelectValue placeholder={t('notes.upload.selectFolder')} />
         </span>
