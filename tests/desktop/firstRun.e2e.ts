@@ -17,6 +17,8 @@ const A_WHOLE_VISIT = { timeout: 240_000 };
 const GREETING = 'Good morning everybody.';
 /** On a busy machine the first and the last sound may be cut. */
 const HEARD = /morning/i;
+/** In English, and in the language that he changes to. */
+const PANEL_TITLE = 'Control Panel|Hauptfenster';
 const USUAL_MICROPHONE = 'vmicpipe';
 const DESK_MICROPHONE = 'deskpipe';
 
@@ -46,7 +48,7 @@ async function start({ env, ...options }: LaunchOptions = {}): Promise<void> {
   await orvane.waitFor('Pill ready');
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(20_000);
-  hands = handsOn(desktop, await desktop.window('Control Panel'));
+  hands = handsOn(desktop, await desktop.window(PANEL_TITLE));
 }
 
 const button = (name: string | RegExp) =>

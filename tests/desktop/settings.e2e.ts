@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { type ProviderServer, startProviderServer } from '../servers/providers/providerServer.ts';
@@ -67,7 +69,11 @@ beforeAll(async () => {
     `source_properties='device.description="USB Desk"'`,
   );
 });
-afterEach(() => orvane?.quit());
+afterEach(async () => {
+  await orvane?.quit();
+  // The language that the service has saved would hold over the one that the next test starts with
+  rmSync(join(orvane.userData, '.env'), { force: true });
+});
 afterAll(() => Promise.all([desktop?.stop(), server?.stop()]));
 
 it('takes another hotkey, microphone, theme and language at once, and has them after a restart', {
