@@ -12,15 +12,22 @@ export async function buildPage(entry: string): Promise<(page: Page) => Promise<
     build: { write: false, lib: { entry, formats: ['es'], fileName: 'page' } },
     define: { 'process.env.NODE_ENV': '"development"' },
   })) as [Rolldown.RolldownOutput];
+  const scripts = output.filter((file) => file.type === 'chunk');
   const body = '<!doctype html><div id="root"></div>';
   return async (page) => {
     await page.route(ADDRESS, (route) => route.fulfill({ contentType: 'text/html', body }));
+    // The entry asks for the other scripts itself
+    for (const { fileName, code } of scripts) {
+      await page.route(ADDRESS + fileName, (route) =>
+        route.fulfill({ contentType: 'text/javascript', body: code }),
+      );
+    }
     await page.goto(ADDRESS);
     for (const file of output) {
       if (file.type === 'asset') await page.addStyleTag({ content: String(file.source) });
     }
-    for (const file of output) {
-      if (file.type === 'chunk') await page.addScriptTag({ type: 'module', content: file.code });
+    for (const { isEntry, fileName } of scripts) {
+      if (isEntry) await page.addScriptTag({ type: 'module', url: ADDRESS + fileName });
     }
   };
 }
