@@ -19,6 +19,10 @@ const patience = {
   expect: { poll: { timeout: 10_000 } },
 };
 
+const onDesktop = { ...patience, environment: 'node', testTimeout: 60_000, hookTimeout: 120_000 };
+/** It counts milliseconds of sound, which a browser loses while other tests take the processors from it. */
+const ALONE = 'tests/desktop/recording.e2e.ts';
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongestFirst },
@@ -47,17 +51,16 @@ export default defineConfig({
       },
       {
         test: {
-          ...patience,
+          ...onDesktop,
           name: 'desktop',
-          environment: 'node',
           include: ['tests/desktop/**/*.e2e.ts'],
+          exclude: [ALONE],
           // Each file has its own desktop, with programs that fill several processors
           maxWorkers: '40%',
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 120_000,
         },
       },
+      { test: { ...onDesktop, name: 'desktop-alone', include: [ALONE], sequence: { groupOrder: 2 } } },
     ],
   },
 });
