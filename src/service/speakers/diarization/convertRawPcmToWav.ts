@@ -3,7 +3,7 @@ import { rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { pcm16ToWav, viewOf } from '../../../shared/speech/audioUtils.ts';
-import { convertToWav } from '../../speech/audio/convertAudio.ts';
+import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
 
 const LARGEST_CHUNK = 0xffff_ffff;
 

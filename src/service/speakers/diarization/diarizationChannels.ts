@@ -11,7 +11,7 @@ import type { Hub } from '../../core/hub/hub.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import type { UploadCancelRegistry } from '../../core/hub/uploadCancelRegistry.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { convertToWav } from '../../speech/audio/convertAudio.ts';
+import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
 import { type DiarizationManager, wavSeconds } from './diarizationManager.ts';
 import { capSpeakerClusters, dropNegligibleClusters, resolveClusterThreshold } from './diarizationPolicy.ts';
 import { formatSpeakerTranscript, mergeSpeakersWithText } from './speakerMerge.ts';

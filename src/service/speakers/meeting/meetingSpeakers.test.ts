@@ -65,7 +65,7 @@ describe('the running meeting', () => {
     const { meeting } = bed.running.speakers;
     expect(meeting.profilesOfInvitees(noteId)).toMatchObject([{ display_name: 'Ann' }]);
     expect(meeting.resolveOneOnOneAttendee(noteId)).toEqual({
-      displayName: 'ANN@firm.test',
+      displayName: 'Ann',
       email: 'ann@firm.test',
     });
   });

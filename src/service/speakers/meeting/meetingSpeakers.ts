@@ -17,7 +17,7 @@ import {
   nonSelfParticipants,
   noteExpectedSpeakerCount,
   type OneOnOneAttendee,
-  oneOnOneOtherParticipant,
+  resolveOneOnOneOtherParticipant,
 } from './participants.ts';
 import type { MeetingSpeakerConfig } from './speakerExpectation.ts';
 
@@ -103,7 +103,7 @@ export class MeetingSpeakers {
   resolveOneOnOneAttendee(noteId: number | null): OneOnOneAttendee | null {
     const { database, readAudioMeta } = this.#needs;
     const note = this.#note(noteId);
-    const other = oneOnOneOtherParticipant(note, database.calendars);
+    const other = resolveOneOnOneOtherParticipant(note, database);
     if (!note || !other) return null;
     const context = attempt(
       () => noteCalendarContext(database, note, { readAudioMeta, endedAt: Date.now() }),

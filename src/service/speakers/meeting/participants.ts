@@ -5,6 +5,7 @@ import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
 import { MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import type { Calendars } from '../../storage/calendars/calendars.ts';
+import type { Speakers } from '../../storage/speakers/speakers.ts';
 
 export interface OneOnOneAttendee {
   displayName: string;
@@ -22,12 +23,23 @@ export function nonSelfParticipants(note: Invited, calendars: OwnAddresses): Cal
   return others.filter(({ email }) => !own.has(normalizeEmail(email) ?? ''));
 }
 
+/** An invitee who is known only by an address keeps the name that the person has already. */
+export const keepPersonName = (requested: string, current: string | undefined): string =>
+  current && requested.includes('@') ? current : requested;
+
 /** The one other person of a call. A mailing list or a room is none. */
-export function oneOnOneOtherParticipant(note: Invited, calendars: OwnAddresses): OneOnOneAttendee | null {
+export function resolveOneOnOneOtherParticipant(
+  note: Invited,
+  { calendars, speakers }: { calendars: OwnAddresses; speakers: Pick<Speakers, 'findProfileByEmail'> },
+): OneOnOneAttendee | null {
   const [other, ...more] = nonSelfParticipants(note, calendars);
   if (!other || more.length > 0 || attendeeKind(other) !== 'person') return null;
-  const displayName = other.displayName || other.email;
-  return displayName ? { displayName, email: normalizeEmail(other.email) } : null;
+  const email = normalizeEmail(other.email);
+  const displayName = keepPersonName(
+    other.displayName || other.email || '',
+    speakers.findProfileByEmail(email)?.display_name,
+  );
+  return displayName ? { displayName, email } : null;
 }
 
 /** The user included: the count that the user set, else the invitation's. */

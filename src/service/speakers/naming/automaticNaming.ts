@@ -16,7 +16,7 @@ import {
   planNoteSpeakerMatch,
 } from '../matching/noteSpeakerMatch.ts';
 import { isRejectedVoice } from '../matching/speakerProfileMatch.ts';
-import { type OneOnOneAttendee, oneOnOneOtherParticipant } from '../meeting/participants.ts';
+import { type OneOnOneAttendee, resolveOneOnOneOtherParticipant } from '../meeting/participants.ts';
 import {
   callVoicesOf,
   isNamed,
@@ -107,7 +107,7 @@ export class AutomaticNaming {
   #labelOneOnOne(noteId: number): void {
     const { database, readAudioMeta, push, logger } = this.#needs;
     const note = database.notes.getNote(noteId);
-    const other = oneOnOneOtherParticipant(note, database.calendars);
+    const other = resolveOneOnOneOtherParticipant(note, database);
     // A recording that ran on past its event has other people in it.
     if (!note || !other || noteCalendarContext(database, note, { readAudioMeta }).coverage !== 'complete')
       return;

@@ -188,9 +188,12 @@ describe('a meeting of two', () => {
       .run(id, embedding);
   };
 
+  const known = () => bed.person('Ann Lee', BO, 'ann@firm.test');
+
   it.each<[string, string[], ((noteId: number) => void) | null, string]>([
     ['is named after the invitee', ['ann@firm.test'], null, 'ann@firm.test'],
     ['also when the user is listed twice', ['ann@firm.test', 'ME@own.test'], null, 'ann@firm.test'],
+    ['leaves a saved person the name that they have', ['ann@firm.test'], known, 'Ann Lee'],
     ['is none with two invitees', ['ann@firm.test', 'bo@firm.test'], null, '(unnamed)'],
     ['is none with a list', ['staff@firm.test'], null, '(unnamed)'],
     ['is none past its event', ['ann@firm.test'], overrun, '(unnamed)'],

@@ -19,6 +19,7 @@ import { isAutomaticSource, mappingSource } from '../matching/mappingSource.ts';
 import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
 import { propagateSpeakerCorrection } from '../matching/speakerCorrection.ts';
 import { undoSpeakerCorrection } from '../matching/undoSpeakerCorrection.ts';
+import { keepPersonName } from '../meeting/participants.ts';
 import { readTranscript, saveTranscript, segmentsOf } from '../storedTranscript.ts';
 import type { AutomaticNaming } from './automaticNaming.ts';
 import type { NamingNeeds } from './namingNeeds.ts';
@@ -35,10 +36,6 @@ export interface SpeakerName {
 }
 
 type Named = { success: true; profileId: number | null; correction: SpeakerCorrection | null };
-
-/** An invitee who is known only by an address keeps the name that the person has already. */
-export const keepPersonName = (requested: string, current: string | undefined): string =>
-  current && requested.includes('@') ? current : requested;
 
 /** What the user does to the speakers of a note, with all that follows from it in other meetings. */
 export class SpeakerNaming {
