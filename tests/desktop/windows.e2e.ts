@@ -37,7 +37,7 @@ beforeAll(async () => {
     userData: desktop.home,
     desktop: { platform: 'linux', session: getLinuxSessionInfo({}) },
     target: { lastTargetPid: null, getTargetWindowBounds: async () => null },
-    push: { toAll: () => undefined, to: () => undefined },
+    push: { broadcastToWindows: () => undefined, to: () => undefined },
     translate: (key) => key,
     logger: silentLogger,
   });

@@ -243,7 +243,7 @@ export class AccountManager {
   }
 
   #notify(): void {
-    const tellWindows = () => this.#needs.push.toAll('onAccountChanged', this.getState());
+    const tellWindows = () => this.#needs.push.broadcastToWindows('onAccountChanged', this.getState());
     for (const listener of [tellWindows, ...this.#listeners]) {
       try {
         listener();

@@ -187,7 +187,7 @@ export class DictationHotkey {
   }
 
   #announce(active: string): void {
-    this.#needs.push.toAll('onDictationKeyActive', active);
+    this.#needs.push.broadcastToWindows('onDictationKeyActive', active);
   }
 
   #text(key: string, hotkey: string): string {

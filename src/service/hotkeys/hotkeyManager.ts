@@ -236,7 +236,10 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   }
 
   #announceMode(): void {
-    this.#needs.push.toAll('onSettingUpdated', { key: 'activationMode', value: this.activationMode });
+    this.#needs.push.broadcastToWindows('onSettingUpdated', {
+      key: 'activationMode',
+      value: this.activationMode,
+    });
   }
 
   #pushToTalkObstacle(hotkey: string | null): string | null {

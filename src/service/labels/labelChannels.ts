@@ -32,7 +32,9 @@ export function registerLabelChannels(hub: Hub, { database, service, noteCache }
 
   /** One decision can change what the classifier believes about any note. */
   function announce(reason: string, noteIds?: number[]): void {
-    afterAnswer(() => hub.push.toAll('onLabelsChanged', { reason, ...(noteIds && { noteIds }) }));
+    afterAnswer(() =>
+      hub.push.broadcastToWindows('onLabelsChanged', { reason, ...(noteIds && { noteIds }) }),
+    );
     service.passes.labelsChanged();
   }
 

@@ -92,7 +92,8 @@ export class LabelService {
       stale.push(...own.filter((link) => isOpenSuggestion(link) && !isRenewed(link)));
     });
     const counts = database.labelPasses.writeLabelDecisions(decisions, stale);
-    if (Object.values(counts).some(Boolean)) push.toAll('onLabelsChanged', { reason: 'classifier' });
+    if (Object.values(counts).some(Boolean))
+      push.broadcastToWindows('onLabelsChanged', { reason: 'classifier' });
     return counts;
   }
 

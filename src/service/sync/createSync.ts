@@ -48,7 +48,7 @@ export function createSync(needs: SyncNeeds) {
     engine = new SyncEngine({
       ...needs,
       onRemoteChanges: (changes) => followRemoteChanges(changes, { ...needs, push: hub.push }),
-      onStatus: (status) => hub.push.toAll('onSyncStatusChanged', status),
+      onStatus: (status) => hub.push.broadcastToWindows('onSyncStatusChanged', status),
     });
     await engine.start();
     account.onChange(() => engine?.refresh());

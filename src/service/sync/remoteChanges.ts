@@ -16,8 +16,8 @@ function followFolders({ folders }: SyncEffects, { database, effects, push }: Re
   if (folders.size === 0) return false;
   const gone = [...folders].filter((id) => !database.containers.getLiveFolder(id));
   afterAnswer(() => {
-    for (const id of gone) push.toAll('onFolderDeleted', { id });
-    push.toAll('onFoldersChanged');
+    for (const id of gone) push.broadcastToWindows('onFolderDeleted', { id });
+    push.broadcastToWindows('onFoldersChanged');
   });
   effects.tellFiles('write', { folderIds: [...folders] });
   return gone.length > 0;
@@ -44,9 +44,9 @@ function followNotes(
     if (isLive) labels.noteChanged(id);
     touchesTrash ||= !isLive || before === 'trashed';
   }
-  for (const id of trashed) afterAnswer(() => push.toAll('onNoteDeleted', { id }));
+  for (const id of trashed) afterAnswer(() => push.broadcastToWindows('onNoteDeleted', { id }));
   // Thousands of whole notes, sent to every window, would hold up a dictation for seconds.
-  if (hasUntoldNotes) afterAnswer(() => push.toAll('onManyNotesAdded'));
+  if (hasUntoldNotes) afterAnswer(() => push.broadcastToWindows('onManyNotesAdded'));
   effects.dropCopies(trashed);
   return touchesTrash;
 }
@@ -58,8 +58,8 @@ export function followRemoteChanges(changes: SyncEffects, needs: RemoteChangeNee
   const words = changes.dictionary && database.dictionary.getDictionary();
   const snippets = changes.snippets && database.snippets.getSnippets();
   afterAnswer(() => {
-    if (touchesTrash) push.toAll('onDeletedNotesChanged');
-    if (words) push.toAll('onDictionaryUpdated', words);
-    if (snippets) push.toAll('onSnippetsUpdated', snippets);
+    if (touchesTrash) push.broadcastToWindows('onDeletedNotesChanged');
+    if (words) push.broadcastToWindows('onDictionaryUpdated', words);
+    if (snippets) push.broadcastToWindows('onSnippetsUpdated', snippets);
   });
 }

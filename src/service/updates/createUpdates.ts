@@ -34,7 +34,7 @@ export function createUpdates({ platform, userData, hub, folders, ...needs }: Up
     unsupportedReason: unsupportedReason({ isPackaged: isPackaged(places), platform, appImage, config }),
     client: config && appImage ? new AppImageUpdater({ config, appImage, version, logger }) : null,
     prefs: new UpdatePrefsStore({ userData, logger }),
-    pushState: (state) => hub.push.toAll('onUpdatesStateChanged', state),
+    pushState: (state) => hub.push.broadcastToWindows('onUpdatesStateChanged', state),
   });
   hub.handle(updateMembers, {
     updatesGetState: () => updates.getState(),

@@ -93,12 +93,12 @@ test('a channel has one handler', () => {
 test('each subscription hears every push until it ends, in the form of its member', () => {
   const heard = vi.fn();
   const stops = [bridge.onPreviewText(heard), bridge.onPreviewText(heard)];
-  hub.push.toAll('onPreviewText', 'one');
+  hub.push.broadcastToWindows('onPreviewText', 'one');
   stops[0]?.();
   stops[0]?.();
   hub.push.to(serviceWindow as never, 'onPreviewText', 'two');
   stops[1]?.();
-  hub.push.toAll('onPreviewText', 'three');
+  hub.push.broadcastToWindows('onPreviewText', 'three');
   expect(heard.mock.calls).toEqual([['one'], ['one'], ['two']]);
 
   const progress = { type: 'complete', model: 'base' } as const;
@@ -106,9 +106,12 @@ test('each subscription hears every push until it ends, in the form of its membe
   bridge.onLabelsChanged(heard);
   bridge.onFoldersChanged(heard);
   heard.mockClear();
-  hub.push.toAll('onWhisperDownloadProgress', progress);
-  hub.push.toAll('onLabelsChanged', undefined as never);
-  (hub.push.toAll as (name: string, ...payload: unknown[]) => void)('onFoldersChanged', 'ignored');
+  hub.push.broadcastToWindows('onWhisperDownloadProgress', progress);
+  hub.push.broadcastToWindows('onLabelsChanged', undefined as never);
+  (hub.push.broadcastToWindows as (name: string, ...payload: unknown[]) => void)(
+    'onFoldersChanged',
+    'ignored',
+  );
   expect(heard.mock.calls).toEqual([[expect.anything(), progress], [{}], []]);
 
   expect(bridge.onPreviewText(undefined as never)()).toBeUndefined();
@@ -136,7 +139,7 @@ test('an answer for the document before a reload reaches no request of the new o
 test('nothing is sent to a window that is gone', () => {
   const post = vi.spyOn(serviceWindow, 'post');
   serviceWindow.destroyed = true;
-  hub.push.toAll('onPreviewHide');
+  hub.push.broadcastToWindows('onPreviewHide');
   hub.push.to(null, 'onPreviewHide');
   serviceWindow.destroyed = false;
   expect(post).not.toHaveBeenCalled();

@@ -174,11 +174,11 @@ export class AccountCalendarManager {
   }
 
   #announceAccounts(): void {
-    this.#needs.push.toAll(this.provider.pushes.connection, { accounts: this.getAccounts() });
+    this.#needs.push.broadcastToWindows(this.provider.pushes.connection, { accounts: this.getAccounts() });
   }
 
   #announceEvents(): void {
-    this.#needs.push.toAll(this.provider.pushes.synced, {});
+    this.#needs.push.broadcastToWindows(this.provider.pushes.synced, {});
     this.#needs.reminders.scheduleNextMeeting();
   }
 

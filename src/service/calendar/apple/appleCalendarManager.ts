@@ -159,19 +159,19 @@ export class AppleCalendarManager {
     const { calendars, reminders, push } = this.#needs;
     this.#restarts = 0;
     calendars.apple.saveSnapshot(snapshot.calendars, snapshot.events.map(toCalendarEvent));
-    push.toAll('onAcalEventsSynced', {});
+    push.broadcastToWindows('onAcalEventsSynced', {});
     reminders.reconcileProvider('apple');
     reminders.scheduleNextMeeting();
     if (!this.#connecting?.isGranted) return;
     this.#answer({ success: true });
-    push.toAll('onAcalConnectionChanged', this.getConnectionStatus());
+    push.broadcastToWindows('onAcalConnectionChanged', this.getConnectionStatus());
   }
 
   #clear(): void {
     const { calendars, reminders, push } = this.#needs;
     calendars.apple.clearAppleCalendarData();
     reminders.reset('apple');
-    push.toAll('onAcalConnectionChanged', this.getConnectionStatus());
-    push.toAll('onAcalEventsSynced', {});
+    push.broadcastToWindows('onAcalConnectionChanged', this.getConnectionStatus());
+    push.broadcastToWindows('onAcalEventsSynced', {});
   }
 }

@@ -6,7 +6,7 @@ type Pushes = PushPayloads<BridgeTable>;
 
 /** How the service speaks to windows without being asked. Managers take just this. */
 export interface Push {
-  toAll<Name extends keyof Pushes>(name: Name, ...payload: Pushes[Name]): void;
+  broadcastToWindows<Name extends keyof Pushes>(name: Name, ...payload: Pushes[Name]): void;
   /** Does nothing once that window is gone. */
   to<Name extends keyof Pushes>(window: ShellWindow | null, name: Name, ...payload: Pushes[Name]): void;
 }

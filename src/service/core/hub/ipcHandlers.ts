@@ -27,7 +27,7 @@ function unpacked(values: unknown[], fields: readonly string[] | undefined): unk
 /** Binds every channel to the code that serves it. */
 export class IPCHandlers implements Hub {
   readonly push: Push = {
-    toAll: (name, ...values) => this.#push(this.#needs.shell.windows, name, values),
+    broadcastToWindows: (name, ...values) => this.#push(this.#needs.shell.windows, name, values),
     to: (window, name, ...values) => this.#push(window ? [window] : [], name, values),
   };
   readonly #needs: Needs;

@@ -22,7 +22,7 @@ export function createTelemetry({ hub, shell, sidecars, ...needs }: TelemetryPar
     ...needs,
     config: loadTelemetryConfig(),
     environment: process.env.ORVANE_CHANNEL || 'development',
-    pushState: (state) => hub.push.toAll('onTelemetryStateChanged', state),
+    pushState: (state) => hub.push.broadcastToWindows('onTelemetryStateChanged', state),
   });
   registerTelemetryChannels(hub, telemetry);
   telemetry.watchProcess(process);

@@ -43,7 +43,7 @@ function open(env: Record<string, string> = relay.env) {
     version: '1.2.3',
     environment: 'staging',
     logger: silentLogger,
-    pushState: (state) => hub.push.toAll('onTelemetryStateChanged', state),
+    pushState: (state) => hub.push.broadcastToWindows('onTelemetryStateChanged', state),
   });
   registerTelemetryChannels(hub, telemetry);
   const process = new EventEmitter();

@@ -50,7 +50,7 @@ export const dictionaryRoutes = ({
       if (add.length + remove.length === 0) throw invalid("Provide at least one word in 'add' or 'remove'");
       const { added, removed } = dictionary.applyDictionaryChanges({ add: bounded(add), remove });
       const words = dictionary.getDictionary();
-      afterAnswer(() => push.toAll('onDictionaryUpdated', words));
+      afterAnswer(() => push.broadcastToWindows('onDictionaryUpdated', words));
       return item({ words, added, removed });
     },
     'snippets list': () => list(snippets.getSnippets()),
@@ -64,7 +64,7 @@ export const dictionaryRoutes = ({
       snippets.setSnippets([...before.filter(({ trigger }) => !replaced.has(keyOf(trigger))), ...add]);
       const after = snippets.getSnippets();
       const stored = new Set(keysOf(after));
-      afterAnswer(() => push.toAll('onSnippetsUpdated', after));
+      afterAnswer(() => push.broadcastToWindows('onSnippetsUpdated', after));
       return item({
         snippets: after,
         added: keysOf(add).filter((key) => stored.has(key)).length,

@@ -15,7 +15,7 @@ function announce(saved: NoteItem, { preserveTitle }: ProcessUploadOptions, need
     () => {
       note = needs.database.notes.getNote(noteId) ?? saved;
     },
-    () => needs.hub.push.toAll('onNoteAdded', note),
+    () => needs.hub.push.broadcastToWindows('onNoteAdded', note),
     () => needs.effects.writeCopies(note),
     () => needs.namesChanged(noteId),
     () => preserveTitle || needs.meetings.postMeeting.requestNoteAutoTitle(noteId, 'reprocessed'),

@@ -27,7 +27,7 @@ export function createInsights({ hub, platform, rebuildCounters, ...sources }: I
   hub.handle(homeMembers, {
     recordAnalyticsEvent: (_window, event) => {
       const answer = database.counters.recordAnalyticsEvent(event);
-      if (!answer.ignored) afterAnswer(() => hub.push.toAll('onAnalyticsChanged'));
+      if (!answer.ignored) afterAnswer(() => hub.push.broadcastToWindows('onAnalyticsChanged'));
       return answer;
     },
     getAnalyticsSummary: async () => {

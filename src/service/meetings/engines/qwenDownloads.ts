@@ -47,12 +47,12 @@ export class QwenDownloads {
       if (percentage === told) return;
       told = percentage;
       const { sequence } = downloads.update('qwen', model, { phase: 'downloading', progress: percentage });
-      push.toAll('onQwenAsrDownloadProgress', { model, type: 'progress', percentage, sequence });
+      push.broadcastToWindows('onQwenAsrDownloadProgress', { model, type: 'progress', percentage, sequence });
     };
     const end = (event: Pick<QwenAsrDownloadProgress, 'type' | 'percentage' | 'error'>) => {
       this.#running.delete(model);
       const sequence = downloads.finish('qwen', model)?.sequence ?? 0;
-      push.toAll('onQwenAsrDownloadProgress', { model, ...event, sequence });
+      push.broadcastToWindows('onQwenAsrDownloadProgress', { model, ...event, sequence });
     };
     downloads.start('qwen', model);
     try {

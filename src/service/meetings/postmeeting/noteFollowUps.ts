@@ -21,7 +21,7 @@ export function noteFollowUps({ hub, notes, speakers, namesChanged, controlPanel
 
     /** The calendar's name outranks a voice's, and labels are suggested from both. */
     onNoteUpdated(note: NoteItem): void {
-      hub.push.toAll('onNoteUpdated', note);
+      hub.push.broadcastToWindows('onNoteUpdated', note);
       notes.effects.writeCopies(note);
       speakers.naming.tryAutoLabelOneOnOne(note.id);
       speakers.naming.matchNoteSpeakerProfiles(note.id);
@@ -30,7 +30,7 @@ export function noteFollowUps({ hub, notes, speakers, namesChanged, controlPanel
     },
 
     onNoteAdded(note: NoteItem): void {
-      hub.push.toAll('onNoteAdded', note);
+      hub.push.broadcastToWindows('onNoteAdded', note);
       notes.effects.writeCopies(note);
       requestNoteAutoTitle(note.id, 'after-call');
     },

@@ -193,13 +193,13 @@ export class ReprocessQueue {
   }
 
   #tellState(event: MeetingReprocessStateEvent): void {
-    this.#needs.push.toAll('onMeetingReprocessState', {
+    this.#needs.push.broadcastToWindows('onMeetingReprocessState', {
       ...event,
       busy: this.transcriptBusyState(event.noteId),
     });
   }
 
   #tellStatus(): void {
-    this.#needs.push.toAll('onReprocessQueueStatus', this.status());
+    this.#needs.push.broadcastToWindows('onReprocessQueueStatus', this.status());
   }
 }

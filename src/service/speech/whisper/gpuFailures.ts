@@ -28,11 +28,11 @@ export class GpuFailures {
     const { settings, push, whisper } = needs;
     whisper.server.on('cuda-fallback', () => {
       this.record('cuda');
-      push.toAll('onCudaFallbackNotification');
+      push.broadcastToWindows('onCudaFallbackNotification');
     });
     whisper.server.on('gpu-fallback', () => {
       this.record('vulkan');
-      push.toAll('onGpuFallbackNotification');
+      push.broadcastToWindows('onGpuFallbackNotification');
     });
     whisper.server.on('vulkan-device-pinned', ({ index }) =>
       settings.syncStartupEnv({ WHISPER_VULKAN_DEVICE: String(index) }),

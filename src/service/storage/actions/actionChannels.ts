@@ -10,18 +10,18 @@ export function registerActionChannels(hub: Hub, actions: Actions): void {
     createAction: (_window, name, description, prompt, icon) => {
       const answer = actions.createAction(name, description, prompt, icon);
       const { action } = answer;
-      if (action) afterAnswer(() => hub.push.toAll('onActionCreated', action));
+      if (action) afterAnswer(() => hub.push.broadcastToWindows('onActionCreated', action));
       return answer;
     },
     updateAction: (_window, id, updates) => {
       const answer = actions.updateAction(id, updates);
       const { action } = answer;
-      if (action) afterAnswer(() => hub.push.toAll('onActionUpdated', action));
+      if (action) afterAnswer(() => hub.push.broadcastToWindows('onActionUpdated', action));
       return answer;
     },
     deleteAction: (_window, id) => {
       const answer = actions.deleteAction(id);
-      if (answer.success) afterAnswer(() => hub.push.toAll('onActionDeleted', { id }));
+      if (answer.success) afterAnswer(() => hub.push.broadcastToWindows('onActionDeleted', { id }));
       return answer;
     },
   });

@@ -32,7 +32,7 @@ export class DictationArchive {
 
   saveTranscription(...dictation: Parameters<DictationHistory['saveTranscription']>) {
     const saved = this.#needs.history.saveTranscription(...dictation);
-    afterAnswer(() => this.#needs.push.toAll('onTranscriptionAdded', saved.transcription));
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onTranscriptionAdded', saved.transcription));
     return saved;
   }
 
@@ -40,7 +40,7 @@ export class DictationArchive {
     const { history, audio, push } = this.#needs;
     audio.deleteAudio(id);
     const deleted = history.deleteTranscription(id);
-    if (deleted.success) afterAnswer(() => push.toAll('onTranscriptionDeleted', { id }));
+    if (deleted.success) afterAnswer(() => push.broadcastToWindows('onTranscriptionDeleted', { id }));
     return deleted;
   }
 
@@ -49,8 +49,8 @@ export class DictationArchive {
     audio.deleteAllAudio();
     const answer = history.clearTranscriptions();
     afterAnswer(() => {
-      push.toAll('onTranscriptionsCleared', { cleared: answer.cleared });
-      push.toAll('onAnalyticsChanged');
+      push.broadcastToWindows('onTranscriptionsCleared', { cleared: answer.cleared });
+      push.broadcastToWindows('onAnalyticsChanged');
     });
     return answer;
   }
@@ -77,14 +77,14 @@ export class DictationArchive {
       audio.deleteAudio(id);
       return { success: false };
     }
-    push.toAll('onTranscriptionUpdated', transcription);
+    push.broadcastToWindows('onTranscriptionUpdated', transcription);
     return saved;
   }
 
   completeTranscription(...dictation: Parameters<DictationHistory['completeTranscription']>) {
     const transcription = this.#needs.history.completeTranscription(...dictation);
     if (transcription) {
-      afterAnswer(() => this.#needs.push.toAll('onTranscriptionUpdated', transcription));
+      afterAnswer(() => this.#needs.push.broadcastToWindows('onTranscriptionUpdated', transcription));
     }
     return transcription;
   }

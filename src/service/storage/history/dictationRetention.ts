@@ -54,7 +54,7 @@ export class DictationRetention {
     const { history, audio, push } = this.#needs;
     const { ids, analyticsPurged } = history.deleteTranscriptionsExpiredBefore(days);
     if (ids.length > 0) audio.deleteAudioOf(ids);
-    for (const id of ids) push.toAll('onTranscriptionDeleted', { id });
-    if (analyticsPurged > 0) push.toAll('onAnalyticsChanged');
+    for (const id of ids) push.broadcastToWindows('onTranscriptionDeleted', { id });
+    if (analyticsPurged > 0) push.broadcastToWindows('onAnalyticsChanged');
   }
 }

@@ -23,7 +23,7 @@ async function rebuildCounters({ history, isHistoryKept, push, logger }: Rebuild
     isComplete = batch.complete;
     if (!isComplete) await nextTurn();
   }
-  if (totals.inserted > 0) push.toAll('onAnalyticsChanged');
+  if (totals.inserted > 0) push.broadcastToWindows('onAnalyticsChanged');
   if (totals.scanned === 0) return;
   const ending = isComplete ? 'complete' : 'stopped: local history was turned off mid-scan';
   logger.info(`Analytics history backfill ${ending}`, totals, 'analytics');

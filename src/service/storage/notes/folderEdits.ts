@@ -38,8 +38,8 @@ export class FolderEdits {
     const answer = containers.deleteFolder(id);
     if (!answer.success) return answer;
     afterAnswer(() => {
-      push.toAll('onFolderDeleted', { id });
-      push.toAll('onDeletedNotesChanged');
+      push.broadcastToWindows('onFolderDeleted', { id });
+      push.broadcastToWindows('onDeletedNotesChanged');
     });
     effects.dropCopies(answer.noteIds ?? []);
     effects.tellFiles('delete', { folderId: id });
@@ -47,7 +47,7 @@ export class FolderEdits {
   }
 
   #foldersChanged(folderId: number): void {
-    afterAnswer(() => this.#needs.push.toAll('onFoldersChanged'));
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onFoldersChanged'));
     this.#needs.effects.tellFiles('write', { folderId });
   }
 }

@@ -28,7 +28,7 @@ export class NoteEffects {
   }
 
   noteAdded(note: NoteItem): void {
-    afterAnswer(() => this.#needs.push.toAll('onNoteAdded', note));
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onNoteAdded', note));
     this.writeCopies(note);
   }
 
@@ -39,7 +39,7 @@ export class NoteEffects {
 
   /** For changes that no copy holds. */
   tellUpdated(note: NoteItem): void {
-    afterAnswer(() => this.#needs.push.toAll('onNoteUpdated', note));
+    afterAnswer(() => this.#needs.push.broadcastToWindows('onNoteUpdated', note));
   }
 
   /** Leaves a note alone that lies in Recently deleted by then. */

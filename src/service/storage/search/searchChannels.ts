@@ -25,7 +25,7 @@ const members = only(
 
 export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): void {
   const tell = (progress: { done: number; total: number }) =>
-    hub.push.toAll('onSemanticReindexProgress', progress);
+    hub.push.broadcastToWindows('onSemanticReindexProgress', progress);
   hub.handle(members, {
     searchNotes: (_window, query, limit, spaceId, folderId) =>
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),

@@ -39,8 +39,8 @@ export class RecentlyDeleted {
     const deleted = database.deletedNotes.deleteNotes(ids);
     if (deleted.length === 0) return deleted;
     afterAnswer(() => {
-      for (const id of deleted) push.toAll('onNoteDeleted', { id });
-      push.toAll('onDeletedNotesChanged');
+      for (const id of deleted) push.broadcastToWindows('onNoteDeleted', { id });
+      push.broadcastToWindows('onDeletedNotesChanged');
     });
     effects.dropCopies(deleted);
     return deleted;
@@ -50,10 +50,10 @@ export class RecentlyDeleted {
     const { database, effects, push } = this.#needs;
     if (positiveIdOrNull(id) === null) return { success: false, error: 'Note not found' };
     const answer = database.deletedNotes.restoreNote(id);
-    if (answer.folder) afterAnswer(() => push.toAll('onFoldersChanged'));
+    if (answer.folder) afterAnswer(() => push.broadcastToWindows('onFoldersChanged'));
     if (answer.note) {
       effects.noteAdded(answer.note);
-      afterAnswer(() => push.toAll('onDeletedNotesChanged'));
+      afterAnswer(() => push.broadcastToWindows('onDeletedNotesChanged'));
     }
     return answer;
   }
@@ -63,7 +63,7 @@ export class RecentlyDeleted {
     const { database, push } = this.#needs;
     const purged = database.deletedNotes.purgeDeletedNotes(ids);
     this.#release(purged);
-    afterAnswer(() => push.toAll('onDeletedNotesChanged'));
+    afterAnswer(() => push.broadcastToWindows('onDeletedNotesChanged'));
     return { success: true, purged };
   }
 
@@ -74,7 +74,7 @@ export class RecentlyDeleted {
       if (purged.length === 0) return purged;
       this.#release(purged);
       logger.info('Purged expired deleted notes', { notes: purged.length }, 'notes');
-      push.toAll('onDeletedNotesChanged');
+      push.broadcastToWindows('onDeletedNotesChanged');
       return purged;
     } catch (error) {
       logger.warn('Deleted note purge failed', { error: String(error) }, 'notes');

@@ -81,7 +81,7 @@ export class LearnedCorrections {
       if (words.length === 0) return;
       this.#change({ add: words });
       showPill();
-      push.toAll('onCorrectionsLearned', words);
+      push.broadcastToWindows('onCorrectionsLearned', words);
     } catch (error) {
       this.#log('Error processing corrections', { error: String(error) });
     }
@@ -90,7 +90,7 @@ export class LearnedCorrections {
   #change(changes: { add?: string[]; remove?: string[] }): void {
     const { dictionary, push } = this.#needs;
     dictionary.applyDictionaryChanges(changes, 'learned');
-    push.toAll('onDictionaryUpdated', dictionary.getDictionary());
+    push.broadcastToWindows('onDictionaryUpdated', dictionary.getDictionary());
   }
 
   #log(message: string, details: object): void {

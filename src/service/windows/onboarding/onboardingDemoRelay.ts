@@ -58,7 +58,12 @@ export function relayOnboardingDemo(hub: Hub, windows: DemoWindows): () => void 
       if (!session || event?.kind !== session.kind || !ONBOARDING_DEMO_STATUSES.includes(event.status))
         return false;
       const { id: demoId, kind } = session;
-      hub.push.toAll('onOnboardingDemoEvent', { ...payloadOf(event), demoId, kind, status: event.status });
+      hub.push.broadcastToWindows('onOnboardingDemoEvent', {
+        ...payloadOf(event),
+        demoId,
+        kind,
+        status: event.status,
+      });
       return true;
     },
   });

@@ -106,7 +106,7 @@ export class ControlPanelWindow {
   }
 
   /** A page that is still loading gets it afterwards. */
-  readonly sendToControlPanel: Push['toAll'] = (name, ...payload) => {
+  readonly sendToControlPanel: Push['broadcastToWindows'] = (name, ...payload) => {
     const window = this.#window;
     const send = () => this.#needs.push.to(window, name, ...payload);
     if (window?.loading) window.once('loaded', send);

@@ -227,7 +227,7 @@ export class PushLog implements Push {
   readonly sent: Sent[] = [];
   page: (...sent: Sent) => void = nothing;
 
-  toAll: Push['toAll'] = (name, ...payload) => this.#keep(name, ...payload);
+  broadcastToWindows: Push['broadcastToWindows'] = (name, ...payload) => this.#keep(name, ...payload);
   to: Push['to'] = (window, name, ...payload) => {
     if (window && !window.destroyed) this.#keep(name, ...payload);
   };

@@ -9,7 +9,7 @@ export function fakeHub() {
   const handlers: Record<string, AnyHandler> = {};
   const pushed: unknown[][] = [];
   const push: Push = {
-    toAll: (name, ...payload) => void pushed.push([name, ...payload]),
+    broadcastToWindows: (name, ...payload) => void pushed.push([name, ...payload]),
     to: (window, name, ...payload) => void (window && pushed.push([name, ...payload])),
   };
   const hub: Hub = { push, handle: (_table: MemberTable, added) => void Object.assign(handlers, added) };

@@ -95,7 +95,7 @@ export class GranolaImportService {
   #writeCopies(noteIds: number[]): void {
     const { hub, effects, logger } = this.#needs;
     const tell = (progress: { done: number; total: number }) =>
-      hub.push.toAll('onSemanticReindexProgress', progress);
+      hub.push.broadcastToWindows('onSemanticReindexProgress', progress);
     effects.tellFiles('write', { notes: noteIds.length });
     afterAnswer(() => {
       reindexNotes({ ...this.#needs, noteIds, tell }).catch((failure) =>

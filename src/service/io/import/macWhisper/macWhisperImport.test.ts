@@ -30,7 +30,7 @@ function setUp() {
   };
   const push = {
     to: vi.fn(),
-    toAll: (_name: string, ...[progress]: unknown[]) =>
+    broadcastToWindows: (_name: string, ...[progress]: unknown[]) =>
       fakes.onProgress(progress as MacWhisperImportProgress),
   };
   const service = new MacWhisperImportService({

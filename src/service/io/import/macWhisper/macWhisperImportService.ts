@@ -84,7 +84,7 @@ export class MacWhisperImportService {
     const { hub, logger } = this.#needs;
     const onProgress = (progress: MacWhisperImportProgress) => {
       this.#progress = progress;
-      hub.push.toAll('onMacWhisperImportProgress', progress);
+      hub.push.broadcastToWindows('onMacWhisperImportProgress', progress);
     };
     const result = await importMacWhisper({ ...this.#needs, signal, onProgress }).catch((failure) => {
       logger.error('MacWhisper import failed', messageOf(failure));
