@@ -15,7 +15,7 @@ export function announceNotes(
     try {
       for (const id of waiting.splice(0, NOTE_BATCH)) {
         const note = notes.getNote(id);
-        if (note) push.toAll('onNoteUpdated', note);
+        if (note) push.broadcastToWindows('onNoteUpdated', note);
       }
       if (waiting.length > 0) setImmediate(announceSome);
     } catch (error) {

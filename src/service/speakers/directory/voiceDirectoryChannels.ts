@@ -37,7 +37,7 @@ async function loadDirectory({ push }: Hub, needs: ChannelNeeds): Promise<VoiceD
     database,
     getConfirmAt: () => settings.confirmThreshold,
     isNoteBusy: (noteId) => transcriptBusyState(noteId) !== null,
-    onProgress: (progress) => push.toAll('onVoiceDirectoryProgress', progress),
+    onProgress: (progress) => push.broadcastToWindows('onVoiceDirectoryProgress', progress),
     onNotesUpdated(noteIds) {
       announceNotes(database.notes, push, noteIds, (error) =>
         logger.warn('Voice directory note announce failed', { error: messageOf(error) }, 'speaker'),

@@ -91,7 +91,10 @@ export class MeetingSpeakers {
     const expectedCount = noteExpectedSpeakerCount(note, database.calendars) ?? 0;
     if (expectedCount <= config.expectedCount) return;
     this.#use({ ...config, expectedCount });
-    push.toAll('onMeetingSessionSpeakerConfigUpdated', { enabled: config.enabled, expectedCount });
+    push.broadcastToWindows('onMeetingSessionSpeakerConfigUpdated', {
+      enabled: config.enabled,
+      expectedCount,
+    });
     logger.info(
       'Meeting speaker config refreshed from participants',
       { noteId: note.id, expectedCount },

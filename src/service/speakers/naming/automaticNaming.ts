@@ -91,7 +91,7 @@ export class AutomaticNaming {
     rematch: boolean,
   ): void {
     const { push, namesChanged, logger } = this.#needs;
-    push.toAll('onNoteUpdated', note);
+    push.broadcastToWindows('onNoteUpdated', note);
     if (set.length + remove.length > 0) namesChanged(note.id);
     const confirmed = matches.filter((match) => match.confirmed).length;
     const facts = {
@@ -121,7 +121,7 @@ export class AutomaticNaming {
         ? saveTranscript(database.notes, noteId, transcript)
         : null;
     });
-    if (saved) push.toAll('onNoteUpdated', saved);
+    if (saved) push.broadcastToWindows('onNoteUpdated', saved);
     this.matchUnnamedVoices();
     const facts = { noteId, displayName: other.displayName, speakerCount: voices.length };
     logger.info('Auto-labeled 1-on-1 meeting speakers', facts, 'speaker');

@@ -166,7 +166,7 @@ export class SpeakerNaming {
       for (const line of lines) line.speakerName = name;
       const saved = lines.length > 0 && saveTranscript(database.notes, noteId, transcript);
       if (!saved) continue;
-      push.toAll('onNoteUpdated', saved);
+      push.broadcastToWindows('onNoteUpdated', saved);
       namesChanged(noteId);
     }
   }
