@@ -79,13 +79,13 @@ export async function startModelHost() {
     async releases(): Promise<BinaryReleases> {
       const assets: Record<string, string> = {};
       const packs = Object.values(WHISPER_PACKS).flatMap((pack) => Object.values(pack.assets));
-      for (const { archive, program, requiredLibraries = [] } of packs) {
+      for (const { assetName, binaryName, requiredLibraries = [] } of packs) {
         // Only some packs take the last one over.
-        const content = await packArchive(program, [...requiredLibraries, 'libggml.so.0']);
-        files.set(`/whisper-cpp/${PACK_TAG}/${archive}`, content);
-        assets[String(archive)] = sha256Of(content);
+        const content = await packArchive(binaryName, [...requiredLibraries, 'libggml.so.0']);
+        files.set(`/whisper-cpp/${PACK_TAG}/${assetName}`, content);
+        assets[String(assetName)] = sha256Of(content);
       }
-      return { components: { 'whisper-cpp': { tag: PACK_TAG, assets } } };
+      return { 'whisper-cpp': { tag: PACK_TAG, assets } };
     },
   };
 }

@@ -6,7 +6,7 @@ import type { ShellEvents } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { proxyFetch } from '../core/network/proxyFetch.ts';
 import { applicationFolders } from '../core/processes/applicationFolders.ts';
-import { resolveBundledBinary } from '../core/processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../core/processes/binaryResolver.ts';
 import { AccountCalendarManager, type AccountCalendarNeeds } from './accounts/accountCalendarManager.ts';
 import { GOOGLE_CALENDAR } from './accounts/googleCalendar.ts';
 import { MICROSOFT_CALENDAR } from './accounts/microsoftCalendar.ts';

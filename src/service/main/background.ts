@@ -10,7 +10,7 @@ import { applicationFolders } from '../core/processes/applicationFolders.ts';
 import { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
 import { reapStaleSidecars } from '../core/processes/sidecarReaper.ts';
 import { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
-import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegPath.ts';
+import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegUtils.ts';
 import { DatabaseManager } from '../storage/databaseManager.ts';
 import { removeRetiredFiles } from './retiredFiles.ts';
 

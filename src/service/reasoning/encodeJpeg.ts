@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { Size } from '../../shell/index.ts';
-import { getFFmpegPath } from '../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../speech/audio/ffmpegUtils.ts';
 
 /** `quality` runs from 1 to 100. */
 export type EncodeJpeg = (

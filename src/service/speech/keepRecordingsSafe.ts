@@ -4,7 +4,7 @@ import type { DictationArchive } from '../storage/history/dictationArchive.ts';
 import type { DictationHistory } from '../storage/history/dictationHistory.ts';
 import { RecordingSafe } from '../storage/history/recordingSafe.ts';
 import type { PillWindow } from '../windows/pill/pillWindow.ts';
-import { mergeAudioSegments } from './audio/convertAudio.ts';
+import { mergeAudioSegments } from './audio/ffmpegUtils.ts';
 import { registerRecordingChannels } from './recordingChannels.ts';
 
 interface RecordingSafeNeeds {

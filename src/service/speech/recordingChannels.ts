@@ -4,7 +4,7 @@ import type { Logger } from '../../shared/logger.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { toIpcFailure } from '../core/hub/ipcFailure.ts';
 import type { RecordingSafe } from '../storage/history/recordingSafe.ts';
-import { type AudioSegment, mergeAudioSegments } from './audio/convertAudio.ts';
+import { type AudioSegment, mergeAudioSegments } from './audio/ffmpegUtils.ts';
 
 /** Each opens a file and a decoder of its own. */
 const MOST_SEGMENTS = 100;

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { attempt } from '../../shared/attempt.ts';
 import { type ApplicationFolders, applicationFolders } from '../core/processes/applicationFolders.ts';
-import { helperPlaces, mayExecute } from '../core/processes/helperPrograms.ts';
+import { helperPlaces, mayExecute } from '../core/processes/binaryResolver.ts';
 import { runProgram } from '../core/processes/runProgram.ts';
 import { followProgram } from './followProgram.ts';
 import { KeptHelper } from './keptHelper.ts';

@@ -1,5 +1,5 @@
 /** The one form a cancellation takes everywhere: an error named `AbortError`. */
-export function abortError(message = 'The operation was aborted'): Error {
+export function createAbortError(message = 'The operation was aborted'): Error {
   const error = new Error(message);
   error.name = 'AbortError';
   return error;

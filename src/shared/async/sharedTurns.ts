@@ -1,4 +1,4 @@
-import { abortError } from './abortError.ts';
+import { createAbortError } from './abortError.ts';
 
 interface Waiting {
   key: string;
@@ -16,7 +16,7 @@ export class SharedTurns {
 
   /** A signal that fires while the task still waits takes it out of the queue. */
   async run<Result>(key: string, task: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
-    if (signal?.aborted) throw abortError();
+    if (signal?.aborted) throw createAbortError();
     await this.#enter(key, signal);
     try {
       return await task();
@@ -31,7 +31,7 @@ export class SharedTurns {
       const leave = () => {
         this.#waiting = this.#waiting.filter((other) => other !== waiting);
         this.#admitWaiting();
-        reject(abortError());
+        reject(createAbortError());
       };
       const enter = () => {
         signal?.removeEventListener('abort', leave);

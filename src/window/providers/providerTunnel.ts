@@ -1,4 +1,4 @@
-import { abortError } from '../../shared/async/abortError.ts';
+import { createAbortError } from '../../shared/async/abortError.ts';
 import type { Bridge } from '../../shared/bridge/index.ts';
 import type {
   ProviderFormEntry,
@@ -75,7 +75,7 @@ async function encodeProxyRequestBody(
 }
 
 function rebuildProxyError({ name, message, code }: ProviderProxyError): Error {
-  if (name === 'AbortError') return abortError(message || undefined);
+  if (name === 'AbortError') return createAbortError(message || undefined);
   return Object.assign(codedError(message || 'Provider request failed', { code }), { name: name || 'Error' });
 }
 

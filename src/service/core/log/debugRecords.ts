@@ -4,7 +4,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { mayExecute } from '../processes/helperPrograms.ts';
+import { mayExecute } from '../processes/binaryResolver.ts';
 
 const WINDOWS = process.platform === 'win32';
 

@@ -5,6 +5,8 @@ import type { Logger } from '../../../shared/logger.ts';
 import { runProgram } from './runProgram.ts';
 import type { PidEntry, SidecarPidFiles } from './sidecarPidFiles.ts';
 
+const SIGTERM_GRACE_MS = 5000;
+const SIGKILL_GRACE_MS = 1000;
 const EXIT_POLL_INTERVAL_MS = 200;
 
 /** What a leftover's command line must show: its process id may belong to another program by now. */
@@ -50,7 +52,7 @@ async function isExpectedProgram({ name, pid }: PidEntry): Promise<boolean> {
 
 async function killStaleSidecar(
   { name, pid }: PidEntry,
-  { logger, sigtermGraceMs = 5000, sigkillGraceMs = 1000 }: ReaperNeeds,
+  { logger, sigtermGraceMs = SIGTERM_GRACE_MS, sigkillGraceMs = SIGKILL_GRACE_MS }: ReaperNeeds,
 ): Promise<boolean> {
   logger.warn('Reaping stale sidecar', { name, pid });
   signalProcess(pid, 'SIGTERM');

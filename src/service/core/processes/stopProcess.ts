@@ -3,15 +3,17 @@ import { launchChild } from './launchChild.ts';
 
 type Child = ChildProcess | null | undefined;
 
-const GRACEFUL_STOP_TIMEOUT_MS = 5000;
+/** How long outside commands may take, in milliseconds. */
+export const TIMEOUTS = {
+  /** Installing, and unpacking a large model on a slow machine. */
+  INSTALL: 300_000,
+} as const;
 
 const stoppedByUs = new WeakSet<ChildProcess>();
 
-/** Tells the crash reporter that this child's end was asked for. False for one that needs no stop. */
-function claimStop(child: Child): child is ChildProcess {
-  if (!child || child.exitCode !== null) return false;
-  stoppedByUs.add(child);
-  return true;
+/** Tells the crash reporter that this child's end was asked for. */
+export function markDeliberateStop(child: Child): void {
+  if (child) stoppedByUs.add(child);
 }
 export const wasStoppedDeliberately = (child: Child): boolean => !!child && stoppedByUs.has(child);
 
@@ -21,7 +23,8 @@ export function killProcess(
   signal: NodeJS.Signals = 'SIGTERM',
   platform: NodeJS.Platform = process.platform,
 ): void {
-  if (!claimStop(child)) return;
+  if (!child || child.exitCode !== null) return;
+  markDeliberateStop(child);
   try {
     if (platform !== 'win32') child.kill(signal);
     else if (signal === 'SIGKILL') killWindowsTree(child);
@@ -35,7 +38,8 @@ export function killProcessGroup(
   signal: NodeJS.Signals = 'SIGTERM',
   platform: NodeJS.Platform = process.platform,
 ): void {
-  if (!claimStop(child)) return;
+  if (!child || child.exitCode !== null) return;
+  markDeliberateStop(child);
   if (platform === 'win32' || !signalGroup(child, signal)) killProcess(child, signal, platform);
 }
 
@@ -67,11 +71,4 @@ export function waitForClose(child: ChildProcess, timeoutMs: number): Promise<bo
     const timer = setTimeout(() => settle(false), timeoutMs);
     child.once('close', onClose);
   });
-}
-
-/** Asks a child and its group to end and forces them after five seconds, without waiting any further. */
-export async function gracefulStopProcess(child: Child, kill = killProcessGroup): Promise<void> {
-  if (!child) return;
-  kill(child, 'SIGTERM');
-  if (!(await waitForClose(child, GRACEFUL_STOP_TIMEOUT_MS))) kill(child, 'SIGKILL');
 }

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
 
 const PROGRAM = 'macos-globe-listener';
 const HOW_TO_BUILD = `Build ${PROGRAM} for this machine and put it into resources/bin.`;

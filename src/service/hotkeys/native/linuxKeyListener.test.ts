@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
 
 const WITHOUT_DISPLAY = { status: 0, stdout: 'NO_PERMISSION\n' };
 

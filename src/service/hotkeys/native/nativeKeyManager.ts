@@ -4,7 +4,7 @@ import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { killProcess } from '../../core/processes/stopProcess.ts';
 

@@ -12,7 +12,7 @@ import { runFfmpeg } from '../../meetings/archive/ffmpeg.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
 import { DEFAULT_SAMPLE_RATE } from '../../meetings/archive/metaFile.ts';
 import { writeStage } from '../../meetings/pass/stageCache.ts';
-import { outsideInput } from '../../speech/audio/convertAudio.ts';
+import { outsideInput } from '../../speech/audio/ffmpegUtils.ts';
 
 const DECODING_LIMIT_MS = 2 * 3_600_000;
 /** Engines let their last word run a little past the end. */

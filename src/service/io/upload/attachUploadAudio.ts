@@ -1,7 +1,7 @@
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { isLanguageChoice } from '../../../shared/meetings/engineIds.ts';
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { archiveUploadAudio, type UploadAudioOptions } from './archiveUploadAudio.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 

@@ -5,7 +5,7 @@ import { cloudFileRequestOf } from '../../../shared/speech/cloudFileRequest.ts';
 import type { PassEngines } from '../../meetings/postmeeting/passEngines.ts';
 import { wavSeconds } from '../../speakers/diarization/diarizationManager.ts';
 import { clusterThresholdForDuration } from '../../speakers/diarization/diarizationPolicy.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import type { UploadEngines } from './processUpload.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 import { uploadEngineId } from './uploadOptions.ts';

@@ -5,7 +5,7 @@ import { type Fields, fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { extractYouTubeVideoId, isPlaylistUrl, watchUrlOf } from '../../../shared/speech/videoSite.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import {
   type DownloadResult,
   type DownloadWatch,

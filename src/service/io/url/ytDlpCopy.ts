@@ -16,12 +16,9 @@ import { attempt } from '../../../shared/attempt.ts';
 import { PRODUCT_SLUG, readBrandEnv } from '../../../shared/brand.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import {
-  mayExecute,
-  platformToken,
-  programName,
-  resolveBinaryPath,
-} from '../../core/processes/helperPrograms.ts';
+import { mayExecute } from '../../core/processes/binaryResolver.ts';
+import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
+import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
 import { runYtDlp, type YtDlpRun } from './runYtDlp.ts';
 
 export const YT_DLP_NAME = programName(`yt-dlp-${platformToken()}`);

@@ -1,7 +1,8 @@
 import { mkdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { mayExecute, programName } from '../../core/processes/helperPrograms.ts';
+import { mayExecute } from '../../core/processes/binaryResolver.ts';
+import { programName } from '../../core/processes/helperPrograms.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
 
 const PROGRAM = programName('llama-server');

@@ -1,4 +1,4 @@
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { askLocalServer, SilentServerError } from '../../core/processes/askLocalServer.ts';
 import {
@@ -68,7 +68,7 @@ export async function askCompletion(port: number, chat: Chat): Promise<string> {
     signal,
     onText: stream?.add,
   }).catch((failure) => {
-    if (signal?.aborted) throw abortError('The operation was aborted.');
+    if (signal?.aborted) throw createAbortError('The operation was aborted.');
     if (failure instanceof SilentServerError) throw new Error('llama-server request timed out');
     throw new Error(`llama-server request failed: ${messageOf(failure)}`);
   });

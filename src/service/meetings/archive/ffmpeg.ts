@@ -1,6 +1,7 @@
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
 
+const AAC_BITRATE = '48k';
 const QUIETLY = ['-hide_banner', '-loglevel', 'error', '-y'];
 
 /** The index stands at the front, so that a player can start and seek at once. */
@@ -21,7 +22,7 @@ export async function runFfmpeg(
     signal,
     endsWithService: true,
   });
-  if (ended === 'signal') throw abortError('Cancelled');
+  if (ended === 'signal') throw createAbortError('Cancelled');
   if (error) throw error;
   if (code !== 0) throw new Error(`ffmpeg exited ${code}: ${stderr.trim().slice(-300)}`);
 }
@@ -35,7 +36,7 @@ export const encodePcmToM4a = (
 ) =>
   runFfmpeg(
     ffmpeg,
-    [...rawInput(pcm, sampleRate), '-c:a', 'aac', '-b:a', '48k', ...SEEKABLE, output],
+    [...rawInput(pcm, sampleRate), '-c:a', 'aac', '-b:a', AAC_BITRATE, ...SEEKABLE, output],
     signal,
   );
 

@@ -14,7 +14,7 @@ import {
   timelineOrigin,
   tracksOf,
 } from '../../../shared/meetings/audioMeta.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import type { MeetingAudio } from '../../storage/trash/meetingAudio.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';

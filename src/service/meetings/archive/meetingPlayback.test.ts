@@ -4,10 +4,10 @@ import { expect, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { playableUrl } from '../../../shared/meetings/mediaAddress.ts';
 import { loudnessFrames } from '../../../shared/meetings/words/loudness.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { decoded, rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
+import { createMediaProtocolHandler, parseRange } from './mediaProtocolHandler.ts';
 import { MeetingAudioArchive } from './meetingAudioArchive.ts';
-import { meetingMedia, parseRange } from './meetingMedia.ts';
 import { MeetingPlayback, playbackPath } from './meetingPlayback.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -27,7 +27,7 @@ async function recordedNote(ffmpeg: () => string | null = getFFmpegPath) {
     log: (event) => events.push(event),
     logger: silentLogger,
   });
-  const serve = meetingMedia({ archive, playback });
+  const serve = createMediaProtocolHandler({ archive, playback });
   const ask = (path = `/meeting/1/${START}.m4a`, headers = {}, method = 'GET') =>
     serve({ url: new URL(path, 'https://app.test'), method, headers });
   return { archive, session, playback, events, ask };

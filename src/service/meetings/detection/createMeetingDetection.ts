@@ -4,7 +4,7 @@ import type { Shell } from '../../../shell/index.ts';
 import type { CalendarReminderScheduler } from '../../calendar/calendarReminderScheduler.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
-import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
 import type { WindowManager } from '../../windows/windowManager.ts';
 import { MicHolds } from '../micHolds.ts';
 import { MeetingDetectionEngine, type MeetingDetectionNeeds } from './meetingDetectionEngine.ts';

@@ -27,7 +27,7 @@ import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { SidecarPidFiles } from '../../core/processes/sidecarPidFiles.ts';
 import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
 import { DiarizationModels } from '../../speakers/diarization/diarizationModels.ts';
-import { convertToWav } from '../../speech/audio/convertAudio.ts';
+import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
 import type { EngineDeps } from './engineDeps.ts';
 import { listDiarizationEngines, listReprocessEngines } from './engineLists.ts';

@@ -1,14 +1,14 @@
 import { once } from 'node:events';
 import { basename } from 'node:path';
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
-import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
+import { gracefulStopProcess } from '../../core/processes/serverUtils.ts';
 
 export const RUN_TIMEOUT_MS = 2 * 3_600_000;
 const KEPT_ERROR_OUTPUT = 300;
 
-export const cancelled = (): Error => abortError('Cancelled');
+export const cancelled = (): Error => createAbortError('Cancelled');
 
 export function assertNotCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw cancelled();

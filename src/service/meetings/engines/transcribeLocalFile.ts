@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import type { ParakeetManager, ParakeetTranscriptionOptions } from '../../speech/sherpa/parakeetManager.ts';
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager, WhisperTranscriptionOptions } from '../../speech/whisper/whisperManager.ts';

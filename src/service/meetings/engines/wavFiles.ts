@@ -7,7 +7,7 @@ import type { Samples } from '../../../shared/meetings/words/planChunks.ts';
 import { SAMPLE_RATE } from '../../../shared/meetings/words/timedWords.ts';
 import { wavToInt16Samples } from '../../../shared/speech/wav.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { outsideInput } from '../../speech/audio/convertAudio.ts';
+import { outsideInput } from '../../speech/audio/ffmpegUtils.ts';
 import { rawInput, runFfmpeg } from '../archive/ffmpeg.ts';
 import { DEFAULT_SAMPLE_RATE } from '../archive/metaFile.ts';
 

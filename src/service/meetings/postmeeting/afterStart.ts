@@ -1,6 +1,6 @@
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { readTrack } from '../engines/wavFiles.ts';
 import type { PassEngines } from './passEngines.ts';
 import type { PostMeetingNeeds } from './postMeetingNeeds.ts';

@@ -1,5 +1,5 @@
-import { getFFmpegPath } from '../../speech/audio/ffmpegPath.ts';
-import { meetingMedia } from '../archive/meetingMedia.ts';
+import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
+import { createMediaProtocolHandler } from '../archive/mediaProtocolHandler.ts';
 import { MeetingPlayback } from '../archive/meetingPlayback.ts';
 import { gatherEngineDeps } from '../engines/gatherEngineDeps.ts';
 import { QwenDownloads } from '../engines/qwenDownloads.ts';
@@ -68,7 +68,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     engines,
     playback,
     /** Answers the players of the windows. */
-    serveMedia: meetingMedia({ archive: needs.archive, playback }),
+    serveMedia: createMediaProtocolHandler({ archive: needs.archive, playback }),
     requestNoteAutoTitle: noteFollowUps(needs).requestNoteAutoTitle,
     async transcribeLocalFile(path: string, options: LocalFileOptions) {
       const { transcribeLocalFile } = await import('../engines/transcribeLocalFile.ts');

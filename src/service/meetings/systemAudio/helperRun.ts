@@ -7,7 +7,7 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import { type ApplicationFolders, applicationFolders } from '../../core/processes/applicationFolders.ts';
-import { helperPlaces, mayExecute } from '../../core/processes/helperPrograms.ts';
+import { helperPlaces, mayExecute } from '../../core/processes/binaryResolver.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { killProcess } from '../../core/processes/stopProcess.ts';
 

@@ -4,10 +4,10 @@ import { basename, join } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
 import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { resolveBinaryAsset } from '../../core/network/downloads/binaryReleases.ts';
+import { resolveBinaryAsset, verifySha256 } from '../../core/network/downloads/binaryReleases.ts';
 import { downloadFile } from '../../core/network/downloads/downloadFile.ts';
 import { cleanupStaleDownloads, requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
-import { extractArchive, findFiles } from '../../core/network/downloads/extractArchive.ts';
+import { extractArchive, findFile, findFiles } from '../../core/network/downloads/extractArchive.ts';
 import { findReleaseAsset, type ReleaseAsset } from '../../core/network/downloads/findReleaseAsset.ts';
 import { platformToken } from '../../core/processes/helperPrograms.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
@@ -18,16 +18,18 @@ const FALLBACK_ASSET_SIZE = 100_000_000;
 
 /** A server's archive for one kind of machine. */
 export interface PackAsset {
-  /** Its exact name in the release, or what the name looks like. */
-  archive: string | RegExp;
+  /** Its exact name in the release. */
+  assetName?: string;
+  /** What its name looks like, where that changes with the release. */
+  assetPattern?: RegExp;
   /** Roughly, in bytes. */
   approxSize?: number;
-  /** The server's name in the pack's folder. */
-  program: string;
-  /** Its name in the archive, where that is another. */
-  programInArchive?: string;
+  /** The server's name in the archive. */
+  binaryName: string;
+  /** And in the pack's folder. */
+  outputName: string;
   /** Files that belong beside the server. */
-  libraries?: RegExp;
+  libPattern?: RegExp;
   /** The server does not start without these. */
   requiredLibraries?: readonly string[];
 }
@@ -37,8 +39,10 @@ export interface GpuPackConfig {
   name: string;
   /** Each pack has a folder of its own: packs bring different libraries of the same name. */
   dirName: string;
-  /** A component of the pinned releases, or the address of a release's record, which tells the digests. */
-  release: { component: string } | { url: string };
+  /** A component of the pinned releases. */
+  binaryRelease?: string;
+  /** In its place, the address of a release's record, which tells the digests. */
+  releaseUrl?: string;
   /** By platform and processor, such as `linux-x64`. */
   assets: Readonly<Record<string, PackAsset>>;
 }
@@ -80,7 +84,7 @@ export class GpuBinaryManager {
 
   getBinaryPath(): string | null {
     const { asset, binDir } = this;
-    const files = asset ? [asset.program, ...(asset.requiredLibraries ?? [])] : [];
+    const files = asset ? [asset.outputName, ...(asset.requiredLibraries ?? [])] : [];
     const [program] = files.map((file) => join(binDir, file));
     return program && files.every((file) => existsSync(join(binDir, file))) ? program : null;
   }
@@ -89,22 +93,25 @@ export class GpuBinaryManager {
     return this.getBinaryPath() !== null;
   }
 
+  isSupported(): boolean {
+    return this.asset !== null;
+  }
+
+  isDownloading(): boolean {
+    return this.#cancelling !== null;
+  }
+
   /** False where a download must fail: no build for this machine is published. */
   isOffered(): boolean {
-    const { release } = this.config;
-    const archive = this.asset?.archive;
-    if (!archive || 'url' in release) return archive !== undefined;
-    return attempt(
-      () => !!resolveBinaryAsset(release.component, String(archive), this.#needs.releases),
-      false,
-    );
+    const { asset, config } = this;
+    return asset !== null && (!!config.releaseUrl || attempt(() => !!this.#findPinned(asset), false));
   }
 
   getStatus(): { supported: boolean; downloaded: boolean; downloading: boolean } {
     return {
-      supported: this.asset !== null,
+      supported: this.isSupported(),
       downloaded: this.isDownloaded(),
-      downloading: this.#cancelling !== null,
+      downloading: this.isDownloading(),
     };
   }
 
@@ -124,7 +131,7 @@ export class GpuBinaryManager {
   /** Answers whether a download ran. One that is being unpacked goes on. */
   cancelDownload(): boolean {
     this.#cancelling?.abort();
-    return this.#cancelling !== null;
+    return this.isDownloading();
   }
 
   async delete(): Promise<{ deletedCount: number; freedBytes: number }> {
@@ -157,16 +164,10 @@ export class GpuBinaryManager {
     try {
       await withPrivateFolder('gpu-pack', async (folder) => {
         const path = join(folder, basename(archive.name));
-        const { url, sha256 } = archive;
         // The digest decides whether the file is whole: the configured size is rounded.
-        const options = {
-          logger,
-          signal,
-          sha256,
-          ...(fetch && { fetch }),
-          ...(onProgress && { onProgress }),
-        };
-        await downloadFile(url, path, options);
+        const options = { logger, signal, ...(fetch && { fetch }), ...(onProgress && { onProgress }) };
+        await downloadFile(archive.url, path, options);
+        await verifySha256(path, archive.sha256, `${config.name} download`);
         const unpacked = join(folder, 'unpacked');
         await extractArchive(path, unpacked, logger);
         await this.#stage(asset, unpacked, staging);
@@ -180,38 +181,36 @@ export class GpuBinaryManager {
     return { version: archive.version };
   }
 
-  async #findArchive({ archive }: PackAsset): Promise<ReleaseAsset> {
-    const { name, release } = this.config;
-    if ('component' in release) {
-      if (typeof archive !== 'string') throw new Error(`${name} has no pinned archive`);
-      const { tag, ...asset } = resolveBinaryAsset(release.component, archive, this.#needs.releases);
-      return { ...asset, version: tag };
-    }
-    return findReleaseAsset(name, release.url, archive, this.#needs.fetch);
+  async #findArchive(asset: PackAsset): Promise<ReleaseAsset> {
+    const { name, releaseUrl } = this.config;
+    if (!releaseUrl) return this.#findPinned(asset);
+    return findReleaseAsset(name, releaseUrl, asset.assetName ?? asset.assetPattern ?? '', this.#needs.fetch);
+  }
+
+  #findPinned({ assetName = '' }: PackAsset): ReleaseAsset {
+    const { binaryRelease = '' } = this.config;
+    const { tag, ...asset } = resolveBinaryAsset(binaryRelease, assetName, this.#needs.releases);
+    return { ...asset, version: tag };
   }
 
   /** Lays the server and its libraries side by side, however deep they lie in the archive. */
   async #stage(
-    { program, programInArchive = program, libraries, requiredLibraries = [] }: PackAsset,
+    { binaryName, outputName, libPattern, requiredLibraries = [] }: PackAsset,
     unpacked: string,
     staging: string,
   ): Promise<void> {
-    const files = await findFiles(
-      unpacked,
-      (file) => file === programInArchive || libraries?.test(file) === true,
-    );
-    const names = files.map((file) => basename(file));
-    if (!names.includes(programInArchive)) throw new Error(`${programInArchive} not found in archive`);
+    const program = await findFile(unpacked, binaryName);
+    if (!program) throw new Error(`${binaryName} not found in archive`);
+    const libraries = libPattern ? await findFiles(unpacked, libPattern) : [];
+    const names = libraries.map((path) => basename(path));
     const missing = requiredLibraries.filter((library) => !names.includes(library));
     if (missing.length > 0) {
       throw new Error(`${this.config.name} archive is missing required libraries: ${missing.join(', ')}`);
     }
     await rm(staging, { recursive: true, force: true });
     await mkdir(staging);
-    for (const file of files) {
-      const name = basename(file);
-      await copyToDisk(file, join(staging, name === programInArchive ? program : name));
-    }
+    await copyToDisk(program, join(staging, outputName));
+    for (const library of libraries) await copyToDisk(library, join(staging, basename(library)));
   }
 }
 

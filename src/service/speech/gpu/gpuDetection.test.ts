@@ -4,8 +4,9 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { GraphicsAdapter } from '../../../shell/index.ts';
-import { findCudaRuntime } from './cudaRuntime.ts';
-import { GpuDetection, type GpuDetectionNeeds, isCudaCapableGpuName, toVulkanGpu } from './gpuDetection.ts';
+import { findCudaRuntime } from './cudaRuntimeLibs.ts';
+import { GpuDetection, type GpuDetectionNeeds, isCudaCapableGpuName } from './gpuDetection.ts';
+import { findVulkanGpu } from './vulkanDetection.ts';
 
 let folder: string;
 
@@ -137,12 +138,12 @@ test('a card counts for Vulkan by its maker', () => {
     active,
   });
   const intel = adapter(0x8086, 'Google Inc. (Intel) ANGLE (Intel, Mesa Intel UHD 620, OpenGL 4.6)');
-  expect(toVulkanGpu([adapter(0x1002, '', false), intel])).toEqual({
+  expect(findVulkanGpu([adapter(0x1002, '', false), intel])).toEqual({
     available: true,
     deviceName: 'Mesa Intel UHD 620',
   });
-  expect(toVulkanGpu([adapter(0x1002)])).toEqual({ available: true, deviceName: 'AMD' });
-  expect([toVulkanGpu([adapter(0x1ae0)]), toVulkanGpu([])]).toEqual([
+  expect(findVulkanGpu([adapter(0x1002)])).toEqual({ available: true, deviceName: 'AMD' });
+  expect([findVulkanGpu([adapter(0x1ae0)]), findVulkanGpu([])]).toEqual([
     { available: false },
     { available: false },
   ]);

@@ -1,24 +1,19 @@
 import type { GpuDevice, GpuInfo, VulkanGpuResult } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { GraphicsAdapter } from '../../../shell/index.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
-import { type CudaRuntime, findCudaRuntime } from './cudaRuntime.ts';
+import { type CudaRuntime, findCudaRuntime } from './cudaRuntimeLibs.ts';
 import {
-  findNvidiaSmi,
   type Machine,
   type NvidiaSmi,
   parseNvidiaSmiGpuInfo,
   parseNvidiaSmiGpuList,
   queryNvidiaSmi,
+  resolveNvidiaSmiPath,
 } from './nvidiaSmi.ts';
+import { findVulkanGpu } from './vulkanDetection.ts';
 
 const WINDOWS_QUERY = 'Get-CimInstance Win32_VideoController | Select-Object -ExpandProperty Name';
 const WINDOWS_QUERY_TIMEOUT_MS = 15_000;
-/** By the number that each maker has on the PCI bus. */
-const VULKAN_VENDORS: Readonly<Record<number, string>> = {
-  4318: 'NVIDIA',
-  4098: 'AMD',
-  32902: 'Intel',
-};
 
 export interface GpuDetectionNeeds extends Machine {
   graphics(): Promise<GraphicsAdapter[]>;
@@ -42,7 +37,7 @@ export class GpuDetection {
   readonly listNvidiaGpus = once(() => this.#listNvidiaGpus());
   readonly detectVulkanGpu = once(() => this.#detectVulkanGpu());
   readonly findCudaRuntime = once(() => (this.#needs.findCudaRuntime ?? findCudaRuntime)());
-  readonly #findNvidiaSmi = once(() => findNvidiaSmi(this.#needs));
+  readonly #resolveNvidiaSmiPath = once(() => resolveNvidiaSmiPath(this.#needs));
   readonly #needs: GpuDetectionNeeds;
 
   constructor(needs: GpuDetectionNeeds) {
@@ -61,17 +56,17 @@ export class GpuDetection {
   async #detectNvidiaGpu(): Promise<GpuInfo> {
     const { platform } = this.#needs;
     if (platform === 'darwin') return NO_NVIDIA_GPU;
-    const program = await this.#findNvidiaSmi();
+    const program = await this.#resolveNvidiaSmiPath();
     const told = program && (await this.#askNvidiaSmi(program));
     return told ?? (platform === 'win32' ? this.#askWindows() : NO_NVIDIA_GPU);
   }
 
-  async #askNvidiaSmi({ path, source }: NvidiaSmi): Promise<GpuInfo | null> {
+  async #askNvidiaSmi({ smiPath, source }: NvidiaSmi): Promise<GpuInfo | null> {
     const { platform, logger } = this.#needs;
     const basics = 'name,driver_version,memory.total';
-    let answer = await queryNvidiaSmi(path, `${basics},compute_cap`);
+    let answer = await queryNvidiaSmi(smiPath, `${basics},compute_cap`);
     // Drivers that do not know the last field are too old for the server's CUDA as well.
-    if (answer.code !== 0 || !answer.stdout.trim()) answer = await queryNvidiaSmi(path, basics);
+    if (answer.code !== 0 || !answer.stdout.trim()) answer = await queryNvidiaSmi(smiPath, basics);
     if (answer.code !== 0 || !answer.stdout.trim()) {
       const reason = answer.error?.message || answer.stderr.trim() || 'empty output';
       logger.warn('nvidia-smi found but its queries failed', { source, reason });
@@ -103,16 +98,16 @@ export class GpuDetection {
 
   async #listNvidiaGpus(): Promise<GpuDevice[]> {
     const { platform, logger } = this.#needs;
-    const program = platform === 'darwin' ? null : await this.#findNvidiaSmi();
+    const program = platform === 'darwin' ? null : await this.#resolveNvidiaSmiPath();
     if (!program) return [];
-    const { code, stdout } = await queryNvidiaSmi(program.path, 'index,uuid,name,memory.total');
+    const { code, stdout } = await queryNvidiaSmi(program.smiPath, 'index,uuid,name,memory.total');
     if (code !== 0) logger.debug('nvidia-smi GPU list query failed', { code });
     return code === 0 ? parseNvidiaSmiGpuList(stdout) : [];
   }
 
   async #detectVulkanGpu(): Promise<VulkanGpuResult> {
     const { platform, graphics } = this.#needs;
-    return platform === 'darwin' ? { available: false } : toVulkanGpu(await graphics().catch(() => []));
+    return platform === 'darwin' ? { available: false } : findVulkanGpu(await graphics().catch(() => []));
   }
 }
 
@@ -125,13 +120,3 @@ const parseWmiVideoControllers = (output: string): string | undefined =>
 /** Unproven cards are left out: the other pack is slower, but this one would end every transcription on them. */
 export const isCudaCapableGpuName = (name: string): boolean =>
   /\b(RTX|GTX 1[06]\d\d|TITAN (Xp|V|RTX))\b/i.test(name);
-
-/** A card counts by its maker: no driver is loaded for the answer. */
-export function toVulkanGpu(adapters: readonly GraphicsAdapter[]): VulkanGpuResult {
-  const adapter = adapters.find(({ active }) => active) ?? adapters[0];
-  const vendor = adapter && VULKAN_VENDORS[adapter.vendorId];
-  if (!vendor) return { available: false };
-  // The browser's renderer names maker, card and graphics interface in parentheses.
-  const card = /ANGLE\s*\([^,]*,([^,)]+)/.exec(adapter.name)?.[1]?.trim();
-  return { available: true, deviceName: card ?? vendor };
-}

@@ -6,7 +6,7 @@ import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { SettingKey } from '../../core/environment/persistedKeys.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
-import { resolveBinaryAsset } from '../../core/network/downloads/binaryReleases.ts';
+import { getBinaryRelease, resolveBinaryAsset } from '../../core/network/downloads/binaryReleases.ts';
 import { whisperTestBed } from '../testing/whisperTestBed.ts';
 import { GpuFailures } from '../whisper/gpuFailures.ts';
 import { WhisperManager } from '../whisper/whisperManager.ts';
@@ -67,11 +67,11 @@ describe('a pack', () => {
   test('that fails to arrive leaves the earlier one', async () => {
     await packs.vulkan.download();
     const sha256 = '0'.repeat(64);
-    const { tag, assets } = releases.components['whisper-cpp'] ?? { tag: '', assets: {} };
+    const { tag, assets } = getBinaryRelease('whisper-cpp', releases);
     const changed = Object.fromEntries(Object.keys(assets).map((name) => [name, sha256]));
-    const other = { components: { 'whisper-cpp': { tag, assets: changed } } };
+    const other = { 'whisper-cpp': { tag, assets: changed } };
     const wrong = new GpuBinaryManager(WHISPER_PACKS.vulkan, { ...needsFor('linux-x64'), releases: other });
-    await expect(wrong.download()).rejects.toMatchObject({ code: 'ERR_CHECKSUM_MISMATCH' });
+    await expect(wrong.download()).rejects.toThrow('Vulkan whisper download failed integrity check (sha256');
 
     const { assets: known } = WHISPER_PACKS.vulkan;
     const asset = { ...known['linux-x64'], requiredLibraries: ['libmore.so'] } as (typeof known)[string];
@@ -111,8 +111,14 @@ describe('a pack', () => {
     );
     const config: GpuPackConfig = {
       ...WHISPER_PACKS.cuda,
-      release: { url: 'https://releases.test/latest' },
-      assets: { 'linux-x64': { archive: /-linux-x64-cuda\.zip$/, program: LINUX_CUDA } },
+      releaseUrl: 'https://releases.test/latest',
+      assets: {
+        'linux-x64': {
+          assetPattern: /-linux-x64-cuda\.zip$/,
+          binaryName: LINUX_CUDA,
+          outputName: LINUX_CUDA,
+        },
+      },
     };
     const pack = new GpuBinaryManager(config, { ...needsFor('linux-x64'), fetch: release });
     expect(await pack.download()).toEqual({ version: 'v2' });

@@ -10,19 +10,19 @@ export function createLlamaVulkanPack(needs: GpuPackNeeds): GpuBinaryManager {
     {
       name: 'Vulkan llama',
       dirName: 'llama-vulkan',
-      release: { url: `${RELEASE_RECORDS}/ggml-org/llama.cpp/releases/tags/${tag}` },
+      releaseUrl: `${RELEASE_RECORDS}/ggml-org/llama.cpp/releases/tags/${tag}`,
       assets: {
         'win32-x64': {
-          archive: /^llama-.*-bin-win-vulkan-x64\.zip$/,
-          programInArchive: 'llama-server.exe',
-          program: 'llama-server-vulkan.exe',
-          libraries: /\.dll$/i,
+          assetPattern: /^llama-.*-bin-win-vulkan-x64\.zip$/,
+          binaryName: 'llama-server.exe',
+          outputName: 'llama-server-vulkan.exe',
+          libPattern: /\.dll$/i,
         },
         'linux-x64': {
-          archive: /^llama-.*-bin-ubuntu-vulkan-x64\.tar\.gz$/,
-          programInArchive: 'llama-server',
-          program: 'llama-server-vulkan',
-          libraries: /\.so(\.\d+)*$/,
+          assetPattern: /^llama-.*-bin-ubuntu-vulkan-x64\.tar\.gz$/,
+          binaryName: 'llama-server',
+          outputName: 'llama-server-vulkan',
+          libPattern: /\.so(\.\d+)*$/,
         },
       },
     },

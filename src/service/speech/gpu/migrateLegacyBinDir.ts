@@ -26,10 +26,10 @@ export function migrateLegacyBinDir(packs: readonly GpuBinaryManager[], logger: 
 
 function healPack({ pack, asset }: SupportedPack, logger: Logger): 'removed' | 'kept' {
   const { name } = pack.config;
-  const legacy = join(pack.binRoot, asset.program);
+  const legacy = join(pack.binRoot, asset.outputName);
   try {
     if (!existsSync(legacy)) return 'kept';
-    if (asset.libraries) {
+    if (asset.libPattern) {
       rmSync(legacy);
       logger.info(`${name} legacy install removed (needs re-download)`);
       return 'removed';
@@ -37,7 +37,7 @@ function healPack({ pack, asset }: SupportedPack, logger: Logger): 'removed' | '
     if (pack.isDownloaded()) rmSync(legacy);
     else {
       mkdirSync(pack.binDir, { recursive: true });
-      renameSync(legacy, join(pack.binDir, asset.program));
+      renameSync(legacy, join(pack.binDir, asset.outputName));
       logger.info(`${name} migrated`, { folder: pack.binDir });
     }
   } catch (failure) {
@@ -50,7 +50,7 @@ function healPack({ pack, asset }: SupportedPack, logger: Logger): 'removed' | '
 function removeLibraries(binRoot: string, packs: readonly SupportedPack[]): void {
   try {
     for (const entry of readdirSync(binRoot, { withFileTypes: true })) {
-      const isLibrary = packs.some(({ asset }) => asset.libraries?.test(entry.name));
+      const isLibrary = packs.some(({ asset }) => asset.libPattern?.test(entry.name));
       if (entry.isFile() && isLibrary) rmSync(join(binRoot, entry.name), { force: true });
     }
   } catch {

@@ -18,7 +18,7 @@ export interface Machine {
 }
 
 export interface NvidiaSmi {
-  path: string;
+  smiPath: string;
   source: 'path' | 'system32' | 'driverstore';
 }
 
@@ -26,17 +26,22 @@ export const queryNvidiaSmi = (path: string, fields: string) =>
   runProgram(path, [`--query-gpu=${fields}`, '--format=csv,noheader,nounits'], { timeoutMs: TIMEOUT_MS });
 
 /** Drivers on Windows do not always put their program on the search path. */
-export async function findNvidiaSmi({ platform, environment, logger }: Machine): Promise<NvidiaSmi | null> {
+export async function resolveNvidiaSmiPath({
+  platform,
+  environment,
+  logger,
+}: Machine): Promise<NvidiaSmi | null> {
   const { ended } = await queryNvidiaSmi('nvidia-smi', 'name');
   // One that hangs or refuses is there all the same.
-  if (ended !== 'not-started') return { path: 'nvidia-smi', source: 'path' };
+  if (ended !== 'not-started') return { smiPath: 'nvidia-smi', source: 'path' };
   if (platform !== 'win32') return null;
+  logger.debug('nvidia-smi not on PATH, trying System32');
   const system = join(environment.SystemRoot || 'C:\\Windows', 'System32');
-  const path = join(system, WINDOWS_PROGRAM);
-  if (existsSync(path)) return { path, source: 'system32' };
+  const smiPath = join(system, WINDOWS_PROGRAM);
+  if (existsSync(smiPath)) return { smiPath, source: 'system32' };
   try {
     const newest = await newestDriversProgram(join(system, 'DriverStore', 'FileRepository'));
-    return newest ? { path: newest, source: 'driverstore' } : null;
+    return newest ? { smiPath: newest, source: 'driverstore' } : null;
   } catch (failure) {
     logger.debug('DriverStore scan for nvidia-smi failed', { error: String(failure) });
     return null;

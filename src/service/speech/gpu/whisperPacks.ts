@@ -16,13 +16,13 @@ const WINDOWS_MSVC_RUNTIME_LIBRARIES = [
 
 export type WhisperPacks = Record<GpuBackend, GpuBinaryManager>;
 
-const server = (machine: string, backend: GpuBackend, approxSize: number): PackAsset => ({
-  archive: `whisper-server-${machine}-${backend}.zip`,
-  approxSize,
-  program: `whisper-server-${machine}-${backend}${machine.startsWith('win32') ? '.exe' : ''}`,
-});
+function server(machine: string, backend: GpuBackend, approxSize: number): PackAsset {
+  const name = `whisper-server-${machine}-${backend}`;
+  const program = machine.startsWith('win32') ? `${name}.exe` : name;
+  return { assetName: `${name}.zip`, approxSize, binaryName: program, outputName: program };
+}
 const windowsLibraries = {
-  libraries: /\.dll$/i,
+  libPattern: /\.dll$/i,
   requiredLibraries: WINDOWS_MSVC_RUNTIME_LIBRARIES,
 };
 
@@ -30,16 +30,16 @@ export const WHISPER_PACKS: Readonly<Record<GpuBackend, GpuPackConfig>> = {
   cuda: {
     name: 'CUDA whisper',
     dirName: 'whisper-cuda',
-    release: { component: 'whisper-cpp' },
+    binaryRelease: 'whisper-cpp',
     assets: {
       'win32-x64': { ...server('win32-x64', 'cuda', 772_876_247), ...windowsLibraries },
-      'linux-x64': { ...server('linux-x64', 'cuda', 218_743_566), libraries: /\.so(\.[.\d]+)?$/ },
+      'linux-x64': { ...server('linux-x64', 'cuda', 218_743_566), libPattern: /\.so(\.[.\d]+)?$/ },
     },
   },
   vulkan: {
     name: 'Vulkan whisper',
     dirName: 'whisper-vulkan',
-    release: { component: 'whisper-cpp' },
+    binaryRelease: 'whisper-cpp',
     assets: {
       'win32-x64': { ...server('win32-x64', 'vulkan', 23_658_591), ...windowsLibraries },
       'linux-x64': server('linux-x64', 'vulkan', 24_013_074),
@@ -47,11 +47,23 @@ export const WHISPER_PACKS: Readonly<Record<GpuBackend, GpuPackConfig>> = {
   },
 };
 
+export class WhisperCudaManager extends GpuBinaryManager {
+  constructor(needs: GpuPackNeeds) {
+    super(WHISPER_PACKS.cuda, needs);
+  }
+}
+
+export class WhisperVulkanManager extends GpuBinaryManager {
+  constructor(needs: GpuPackNeeds) {
+    super(WHISPER_PACKS.vulkan, needs);
+  }
+}
+
 /** Null on macOS, whose server uses the graphics card by itself. */
 export function createWhisperPacks(needs: GpuPackNeeds, platform = process.platform): WhisperPacks | null {
   if (platform === 'darwin') return null;
   return {
-    cuda: new GpuBinaryManager(WHISPER_PACKS.cuda, needs),
-    vulkan: new GpuBinaryManager(WHISPER_PACKS.vulkan, needs),
+    cuda: new WhisperCudaManager(needs),
+    vulkan: new WhisperVulkanManager(needs),
   };
 }

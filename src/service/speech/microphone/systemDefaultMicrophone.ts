@@ -1,8 +1,8 @@
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
-import type { SystemDefaultMicrophone } from '../../../shared/bridge/systemAccess.ts';
+import type { SystemDefaultMicrophoneInfo } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { resolveBundledBinary } from '../../core/processes/helperPrograms.ts';
+import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
 import { WINDOWS_DEFAULT_INPUT_ARGS } from './windowsDefaultInput.ts';
 
@@ -91,7 +91,7 @@ interface ResolverNeeds {
 export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
   const { platform, logger, read = readProgram, findHelper = resolveBundledBinary, now = Date.now } = needs;
   const find = { linux: findOnLinux, darwin: findOnMac, win32: findOnWindows }[platform];
-  let known: SystemDefaultMicrophone | null = null;
+  let known: SystemDefaultMicrophoneInfo | null = null;
   let knownAt = 0;
 
   const lookUp = singleFlight(async () => {
@@ -110,7 +110,7 @@ export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
     return known;
   });
 
-  return async ({ refresh = false } = {}): Promise<SystemDefaultMicrophone> => {
+  return async ({ refresh = false } = {}): Promise<SystemDefaultMicrophoneInfo> => {
     const isFresh = known?.source === 'system' || now() - knownAt < FAILURE_RETRY_MS;
     return known && isFresh && !refresh ? known : lookUp();
   };

@@ -1,4 +1,4 @@
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import {
   computeTranscriptionTimeoutMs,
@@ -15,7 +15,7 @@ const ONLINE_LIMIT_PER_AUDIO_SECOND_MS = 2000;
 const ONLINE_IDLE_PER_AUDIO_SECOND_MS = 500;
 const LEAST_ONLINE_IDLE_MS = 10_000;
 
-const cancelled = () => abortError('parakeet-ws transcription cancelled');
+const cancelled = () => createAbortError('parakeet-ws transcription cancelled');
 const timedOut = () => new Error('parakeet-ws transcription timed out');
 const failed = (cause: Error) => new Error(`parakeet-ws transcription failed: ${cause.message}`, { cause });
 

@@ -7,7 +7,7 @@ import { startModelHost } from '../../../../tests/servers/modelHost.ts';
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { LocalModelDownloadStatus } from '../../../shared/speech/localModelDownloadStatus.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
-import { buildWav } from '../../../window/recording/audio/wav.ts';
+import { buildWav } from '../../../window/recording/audio/wavBuilder.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from '../testing/sherpaTestBed.ts';
 import { clip as silence } from '../testing/whisperTestBed.ts';

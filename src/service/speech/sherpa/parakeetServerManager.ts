@@ -1,4 +1,4 @@
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
 import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import {
@@ -8,7 +8,7 @@ import {
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { computeFloat32RMS, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
-import { toEngineWav } from '../audio/convertAudio.ts';
+import { toEngineWav } from '../audio/ffmpegUtils.ts';
 import type { SpeechModelStore } from '../models/speechModelStore.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { SAMPLE_RATE } from './parakeetConnection.ts';
@@ -148,5 +148,5 @@ const cut = (samples: Float32Array, length: number): Float32Array[] =>
   );
 
 function assertNotCancelled(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw abortError('Parakeet transcription cancelled');
+  if (signal?.aborted) throw createAbortError('Parakeet transcription cancelled');
 }

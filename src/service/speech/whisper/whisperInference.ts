@@ -1,5 +1,5 @@
 import { request } from 'node:http';
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
@@ -61,7 +61,7 @@ export function postInference(
   signal?: AbortSignal,
 ): Promise<unknown> {
   return new Promise((resolve, reject) => {
-    const cancelled = () => abortError('whisper-server request cancelled');
+    const cancelled = () => createAbortError('whisper-server request cancelled');
     if (signal?.aborted) {
       reject(cancelled());
       return;

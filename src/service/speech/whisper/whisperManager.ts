@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import type {
   AudioDiagnosticsResult,
   FFmpegAvailabilityResult,
@@ -10,10 +10,10 @@ import type { WhisperModelEntry } from '../../../shared/config/modelRegistry/mod
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
-import { resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
+import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
-import { clearCache, getFFmpegPath } from '../audio/ffmpegPath.ts';
+import { clearCache, getFFmpegPath } from '../audio/ffmpegUtils.ts';
 import { SpeechModelStore } from '../models/speechModelStore.ts';
 import { chooseGpuBackend, type GpuPacks, type GpuStartOptions } from './gpuStartOptions.ts';
 import { whisperLayout } from './whisperModels.ts';
@@ -176,7 +176,7 @@ export class WhisperManager {
     if (!existsSync(path)) {
       throw new Error(`Whisper model "${model}" not downloaded. Please download it from Settings.`);
     }
-    if (options.signal?.aborted) throw abortError('whisper-server transcription cancelled');
+    if (options.signal?.aborted) throw createAbortError('whisper-server transcription cancelled');
     this.#transcriptions++;
     try {
       const answer = await this.server.use(

@@ -1,16 +1,16 @@
 // What every request to a provider has in common: its deadline, its retries and its errors.
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { createApiRetryStrategy, httpError } from '../../../shared/async/apiRetryStrategy.ts';
 import { withRetry } from '../../../shared/async/withRetry.ts';
 import { parseJson } from '../../../shared/looseJson.ts';
-import { extractApiErrorMessage, parseRetryAfterSeconds } from '../../../shared/reasoning/replyErrors.ts';
 import {
   getLlmRequestTimeoutSeconds,
   llmRequestTimeoutError,
-} from '../../../shared/reasoning/requestTimeout.ts';
+} from '../../../shared/reasoning/llmRequestTimeout.ts';
+import { extractApiErrorMessage, parseRetryAfterSeconds } from '../../../shared/reasoning/replyErrors.ts';
 import type { InferenceRequest, ProviderContext } from './adapter.ts';
 
-export const cancellationError = (): Error => abortError('The operation was aborted.');
+export const cancellationError = (): Error => createAbortError('The operation was aborted.');
 
 export const isRetryable = (failure: unknown): boolean =>
   createApiRetryStrategy().shouldRetry?.(failure) ?? false;

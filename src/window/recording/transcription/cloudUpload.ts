@@ -1,4 +1,4 @@
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
 import { attempt } from '../../../shared/attempt.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { isAzureOpenAIEndpoint } from '../../../shared/config/endpointRules.ts';
@@ -74,7 +74,7 @@ function formOf(audio: Blob, upload: Upload, { language }: UploadNeeds): FormDat
 }
 
 /** Only the whole text is of use, so the events are read once they are all there. */
-function textOfEvents(body: string): string {
+function readTranscriptionStream(body: string): string {
   let collected = '';
   for (const line of body.split('\n')) {
     const data = /^data:(.*)/.exec(line.trim())?.[1] ?? '';
@@ -91,7 +91,7 @@ async function textOf(response: Response): Promise<string> {
   const { status, ok, headers } = response;
   const body = await response.text();
   if (!ok) throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status));
-  if (headers.get('content-type')?.includes('text/event-stream')) return textOfEvents(body);
+  if (headers.get('content-type')?.includes('text/event-stream')) return readTranscriptionStream(body);
   try {
     return String(Object(JSON.parse(body)).text ?? '');
   } catch (error) {
@@ -103,7 +103,7 @@ async function textOf(response: Response): Promise<string> {
 export async function transcribeByUpload(upload: Upload, needs: UploadNeeds): Promise<string> {
   const { endpoint, key, signal } = upload;
   const body = formOf(await uploadAudio(upload, needs), upload, needs);
-  if (signal?.aborted) throw abortError('Transcription cancelled');
+  if (signal?.aborted) throw createAbortError('Transcription cancelled');
   const headers = key ? keyHeaders(isAzureOpenAIEndpoint(endpoint) ? 'azure' : 'bearer', key) : {};
   const send = needs.fetch;
   const text = await textOf(await send(endpoint, { method: 'POST', headers, body, signal }));

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { silentLogger } from '../../../../shared/logger.ts';
-import { extractArchive, findFiles } from './extractArchive.ts';
+import { extractArchive, findFile } from './extractArchive.ts';
 import { resolveSystemTarExecutable, runSystemTar } from './systemTar.ts';
 
 /** Longer than one block of each format. */
@@ -32,8 +32,8 @@ test.each([
     vi.stubEnv('PATH', path);
     const destination = join(folder, `unpacked-${path?.length}`);
     await extractArchive(archive, destination, silentLogger);
-    const [file = ''] = await findFiles(destination, (found) => found === 'file.bin');
-    expect(readFileSync(file).equals(content)).toBe(true);
+    const file = await findFile(destination, 'file.bin');
+    expect(readFileSync(String(file)).equals(content)).toBe(true);
   }
 });
 

@@ -3,6 +3,8 @@ import {
   type BinaryReleases,
   binaryReleases,
 } from '../../../../shared/config/binaryReleases.ts';
+import { DownloadError } from './downloadError.ts';
+import { sha256File } from './downloadFile.ts';
 import { ownDownloadHost } from './locateFile.ts';
 
 export interface BinaryAsset {
@@ -13,10 +15,15 @@ export interface BinaryAsset {
   url: string;
 }
 
-function getBinaryRelease(component: string, { components }: BinaryReleases = binaryReleases): BinaryRelease {
-  const release = Object.hasOwn(components, component) ? components[component] : undefined;
-  if (release) return release;
-  throw new Error(`No pinned release for ${component} in the table of releases`);
+const isDigest = (text: string): boolean => /^[0-9a-f]{64}$/.test(text);
+
+export function getBinaryRelease(
+  component: string,
+  releases: BinaryReleases = binaryReleases,
+): BinaryRelease {
+  const release = Object.hasOwn(releases, component) ? releases[component] : undefined;
+  if (typeof release === 'object') return release;
+  throw new Error(`No pinned release for ${component} in binaryReleases.json`);
 }
 
 /** Where a helper program's archive lies, and what it must hash to: it is not signed. */
@@ -27,10 +34,18 @@ export function resolveBinaryAsset(
 ): BinaryAsset {
   const { tag, assets } = getBinaryRelease(component, releases);
   const sha256 = Object.hasOwn(assets, name) ? (assets[name] ?? '') : '';
-  if (!/^[0-9a-f]{64}$/.test(sha256)) {
-    throw new Error(`No pinned sha256 for ${component} ${name} in the table of releases`);
-  }
-  const host = ownDownloadHost();
+  if (!isDigest(sha256)) throw new Error(`No pinned sha256 for ${component} ${name} in binaryReleases.json`);
+  const host = ownDownloadHost() || releases.baseUrl;
   if (!host) throw new Error(`No download host is named for ${component}`);
   return { component, tag, name, sha256, url: [host, component, tag, name].join('/') };
+}
+
+/** Refuses a file that is not the expected one, to the byte. Messages call it `label`. */
+export async function verifySha256(path: string, expected: string, label: string): Promise<void> {
+  if (!isDigest(expected)) throw new Error(`${label}: no sha256 to verify against`);
+  const actual = await sha256File(path);
+  if (actual === expected) return;
+  throw new DownloadError(`${label} failed integrity check (sha256 ${actual}, expected ${expected})`, {
+    code: 'ERR_CHECKSUM_MISMATCH',
+  });
 }

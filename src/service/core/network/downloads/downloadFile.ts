@@ -40,10 +40,15 @@ export async function downloadFile(
   const partial = `${destination}.tmp`;
   if (signal?.aborted) throw cancelled();
   logger.info('Download starting', { url, destination });
+  const offset = await sizeOf(partial);
+  if (offset > 0) logger.info('Resuming download', { offset });
   for (let attempt = 0; ; attempt++) {
     try {
-      if (attempt > 0)
-        await pause(Math.min(1000 * 2 ** (attempt - 1), MAX_BACKOFF_MS), undefined, { signal });
+      if (attempt > 0) {
+        const delay = Math.min(1000 * 2 ** (attempt - 1), MAX_BACKOFF_MS);
+        logger.info('Retrying download', { attempt, delay, offset: await sizeOf(partial) });
+        await pause(delay, undefined, { signal });
+      }
       await fetchInto(partial, url, options);
       await verify(partial, options, url);
       await rename(partial, destination);

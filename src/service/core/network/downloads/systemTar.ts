@@ -1,9 +1,7 @@
 import { basename, dirname, relative, win32 } from 'node:path';
 import type { Environment } from '../../../../shared/brand.ts';
 import { runProgram } from '../../processes/runProgram.ts';
-
-/** Also of a large model on a slow machine. */
-const TIMEOUT_MS = 300_000;
+import { TIMEOUTS } from '../../processes/stopProcess.ts';
 
 interface Machine {
   platform?: NodeJS.Platform;
@@ -34,7 +32,7 @@ function flagsFor(archive: string): string {
 export async function runSystemTar(
   archive: string,
   destination: string,
-  { timeoutMs = TIMEOUT_MS, ...machine }: Machine & { timeoutMs?: number } = {},
+  { timeoutMs = TIMEOUTS.INSTALL, ...machine }: Machine & { timeoutMs?: number } = {},
 ): Promise<void> {
   const flags = flagsFor(archive);
   if (flags === '-xjf' && (machine.platform ?? process.platform) === 'win32') {

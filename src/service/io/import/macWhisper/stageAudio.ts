@@ -4,8 +4,7 @@ import { detailsOf } from '../../../../shared/codedError.ts';
 import { runProgram } from '../../../core/processes/runProgram.ts';
 import { runFfmpeg, SEEKABLE } from '../../../meetings/archive/ffmpeg.ts';
 import type { StagedSession } from '../../../meetings/archive/meetingAudioArchive.ts';
-import { outsideInput } from '../../../speech/audio/convertAudio.ts';
-import { getFFmpegPath } from '../../../speech/audio/ffmpegPath.ts';
+import { getFFmpegPath, outsideInput } from '../../../speech/audio/ffmpegUtils.ts';
 import type { LocatedTrack, PlannedItem } from './libraryItem.ts';
 
 /** Another volume, a file system without links, or too many of them. */

@@ -15,7 +15,7 @@ import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/s
 import type { AudioPaths } from '../../../core/hub/audioPaths.ts';
 import { toIpcFailure } from '../../../core/hub/ipcFailure.ts';
 import { withPrivateFolder } from '../../../core/processes/safeTempDir.ts';
-import { convertToMp3 } from '../../audio/convertAudio.ts';
+import { convertToMp3 } from '../../audio/ffmpegUtils.ts';
 import { hasOwnRequest, hintsOf, missingKey, postForm, targetOf, tooLarge, xaiFields } from './formUpload.ts';
 import { type Audio, type BatchNeeds, type FormFields, OWN_REQUESTS } from './providerRequests.ts';
 

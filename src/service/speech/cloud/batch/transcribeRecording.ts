@@ -5,7 +5,7 @@ import {
   resolveByokModel,
 } from '../../../../shared/speech/transcriptionRoute.ts';
 import { isWavFormat } from '../../../../shared/speech/wav.ts';
-import { convertBufferToWav } from '../../audio/convertAudio.ts';
+import { convertBufferToWav } from '../../audio/ffmpegUtils.ts';
 import { spokenLanguage } from '../streaming/socketClient.ts';
 import {
   type FormTarget,

@@ -4,8 +4,13 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { isPcm16Mono16kWav, parseWavFormat, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
-import { convertBufferToWav, convertToMp3, convertToWav, mergeAudioSegments } from './convertAudio.ts';
-import { findFFmpeg } from './ffmpegPath.ts';
+import {
+  convertBufferToWav,
+  convertToMp3,
+  convertToWav,
+  findFFmpeg,
+  mergeAudioSegments,
+} from './ffmpegUtils.ts';
 
 let folder: string;
 beforeAll(() => {

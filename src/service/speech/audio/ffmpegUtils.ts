@@ -1,12 +1,90 @@
+import { chmodSync, existsSync } from 'node:fs';
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { abortError } from '../../../shared/async/abortError.ts';
+import { createAbortError } from '../../../shared/async/abortError.ts';
+import type { Environment } from '../../../shared/brand.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
+import type { ApplicationFolders } from '../../core/processes/applicationFolders.ts';
+import { mayExecute } from '../../core/processes/binaryResolver.ts';
+import { binFolders, platformToken, programName } from '../../core/processes/helperPrograms.ts';
 import { type ProgramOutcome, runProgram } from '../../core/processes/runProgram.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
-import { getFFmpegPath } from './ffmpegPath.ts';
+
+interface Surroundings {
+  platform?: NodeJS.Platform;
+  arch?: NodeJS.Architecture;
+  folders?: ApplicationFolders;
+  environment?: Environment;
+  systemLocations?: readonly string[];
+  logger?: Logger;
+}
+
+const SYSTEM_LOCATIONS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: ['/opt/homebrew/bin/ffmpeg', '/usr/local/bin/ffmpeg'],
+  win32: ['C:\\ffmpeg\\bin\\ffmpeg.exe'],
+};
+const UNIX_LOCATIONS = ['/usr/bin/ffmpeg', '/usr/local/bin/ffmpeg'];
+
+export const bundledFFmpegName = (platform?: NodeJS.Platform, arch?: NodeJS.Architecture): string =>
+  programName(`ffmpeg-${platformToken(platform, arch)}`, platform);
+
+/** Where the application's own build of ffmpeg may lie. */
+export const bundledFFmpegCandidates = ({ platform, arch, folders }: Surroundings = {}): string[] =>
+  binFolders(folders).map((folder) => join(folder, bundledFFmpegName(platform, arch)));
+
+function findBundledFFmpeg(surroundings: Surroundings): string | undefined {
+  const { logger = silentLogger } = surroundings;
+  return bundledFFmpegCandidates(surroundings).find(
+    (path) => existsSync(path) && (mayExecute(path) || becomesExecutable(path, logger)),
+  );
+}
+
+/** The application's own build, else the system's usual places, else the search path. */
+export function findFFmpeg(surroundings: Surroundings = {}): string | null {
+  const { platform = process.platform, environment = process.env, logger = silentLogger } = surroundings;
+  const own = findBundledFFmpeg(surroundings);
+  if (own) return own;
+  const candidates = bundledFFmpegCandidates(surroundings);
+  logger.debug('Bundled FFmpeg not available', { candidates }, 'ffmpeg');
+
+  const { systemLocations = SYSTEM_LOCATIONS[platform] ?? UNIX_LOCATIONS } = surroundings;
+  const found =
+    systemLocations.find((path) => existsSync(path)) ??
+    searchPath(environment.PATH, platform)
+      .map((folder) => join(folder, programName('ffmpeg', platform)))
+      .find(mayExecute);
+  if (!found) logger.debug('FFmpeg not found', undefined, 'ffmpeg');
+  return found ?? null;
+}
+
+const searchPath = (path = '', platform: NodeJS.Platform): string[] =>
+  path
+    .split(platform === 'win32' ? ';' : ':')
+    .map((folder) => folder.replace(/^"|"$/g, ''))
+    .filter(Boolean);
+
+function becomesExecutable(path: string, logger: Logger): boolean {
+  try {
+    chmodSync(path, 0o755);
+    return true;
+  } catch (error) {
+    logger.warn('Failed to chmod FFmpeg', { path, error: String(error) }, 'ffmpeg');
+    return false;
+  }
+}
+
+let cached: string | null = null;
+
+/** Only a find is remembered, so an ffmpeg installed meanwhile is found by the next call. */
+export function getFFmpegPath(logger?: Logger): string | null {
+  cached ??= findFFmpeg(logger && { logger });
+  return cached;
+}
+export function clearCache(): void {
+  cached = null;
+}
 
 interface ConversionOptions {
   signal?: AbortSignal | undefined;
@@ -33,28 +111,26 @@ const AUDIO_FORMATS = 'mp3,wav,w64,mov,matroska,ogg,flac,aac,mpeg,mpegts,avi,asf
 export const outsideInput = (path: string): string[] => ['-format_whitelist', AUDIO_FORMATS, '-i', path];
 
 /** Writes any audio file as WAV, by default in the shape that the local engines take. */
-export const convertToWav = (
+export function convertToWav(
   input: string,
   output: string,
   { sampleRate = 16_000, channels = 1, ...options }: WavOptions = {},
-): Promise<void> =>
-  convert(
-    [...outsideInput(input), '-ar', String(sampleRate), '-ac', String(channels), '-c:a', 'pcm_s16le'],
-    output,
-    options,
-  );
+): Promise<void> {
+  options.logger?.debug('Converting audio with FFmpeg', { input, output, sampleRate, channels }, 'ffmpeg');
+  const shape = ['-ar', String(sampleRate), '-ac', String(channels), '-c:a', 'pcm_s16le'];
+  return runFFmpegConversion([...outsideInput(input), ...shape], output, options);
+}
 
 /** Writes any audio file as a small MP3 that every cloud service accepts. */
-export const convertToMp3 = (
+export function convertToMp3(
   input: string,
   output: string,
   { audioBitrate = '64k', ...options }: Mp3Options = {},
-): Promise<void> =>
-  convert(
-    [...outsideInput(input), '-vn', '-c:a', 'libmp3lame', '-b:a', audioBitrate, '-ar', '16000', '-ac', '1'],
-    output,
-    options,
-  );
+): Promise<void> {
+  options.logger?.debug('Re-encoding audio to MP3 with FFmpeg', { input, output, audioBitrate }, 'ffmpeg');
+  const shape = ['-vn', '-c:a', 'libmp3lame', '-b:a', audioBitrate, '-ar', '16000', '-ac', '1'];
+  return runFFmpegConversion([...outsideInput(input), ...shape], output, options);
+}
 
 export const convertBufferToWav = (audio: Uint8Array, options: WavOptions = {}): Promise<Buffer> =>
   withPrivateFolder('reencode', async (folder) => {
@@ -100,16 +176,15 @@ export async function mergeAudioSegments(segments: readonly AudioSegment[]): Pro
   );
 }
 
-async function convert(
+async function runFFmpegConversion(
   args: readonly string[],
   output: string,
   { signal, logger = silentLogger }: ConversionOptions,
 ): Promise<void> {
-  if (signal?.aborted) throw abortError('Audio conversion cancelled');
+  if (signal?.aborted) throw createAbortError('Audio conversion cancelled');
   const ffmpeg = getFFmpegPath(logger);
   if (!ffmpeg) throw new Error(FFMPEG_MISSING);
-  logger.debug('Converting audio with FFmpeg', { args, output }, 'ffmpeg');
-  assertSuccess(await runProgram(ffmpeg, [...args, '-y', output], { signal }), 'FFmpeg');
+  assertSuccess(await runProgram(ffmpeg, [...args, '-y', output], { signal }), 'FFmpeg', logger);
   const size = await stat(output).then(
     (file) => file.size,
     () => null,
@@ -119,11 +194,16 @@ async function convert(
   logger.debug('FFmpeg conversion complete', { size }, 'ffmpeg');
 }
 
-function assertSuccess({ ended, code, error, stderr }: ProgramOutcome, what: string): void {
-  if (ended === 'signal') throw abortError('Audio conversion cancelled');
+function assertSuccess(
+  { ended, code, error, stderr }: ProgramOutcome,
+  what: string,
+  logger: Logger = silentLogger,
+): void {
+  if (ended === 'signal') throw createAbortError('Audio conversion cancelled');
   if (error) throw new Error(`FFmpeg process error: ${error.message}`);
   if (code === 0) return;
   const tail = stderr.slice(-500).trim();
+  logger.debug('FFmpeg conversion failed', { code, tail }, 'ffmpeg');
   throw new Error(`${what} exited with code ${code}${tail && `: ${tail}`}`);
 }
 
