@@ -14,6 +14,8 @@ import type { MeetingAudioArchive } from './meetingAudioArchive.ts';
 import { buildPlaybackArgs, sessionPlacement } from './playbackMix.ts';
 import { publishFile, removeQuietly } from './sessionFiles.ts';
 
+const PLAYBACK_FILE = 'playback.m4a';
+const PARTIAL_FILE = '.playback.partial.m4a';
 const DEFAULT_WAIT_MS = 60_000;
 
 export interface MeetingPlaybackNeeds {
@@ -23,7 +25,7 @@ export interface MeetingPlaybackNeeds {
   logger: Logger;
 }
 
-export const playbackPath = ({ dir }: ArchivedSession): string => join(dir, 'playback.m4a');
+export const playbackPath = ({ dir }: ArchivedSession): string => join(dir, PLAYBACK_FILE);
 
 const modifiedAt = (path: string): number | null => attempt(() => statSync(path).mtimeMs, null);
 
@@ -97,7 +99,7 @@ export class MeetingPlayback {
     if (isFresh(session)) return path;
     const usable = tracksOf(session).filter(([, track]) => existsSync(track.path));
     if (usable.length === 0) throw new Error(`Session ${session.id} has no audio files`);
-    const partial = join(session.dir, '.playback.partial.m4a');
+    const partial = join(session.dir, PARTIAL_FILE);
     const about = { noteId, sessionId: session.id };
     const startedAt = Date.now();
     try {

@@ -17,6 +17,7 @@ import { isLanguageChoice, isSpeakerCount, isWellFormedId } from '../../../share
 import { isPlainObject, positiveIdOrNull } from '../../storage/values.ts';
 
 export const META_FILE = 'meta.json';
+const ARCHIVE_VERSION = 2;
 export const DEFAULT_SAMPLE_RATE = 24_000;
 
 const SESSION_ID_PATTERN = /^\d{1,16}(-\d{1,3})?$/;
@@ -59,17 +60,17 @@ export function writeMetaFile(noteDir: string, noteId: number, held: object): Me
 
 function normalise(stored: Fields, noteDir: string, noteId: number): MeetingAudioMeta {
   const { splitFrom, reprocessedAt, reprocessSkipped } = stored as Partial<MeetingAudioMeta>;
-  const pendingRequest = requestOf(fieldsOf(stored.pendingRequest));
+  const pendingRequest = persistedRequest(fieldsOf(stored.pendingRequest));
   const splitNoteId = positiveIdOrNull(stored.splitNoteId);
   return {
-    version: 2,
+    version: ARCHIVE_VERSION,
     noteId: finiteOrNull(stored.noteId) ?? noteId,
     sampleRate: finiteOrNull(stored.sampleRate) ?? DEFAULT_SAMPLE_RATE,
     createdAt: textOrNull(stored.createdAt),
     ...(splitFrom && { splitFrom }),
     ...(reprocessedAt && { reprocessedAt }),
     ...(reprocessSkipped && { reprocessSkipped }),
-    ...(isPlainObject(stored.pipeline) && { pipeline: pipelineOf(stored.pipeline) }),
+    ...(isPlainObject(stored.pipeline) && { pipeline: persistedPipeline(stored.pipeline) }),
     ...(pendingRequest && { pendingRequest }),
     ...(splitNoteId && { splitNoteId }),
     sessions: storedSessions(stored)
@@ -89,7 +90,7 @@ function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
   const dir = sessionFolder(noteDir, id);
   const tracks: ArchivedSession['tracks'] = {};
   for (const kind of TRACKS) {
-    const track = trackOf(fieldsOf(fieldsOf(stored.tracks)[kind]), dir);
+    const track = persistedTrack(fieldsOf(fieldsOf(stored.tracks)[kind]), dir);
     if (track) tracks[kind] = track;
   }
   if (!tracks.system && !tracks.mic) return null;
@@ -104,7 +105,7 @@ function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
   };
 }
 
-function trackOf(stored: Fields, dir: string): ArchivedTrack | null {
+function persistedTrack(stored: Fields, dir: string): ArchivedTrack | null {
   // No entry can name a file outside of its session's folder.
   const file = basename(textOrNull(stored.file) ?? '');
   if (['', '.', '..'].includes(file)) return null;
@@ -124,7 +125,7 @@ function gapOf(stored: Fields): TrackGap[] {
   return at !== null && seconds !== null && seconds > 0 ? [{ at: Math.max(0, at), seconds }] : [];
 }
 
-function pipelineOf({ engineId, diarizerId, numSpeakers, ranAt, speakerIds }: Fields): StoredPipeline {
+function persistedPipeline({ engineId, diarizerId, numSpeakers, ranAt, speakerIds }: Fields): StoredPipeline {
   const ids = Object.entries(fieldsOf(speakerIds)).filter(
     (entry): entry is [string, string] =>
       /^[a-z0-9_]{1,64}$/.test(entry[0]) && /^speaker_\d{1,4}$/.test(textOrNull(entry[1]) ?? ''),
@@ -138,7 +139,7 @@ function pipelineOf({ engineId, diarizerId, numSpeakers, ranAt, speakerIds }: Fi
   };
 }
 
-function requestOf(stored: Fields): PendingReprocessRequest | null {
+function persistedRequest(stored: Fields): PendingReprocessRequest | null {
   const { id, engineId, diarizerId, numSpeakers, language } = stored;
   if (typeof id !== 'string') return null;
   const redo = fieldsOf(stored.redo);

@@ -10,7 +10,9 @@ import { DEFAULT_SAMPLE_RATE } from './metaFile.ts';
 
 type Tracks = ArchivedSession['tracks'];
 
-const ENCODED = ['-ac', '1', '-c:a', 'aac', '-b:a', '64k'];
+const PLAYBACK_BITRATE = '64k';
+const PLAYBACK_SAMPLE_RATE = 24_000;
+const ENCODED = ['-ac', '1', '-c:a', 'aac', '-b:a', PLAYBACK_BITRATE];
 /** Speech on the call turns the microphone down by about 30 dB; the call's background noise does not. */
 const DUCK_FILTER = 'sidechaincompress=threshold=0.015:ratio=20:attack=5:release=300:level_sc=8:makeup=1';
 
@@ -45,7 +47,8 @@ export function buildPlaybackArgs(tracks: Tracks, output: string, rawRate = DEFA
 
 function mixGraph(tracks: Tracks): string {
   const delays = trackDelays(tracks);
-  const placed = (delay: number) => `aresample=24000,aformat=channel_layouts=mono,adelay=${delay}:all=1`;
+  const placed = (delay: number) =>
+    `aresample=${PLAYBACK_SAMPLE_RATE},aformat=channel_layouts=mono,adelay=${delay}:all=1`;
   return [
     `[0:a]${placed(delays.system)},asplit=2[sys][key]`,
     // The compressor ends with its shorter input, and the microphone may go on after the call.

@@ -6,7 +6,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import { storedLines } from '../alignment/recordedNoteType.ts';
-import { evaluateArchiveCoverage, extentOf } from '../archive/coverage.ts';
+import { evaluateArchiveCoverage, extentOf } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { type PassResult, reprocessMeeting } from './reprocessMeeting.ts';

@@ -6,8 +6,8 @@ import { type MeetingAudioMeta, skipReasonOf, TRACKS, tracksOf } from '../../../
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import type { Notes } from '../../storage/notes/notes.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
-import { evaluateArchiveCoverage } from '../archive/coverage.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import { playbackPath } from '../archive/meetingPlayback.ts';
 import { readStage } from '../pass/stageCache.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';

@@ -8,8 +8,8 @@ import type {
 import type { PendingReprocessRequest } from '../../../shared/meetings/audioMeta.ts';
 import { isLanguageChoice, isSpeakerCount } from '../../../shared/meetings/engineIds.ts';
 import { isPlainObject, positiveIdOrNull } from '../../storage/values.ts';
-import { evaluateArchiveCoverage } from '../archive/coverage.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import type { PassEngines } from './passEngines.ts';
 

@@ -32,7 +32,9 @@ export function parseRange(
 }
 
 /** Serves the playback files to the windows' players. */
-export function meetingMedia(needs: MeetingMediaNeeds): (request: MediaRequest) => Promise<PageResponse> {
+export function createMediaProtocolHandler(
+  needs: MeetingMediaNeeds,
+): (request: MediaRequest) => Promise<PageResponse> {
   return async (request) => {
     if (!['GET', 'HEAD'].includes(request.method)) return { status: 405, headers: { Allow: 'GET, HEAD' } };
     const file = await openPlayback(request.url, needs).catch(() => null);

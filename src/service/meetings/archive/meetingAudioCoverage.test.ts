@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { evaluateArchiveCoverage, evaluateSessionCoverage } from './coverage.ts';
+import { evaluateArchiveCoverage, evaluateSessionCoverage } from './meetingAudioCoverage.ts';
 
 type Session = Parameters<typeof evaluateSessionCoverage>[0];
 
