@@ -147,7 +147,7 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
     async say(soundFile: string, key = 'F8') {
       const from = application.log.length;
       await desktop.key(key);
-      await application.waitFor('Recording started', from);
+      await application.waitFor('started with microphone', from);
       await desktop.speak(soundFile);
       await delay(300); // the sound is still on its way through the microphone
       await desktop.key(key);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { encodeWav } from '../../src/window/recording/audio/wav.ts';
+import { encodeWav } from '../../src/window/recording/audio/wavBuilder.ts';
 import { buildPage } from './buildPage.ts';
 import type { RecordedSound } from './recordingPage.ts';
 

@@ -5,7 +5,7 @@ import { basename } from 'node:path';
 import { parseArgs } from 'node:util';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { SerialQueue } from '../../src/shared/async/serialQueue.ts';
-import { buildWav } from '../../src/window/recording/audio/wav.ts';
+import { buildWav } from '../../src/window/recording/audio/wavBuilder.ts';
 import { hear, isSilent } from './smallEar.ts';
 
 const SAMPLE_RATE = 16_000;

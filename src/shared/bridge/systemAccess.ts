@@ -46,7 +46,7 @@ export interface ScreenContextImage {
   data: string;
 }
 
-export interface SystemDefaultMicrophone {
+export interface SystemDefaultMicrophoneInfo {
   name: string;
   nativeId?: string;
   platform: Platform;
@@ -56,7 +56,7 @@ export interface SystemDefaultMicrophone {
 export const systemAccessMembers = {
   requestMicrophoneAccess: request<() => { granted: boolean; status?: AccessStatus }>(),
   checkMicrophoneAccess: request<() => { granted: boolean; status: AccessStatus }>(),
-  getSystemDefaultMicrophone: request<(options?: { refresh?: boolean }) => SystemDefaultMicrophone>(),
+  getSystemDefaultMicrophone: request<(options?: { refresh?: boolean }) => SystemDefaultMicrophoneInfo>(),
   checkSystemAudioAccess: request<() => SystemAudioAccessResult>(),
   requestSystemAudioAccess: request<() => SystemAudioAccessResult>(),
   openMicrophoneSettings: request<() => IpcResult>(),

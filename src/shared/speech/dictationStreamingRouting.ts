@@ -1,6 +1,9 @@
 import type { DictationRealtimeSessionOptions } from '../bridge/speechSettings.ts';
 
-export type StreamingProviderName = DictationRealtimeSessionOptions['provider'];
+export type StreamingProviderName = Extract<
+  DictationRealtimeSessionOptions['provider'],
+  'openai-realtime' | 'tinfoil-realtime' | 'deepgram' | 'assemblyai' | 'gemini' | 'corti'
+>;
 
 export const REALTIME_MODELS: ReadonlySet<string> = new Set(['gpt-4o-mini-transcribe', 'gpt-4o-transcribe']);
 /** Gemini's other speech model takes finished recordings only. */

@@ -7,7 +7,7 @@ import { logger } from '../logger.ts';
 import { recordCleanupFailure } from '../reasoning/cleanupFailures.ts';
 import { reasoningService } from '../reasoning/reasoning.ts';
 import { type ModelCall, resolveReasoningRoute } from '../recording/reasoning/reasoningRoute.ts';
-import { translateDictation } from '../recording/reasoning/translateDictation.ts';
+import { runTranslationChain } from '../recording/reasoning/runTranslationChain.ts';
 import {
   getAgentName,
   getEffectiveCleanupModel,
@@ -67,7 +67,7 @@ async function refine({ text: raw, route_kind }: TranscriptionItem, settings: Se
   });
   const { text, translated } =
     route.kind === 'translation'
-      ? await translateDictation(raw, route, { ask, logger, onCleanupFailure }).catch(
+      ? await runTranslationChain(raw, route, { ask, logger, onCleanupFailure }).catch(
           keeping({ text: raw, translated: false }),
         )
       : { text: await cleanUp(raw, settings), translated: false };

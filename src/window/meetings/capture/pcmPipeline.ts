@@ -24,13 +24,13 @@ const LAST_FRAME_WAIT_MS = 50;
 const worklet = new PcmWorklet();
 const ignore = () => undefined;
 
-export const prewarmMeetingPcmWorklet = (): void => void worklet.getUrl();
+export const prewarmMeetingPcmWorklet = (): void => void worklet.getWorkletBlobUrl();
 
 async function prepare(context: AudioContext & { setSinkId?(sink: { type: 'none' }): Promise<void> }) {
   // Tied to an output device, the context would stand still whenever that goes away.
   await context.setSinkId?.({ type: 'none' }).catch(ignore);
   if (context.state === 'suspended') await context.resume();
-  await context.audioWorklet.addModule(worklet.getUrl());
+  await context.audioWorklet.addModule(worklet.getWorkletBlobUrl());
 }
 
 function buildGraph(

@@ -6,7 +6,7 @@ import { analyserRms } from './audioLevel.ts';
 import { DictationCues } from './dictationCues.ts';
 import processorSource from './pcmStreamingProcessor.js?raw';
 import { PcmTap } from './pcmTap.ts';
-import { buildWav, encodeWav } from './wav.ts';
+import { buildWav, encodeWav } from './wavBuilder.ts';
 
 interface Processor {
   port: { onmessage(event: { data: string }): void };

@@ -1,7 +1,7 @@
 import type { AudioPlatform } from './audioPlatform.ts';
 import { PcmCapture } from './pcmCapture.ts';
 import { PCM_SAMPLE_RATE } from './pcmWorklet.ts';
-import { buildWav } from './wav.ts';
+import { buildWav } from './wavBuilder.ts';
 
 /** Bounds the WAV, which crosses to the service as one message. */
 const MAX_SECONDS = 240;

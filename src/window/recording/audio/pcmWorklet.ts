@@ -7,7 +7,7 @@ export const PCM_PROCESSOR = 'pcm-streaming-processor';
 export class PcmWorklet {
   #url: string | null = null;
 
-  getUrl(): string {
+  getWorkletBlobUrl(): string {
     this.#url ??= URL.createObjectURL(new Blob([processorSource], { type: 'text/javascript' }));
     return this.#url;
   }

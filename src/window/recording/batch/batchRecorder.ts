@@ -4,6 +4,7 @@ import { SegmentRecorder } from '../audio/segmentRecorder.ts';
 import type { DictationRequest } from '../engine/dictationRequest.ts';
 import { type EngineState, isBusy } from '../engine/engineState.ts';
 import type { ActiveMicRecoveryController } from '../microphone/activeMicRecoveryController.ts';
+import { describeMicrophone } from '../microphone/mediaTracks.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import { discardPreRoll } from '../microphone/preparedMicCapture.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
@@ -47,7 +48,7 @@ export class BatchRecorder {
   }
 
   /** Answers whether the recording runs; a failure has then been reported. */
-  async start(): Promise<boolean> {
+  async startRecording(): Promise<boolean> {
     const { state, logger } = this.#needs;
     if (this.#opening || this.#recording || state.isClosed || isBusy(state)) return false;
     const opening = new AbortController();
@@ -59,8 +60,8 @@ export class BatchRecorder {
       const micReadyMs = Math.round(performance.now() - requestedAt);
       this.#begin(capture);
       const totalMs = Math.round(performance.now() - requestedAt);
-      const microphone = describeMicrophone(capture.stream);
-      logger.info('Recording started', { micReadyMs, totalMs, ...microphone }, 'audio');
+      logger.info('Recording started with microphone', describeMicrophone(capture.stream), 'audio');
+      logger.info('Recording start timing', { micReadyMs, totalMs }, 'audio');
       return true;
     } catch (error) {
       if (opening.signal.aborted) return false;
@@ -73,7 +74,7 @@ export class BatchRecorder {
     }
   }
 
-  stop(): boolean {
+  stopRecording(): boolean {
     const recording = this.#recording;
     if (!recording) return false;
     if (recording.ending) return true;
@@ -84,7 +85,7 @@ export class BatchRecorder {
   }
 
   /** Also gives up a start that still waits for its microphone, which can take a cold driver many seconds. */
-  cancel(): boolean {
+  cancelRecording(): boolean {
     if (this.#opening) {
       this.#opening.abort();
       return true;
@@ -98,7 +99,7 @@ export class BatchRecorder {
   }
 
   /** Goes on with another microphone. A stop or a cancel that comes meanwhile is carried out at the end. */
-  async replaceMic(replacement: MediaStream): Promise<void> {
+  async replaceBatchMic(replacement: MediaStream): Promise<void> {
     const recording = this.#recording;
     if (!recording || recording.ending) throw new Error('Batch recorder is no longer active');
     recording.isSwappingMic = true;
@@ -107,20 +108,20 @@ export class BatchRecorder {
       await recording.current?.banked;
       if (recording.ending) throw new Error('Recording stopped during microphone recovery');
       recording.attach(replacement);
-      this.#record(recording, this.#createRecorder(replacement), replacement);
+      this.#record(recording, this.#createBatchRecorder(replacement), replacement);
     } finally {
       recording.isSwappingMic = false;
       if (recording.ending) this.#end(recording);
     }
   }
 
-  getAudioLevel(): number | null {
+  getRecordingAudioLevel(): number | null {
     return this.#recording?.meter.getLevel() ?? null;
   }
 
   close(): void {
     this.#opening?.abort();
-    this.stop();
+    this.stopRecording();
   }
 
   /** A microphone that opens after the start was given up is closed again. */
@@ -129,7 +130,7 @@ export class BatchRecorder {
     return new Promise((resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason));
       microphone.take(signal).then((capture) => {
-        if (signal.aborted) microphone.dispose(capture);
+        if (signal.aborted) microphone.disposePreparedCapture(capture);
         else resolve(capture);
       }, reject);
     });
@@ -142,9 +143,9 @@ export class BatchRecorder {
     if (!keepsPreRoll) discardPreRoll(capture);
     let recorder: SegmentRecorder;
     try {
-      recorder = capture.recorder ?? this.#createRecorder(capture.stream);
+      recorder = capture.recorder ?? this.#createBatchRecorder(capture.stream);
     } catch (error) {
-      microphone.dispose(capture);
+      microphone.disposePreparedCapture(capture);
       throw error;
     }
     const startedAt = keepsPreRoll ? capture.startedAt : now;
@@ -169,7 +170,7 @@ export class BatchRecorder {
     }
   }
 
-  #createRecorder(stream: MediaStream): SegmentRecorder {
+  #createBatchRecorder(stream: MediaStream): SegmentRecorder {
     return new SegmentRecorder(this.#needs.platform.createRecorder(stream));
   }
 
@@ -193,7 +194,7 @@ export class BatchRecorder {
     } else {
       this.#recording = null;
       this.#needs.recovery.stop();
-      void this.#needs.handover.finish(recording);
+      void this.#needs.handover.finalizeBatchRecording(recording);
     }
   }
 
@@ -213,10 +214,4 @@ export class BatchRecorder {
     if (current) microphone.streams.release(current.stream);
     void (current?.banked ?? Promise.resolve()).then(keep);
   }
-}
-
-function describeMicrophone(stream: MediaStream) {
-  const [track] = stream.getAudioTracks();
-  const { sampleRate, channelCount } = track?.getSettings() ?? {};
-  return { label: track?.label, muted: track?.muted, sampleRate, channelCount };
 }

@@ -27,10 +27,10 @@ export class LocalEngineAudio {
   }
 
   /** For offline engines only: the cloud wants the smaller recording. */
-  createPcmTap(): PcmTap | null {
+  startPcmTap(): PcmTap | null {
     const { platform, worklet, getSettings } = this.#needs;
     if (!getSettings().useLocalWhisper || this.#commitsText()) return null;
-    return this.#attempt('PCM tap', () => new PcmTap({ platform, workletUrl: worklet.getUrl() }));
+    return this.#attempt('PCM tap', () => new PcmTap({ platform, workletUrl: worklet.getWorkletBlobUrl() }));
   }
 
   createLivePreview(): LivePreview | null {
@@ -40,7 +40,7 @@ export class LocalEngineAudio {
     if (!useLocalWhisper || !(showTranscriptionPreview || commitsText)) return null;
     return this.#attempt(
       'Live preview',
-      () => new LivePreview({ platform, workletUrl: worklet.getUrl(), bridge, commitsText }),
+      () => new LivePreview({ platform, workletUrl: worklet.getWorkletBlobUrl(), bridge, commitsText }),
     );
   }
 

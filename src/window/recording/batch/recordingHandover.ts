@@ -39,12 +39,12 @@ export class RecordingHandover {
   }
 
   /** Reports the processing before its first wait, so that no press gets in between. */
-  async finish(recording: ActiveRecording): Promise<void> {
+  async finalizeBatchRecording(recording: ActiveRecording): Promise<void> {
     const { state, pipelines, transcription } = this.#needs;
     const pipeline = pipelines.start();
     const facts = this.#describe(recording);
     recording.meter.close();
-    const streamedText = this.#endPreview(recording);
+    const streamedText = this.#cleanupPreview(recording);
     const rawWav = recording.finishWav();
     state.isRecording = false;
     state.isProcessing = true;
@@ -95,10 +95,10 @@ export class RecordingHandover {
   }
 
   /** The text that an online model has committed, or null when it may have missed something. */
-  async #endPreview({ livePreview }: ActiveRecording): Promise<string | null> {
+  async #cleanupPreview({ livePreview }: ActiveRecording): Promise<string | null> {
     const flushed = livePreview ? await livePreview.end() : true;
     try {
-      const showCleanup = this.#willRefineText();
+      const showCleanup = this.#shouldShowPreviewCleanupState();
       const answer = await this.#needs.bridge.stopDictationPreview({ showCleanup, flushed });
       return answer.streamed ? (answer.text ?? null) : null;
     } catch {
@@ -106,7 +106,7 @@ export class RecordingHandover {
     }
   }
 
-  #willRefineText(): boolean {
+  #shouldShowPreviewCleanupState(): boolean {
     const { useCleanupModel, useDictationAgent, useDictationTranslation } = this.#needs.getSettings();
     return (
       useCleanupModel ||

@@ -56,7 +56,7 @@ export class AudioManager {
   readonly #core: EngineCore;
   readonly #worklet = new PcmWorklet();
   readonly #microphone: MicrophoneAccess;
-  readonly #recovery: ActiveMicRecoveryController;
+  readonly #micRecovery: ActiveMicRecoveryController;
   readonly #batch: BatchRecorder;
   readonly #streaming: StreamingPart;
   readonly #history: HistoryPart;
@@ -73,7 +73,7 @@ export class AudioManager {
       request,
       getSettings,
       rules: needs.textRules,
-      refine: (...dictation) => reasoning.refine(...dictation),
+      processTranscriptionCore: (...dictation) => reasoning.processTranscriptionCore(...dictation),
     });
     this.#needs = needs;
     this.#platform = platform;
@@ -87,7 +87,7 @@ export class AudioManager {
       logger,
       resolveMicrophone: needs.resolveMicrophone,
       isCapturing: () => this.#batch.isCapturing || state.isStreaming,
-      willStream: () => this.#streaming.shouldUse(),
+      willStream: () => this.#streaming.shouldUseStreaming(),
       localEngineAudio: new LocalEngineAudio({
         platform,
         worklet: this.#worklet,
@@ -96,12 +96,11 @@ export class AudioManager {
         getSettings,
       }),
     });
-    this.#recovery = new ActiveMicRecoveryController({
+    this.#micRecovery = new ActiveMicRecoveryController({
       mediaDevices: platform.mediaDevices,
       acquire: (reason) => this.#acquireReplacement(reason),
-      onRecovered: (replacement) =>
-        (state.isStreaming ? this.#streaming : this.#batch).replaceMic(replacement),
-      onStatusChange: (status) => this.#reportMicCaptureStatus(status),
+      onRecovered: (replacement) => this.#replaceActiveMic(replacement),
+      onStatusChange: (status) => this.#setMicCaptureStatus(status),
     });
     this.#batch = new BatchRecorder({
       state,
@@ -111,7 +110,7 @@ export class AudioManager {
       getSettings,
       logger,
       microphone: this.#microphone,
-      recovery: this.#recovery,
+      recovery: this.#micRecovery,
       followsSystemDefaultMic: needs.followsSystemDefaultMic,
       handover: new RecordingHandover({
         state,
@@ -131,8 +130,8 @@ export class AudioManager {
       worklet: this.#worklet,
       microphone: this.#microphone,
       followMicrophone: (stream) =>
-        void this.#recovery.start(stream, { followDefault: needs.followsSystemDefaultMic(getSettings()) }),
-      stopFollowingMicrophone: () => this.#recovery.stop(),
+        void this.#micRecovery.start(stream, { followDefault: needs.followsSystemDefaultMic(getSettings()) }),
+      stopFollowingMicrophone: () => this.#micRecovery.stop(),
       startBatch: () => this.startRecording(),
     });
   }
@@ -183,19 +182,19 @@ export class AudioManager {
   /** Does ahead of the first press what only that one would wait for, and after the window's first picture. */
   async cacheMicrophoneDeviceId(): Promise<void> {
     const awake = firstPaint().then(() => wakeAudioEngine(this.#platform));
-    await Promise.all([this.#microphone.device.cache(), awake]);
+    await Promise.all([this.#microphone.device.cacheMicrophoneDeviceId(), awake]);
   }
   /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
   async prepareMicCapture(): Promise<PreparedCapture | null> {
     const { state } = this.#core;
     if (state.isClosed || state.isStartInProgress || isBusy(state)) return null;
-    return this.#microphone.prepare();
+    return this.#microphone.prepareMicCapture();
   }
   cancelPreparedMicCapture(): void {
-    this.#microphone.cancelPrepared();
+    this.#microphone.cancelPreparedMicCapture();
   }
   getRecordingAudioLevel(): number | null {
-    return this.#batch.getAudioLevel() ?? this.#streaming.getAudioLevel();
+    return this.#batch.getRecordingAudioLevel() ?? this.#streaming.getAudioLevel();
   }
 
   // Recording first and transcribing afterwards.
@@ -203,41 +202,41 @@ export class AudioManager {
   startRecording(): Promise<boolean> {
     this.#transcription.warmUp();
     this.#core.reasoning.warmUp();
-    return this.#batch.start();
+    return this.#batch.startRecording();
   }
   stopRecording(): boolean {
-    return this.#batch.stop();
+    return this.#batch.stopRecording();
   }
   cancelRecording(): boolean {
-    return this.#batch.cancel();
+    return this.#batch.cancelRecording();
   }
 
   // Recording over a live connection.
 
   get streamingFinalText(): string {
-    return this.#streaming.finalText;
+    return this.#streaming.streamingFinalText;
   }
   get streamingPartialText(): string {
-    return this.#streaming.partialText;
+    return this.#streaming.streamingPartialText;
   }
   shouldUseStreaming(): boolean {
-    return this.#streaming.shouldUse();
+    return this.#streaming.shouldUseStreaming();
   }
   getStreamingProviderName(): string {
-    return this.#streaming.getProviderName();
+    return this.#streaming.getStreamingProviderName();
   }
   warmupStreamingConnection(): Promise<boolean> {
-    return this.#streaming.warmUp();
+    return this.#streaming.warmupStreamingConnection();
   }
   startStreamingRecording(): Promise<boolean> {
     this.#core.reasoning.warmUp();
-    return this.#streaming.start();
+    return this.#streaming.startStreamingRecording();
   }
   stopStreamingRecording(): Promise<boolean> {
-    return this.#streaming.stop();
+    return this.#streaming.stopStreamingRecording();
   }
   cancelStreamingRecording(): Promise<boolean> {
-    return this.#streaming.cancel();
+    return this.#streaming.cancelStreamingRecording();
   }
 
   // The finished text.
@@ -270,7 +269,7 @@ export class AudioManager {
   cleanup(): void {
     const { state } = this.#core;
     state.isClosed = true;
-    this.#recovery.stop();
+    this.#micRecovery.stop();
     this.#microphone.close();
     this.#batch.close();
     this.#streaming.close();
@@ -278,22 +277,29 @@ export class AudioManager {
     state.callbacks = {};
   }
 
-  #reportMicCaptureStatus(micCaptureStatus: MicCaptureStatus): void {
+  #setMicCaptureStatus(micCaptureStatus: MicCaptureStatus): void {
     const { state } = this.#core;
     state.micCaptureStatus = micCaptureStatus;
     const { isRecording, isProcessing, isStreaming } = state;
     state.callbacks.onStateChange?.({ isRecording, isProcessing, isStreaming, micCaptureStatus });
   }
 
+  async #replaceActiveMic(replacement: MediaStream): Promise<void> {
+    const { isRecording, isStreaming } = this.#core.state;
+    if (!isRecording) throw new Error('Recording is no longer active');
+    if (isStreaming) await this.#streaming.replaceStreamingMic(replacement);
+    else await this.#batch.replaceBatchMic(replacement);
+  }
+
   async #acquireReplacement(reason: MicRecoveryReason): Promise<MediaStream> {
     const { device, streams } = this.#microphone;
-    const refreshDefault = reason === 'devicechange' || reason === 'devicechange-ended';
+    const refreshSystemDefault = reason === 'devicechange' || reason === 'devicechange-ended';
     try {
-      return await streams.open(await device.getConstraints({ refreshDefault }));
+      return await streams.open(await device.getAudioConstraints({ refreshSystemDefault }));
     } catch (error) {
       const message = 'Preferred mic unavailable during recovery, falling back to default';
       this.#needs.logger.debug(message, { error: String(error) }, 'audio');
-      return streams.open(await device.getConstraints({ forceDefault: true }));
+      return streams.open(await device.getAudioConstraints({ forceDefaultMic: true }));
     }
   }
 }

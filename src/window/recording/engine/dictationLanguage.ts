@@ -17,7 +17,7 @@ export interface TextRules {
 }
 
 /** Cleans up, translates or answers a transcript; gives it back as it was heard when it can do none of these. */
-export type RefineTranscript = (
+export type ProcessTranscriptionCore = (
   transcript: string,
   source: string,
   wasCancelled: WasCancelled,
@@ -27,7 +27,7 @@ interface DictationLanguageNeeds {
   request: Pick<DictationRequest, 'translationRequested' | 'translationApplied'>;
   getSettings: () => RecordingSettings;
   rules: TextRules;
-  refine: RefineTranscript;
+  processTranscriptionCore: ProcessTranscriptionCore;
 }
 
 /** Which language is spoken, which one is delivered, and what the dictionary adds to both. */
@@ -89,7 +89,7 @@ export class DictationLanguage {
     source: string,
     wasCancelled: WasCancelled = neverCancelled,
   ): Promise<string> {
-    const text = await this.#needs.refine(transcript, source, wasCancelled);
+    const text = await this.#needs.processTranscriptionCore(transcript, source, wasCancelled);
     return wasCancelled() ? text : this.finalizeChineseScript(text);
   }
 }

@@ -64,7 +64,7 @@ describe('what is captured at the press', () => {
     request.bank({ selectionEdit: { sessionId: 's1' } });
     request.setVoiceAgentRequested(false);
     expect(await request.consumeScreenContext()).toBeNull();
-    expect(request.takeDirectives()).toEqual({});
+    expect(request.takePendingResultExtras()).toEqual({});
     await request.consumeSelectionCapture();
     expect(bridge.captureSelectedText).toHaveBeenCalledTimes(2);
   });
@@ -105,7 +105,7 @@ describe('the languages of a dictation', () => {
       request,
       getSettings: () => settings,
       rules,
-      refine: async (transcript) => transcript.trim(),
+      processTranscriptionCore: async (transcript) => transcript.trim(),
     });
     return { request, language };
   }

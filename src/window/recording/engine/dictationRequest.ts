@@ -22,9 +22,9 @@ export class DictationRequest {
   readonly #needs: DictationRequestNeeds;
   #voiceAgentRequested = false;
   #translationRequested = false;
-  #assistantSelection: AgentSelectionContext | null = null;
-  #screenContext: Promise<ScreenContextImage | null> | null = null;
-  #selectionCapture: Promise<SelectionCapture> | null = null;
+  #assistantSelectionContext: AgentSelectionContext | null = null;
+  #screenContextPromise: Promise<ScreenContextImage | null> | null = null;
+  #selectionCapturePromise: Promise<SelectionCapture> | null = null;
   #directives: ResultDirectives = {};
 
   constructor(needs: DictationRequestNeeds) {
@@ -52,23 +52,23 @@ export class DictationRequest {
 
   /** Text selected in the assistant panel is context for the command, not a target to edit. */
   setAssistantSelectionContext(context: Partial<AgentSelectionContext> | null): void {
-    this.#assistantSelection = normalizeAgentSelectionContext(context);
-    if (this.#assistantSelection) this.#selectionCapture = null;
+    this.#assistantSelectionContext = normalizeAgentSelectionContext(context);
+    if (this.#assistantSelectionContext) this.#selectionCapturePromise = null;
   }
 
   consumeAssistantSelectionContext(): AgentSelectionContext | null {
-    const context = this.#assistantSelection;
-    this.#assistantSelection = null;
+    const context = this.#assistantSelectionContext;
+    this.#assistantSelectionContext = null;
     return context;
   }
 
   beginScreenContextCapture(): void {
-    this.#screenContext = this.#needs.bridge.captureScreenContext().catch(() => null);
+    this.#screenContextPromise = this.#needs.bridge.captureScreenContext().catch(() => null);
   }
 
   async consumeScreenContext(): Promise<ScreenContextImage | null> {
-    const capture = this.#screenContext;
-    this.#screenContext = null;
+    const capture = this.#screenContextPromise;
+    this.#screenContextPromise = null;
     if (!capture) return null;
     const context = await answerWithin(capture, SCREEN_CONTEXT_TIMEOUT_MS, null);
     if (!context) this.#needs.logger.debug('SCREEN_CONTEXT_UNAVAILABLE', {}, 'reasoning');
@@ -76,14 +76,14 @@ export class DictationRequest {
   }
 
   beginSelectionCapture(): void {
-    this.#selectionCapture = this.#captureSelection();
+    this.#selectionCapturePromise = this.#captureSelection();
     // Whoever consumes it still gets the failure; until then nobody is there to handle it.
-    this.#selectionCapture.catch(() => undefined);
+    this.#selectionCapturePromise.catch(() => undefined);
   }
 
   consumeSelectionCapture(): Promise<SelectionCapture> {
-    const capture = this.#selectionCapture ?? this.#captureSelection();
-    this.#selectionCapture = null;
+    const capture = this.#selectionCapturePromise ?? this.#captureSelection();
+    this.#selectionCapturePromise = null;
     return capture;
   }
 
@@ -92,7 +92,7 @@ export class DictationRequest {
     Object.assign(this.#directives, directives);
   }
 
-  takeDirectives(): ResultDirectives {
+  takePendingResultExtras(): ResultDirectives {
     const directives = this.#directives;
     this.#directives = {};
     return directives;
@@ -100,9 +100,9 @@ export class DictationRequest {
 
   forgetCaptures(): void {
     this.#directives = {};
-    this.#assistantSelection = null;
-    this.#screenContext = null;
-    this.#selectionCapture = null;
+    this.#assistantSelectionContext = null;
+    this.#screenContextPromise = null;
+    this.#selectionCapturePromise = null;
   }
 
   #captureSelection(): Promise<SelectionCapture> {

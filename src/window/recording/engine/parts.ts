@@ -9,7 +9,7 @@ import type {
   ProcessingPipeline,
   WasCancelled,
 } from '../types.ts';
-import type { DictationLanguage, RefineTranscript } from './dictationLanguage.ts';
+import type { DictationLanguage, ProcessTranscriptionCore } from './dictationLanguage.ts';
 import type { DictationRequest } from './dictationRequest.ts';
 import type { EngineState } from './engineState.ts';
 import type { ProcessingPipelines } from './processingPipelines.ts';
@@ -27,10 +27,10 @@ export interface EngineCore {
 export interface ReasoningPart {
   /** Is ready by the time the user has spoken. */
   warmUp(): void;
-  isAvailable(): Promise<boolean>;
-  refine: RefineTranscript;
+  isReasoningAvailable(): Promise<boolean>;
+  processTranscriptionCore: ProcessTranscriptionCore;
   /** A stream knows the language that it listened in. */
-  refineStreamed(
+  followReasoningRoute(
     text: string,
     spokenLanguage: string | undefined,
     wasCancelled: WasCancelled,
@@ -82,17 +82,17 @@ export interface StreamingSurroundings {
 
 /** Recording over a live connection to a speech provider. */
 export interface StreamingPart {
-  readonly finalText: string;
-  readonly partialText: string;
-  shouldUse(): boolean;
-  getProviderName(): string;
-  warmUp(): Promise<boolean>;
-  start(): Promise<boolean>;
-  stop(): Promise<boolean>;
-  cancel(): Promise<boolean>;
+  readonly streamingFinalText: string;
+  readonly streamingPartialText: string;
+  shouldUseStreaming(): boolean;
+  getStreamingProviderName(): string;
+  warmupStreamingConnection(): Promise<boolean>;
+  startStreamingRecording(): Promise<boolean>;
+  stopStreamingRecording(): Promise<boolean>;
+  cancelStreamingRecording(): Promise<boolean>;
   /** Whatever still waits for a provider or a model gives up at its next step. */
   requestCancellation(): void;
-  replaceMic(replacement: MediaStream): Promise<void>;
+  replaceStreamingMic(replacement: MediaStream): Promise<void>;
   getAudioLevel(): number | null;
   close(): void;
 }

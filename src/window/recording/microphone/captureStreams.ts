@@ -36,14 +36,14 @@ function micUnusableError(): Error {
 /** Opens microphones that really deliver audio, and knows how lately one was open. */
 export class CaptureStreams {
   readonly #needs: CaptureStreamsNeeds;
-  #warmedAt = -Infinity;
+  #micWarmedAt = -Infinity;
 
   constructor(needs: CaptureStreamsNeeds) {
     this.#needs = needs;
   }
 
   /** A clone of the held microphone, or a newly opened one, which is asked for before this returns. */
-  async acquire(constraints: CaptureConstraints, signal: AbortSignal): Promise<CaptureStream> {
+  async acquireCaptureStream(constraints: CaptureConstraints, signal: AbortSignal): Promise<CaptureStream> {
     const { device, logger } = this.#needs;
     try {
       return await this.#acquireWith(constraints, signal);
@@ -51,7 +51,7 @@ export class CaptureStreams {
       if (signal.aborted || !isStaleDeviceError(error)) throw error;
       logger.warn('Pinned microphone unavailable, retrying on default mic', {}, 'audio');
       device.forgetCached();
-      return this.#acquireWith(await device.getConstraints({ forceDefault: true }), signal);
+      return this.#acquireWith(await device.getAudioConstraints({ forceDefaultMic: true }), signal);
     }
   }
 
@@ -60,12 +60,12 @@ export class CaptureStreams {
     const key = JSON.stringify(constraints.audio);
     const clone = hold.acquireClone(key);
     if (clone) {
-      this.#stampWarm();
+      this.#stampMicWarm();
       return { stream: clone, constraints };
     }
     signal.throwIfAborted();
-    const stream = await this.#replaceIfSilent(await this.open(constraints), constraints);
-    this.#stampWarm();
+    const stream = await this.#acquireHealthyMicStream(await this.open(constraints), constraints);
+    this.#stampMicWarm();
     return { stream: hold.adoptAndClone(stream, key), constraints };
   }
 
@@ -76,26 +76,26 @@ export class CaptureStreams {
   /** The driver was open until now, so the next open counts as warm. */
   release(stream: MediaStream): void {
     stopTracks(stream);
-    this.#stampWarm();
+    this.#stampMicWarm();
     this.#needs.hold.touch();
   }
 
   forgetWarmth(): void {
-    this.#warmedAt = -Infinity;
+    this.#micWarmedAt = -Infinity;
   }
 
   isWarm(): boolean {
-    return performance.now() - this.#warmedAt < MIC_WARM_TTL_MS;
+    return performance.now() - this.#micWarmedAt < MIC_WARM_TTL_MS;
   }
 
   /** Opens and closes the microphone once, so that a recording which was not prepared opens it fast. */
-  async warmDriverIfCold(scope: string): Promise<void> {
+  async warmMicDriverIfCold(scope: string): Promise<void> {
     const { device, hold, logger } = this.#needs;
-    if (hold.active) this.#stampWarm();
+    if (hold.active) this.#stampMicWarm();
     if (this.isWarm()) return;
-    const warming = device.getConstraints().then(async (constraints) => {
+    const warming = device.getAudioConstraints().then(async (constraints) => {
       stopTracks(await this.open(constraints));
-      this.#stampWarm();
+      this.#stampMicWarm();
       return 'warm' as const;
     });
     const outcome = await answerWithin(warming, WARMUP_ACQUIRE_TIMEOUT_MS, 'mic warmup timed out').catch(
@@ -105,16 +105,16 @@ export class CaptureStreams {
     else logger.debug('Mic driver warmup failed (non-critical)', { error: outcome }, scope);
   }
 
-  #stampWarm(): void {
-    this.#warmedAt = performance.now();
+  #stampMicWarm(): void {
+    this.#micWarmedAt = performance.now();
   }
 
   /** An input that the system suspended can yield silence: opens it once more, then the default one. */
-  async #replaceIfSilent(stream: MediaStream, constraints: CaptureConstraints): Promise<MediaStream> {
+  async #acquireHealthyMicStream(stream: MediaStream, constraints: CaptureConstraints): Promise<MediaStream> {
     if (await deliversAudio(stream)) return stream;
     const { device, logger } = this.#needs;
     device.forgetCached();
-    const reopened = await this.#tryToOpen({ forceDefault: false });
+    const reopened = await this.#tryToOpen({ forceDefaultMic: false });
     if (reopened) {
       stopTracks(stream);
       logger.info('Re-acquired microphone after dead/muted track', {}, 'audio');
@@ -124,7 +124,7 @@ export class CaptureStreams {
     if (reopened && (await deliversAudio(reopened))) return reopened;
 
     if (pinned) device.reject(pinned);
-    const fallback = await this.#tryToOpen({ forceDefault: true });
+    const fallback = await this.#tryToOpen({ forceDefaultMic: true });
     stopTracks(reopened ?? stream);
     if (fallback && (await deliversAudio(fallback))) {
       logger.info('Fell back to the default microphone after a silent device', {}, 'audio');
@@ -134,10 +134,10 @@ export class CaptureStreams {
     throw micUnusableError();
   }
 
-  async #tryToOpen(lookup: { forceDefault: boolean }): Promise<MediaStream | null> {
+  async #tryToOpen(lookup: { forceDefaultMic: boolean }): Promise<MediaStream | null> {
     const { device, logger } = this.#needs;
     try {
-      return await this.open(await device.getConstraints(lookup));
+      return await this.open(await device.getAudioConstraints(lookup));
     } catch (error) {
       const meta = { ...lookup, error: String(error) };
       logger.warn('Microphone re-acquire failed', meta, 'audio');

@@ -15,8 +15,8 @@ const PLAIN_CAPTURE = {
 } as const satisfies MediaTrackConstraints;
 
 interface DeviceLookup {
-  forceDefault?: boolean;
-  refreshDefault?: boolean;
+  forceDefaultMic?: boolean;
+  refreshSystemDefault?: boolean;
 }
 
 interface InputDeviceNeeds {
@@ -27,63 +27,66 @@ interface InputDeviceNeeds {
 /** Knows which input the next recording opens, so that a press does not wait for a lookup. */
 export class InputDevice {
   readonly #needs: InputDeviceNeeds;
-  #cachedId: string | null = null;
-  #rejectedId: string | null = null;
+  #cachedMicDeviceId: string | null = null;
+  #rejectedMicDeviceId: string | null = null;
 
   constructor(needs: InputDeviceNeeds) {
     this.#needs = needs;
   }
 
   get hasRejected(): boolean {
-    return this.#rejectedId !== null;
+    return this.#rejectedMicDeviceId !== null;
   }
 
-  async getConstraints({
-    forceDefault = false,
-    refreshDefault = false,
+  async getAudioConstraints({
+    forceDefaultMic = false,
+    refreshSystemDefault = false,
   }: DeviceLookup = {}): Promise<CaptureConstraints> {
     const deviceId =
-      this.#cachedId && !forceDefault && !refreshDefault
-        ? this.#cachedId
-        : await this.#lookUp({ forceDefault, refreshDefault });
+      this.#cachedMicDeviceId && !forceDefaultMic && !refreshSystemDefault
+        ? this.#cachedMicDeviceId
+        : await this.#lookUp({ forceDefaultMic, refreshSystemDefault });
     return { audio: { ...PLAIN_CAPTURE, ...(deviceId && { deviceId: { exact: deviceId } }) } };
   }
 
-  async cache(): Promise<void> {
-    if (!this.#cachedId) await this.#lookUp({});
+  async cacheMicrophoneDeviceId(): Promise<void> {
+    if (!this.#cachedMicDeviceId) await this.#lookUp({});
   }
 
   forgetCached(): void {
-    this.#cachedId = null;
+    this.#cachedMicDeviceId = null;
   }
 
   /** A device that delivers nothing is not pinned again until the devices or the choice change. */
   reject(deviceId: string): void {
-    this.#rejectedId = deviceId;
-    if (this.#cachedId === deviceId) this.#cachedId = null;
+    this.#rejectedMicDeviceId = deviceId;
+    if (this.#cachedMicDeviceId === deviceId) this.#cachedMicDeviceId = null;
   }
 
   forgetAll(): void {
-    this.#cachedId = null;
-    this.#rejectedId = null;
+    this.#cachedMicDeviceId = null;
+    this.#rejectedMicDeviceId = null;
   }
 
   /** Null leaves the choice to the platform. */
-  async #lookUp({ forceDefault = false, refreshDefault = false }: DeviceLookup): Promise<string | null> {
+  async #lookUp({
+    forceDefaultMic = false,
+    refreshSystemDefault = false,
+  }: DeviceLookup): Promise<string | null> {
     const { logger, resolveMicrophone } = this.#needs;
     try {
       const resolution = await resolveMicrophone({
-        forceSystemDefault: forceDefault,
-        refreshSystemDefault: forceDefault || refreshDefault,
+        forceSystemDefault: forceDefaultMic,
+        refreshSystemDefault: forceDefaultMic || refreshSystemDefault,
       });
       const { mode, status, device } = resolution;
       const deviceId = device?.deviceId;
-      if (!deviceId || deviceId === this.#rejectedId) {
+      if (!deviceId || deviceId === this.#rejectedMicDeviceId) {
         const message = 'Microphone selection could not be pinned; using browser fallback';
         logger.debug(message, { mode, status }, 'audio');
         return null;
       }
-      if (isCacheableMicrophoneResolution(resolution)) this.#cachedId = deviceId;
+      if (isCacheableMicrophoneResolution(resolution)) this.#cachedMicDeviceId = deviceId;
       logger.debug('Resolved microphone input', { mode, status, label: device.label }, 'audio');
       return deviceId;
     } catch (error) {

@@ -23,3 +23,11 @@ export function waitForTrackReady(
 export function stopTracks(stream: MediaStream): void {
   for (const track of stream.getTracks()) track.stop();
 }
+
+/** What the log tells of the microphone that a recording has opened. */
+export function describeMicrophone(stream: MediaStream) {
+  const [track] = stream.getAudioTracks();
+  const { deviceId, sampleRate, channelCount } = track?.getSettings() ?? {};
+  const { label, muted, readyState } = track ?? {};
+  return { label, deviceId: deviceId?.slice(0, 20), sampleRate, channelCount, muted, readyState };
+}

@@ -44,7 +44,7 @@ function openAccess({ holdSeconds = 0, device = null as string | null } = {}) {
     resolveMicrophone,
     isCapturing: () => facts.isCapturing,
     willStream: () => facts.willStream,
-    localEngineAudio: { createPcmTap: () => null, createLivePreview: () => null },
+    localEngineAudio: { startPcmTap: () => null, createLivePreview: () => null },
   });
   const change = (values: Partial<RecordingSettings>) => {
     settings = { ...settings, ...values };
@@ -60,7 +60,7 @@ afterEach(() => void vi.useRealTimers());
 describe('a prepared microphone', () => {
   it('opens once, however often it is asked for, and goes to the start that takes it', async () => {
     const { access, mediaDevices, openReports } = openAccess();
-    const [first, second] = await Promise.all([access.prepare(), access.prepare()]);
+    const [first, second] = await Promise.all([access.prepareMicCapture(), access.prepareMicCapture()]);
     expect(second).toBe(first);
     expect(await access.take(signal)).toBe(first);
     expect(mediaDevices.opened).toHaveLength(1);
@@ -78,7 +78,7 @@ describe('a prepared microphone', () => {
 
   it('is given up after ten seconds', async () => {
     const { access, audio, mediaDevices, openReports } = openAccess();
-    await access.prepare();
+    await access.prepareMicCapture();
     await vi.advanceTimersByTimeAsync(9999);
     expect(mediaDevices.openCount).toBe(1);
     await vi.advanceTimersByTimeAsync(1);
@@ -91,10 +91,10 @@ describe('a prepared microphone', () => {
     const { access, mediaDevices, openReports } = openAccess();
     const arrivals: Array<(stream: FakeStream) => void> = [];
     mediaDevices.open = () => new Promise((resolve) => arrivals.push(resolve));
-    const abandoned = access.prepare();
+    const abandoned = access.prepareMicCapture();
     await vi.advanceTimersByTimeAsync(0);
-    access.cancelPrepared();
-    const wanted = access.prepare();
+    access.cancelPreparedMicCapture();
+    const wanted = access.prepareMicCapture();
     await vi.advanceTimersByTimeAsync(0);
     const [late, fresh] = [new FakeStream(), new FakeStream()];
     arrivals[0]?.(late);
@@ -107,7 +107,7 @@ describe('a prepared microphone', () => {
 
   it('that died since is opened anew', async () => {
     const { access, mediaDevices } = openAccess();
-    await access.prepare();
+    await access.prepareMicCapture();
     mediaDevices.opened[0]?.tracks[0]?.die();
     expect((await access.take(signal)).stream).toBe(mediaDevices.opened[1]);
   });
@@ -115,7 +115,7 @@ describe('a prepared microphone', () => {
   it('that failed to open is opened anew by the start, which meets the failure', async () => {
     const { access, mediaDevices } = openAccess();
     mediaDevices.open = () => Promise.reject(new Error('busy'));
-    const preparing = access.prepare();
+    const preparing = access.prepareMicCapture();
     await expect(access.take(signal)).rejects.toThrow('busy');
     expect(await preparing).toBeNull();
     expect(mediaDevices.requests).toHaveLength(2);
@@ -124,7 +124,7 @@ describe('a prepared microphone', () => {
   it('has no recorder when the dictation will be streamed', async () => {
     const { access, facts, audio } = openAccess();
     facts.willStream = true;
-    expect((await access.prepare())?.recorder).toBeNull();
+    expect((await access.prepareMicCapture())?.recorder).toBeNull();
     expect(audio.recorders).toEqual([]);
   });
 });
@@ -132,7 +132,7 @@ describe('a prepared microphone', () => {
 describe('the idle hold', () => {
   const record = async ({ access }: ReturnType<typeof openAccess>) => {
     const capture = await access.take(signal);
-    access.dispose(capture);
+    access.disposePreparedCapture(capture);
     return capture.stream as unknown as FakeStream;
   };
 
@@ -156,7 +156,7 @@ describe('the idle hold', () => {
     const { access, mediaDevices } = openAccess({ holdSeconds: 60 });
     const taking = access.take(signal);
     access.close();
-    access.dispose(await taking);
+    access.disposePreparedCapture(await taking);
     expect(mediaDevices.openCount).toBe(0);
   });
 
@@ -190,7 +190,7 @@ describe('the input device', () => {
     const { access, mediaDevices, refreshes, resolveMicrophone, pinned, change } = openAccess({
       device: 'usb',
     });
-    await access.device.cache();
+    await access.device.cacheMicrophoneDeviceId();
     await access.take(signal);
     expect(resolveMicrophone).toHaveBeenCalledTimes(1);
     mediaDevices.change();
@@ -265,13 +265,13 @@ describe('the input device', () => {
 describe('a cold driver', () => {
   it('is opened and closed ahead of a streamed dictation, unless it was open a moment ago', async () => {
     const { access, mediaDevices } = openAccess();
-    await access.streams.warmDriverIfCold('streaming');
+    await access.streams.warmMicDriverIfCold('streaming');
     expect([mediaDevices.opened.length, mediaDevices.openCount]).toEqual([1, 0]);
     vi.advanceTimersByTime(4999);
-    await access.streams.warmDriverIfCold('streaming');
+    await access.streams.warmMicDriverIfCold('streaming');
     expect(mediaDevices.opened).toHaveLength(1);
     vi.advanceTimersByTime(1);
-    await access.streams.warmDriverIfCold('streaming');
+    await access.streams.warmMicDriverIfCold('streaming');
     expect(mediaDevices.opened).toHaveLength(2);
   });
 
@@ -282,7 +282,7 @@ describe('a cold driver', () => {
       new Promise((resolve) => {
         arrive = resolve;
       });
-    const warming = access.streams.warmDriverIfCold('streaming');
+    const warming = access.streams.warmMicDriverIfCold('streaming');
     await vi.advanceTimersByTimeAsync(15_000);
     await warming;
     const late = new FakeStream();

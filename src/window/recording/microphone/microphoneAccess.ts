@@ -20,10 +20,10 @@ interface MicrophoneAccessNeeds {
   isCapturing: () => boolean;
   /** A streamed dictation needs the open microphone alone. */
   willStream: () => boolean;
-  localEngineAudio: Pick<LocalEngineAudio, 'createPcmTap' | 'createLivePreview'>;
+  localEngineAudio: Pick<LocalEngineAudio, 'startPcmTap' | 'createLivePreview'>;
 }
 
-const selectionOf = (settings: RecordingSettings): string =>
+const micDeviceKey = (settings: RecordingSettings): string =>
   `${settings.microphoneSelectionMode}|${settings.selectedMicDeviceId}`;
 
 /** Opens the microphone before it is needed, once for each dictation, and keeps it as long as the user wants. */
@@ -34,25 +34,25 @@ export class MicrophoneAccess {
   readonly #prepared: PreparedMicCapture;
   readonly #hold: MicStreamHold;
   readonly #stopFollowing: () => void;
-  #selection: string;
-  #holdSeconds: number;
+  #micDeviceKey: string;
+  #micHoldSeconds: number;
   /** Starts that open the microphone themselves. One that was given up still owns it until it has opened. */
   #openingStarts = 0;
-  #reportedOpen = false;
+  #micOpenReported = false;
 
   constructor(needs: MicrophoneAccessNeeds) {
     const { platform, settings, logger, resolveMicrophone } = needs;
     this.#needs = needs;
     this.#prepared = new PreparedMicCapture({
-      dispose: (capture) => this.dispose(capture),
-      onActiveChange: () => this.#reportOpen(),
+      dispose: (capture) => this.disposePreparedCapture(capture),
+      onActiveChange: () => this.#syncMicOpenGate(),
     });
-    this.#selection = selectionOf(settings.get());
-    this.#holdSeconds = settings.get().micWarmHoldSeconds;
+    this.#micDeviceKey = micDeviceKey(settings.get());
+    this.#micHoldSeconds = settings.get().micWarmHoldSeconds;
     this.#hold = new MicStreamHold({
-      holdSeconds: this.#holdSeconds,
+      holdSeconds: this.#micHoldSeconds,
       isBusy: () => needs.isCapturing() || this.#prepared.active,
-      onHoldChange: () => this.#reportOpen(),
+      onHoldChange: () => this.#syncMicOpenGate(),
       createStream: platform.createStream,
     });
     this.device = new InputDevice({ resolveMicrophone, logger });
@@ -62,7 +62,7 @@ export class MicrophoneAccess {
   }
 
   /** Never fails: the start that follows opens the microphone again and reports what is wrong. */
-  async prepare(): Promise<PreparedCapture | null> {
+  async prepareMicCapture(): Promise<PreparedCapture | null> {
     const { logger } = this.#needs;
     try {
       const capture = await this.#prepared.prepare((signal) => this.#open(signal));
@@ -76,7 +76,7 @@ export class MicrophoneAccess {
     }
   }
 
-  cancelPrepared(): void {
+  cancelPreparedMicCapture(): void {
     this.#prepared.cancel();
   }
 
@@ -85,18 +85,18 @@ export class MicrophoneAccess {
     const prepared = await this.#prepared.take();
     const hasDied = prepared?.stream.getAudioTracks()[0]?.readyState === 'ended';
     if (prepared && !hasDied) return prepared;
-    if (prepared) this.dispose(prepared);
+    if (prepared) this.disposePreparedCapture(prepared);
     this.#openingStarts += 1;
-    this.#reportOpen();
+    this.#syncMicOpenGate();
     try {
       return await this.#open(signal);
     } finally {
       this.#openingStarts -= 1;
-      this.#reportOpen();
+      this.#syncMicOpenGate();
     }
   }
 
-  dispose(capture: PreparedCapture): void {
+  disposePreparedCapture(capture: PreparedCapture): void {
     discardPreRoll(capture);
     capture.livePreview?.close();
     this.streams.release(capture.stream);
@@ -114,10 +114,10 @@ export class MicrophoneAccess {
     signal.throwIfAborted();
     const { localEngineAudio } = this.#needs;
     const willStream = this.#needs.willStream();
-    const constraints = await this.device.getConstraints();
-    const opening = this.streams.acquire(constraints, signal);
+    const constraints = await this.device.getAudioConstraints();
+    const opening = this.streams.acquireCaptureStream(constraints, signal);
     // Built while the device opens, so that both are ready for its first sound.
-    const pcmTap = willStream ? null : localEngineAudio.createPcmTap();
+    const pcmTap = willStream ? null : localEngineAudio.startPcmTap();
     const livePreview = willStream ? null : localEngineAudio.createLivePreview();
     try {
       const capture: PreparedCapture = {
@@ -127,7 +127,7 @@ export class MicrophoneAccess {
         livePreview,
         startedAt: Date.now(),
       };
-      if (!willStream) this.#startPreRoll(capture);
+      if (!willStream) this.#startPreRollRecorder(capture);
       return capture;
     } catch (error) {
       pcmTap?.close();
@@ -136,7 +136,7 @@ export class MicrophoneAccess {
     }
   }
 
-  #startPreRoll(capture: PreparedCapture): void {
+  #startPreRollRecorder(capture: PreparedCapture): void {
     const { platform, logger } = this.#needs;
     try {
       capture.recorder = new SegmentRecorder(platform.createRecorder(capture.stream));
@@ -151,13 +151,13 @@ export class MicrophoneAccess {
   }
 
   #followSettings(settings: RecordingSettings): void {
-    if (settings.micWarmHoldSeconds !== this.#holdSeconds) {
-      this.#holdSeconds = settings.micWarmHoldSeconds;
-      this.#hold.setHoldSeconds(this.#holdSeconds);
+    if (settings.micWarmHoldSeconds !== this.#micHoldSeconds) {
+      this.#micHoldSeconds = settings.micWarmHoldSeconds;
+      this.#hold.setHoldSeconds(this.#micHoldSeconds);
     }
-    const selection = selectionOf(settings);
-    if (selection === this.#selection) return;
-    this.#selection = selection;
+    const selection = micDeviceKey(settings);
+    if (selection === this.#micDeviceKey) return;
+    this.#micDeviceKey = selection;
     this.#forgetMicrophone();
   }
 
@@ -175,10 +175,10 @@ export class MicrophoneAccess {
   }
 
   /** Tells the service whether this window holds the microphone, so that it is not taken for a meeting's. */
-  #reportOpen(): void {
+  #syncMicOpenGate(): void {
     const open = this.#hold.active || this.#prepared.active || this.#openingStarts > 0;
-    if (open === this.#reportedOpen) return;
-    this.#reportedOpen = open;
+    if (open === this.#micOpenReported) return;
+    this.#micOpenReported = open;
     this.#needs.bridge.micWarmHoldChanged(open);
   }
 }

@@ -1,4 +1,4 @@
-import type { SystemDefaultMicrophone } from '../../../shared/bridge/systemAccess.ts';
+import type { SystemDefaultMicrophoneInfo } from '../../../shared/bridge/systemAccess.ts';
 import { comparableLabel, isBuiltInMicrophone } from './microphoneLabel.ts';
 
 /** Follow the system, the first built-in one, or the one that the user picked. */
@@ -14,7 +14,7 @@ export interface MicrophoneSettings {
 }
 
 export type InputEntry = Pick<MediaDeviceInfo, 'deviceId' | 'label'> & Partial<Pick<MediaDeviceInfo, 'kind'>>;
-type SystemDefault = Pick<SystemDefaultMicrophone, 'name'> | null;
+type SystemDefault = Pick<SystemDefaultMicrophoneInfo, 'name'> | null;
 
 type SystemStatus =
   | 'native-exact'

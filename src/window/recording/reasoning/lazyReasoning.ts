@@ -18,9 +18,9 @@ export function createLazyReasoning(core: Core): ReasoningPart {
   const loaded = () => (step ??= loadReasoningStep(core));
   return {
     warmUp: () => void loaded().then((reasoning) => reasoning.warmUp()),
-    isAvailable: async () => (await loaded()).isAvailable(),
-    refine: async (...dictation) => (await loaded()).refine(...dictation),
-    refineStreamed: async (...dictation) => (await loaded()).refineStreamed(...dictation),
+    isReasoningAvailable: async () => (await loaded()).isReasoningAvailable(),
+    processTranscriptionCore: async (...dictation) => (await loaded()).processTranscriptionCore(...dictation),
+    followReasoningRoute: async (...dictation) => (await loaded()).followReasoningRoute(...dictation),
     cancel: () => void step?.then((reasoning) => reasoning.cancel()),
   };
 }

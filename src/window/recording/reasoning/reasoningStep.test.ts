@@ -48,8 +48,8 @@ function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Store
     step.cancel();
   }
   async function say(spoken = ' spoken ') {
-    const text = await step.refine(spoken, 'test', () => isCancelled);
-    return { text, ...request.takeDirectives(), ...(notices.length > 0 && { notices }) };
+    const text = await step.processTranscriptionCore(spoken, 'test', () => isCancelled);
+    return { text, ...request.takePendingResultExtras(), ...(notices.length > 0 && { notices }) };
   }
   return { ...bed, request, say, cancel };
 }

@@ -14,9 +14,9 @@ import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
 import type { TranslationFallbackNotice, WasCancelled } from '../types.ts';
 import { processAgentCommand } from './agentCommand.ts';
 import { type ModelCall, type ReasoningRoute, resolveReasoningRoute } from './reasoningRoute.ts';
-import { translateDictation } from './translateDictation.ts';
+import { runTranslationChain } from './runTranslationChain.ts';
 
-const AVAILABILITY_MS = 30_000;
+const REASONING_CACHE_TTL = 30_000;
 
 export interface ReasoningStepNeeds extends Pick<EngineCore, 'state' | 'request'> {
   models: Pick<ReasoningService, 'processText' | 'isAvailable' | 'cancelAllRequests'>;
@@ -35,11 +35,11 @@ export class ReasoningStep implements ReasoningPart {
   }
 
   warmUp(): void {
-    void this.isAvailable();
+    void this.isReasoningAvailable();
   }
 
   /** Only a yes is remembered: who has just entered a key expects the next dictation to be cleaned. */
-  async isAvailable(): Promise<boolean> {
+  async isReasoningAvailable(): Promise<boolean> {
     const { models, getSettings } = this.#needs;
     const settings = getSettings();
     const others = [
@@ -50,21 +50,27 @@ export class ReasoningStep implements ReasoningPart {
     if (others.some(({ config }) => config.lanUrl || config.provider === 'custom')) return true;
     if (Date.now() < this.#availableUntil) return true;
     if (!(await models.isAvailable())) return false;
-    this.#availableUntil = Date.now() + AVAILABILITY_MS;
+    this.#availableUntil = Date.now() + REASONING_CACHE_TTL;
     return true;
   }
 
-  async refine(transcript: string, source: string, wasCancelled: WasCancelled): Promise<string> {
+  async processTranscriptionCore(
+    transcript: string,
+    source: string,
+    wasCancelled: WasCancelled,
+  ): Promise<string> {
     const { request, logger } = this.#needs;
     const text = transcript.trim();
     if (!text || wasCancelled()) return text;
     logger.debug('TRANSCRIPTION_RECEIVED', { source, textLength: text.length }, 'reasoning');
     // Who pressed a key for a model's work is told when there is none.
     const isAsked = request.voiceAgentRequested || request.translationRequested;
-    return isAsked || (await this.isAvailable()) ? this.refineStreamed(text, undefined, wasCancelled) : text;
+    return isAsked || (await this.isReasoningAvailable())
+      ? this.followReasoningRoute(text, undefined, wasCancelled)
+      : text;
   }
 
-  async refineStreamed(text: string, spokenLanguage: string | undefined, wasCancelled: WasCancelled) {
+  async followReasoningRoute(text: string, spokenLanguage: string | undefined, wasCancelled: WasCancelled) {
     const { request, getSettings, getAgentName, logger } = this.#needs;
     const { voiceAgentRequested, translationRequested } = request;
     const screenshot = voiceAgentRequested ? await request.consumeScreenContext() : null;
@@ -122,7 +128,7 @@ export class ReasoningStep implements ReasoningPart {
         onScreenshotSkipped,
       });
     }
-    const result = await translateDictation(text, route, {
+    const result = await runTranslationChain(text, route, {
       ask,
       logger,
       onCleanupFailure: (error) => wasCancelled() || request.bank({ cleanupFailure: failureTextOf(error) }),

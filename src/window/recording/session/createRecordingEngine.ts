@@ -10,7 +10,7 @@ import { DictationHistory } from '../history/dictationHistory.ts';
 import { followsSystemDefaultMic } from '../microphone/microphoneSelection.ts';
 import { createMicrophoneResolver } from '../microphone/preferredMicrophone.ts';
 import { createLazyReasoning } from '../reasoning/lazyReasoning.ts';
-import { streamingBinding } from '../streaming/streamingProviders.ts';
+import { STREAMING_PROVIDERS } from '../streaming/streamingProviders.ts';
 import { StreamingRecorder } from '../streaming/streamingRecorder.ts';
 import type { SpeechEngine } from '../transcription/speechEngine.ts';
 import { Transcription } from '../transcription/transcription.ts';
@@ -54,7 +54,7 @@ export const createRecordingEngine = (platform: AudioPlatform = browserAudio): A
         ...outside,
         ...surroundings,
         onSettingsChange,
-        bindingOf: (provider) => streamingBinding(bridge, provider),
+        bindingOf: (provider) => STREAMING_PROVIDERS[provider](bridge),
         cloud: cloudOf(surroundings.core),
       }),
   });

@@ -50,7 +50,7 @@ export class DictationNotices {
 
   showNoAudio(): void {
     this.tellDemo({ status: 'error', message: this.text('noAudio.title') });
-    this.showErrorCard({
+    this.showDictationError({
       title: this.text('noAudio.title'),
       description: this.text('noAudio.description'),
     });
@@ -64,11 +64,11 @@ export class DictationNotices {
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
     else {
       const duration = error.code === 'AUTH_EXPIRED' ? SESSION_EXPIRED_MS : undefined;
-      this.showErrorCard({ title, description, duration });
+      this.showDictationError({ title, description, duration });
     }
   }
 
-  showErrorCard({ transcript = '', ...card }: ErrorCard): void {
+  showDictationError({ transcript = '', ...card }: ErrorCard): void {
     const { engine, getOptions, translate, retry } = this.#needs;
     const { toast, onDictationError, onShowTranscript } = getOptions();
     onDictationError?.({ recoverAssistant: engine.voiceAgentRequested });

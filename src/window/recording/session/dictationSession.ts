@@ -18,7 +18,7 @@ import { FloatingPreview, type FloatingPreviewNeeds } from './floatingPreview.ts
 import { ResultDelivery, type ResultDeliveryNeeds } from './resultDelivery.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
-const AUDIO_LEVEL_INTERVAL_MS = 80;
+const COMPANION_AUDIO_LEVEL_INTERVAL_MS = 80;
 
 /** What the window shows of its dictation. */
 export interface DictationState {
@@ -107,7 +107,10 @@ export class DictationSession {
   constructor(needs: DictationSessionNeeds) {
     const { engine, bridge, getSettings, getOptions } = needs;
     this.#needs = needs;
-    this.#notices = new DictationNotices({ ...needs, retry: () => void this.start(this.#lastKind) });
+    this.#notices = new DictationNotices({
+      ...needs,
+      retry: () => void this.performStartRecording(this.#lastKind),
+    });
     this.#preview = new FloatingPreview(needs);
     this.#desktop = new DesktopHold(needs);
     this.#delivery = new ResultDelivery({
@@ -125,7 +128,7 @@ export class DictationSession {
       onTranslationFallback: ({ reason }) => this.#explainTranslation(reason),
     });
     void engine.cacheMicrophoneDeviceId();
-    this.#report('idle');
+    this.#reportLifecycle('idle');
     bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext).catch(() => undefined);
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
 
@@ -134,11 +137,11 @@ export class DictationSession {
       getOptions().onToggle?.();
     };
     this.#unsubscribes = [
-      bridge.onToggleDictation(obey(() => this.toggle())),
-      bridge.onToggleVoiceAgent(obey(() => this.toggle({ voiceAgentRequested: true }))),
-      bridge.onToggleTranslation(obey(() => this.toggle({ translationRequested: true }))),
-      bridge.onStartDictation(obey(() => this.start())),
-      bridge.onStopDictation(obey(() => this.stop())),
+      bridge.onToggleDictation(obey(() => this.handleToggle())),
+      bridge.onToggleVoiceAgent(obey(() => this.handleToggle({ voiceAgentRequested: true }))),
+      bridge.onToggleTranslation(obey(() => this.handleToggle({ translationRequested: true }))),
+      bridge.onStartDictation(obey(() => this.performStartRecording())),
+      bridge.onStopDictation(obey(() => this.performStopRecording())),
       bridge.onPrepareDictation((push) => this.#prepare(push?.inputKind ?? 'dictation')),
       bridge.onCancelDictationPreparation(() => {
         if (this.#starting) void this.cancelRecording();
@@ -155,16 +158,16 @@ export class DictationSession {
     this.#needs.engine.cleanup();
     this.#desktop.release();
     clearInterval(this.#levelTimer);
-    this.#report('idle');
+    this.#reportLifecycle('idle');
   }
 
-  async toggle(kind: DictationKind = {}): Promise<void> {
-    if (this.#starting || this.#needs.engine.getState().isRecording) await this.stop();
-    else await this.start(kind);
+  async handleToggle(kind: DictationKind = {}): Promise<void> {
+    if (this.#starting || this.#needs.engine.getState().isRecording) await this.performStopRecording();
+    else await this.performStartRecording(kind);
   }
 
   /** Answers whether it records; if not, the user knows why. */
-  async start(kind: DictationKind = {}): Promise<boolean> {
+  async performStartRecording(kind: DictationKind = {}): Promise<boolean> {
     const { engine, bridge, getOptions, cues, logger } = this.#needs;
     if (this.#starting || !canStartDictation(engine.getState())) return false;
     const starting = { stopRequested: false };
@@ -178,7 +181,7 @@ export class DictationSession {
       .captureDictationTarget()
       .catch((error) => logger.warn('Failed to refresh dictation target', { error: String(error) }, 'audio'));
     this.#describe(kind);
-    this.#report('preparing');
+    this.#reportLifecycle('preparing');
     let started = false;
     try {
       const isStreamed = engine.shouldUseStreaming();
@@ -187,7 +190,7 @@ export class DictationSession {
       this.#starting = null;
       if (!started) {
         this.#set({ isPreparing: false, isStopping: false, isAssistantVoice: false });
-        this.#report('idle');
+        this.#reportLifecycle('idle');
       }
     }
     if (!started) return false;
@@ -201,7 +204,7 @@ export class DictationSession {
     return true;
   }
 
-  async stop(): Promise<boolean> {
+  async performStopRecording(): Promise<boolean> {
     if (this.#starting) {
       this.#starting.stopRequested = true;
       this.#set({ isPreparing: false, isStopping: true });
@@ -237,7 +240,7 @@ export class DictationSession {
   }
 
   /** Tells the service what the dictation does, each thing once. */
-  #report(state: DictationLifecycle, kind?: DictationInputKind): void {
+  #reportLifecycle(state: DictationLifecycle, kind?: DictationInputKind): void {
     const { engine, bridge } = this.#needs;
     const requested = engine.translationRequested ? 'translation' : 'dictation';
     const inputKind = kind ?? (engine.voiceAgentRequested ? 'assistant' : requested);
@@ -262,14 +265,14 @@ export class DictationSession {
     const { engine } = this.#needs;
     if (this.#starting || !canStartDictation(engine.getState())) return;
     this.#set({ isPreparing: true, isAssistantVoice: false });
-    this.#report('preparing', kind);
+    this.#reportLifecycle('preparing', kind);
     void engine.prepareMicCapture();
   }
 
   #endPreparation(): void {
     this.#needs.engine.cancelPreparedMicCapture();
     this.#set({ isPreparing: false });
-    if (this.#lastReport.startsWith('preparing:')) this.#report('idle');
+    if (this.#lastReport.startsWith('preparing:')) this.#reportLifecycle('idle');
   }
 
   /** The pill shows that it stops until the engine reports that the recording has ended. */
@@ -290,7 +293,7 @@ export class DictationSession {
   #follow(change: AudioManagerStateChange): void {
     const { isRecording, isProcessing, isStreaming = false, micCaptureStatus } = change;
     const wasRecording = this.#state.isRecording;
-    this.#report(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle');
+    this.#reportLifecycle(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle');
     if (isRecording) this.#notices.tellDemo({ status: 'listening' });
     else if (isProcessing) this.#notices.tellDemo({ status: 'processing' });
     if (!isRecording) this.#desktop.release();
@@ -330,7 +333,7 @@ export class DictationSession {
       const isShownElsewhere = getOptions().assistantOpenRef?.current && !this.#state.isAssistantVoice;
       if (isShownElsewhere) bridge.dictationAudioLevelChanged(level);
     };
-    this.#levelTimer = setInterval(pass, AUDIO_LEVEL_INTERVAL_MS);
+    this.#levelTimer = setInterval(pass, COMPANION_AUDIO_LEVEL_INTERVAL_MS);
     pass();
   }
 

@@ -15,7 +15,7 @@ import type { AssistantCommand, SessionOptions } from './sessionOptions.ts';
 /** A paste can wait for the user, who has to allow it on some desktops; the history does not wait as long. */
 const SAVE_AT_LATEST_AFTER_MS = 1000;
 
-const SELECTION_EDIT_DETAIL: { readonly [Code in SelectionReplacementFailure]?: string } = {
+const SELECTION_EDIT_DETAIL_KEY_BY_CODE: { readonly [Code in SelectionReplacementFailure]?: string } = {
   target_changed: 'changed',
   selection_changed: 'changed',
   session_expired: 'expired',
@@ -121,8 +121,8 @@ export class ResultDelivery {
     if (answer.success) return true;
     preview.hideResult();
     if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
-    const detail = (answer.code && SELECTION_EDIT_DETAIL[answer.code]) ?? 'unavailable';
-    notices.showErrorCard({
+    const detail = (answer.code && SELECTION_EDIT_DETAIL_KEY_BY_CODE[answer.code]) ?? 'unavailable';
+    notices.showDictationError({
       title: notices.text('selectionEditing.notAppliedTitle'),
       description: notices.text(`selectionEditing.${detail}`),
       transcript: rawText ?? text,
@@ -134,7 +134,7 @@ export class ResultDelivery {
     const { notices, preview } = this.#needs;
     const isKept = await this.#keepInClipboard(text);
     preview.hideResult();
-    notices.showErrorCard({
+    notices.showDictationError({
       title: notices.text('pushForceStopped.title'),
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
       transcript: rawText ?? text,

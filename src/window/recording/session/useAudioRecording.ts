@@ -26,11 +26,11 @@ export function useAudioRecording(options: SessionOptions): AudioRecording {
   const session = useRef<DictationSession>(null);
   const [state, show] = useState(atRest);
   const [operations] = useState(() => ({
-    startRecording: async (kind?: DictationKind) => session.current?.start(kind) ?? false,
-    stopRecording: async () => session.current?.stop() ?? false,
+    startRecording: async (kind?: DictationKind) => session.current?.performStartRecording(kind) ?? false,
+    stopRecording: async () => session.current?.performStopRecording() ?? false,
     cancelRecording: async () => session.current?.cancelRecording() ?? false,
     cancelProcessing: () => session.current?.cancelProcessing() ?? false,
-    toggleListening: async (kind?: DictationKind) => session.current?.toggle(kind),
+    toggleListening: async (kind?: DictationKind) => session.current?.handleToggle(kind),
     getAudioLevel: () => session.current?.getAudioLevel() ?? null,
   }));
 

@@ -5,6 +5,7 @@ import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
 import type { StreamingProviderBinding } from './streamingProviders.ts';
 
 const STREAMING_FINAL_QUIET_MS = 250;
+const STREAMING_FINAL_CEILING_MS = 2000;
 const FIXED_SETTLE_MS = 300;
 
 interface LiveTranscriptNeeds {
@@ -68,7 +69,7 @@ export class LiveTranscript {
   async finish(): Promise<{ text: string; model: string | undefined }> {
     if (!this.#stopping && this.failure === undefined) {
       this.#needs.binding.finalize?.();
-      await this.#settled();
+      await this.#awaitStreamingTextSettled();
     }
     const answer = await this.#stop();
     this.#unsubscribe();
@@ -94,8 +95,8 @@ export class LiveTranscript {
   }
 
   /** Until no turn is open and nothing has come for a moment. */
-  #settled(): Promise<void> {
-    const { finalCeilingMs } = this.#needs.binding;
+  #awaitStreamingTextSettled(): Promise<void> {
+    const { awaitsFinalTranscript, finalCeilingMs = STREAMING_FINAL_CEILING_MS } = this.#needs.binding;
     return new Promise((resolve) => {
       let quiet: ReturnType<typeof setTimeout> | undefined;
       const end = () => {
@@ -104,9 +105,9 @@ export class LiveTranscript {
         this.#onChange = undefined;
         resolve();
       };
-      const ceiling = setTimeout(end, finalCeilingMs ?? FIXED_SETTLE_MS);
+      const ceiling = setTimeout(end, awaitsFinalTranscript ? finalCeilingMs : FIXED_SETTLE_MS);
       this.#endWait = end;
-      if (finalCeilingMs === undefined) return;
+      if (!awaitsFinalTranscript) return;
       this.#onChange = () => {
         clearTimeout(quiet);
         if (!this.partialText) quiet = setTimeout(end, STREAMING_FINAL_QUIET_MS);

@@ -14,8 +14,8 @@ import type { DictationRecording, RouteKind } from '../types.ts';
 
 export interface StreamedAudioNeeds extends SafeCopyNeeds {
   platform: AudioPlatform;
-  worklet: Pick<PcmWorklet, 'getUrl'>;
-  microphone: Pick<MicrophoneAccess, 'take' | 'dispose' | 'streams'>;
+  worklet: Pick<PcmWorklet, 'getWorkletBlobUrl'>;
+  microphone: Pick<MicrophoneAccess, 'take' | 'disposePreparedCapture' | 'streams'>;
   bridge: SafeCopyNeeds['bridge'] & Pick<RecordingBridge, 'mergeAudioSegments'>;
 }
 
@@ -36,7 +36,7 @@ export class StreamedAudio {
     this.#needs = needs;
     this.#frames = new PcmCapture({
       platform: needs.platform,
-      workletUrl: needs.worklet.getUrl(),
+      workletUrl: needs.worklet.getWorkletBlobUrl(),
       onFrame: (samples) => {
         const frame = new Uint8Array(samples);
         this.level = computePcm16Rms(frame);
@@ -49,7 +49,7 @@ export class StreamedAudio {
   async open(signal: AbortSignal): Promise<MediaStream> {
     const { microphone } = this.#needs;
     const capture = await microphone.take(signal);
-    if (signal.aborted) microphone.dispose(capture);
+    if (signal.aborted) microphone.disposePreparedCapture(capture);
     signal.throwIfAborted();
     discardPreRoll(capture);
     capture.livePreview?.close();

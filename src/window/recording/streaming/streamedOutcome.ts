@@ -37,7 +37,7 @@ async function refined(
 ): Promise<DictationTranscriptionResult> {
   const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage()) || undefined;
   const text = await language.finalizeChineseScript(
-    await reasoning.refineStreamed(rawText, spoken, () => signal.aborted),
+    await reasoning.followReasoningRoute(rawText, spoken, () => signal.aborted),
   );
   return { success: true, text, rawText, source: `${provider}-streaming`, model: model ?? null };
 }

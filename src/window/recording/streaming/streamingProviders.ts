@@ -29,7 +29,9 @@ export interface StreamingProviderBinding {
   onFinal: Subscribe<string>;
   onError: Subscribe<string>;
   onSessionEnd: Subscribe<StreamingSessionEnd>;
-  /** With it, a stop waits up to this long for the text to settle instead of pausing for a fixed time. */
+  /** A stop waits until the text has settled instead of pausing for a fixed time. */
+  awaitsFinalTranscript?: boolean;
+  /** The longest such wait, where it is not the usual one. */
   finalCeilingMs?: number;
 }
 
@@ -53,7 +55,7 @@ const ownChannels = (bridge: Bridge, name: keyof typeof PUSH_NAMES): StreamingPr
   onSessionEnd: bridge[`on${PUSH_NAMES[name]}SessionEnd`],
 });
 
-const realtimeChannels = (bridge: Bridge): StreamingProviderBinding => ({
+const makeDictationRealtimeProvider = (bridge: Bridge): StreamingProviderBinding => ({
   warmup: bridge.dictationRealtimeWarmup,
   start: bridge.dictationRealtimeStart,
   send: bridge.dictationRealtimeSend,
@@ -62,15 +64,24 @@ const realtimeChannels = (bridge: Bridge): StreamingProviderBinding => ({
   onFinal: bridge.onDictationRealtimeFinal,
   onError: bridge.onDictationRealtimeError,
   onSessionEnd: bridge.onDictationRealtimeSessionEnd,
-  finalCeilingMs: 2000,
+  awaitsFinalTranscript: true,
 });
 
-export function streamingBinding(bridge: Bridge, provider: StreamingProviderName): StreamingProviderBinding {
-  if (provider === 'gemini') return { ...ownChannels(bridge, provider), finalCeilingMs: 3000 };
-  if (provider === 'assemblyai') return ownChannels(bridge, 'assemblyAi');
-  if (provider === 'deepgram' || provider === 'corti') return ownChannels(bridge, provider);
-  return realtimeChannels(bridge);
-}
+export const STREAMING_PROVIDERS: Record<
+  StreamingProviderName,
+  (bridge: Bridge) => StreamingProviderBinding
+> = {
+  deepgram: (bridge) => ownChannels(bridge, 'deepgram'),
+  assemblyai: (bridge) => ownChannels(bridge, 'assemblyAi'),
+  corti: (bridge) => ownChannels(bridge, 'corti'),
+  gemini: (bridge) => ({
+    ...ownChannels(bridge, 'gemini'),
+    awaitsFinalTranscript: true,
+    finalCeilingMs: 3000,
+  }),
+  'openai-realtime': makeDictationRealtimeProvider,
+  'tinfoil-realtime': makeDictationRealtimeProvider,
+};
 
 /** Whether the next dictation is heard while it is spoken, or recorded first. */
 export function shouldUseStreaming(settings: SettingsFields): boolean {

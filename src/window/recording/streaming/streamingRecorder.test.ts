@@ -57,7 +57,7 @@ function setScene() {
     onFinal: on('final'),
     onError: on('error'),
     onSessionEnd: on('end'),
-    finalCeilingMs: 2000,
+    awaitsFinalTranscript: true,
   };
   const getSettings = () => scene.settings;
   const bridge = new Proxy({} as RecordingBridge, {

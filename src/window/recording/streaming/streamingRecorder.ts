@@ -8,6 +8,7 @@ import {
 import type { SettingsFields } from '../../settings/index.ts';
 import { isBusy } from '../engine/engineState.ts';
 import type { StreamingPart, StreamingSurroundings } from '../engine/parts.ts';
+import { describeMicrophone } from '../microphone/mediaTracks.ts';
 import {
   type DictationFailure,
   type SpeechEngine,
@@ -64,26 +65,26 @@ export class StreamingRecorder implements StreamingPart {
     this.#needs = needs;
     this.#warmup = new StreamingWarmup({
       ...needs,
-      chosenProvider: () => (this.shouldUse() ? this.getProviderName() : null),
-      options: () => this.#optionsFor(this.getProviderName(), needs.getSettings().preferredLanguage),
+      chosenProvider: () => (this.shouldUseStreaming() ? this.getStreamingProviderName() : null),
+      options: () => this.#optionsFor(this.getStreamingProviderName(), needs.getSettings().preferredLanguage),
       isIdle: () => !(this.#session || state.isClosed || state.isStartInProgress || state.isRecording),
     });
     this.#stopFollowingSettings = needs.onSettingsChange(() => this.#warmup.followChoice());
   }
 
-  get finalText(): string {
+  get streamingFinalText(): string {
     return this.#session?.live.finalText ?? '';
   }
 
-  get partialText(): string {
+  get streamingPartialText(): string {
     return this.#session?.live.partialText ?? '';
   }
 
-  shouldUse(): boolean {
+  shouldUseStreaming(): boolean {
     return shouldUseStreaming(this.#needs.getSettings());
   }
 
-  getProviderName(): StreamingProviderName {
+  getStreamingProviderName(): StreamingProviderName {
     return resolveStreamingProviderName({ settings: this.#needs.getSettings(), context: 'dictation' });
   }
 
@@ -91,12 +92,12 @@ export class StreamingRecorder implements StreamingPart {
     return this.#session?.audio.level ?? null;
   }
 
-  warmUp(): Promise<boolean> {
+  warmupStreamingConnection(): Promise<boolean> {
     return this.#warmup.warmUp();
   }
 
   /** Answers whether the dictation runs; a failure has then been reported. */
-  async start(): Promise<boolean> {
+  async startStreamingRecording(): Promise<boolean> {
     const { state, reasoning } = this.#needs.core;
     if (this.#session || state.isClosed || state.isStartInProgress || isBusy(state)) return false;
     const session = this.#createSession();
@@ -108,10 +109,10 @@ export class StreamingRecorder implements StreamingPart {
     state.isStreamingStartInProgress = false;
     if (session.cancellation.signal.aborted) return false;
     if (failure) return this.#giveUp(session, failure);
-    return session.isStopWanted ? this.stop() : true;
+    return session.isStopWanted ? this.stopStreamingRecording() : true;
   }
 
-  async stop(): Promise<boolean> {
+  async stopStreamingRecording(): Promise<boolean> {
     const session = this.#session;
     if (!session) return false;
     if (session.ending) return session.ending;
@@ -120,7 +121,7 @@ export class StreamingRecorder implements StreamingPart {
     return this.#end(session, () => this.#finish(session));
   }
 
-  async cancel(): Promise<boolean> {
+  async cancelStreamingRecording(): Promise<boolean> {
     const { core, bridge } = this.#needs;
     const session = this.#session;
     if (!session) return false;
@@ -136,7 +137,7 @@ export class StreamingRecorder implements StreamingPart {
     this.#session?.audio.forget();
   }
 
-  async replaceMic(replacement: MediaStream): Promise<void> {
+  async replaceStreamingMic(replacement: MediaStream): Promise<void> {
     if (!this.#session) throw new Error('Streaming audio pipeline is unavailable');
     this.#session.audio.replaceMic(replacement);
   }
@@ -161,7 +162,7 @@ export class StreamingRecorder implements StreamingPart {
 
   #createSession(): Session {
     const { core, bindingOf, logger } = this.#needs;
-    const provider = this.getProviderName();
+    const provider = this.getStreamingProviderName();
     const audio = new StreamedAudio((frame) => live.send(frame), this.#needs);
     const live: LiveTranscript = new LiveTranscript({
       binding: bindingOf(provider),
@@ -170,7 +171,11 @@ export class StreamingRecorder implements StreamingPart {
       onError: (reason) => {
         logger.error('Streaming provider error', { provider, error: reason });
         core.state.callbacks.onError?.(describeBrokenStream(reason));
-        this.stop().catch((error) => logger.error('Auto-stop after connection loss failed', error));
+        if (core.state.isStreaming)
+          logger.warn('Connection lost during streaming, auto-stopping', {}, 'streaming');
+        this.stopStreamingRecording().catch((error) =>
+          logger.error('Auto-stop after connection loss failed', error),
+        );
       },
     });
     this.#session = { provider, live, audio, cancellation: new AbortController(), isStopWanted: false };
@@ -184,21 +189,14 @@ export class StreamingRecorder implements StreamingPart {
     signal.throwIfAborted();
     const micReadyMs = Math.round(performance.now() - requestedAt);
     this.#report('recording');
-    logger.info(
-      'Recording started',
-      { provider, micReadyMs, label: stream.getAudioTracks()[0]?.label },
-      'streaming',
-    );
+    logger.info('Streaming recording started with microphone', describeMicrophone(stream), 'streaming');
     followMicrophone(stream);
     const options = this.#optionsFor(provider, core.language.getEffectiveSttLanguage());
     const answer = await unlessAborted(live.start(options), signal);
     if (!answer.success) throw codedError(answer.error || 'Failed to start streaming session', answer);
-    const timing = { totalMs: Math.round(performance.now() - requestedAt) };
-    logger.info(
-      'Streaming start timing',
-      { ...timing, usedWarmConnection: answer.usedWarmConnection },
-      'streaming',
-    );
+    const { usedWarmConnection } = answer;
+    const totalMs = Math.round(performance.now() - requestedAt);
+    logger.info('Streaming start timing', { micReadyMs, totalMs, usedWarmConnection }, 'streaming');
   }
 
   /** What was said while the provider kept the user waiting goes to the history. */
@@ -217,7 +215,10 @@ export class StreamingRecorder implements StreamingPart {
     });
     if (session.cancellation.signal.aborted) return false;
     if (isLocalNow) state.callbacks.onError?.(LOCAL_ENGINE_INSTEAD);
-    if (isLocalNow || failure.code === 'NO_API') return startBatch();
+    if (isLocalNow || failure.code === 'NO_API') {
+      logger.debug('Streaming API not configured, falling back to regular recording', {}, 'streaming');
+      return startBatch();
+    }
     logger.error('Failed to start streaming recording', {
       provider: session.provider,
       error: failure.message,
@@ -259,14 +260,14 @@ export class StreamingRecorder implements StreamingPart {
       callbacks.onError?.(describeFailure(outcome));
       if (recorded.recording) void history.saveFailedTranscription(recorded.recording, outcome);
     } else if (outcome) {
-      callbacks.onTranscriptionComplete?.({ ...outcome, ...core.request.takeDirectives() });
+      callbacks.onTranscriptionComplete?.({ ...outcome, ...core.request.takePendingResultExtras() });
       history.reportDictationCompleted(outcome);
     }
     void session.ending?.then(() => {
       // After a break the user has been told the reason, and "nothing heard" would take its place.
       if (!outcome && live.failure === undefined)
         callbacks.onTranscriptionComplete?.({ success: true, text: '' });
-      return this.warmUp();
+      return this.warmupStreamingConnection();
     });
     return !(outcome instanceof Error);
   }

@@ -33,15 +33,16 @@ export class StreamingWarmup {
   readonly warmUp = singleFlight(async (): Promise<boolean> => {
     const { chosenProvider, bindingOf, options, isIdle, microphone, logger } = this.#needs;
     const provider = chosenProvider();
+    if (!provider) logger.debug('Streaming warmup skipped - not in streaming mode', {}, 'streaming');
     if (!provider || !isIdle()) return false;
     this.followChoice();
     this.#warmed = provider;
     const [answer] = await Promise.all([
       bindingOf(provider).warmup(options()),
-      microphone.device.cache(),
+      microphone.device.cacheMicrophoneDeviceId(),
     ]).catch((error): [WarmupAnswer] => [{ success: false, error: messageOf(error) }]);
     if (!answer.success) return this.#reportFailure(provider, answer);
-    if (isIdle()) await microphone.streams.warmDriverIfCold('streaming');
+    if (isIdle()) await microphone.streams.warmMicDriverIfCold('streaming');
     this.#failureStreak = 0;
     logger.info('Streaming connection warmed up', { provider, alreadyWarm: answer.alreadyWarm }, 'streaming');
     return true;

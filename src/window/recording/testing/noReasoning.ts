@@ -3,8 +3,8 @@ import type { ReasoningPart } from '../engine/parts.ts';
 /** A window without any language model. */
 export const noReasoning = (): ReasoningPart => ({
   warmUp: () => undefined,
-  isAvailable: async () => false,
-  refine: async (transcript) => transcript.trim(),
-  refineStreamed: async (text) => text,
+  isReasoningAvailable: async () => false,
+  processTranscriptionCore: async (transcript) => transcript.trim(),
+  followReasoningRoute: async (text) => text,
   cancel: () => undefined,
 });

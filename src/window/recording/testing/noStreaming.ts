@@ -2,16 +2,16 @@ import type { StreamingPart } from '../engine/parts.ts';
 
 /** Every dictation is recorded first and transcribed afterwards. */
 export const noStreaming: StreamingPart = {
-  finalText: '',
-  partialText: '',
-  shouldUse: () => false,
-  getProviderName: () => 'openai-realtime',
-  warmUp: async () => false,
-  start: async () => false,
-  stop: async () => false,
-  cancel: async () => false,
+  streamingFinalText: '',
+  streamingPartialText: '',
+  shouldUseStreaming: () => false,
+  getStreamingProviderName: () => 'openai-realtime',
+  warmupStreamingConnection: async () => false,
+  startStreamingRecording: async () => false,
+  stopStreamingRecording: async () => false,
+  cancelStreamingRecording: async () => false,
   requestCancellation: () => undefined,
-  replaceMic: async () => {
+  replaceStreamingMic: async () => {
     throw new Error('Streaming audio pipeline is unavailable');
   },
   getAudioLevel: () => null,

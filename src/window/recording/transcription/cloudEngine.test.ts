@@ -42,7 +42,7 @@ function engineWith(changes: Partial<SettingsFields>, reply = () => Response.jso
     request,
     getSettings,
     rules,
-    refine: async (text) => `${text}, refined`,
+    processTranscriptionCore: async (text) => `${text}, refined`,
   });
   const engine = createCloudEngine({
     bridge,
@@ -50,7 +50,7 @@ function engineWith(changes: Partial<SettingsFields>, reply = () => Response.jso
     language,
     getSettings,
     logger,
-    reasoning: { isAvailable: async () => true },
+    reasoning: { isReasoningAvailable: async () => true },
   });
   return {
     fetch,

@@ -27,7 +27,7 @@ import { getAPIKey } from './transcriptionKey.ts';
 export interface CloudEngineNeeds extends UploadNeeds {
   bridge: ProxyBridge & Pick<Bridge, 'getSecretKeyStatus' | 'transcribeLocalWhisper'>;
   language: EngineCore['language'];
-  reasoning: Pick<EngineCore['reasoning'], 'isAvailable'>;
+  reasoning: Pick<EngineCore['reasoning'], 'isReasoningAvailable'>;
   getSettings(): SettingsFields;
 }
 
@@ -90,7 +90,7 @@ async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<Dic
     transcriptionProcessingDurationMs: Math.round(heardAt - startedAt),
     reasoningProcessingDurationMs: Math.round(performance.now() - heardAt),
   };
-  const label = (await reasoning.isAvailable()) ? `${source}-reasoned` : source;
+  const label = (await reasoning.isReasoningAvailable()) ? `${source}-reasoned` : source;
   return { success: true, text: text || rawText.trim(), rawText, source: label, model, timings };
 }
 

@@ -6,7 +6,7 @@ import {
 } from '../../text/index.ts';
 
 /** In less time, a single word of the dictionary is a dictation like any other. */
-const MIN_SPARSE_RECORDING_SECONDS = 3;
+const MIN_SPARSE_RECORDING_DURATION_SECONDS = 3;
 const MIN_UNIQUE_WORD_GAIN = 2;
 
 interface PossibleEcho {
@@ -32,7 +32,7 @@ export async function recoverFromDictionaryEcho(first: PossibleEcho): Promise<st
 
   const wasEcho = isEcho(text);
   const { isPromptFragment, hasRepeatedWords, uniqueWordCount } = analyze(text);
-  const saysTooLittle = (durationSeconds ?? 0) >= MIN_SPARSE_RECORDING_SECONDS;
+  const saysTooLittle = (durationSeconds ?? 0) >= MIN_SPARSE_RECORDING_DURATION_SECONDS;
   const couldBeReplaced = isPromptFragment && (hasRepeatedWords || saysTooLittle);
   if (!wasEcho && !couldBeReplaced) return text;
 

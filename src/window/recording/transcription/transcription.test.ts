@@ -56,14 +56,14 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     return { success: true, port: 8178 } as const;
   };
   const request = new DictationRequest({ bridge: {} as never, getSettings, logger: silentLogger });
-  const refine = async (transcript: string) => transcript.trim();
+  const processTranscriptionCore = async (transcript: string) => transcript.trim();
   const transcription = new Transcription({
     core: {
       state,
       pipelines,
       request,
       reasoning: noReasoning(),
-      language: new DictationLanguage({ request, getSettings, rules: textRules, refine }),
+      language: new DictationLanguage({ request, getSettings, rules: textRules, processTranscriptionCore }),
     },
     history: {
       saveFailedTranscription: async (_recording, { message, code }) =>

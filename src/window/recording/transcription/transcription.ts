@@ -85,7 +85,10 @@ export class Transcription implements TranscriptionPart {
       this.#fail(recording, outcome);
     } else {
       // The text is on its way to the user's program before the pill comes to rest.
-      core.state.callbacks.onTranscriptionComplete?.({ ...outcome, ...core.request.takeDirectives() });
+      core.state.callbacks.onTranscriptionComplete?.({
+        ...outcome,
+        ...core.request.takePendingResultExtras(),
+      });
       pipelines.settle(pipeline);
       if (!outcome.text) return recording.release?.();
       this.#logTiming(outcome, performance.now() - startedAt);

@@ -11,7 +11,7 @@ interface KeyOfProvider {
 }
 
 const OPENAI: KeyOfProvider = { field: 'openaiApiKey', label: 'OpenAI' };
-const TRANSCRIPTION_KEYS = new Map<string, KeyOfProvider>(
+const TRANSCRIPTION_KEY_SLOTS = new Map<string, KeyOfProvider>(
   Object.entries({
     openai: OPENAI,
     groq: { field: 'groqApiKey', label: 'Groq' },
@@ -43,7 +43,7 @@ export async function getAPIKey(
     if (settings.cortiClientId.trim() && secret) return null;
     throw missing('Corti credentials not found. Please set your Client ID and Client Secret');
   }
-  const { field, label } = TRANSCRIPTION_KEYS.get(provider) ?? OPENAI;
+  const { field, label } = TRANSCRIPTION_KEY_SLOTS.get(provider) ?? OPENAI;
   const key = await resolveSavedKey(settings[field], SECRET_SLOT_BY_STORE_KEY[field].base, bridge);
   // The user's own endpoint may need none.
   if (!key && provider !== 'custom') throw missing(`${label} API key not found. Please set your API key`);

@@ -15,7 +15,7 @@ interface TranslationNeeds {
 }
 
 /** For a dictation just spoken and for one tried again from the history. It fails only when the translation does. */
-export const translateDictation = (
+export const runTranslationChain = (
   text: string,
   route: TranslationRoute,
   { ask, logger, onCleanupFailure, onEmptyTranslation }: TranslationNeeds,
