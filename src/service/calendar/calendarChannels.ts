@@ -109,7 +109,12 @@ export function registerCalendarChannels(
         () => ({ success: true, events: calendars.getUpcomingEvents(minutes ?? undefined) }),
         { events: [] },
       ),
-    gcalGetEvent: (_window, id) => ({ success: true, event: calendars.getCalendarEventById(id) }),
+    gcalGetEvent: (_window, id) =>
+      answering(
+        'Reading a calendar event',
+        () => ({ success: true, event: calendars.getCalendarEventById(id) }),
+        { event: null },
+      ),
   });
 
   hub.handle(microsoftCalendarMembers, {

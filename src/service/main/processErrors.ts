@@ -1,9 +1,11 @@
 /** One faulty part must not end the service in the middle of a dictation, so every stray error is printed and survived. */
 export function surviveStrayErrors(): void {
   process.on('uncaughtException', (error: NodeJS.ErrnoException) => {
-    // The terminal that started us is gone; printing more would fail in the same way.
-    if (error.code === 'EPIPE') return;
-    console.error('Uncaught Exception:', error);
+    console.error('Uncaught Exception:', String(error));
+    // A pipe that closed has no place in the code to look at
+    if (error?.code !== 'EPIPE') console.error('Error stack:', error);
   });
-  process.on('unhandledRejection', (reason) => console.error('Unhandled Rejection:', reason));
+  process.on('unhandledRejection', (reason, promise) =>
+    console.error('Unhandled Rejection at:', promise, 'reason:', reason),
+  );
 }

@@ -1,5 +1,6 @@
 import { answerWithin } from '../../shared/async/answerWithin.ts';
 import { delay } from '../../shared/async/delay.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
 import { buildApplication } from './buildApplication.ts';
@@ -48,7 +49,9 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   dictation.start();
   void autoStart.syncAutoStartEntry();
 
-  const startsHidden = environment.getStartMinimized() || autoStart.wasLaunchedAtLoginHidden();
+  const launchedHidden = autoStart.wasLaunchedAtLoginHidden();
+  const startsHidden = environment.getStartMinimized() || launchedHidden;
+  logger.info('Start minimized', { enabled: startsHidden, launchedHidden });
   hotkeys.hotkeys.once('changed', () => {
     const { currentHotkey } = hotkeys.hotkeys;
     if (currentHotkey) logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
@@ -60,9 +63,9 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   void speakers.start();
   void calendar.start();
   scope.own(
-    watchWake(() => {
-      calendar.onWakeFromSleep();
-      void speech.whisper.onWakeFromSleep();
+    watchWake({
+      onWake: () => calendar.onWakeFromSleep(),
+      rewarm: () => void speech.whisper.onWakeFromSleep(),
     }),
   );
   void ground.telemetry.startTelemetry();
@@ -71,7 +74,9 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   logger.info('Orvane has started', sinceStart());
   // Last: the keychain may wait for the user's password.
   await environment.init();
-  await account.init();
+  await account.init().catch((error) => {
+    logger.warn('Account failed to load', { error: messageOf(error) }, 'account');
+  });
   storage.trash.startTeamRetention();
   await sync.start();
 }

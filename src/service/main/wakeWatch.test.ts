@@ -10,22 +10,23 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('tells of waking once the computer has settled', () => {
-  const onWake = vi.fn();
-  const watch = watchWake(onWake, clocks);
+it('tells of waking at once, and again when the graphics card has settled', () => {
+  const [onWake, rewarm] = [vi.fn(), vi.fn()];
+  const watch = watchWake({ onWake, rewarm }, clocks);
+  const told = () => [onWake.mock.calls.length, rewarm.mock.calls.length];
   slept += 60_000;
   vi.advanceTimersByTime(7900);
-  expect(onWake).not.toHaveBeenCalled();
+  expect(told()).toEqual([1, 0]);
   vi.advanceTimersByTime(200);
-  expect(onWake).toHaveBeenCalledOnce();
+  expect(told()).toEqual([1, 1]);
 
   slept += 2000; // somebody set the clock
   vi.advanceTimersByTime(60_000);
-  expect(onWake).toHaveBeenCalledOnce();
+  expect(told()).toEqual([1, 1]);
 
   slept += 60_000;
   vi.advanceTimersByTime(2500);
   watch.stop();
   vi.advanceTimersByTime(60_000);
-  expect(onWake).toHaveBeenCalledOnce();
+  expect(told()).toEqual([2, 1]);
 });

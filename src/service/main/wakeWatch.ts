@@ -2,7 +2,7 @@ const LOOK_EVERY_MS = 5000;
 /** A clock that is set by a second or two is no sleep. */
 const SLEPT_MS = 10_000;
 /** The graphics driver needs a moment before a model can be loaded again. */
-const SETTLE_MS = 3000;
+const WHISPER_WAKE_REWARM_DELAY_MS = 3000;
 
 interface Clocks {
   /** Goes on while the computer sleeps. */
@@ -13,22 +13,32 @@ interface Clocks {
 
 const systemClocks: Clocks = { wall: () => Date.now(), steady: () => performance.now() };
 
-/** Calls `onWake` once the computer has woken and settled. */
-export function watchWake(onWake: () => void, { wall, steady }: Clocks = systemClocks): { stop(): void } {
-  let settling: NodeJS.Timeout | undefined;
+interface Wakers {
+  onWake(): void;
+  /** For what the graphics card has lost over the sleep. */
+  rewarm(): void;
+}
+
+/** Tells what the computer's sleep has interrupted. */
+export function watchWake(
+  { onWake, rewarm }: Wakers,
+  { wall, steady }: Clocks = systemClocks,
+): { stop(): void } {
+  let wakeRewarmTimer: NodeJS.Timeout | undefined;
   let asleep = wall() - steady();
   const looking = setInterval(() => {
     const slept = wall() - steady() - asleep;
     asleep += slept;
     if (slept < SLEPT_MS) return;
-    clearTimeout(settling);
-    settling = setTimeout(onWake, SETTLE_MS);
+    onWake();
+    clearTimeout(wakeRewarmTimer);
+    wakeRewarmTimer = setTimeout(rewarm, WHISPER_WAKE_REWARM_DELAY_MS);
   }, LOOK_EVERY_MS);
   looking.unref();
   return {
     stop: () => {
       clearInterval(looking);
-      clearTimeout(settling);
+      clearTimeout(wakeRewarmTimer);
     },
   };
 }

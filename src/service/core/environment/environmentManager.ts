@@ -110,8 +110,11 @@ export class EnvironmentManager {
     );
     if (changed.length === 0) return;
     for (const [key, value] of changed) this.#setVariable(key, value);
-    this.#logger.debug('Synced startup env vars', Object.fromEntries(changed), 'environment');
-    this.#writeSoon();
+    const synced = Object.fromEntries(changed);
+    this.#logger.debug('Synced startup env vars', synced, 'environment');
+    this.saveAllKeysToEnvFile().catch((error) => {
+      this.#logger.error('Failed to persist startup env vars to .env', synced, error);
+    });
   }
 
   /** Writes the present values when its turn comes, so a burst of changes ends with the latest. */

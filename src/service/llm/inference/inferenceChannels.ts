@@ -4,14 +4,14 @@ import { llamaServerMembers, localModelMembers, reasoningMembers } from '../../.
 import type { Logger } from '../../../shared/logger.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toModelFailure } from '../modelError.ts';
-import type { LocalModels } from '../models/localModels.ts';
-import type { LlamaServerManager } from '../server/llamaServerManager.ts';
+import type { ModelManager } from '../models/modelManagerBridge.ts';
+import type { LlamaServerManager } from '../server/llamaServer.ts';
 import type { LocalInference } from './localInference.ts';
-import { LocalReasoningService } from './localReasoningService.ts';
+import { LocalReasoningService } from './localReasoningBridge.ts';
 
 interface InferenceChannelNeeds {
   inference: LocalInference;
-  models: LocalModels;
+  models: ModelManager;
   server: LlamaServerManager;
   logger: Logger;
 }
@@ -31,11 +31,9 @@ const members = {
 const succeeded = () => ({ success: true });
 
 /** Requests to a local model, and the server that runs them. */
-export function registerInferenceChannels(
-  hub: Hub,
-  { inference, models, server, logger }: InferenceChannelNeeds,
-): void {
-  const reasoning = new LocalReasoningService(inference, logger);
+export function registerInferenceChannels(hub: Hub, needs: InferenceChannelNeeds): void {
+  const { inference, server } = needs;
+  const reasoning = new LocalReasoningService(needs);
   const streams = new Map<string, AbortController>();
 
   hub.handle(members, {
@@ -59,8 +57,7 @@ export function registerInferenceChannels(
       }
     },
     abortLocalReasoningStream: (_window, requestId) => streams.get(requestId)?.abort(),
-    checkLocalReasoningAvailable: () =>
-      server.isAvailable() && models.getAllModels().some(({ isDownloaded }) => isDownloaded),
+    checkLocalReasoningAvailable: () => reasoning.isAvailable(),
     modelCheckRuntime: () => {
       try {
         inference.ensureLlamaCpp();
@@ -73,8 +70,8 @@ export function registerInferenceChannels(
     llamaServerStart: (_window, modelId) =>
       inference.startServer(modelId).then((port) => ({ success: true, port }), toModelFailure),
     // One job has left the local model; another may be in the middle of an answer
-    llamaServerStop: () => inference.stopServerWhenIdle().then(succeeded),
+    llamaServerStop: () => inference.stopServerWhenIdle().then(succeeded, toModelFailure),
     llamaServerStatus: () => server.getStatus(),
-    llamaGpuReset: () => inference.restartServer().then(succeeded),
+    llamaGpuReset: () => inference.restartServer().then(succeeded, toModelFailure),
   });
 }

@@ -26,8 +26,9 @@ export function registerPreferenceChannels(hub: Hub, needs: PreferenceChannelNee
       environment.syncStartupEnv(settings);
       for (const name of unneeded) {
         if (name !== 'llama' && needs.isMeetingRunning()) continue;
+        const change = name === 'llama' || preferences.useLocalWhisper ? 'provider' : 'cloud';
         servers[name]?.stopServerWhenIdle().catch((error) => {
-          logger.error('Failed to stop a server that no setting asks for', { server: name }, error);
+          logger.error(`Failed to stop ${name}-server on ${change} switch`, error);
         });
       }
     },

@@ -1,4 +1,5 @@
 import type { Logger } from '../../../shared/logger.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { LoginItems } from '../../../shell/index.ts';
 import {
@@ -43,12 +44,14 @@ export class AutoStart {
 
   /** A start that the user did not ask for opens no window. */
   wasLaunchedAtLoginHidden(): boolean {
-    const { platform, argv, loginItems } = this.#needs;
-    return wasLaunchedHidden(
-      platform,
-      argv,
-      platform === 'darwin' ? loginItems?.read(this.#args) : undefined,
-    );
+    const { platform, argv, loginItems, logger } = this.#needs;
+    try {
+      const item = platform === 'darwin' ? loginItems?.read(this.#args) : undefined;
+      return wasLaunchedHidden(platform, argv, item);
+    } catch (error) {
+      logger.warn('Failed to detect a login launch', { error: messageOf(error) });
+      return false;
+    }
   }
 
   /** Mends an entry that would start another program, or open a window. Never fails: it is no reason not to start. */
