@@ -40,8 +40,11 @@ export const buildLlmTranscript = (
     .map((segment) => `${resolveLlmSpeakerLabel(segment, mappings, selfLabel, translate)}: ${segment.text}`)
     .join('\n');
 
-const othersOf = ({ participants, selfEmail }: MeetingIdentity) =>
-  participants.filter(({ self, email }) => !self && !(selfEmail && email === selfEmail));
+const isSelfParticipant = ({ self, email }: CalendarAttendee, { selfEmail }: MeetingIdentity): boolean =>
+  self || Boolean(selfEmail && email === selfEmail);
+
+const othersOf = (identity: MeetingIdentity) =>
+  identity.participants.filter((attendee) => !isSelfParticipant(attendee, identity));
 
 function formatPerson(givenName?: string | null, givenEmail?: string | null): string {
   const name = givenName?.trim() ?? '';

@@ -86,6 +86,11 @@ export const chaptersByTurn = (chapters: readonly MeetingChapter[], turns: Turns
 export const actionsByTurn = (actions: readonly MeetingAction[], turns: Turns, shift = 0) =>
   place(actions, shift, (time) => turnAt(turns, time));
 
+export const openActionCount = (
+  actions: readonly Pick<MeetingAction, 'id'>[],
+  done: ReadonlySet<string>,
+): number => actions.filter(({ id }) => !done.has(id)).length;
+
 /** For each turn the first pin on it, as it is stored. */
 export function pinsByTurn(pins: readonly number[], turns: Turns, shift = 0): Map<string, number> {
   const placed = new Map<string, number>();

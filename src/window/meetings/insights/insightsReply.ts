@@ -13,7 +13,7 @@ const MAX_QUESTIONS = 3;
 const MAX_TITLE_CHARS = 80;
 const MAX_ACTION_CHARS = 300;
 const MAX_QUESTION_CHARS = 120;
-const NOBODY = /^(?:null|none|n\/a|unknown|undefined)?$/i;
+const NOBODY = /^(?:null|none|n\/a|unknown|undefined)$/i;
 
 function extractJson(reply: unknown): Fields {
   const text = textOf(reply).replace(/```(?:json)?/gi, '');
@@ -24,6 +24,11 @@ function extractJson(reply: unknown): Fields {
 function cleanString(value: unknown, most: number): string {
   const text = textOf(value).replace(/\s+/g, ' ').trim();
   return text.length > most ? '' : text;
+}
+
+function cleanOwner(value: unknown): string {
+  const owner = cleanString(value, MAX_TITLE_CHARS);
+  return NOBODY.test(owner) ? '' : owner;
 }
 
 export function parseClock(value: unknown): number | null {
@@ -40,15 +45,15 @@ export function parseClock(value: unknown): number | null {
 /** The start as the prompt showed it. */
 const shownStart = ({ start }: Turns[number]): number => Math.floor(start);
 
-const snappedStart = (turns: Turns, time: number): number =>
-  (turns.findLast((turn) => shownStart(turn) <= time) ?? turns[0])?.start ?? 0;
+/** Where the time lies before every turn, the first. */
+const turnAtOrBefore = (turns: Turns, time: number): Turns[number] | undefined =>
+  turns.findLast((turn) => shownStart(turn) <= time) ?? turns[0];
 
 /** A turn that begins at the very clock is meant, also where the one before it ends only then. */
-const startOfSaying = (turns: Turns, time: number): number =>
-  (
-    turns.find((turn) => shownStart(turn) === time) ??
-    turns.find((turn) => shownStart(turn) <= time && time <= turn.end)
-  )?.start ?? snappedStart(turns, time);
+const turnOfSaying = (turns: Turns, time: number): Turns[number] | undefined =>
+  turns.find((turn) => shownStart(turn) === time) ??
+  turns.find((turn) => shownStart(turn) <= time && time <= turn.end) ??
+  turnAtOrBefore(turns, time);
 
 const firstOfEach = <Item>(items: Item[], keyOf: (item: Item) => unknown): Item[] =>
   [...groupBy(items, keyOf).values()].flatMap((same) => same.slice(0, 1));
@@ -61,7 +66,7 @@ function parseChapters(entries: unknown, turns: Turns): MeetingChapter[] {
       .replace(/[.。]+$/, '')
       .trim();
     const time = parseClock(entry.start);
-    return title && time !== null ? { start: snappedStart(turns, time), title } : [];
+    return title && time !== null ? { start: turnAtOrBefore(turns, time)?.start ?? 0, title } : [];
   });
   return firstOfEach(chapters, ({ start }) => start)
     .sort(byStart)
@@ -74,10 +79,10 @@ function parseActions(entries: unknown, turns: Turns): MeetingAction[] {
     const text = cleanString(entry.text, MAX_ACTION_CHARS);
     const time = parseClock(entry.at ?? entry.start);
     if (!text || time === null) return [];
-    const start = startOfSaying(turns, time);
-    const owner = cleanString(entry.owner, MAX_TITLE_CHARS);
+    const start = turnOfSaying(turns, time)?.start ?? 0;
+    const owner = cleanOwner(entry.owner);
     // The same action keeps its id, and so its tick, when the insights are made again
-    return { id: `action-${fnv1a(`${text}|${start}`)}`, start, text, ...(!NOBODY.test(owner) && { owner }) };
+    return { id: `action-${fnv1a(`${text}|${start}`)}`, start, text, ...(owner && { owner }) };
   });
   return firstOfEach(actions, ({ id }) => id)
     .slice(0, MAX_ACTIONS)

@@ -24,6 +24,13 @@ export interface MeetingInsightsOptions extends InsightsRequest {
   save(insights: MeetingInsights): Promise<unknown>;
 }
 
+export interface MeetingInsightsControl {
+  modelReady: boolean;
+  generating: boolean;
+  /** Answers whether there was something to save. */
+  generate(): Promise<boolean>;
+}
+
 /** Also lets the rebuilt transcript arrive after the news that it is done. */
 const AUTO_DEBOUNCE_MS = 3000;
 
@@ -68,7 +75,7 @@ function useFinalTranscript({ isRecording, hasAudio, reprocessState }: MeetingIn
 }
 
 /** Makes chapters, actions and questions when a transcript has become final, and again when it has changed. */
-export function useMeetingInsights(options: MeetingInsightsOptions) {
+export function useMeetingInsights(options: MeetingInsightsOptions): MeetingInsightsControl {
   const { noteId, hash, storedHash } = options;
   const modelReady = useSettingsStore(noteFormattingReady);
   const generating = useInFlight((requests) => requests[noteId] !== undefined);
@@ -88,7 +95,5 @@ export function useMeetingInsights(options: MeetingInsightsOptions) {
     return () => clearTimeout(timer);
   }, [isDue, noteId, hash]);
 
-  /** Answers whether there was something to save. */
-  const generate = () => run(options);
-  return { modelReady, generating, generate };
+  return { modelReady, generating, generate: () => run(options) };
 }

@@ -38,14 +38,24 @@ function noticeKey(
   return reason ? reprocessSkipKey(reason) : null;
 }
 
-/** Null until it is read, and from the start of a recording until it has been read after that. */
-function useAudioStatus(noteId: number, isRecording: boolean) {
+interface RecordingPhase {
+  isRecording: boolean;
+  /** It has ended, and its sound is on its way into the archive. */
+  isWrappingUp: boolean;
+}
+
+/** Null until it is read: at first, when a recording has begun, and once its sound is in the archive. */
+function useAudioStatus(noteId: number, { isRecording, isWrappingUp }: RecordingPhase) {
   const [audio, setAudio] = useState<MeetingAudioStatus | null>(null);
   const [reads, setReads] = useState(0);
-  if (isRecording && audio) setAudio(null);
+  const [wasRecording, setWasRecording] = useState(isRecording);
+  if (isRecording !== wasRecording) {
+    setWasRecording(isRecording);
+    setAudio(null);
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: each rise of `reads` asks again
   useEffect(() => {
-    if (isRecording) return;
+    if (isWrappingUp) return;
     let isWanted = true;
     bridge
       .getMeetingAudioStatus(noteId)
@@ -54,7 +64,7 @@ function useAudioStatus(noteId: number, isRecording: boolean) {
     return () => {
       isWanted = false;
     };
-  }, [noteId, isRecording, reads]);
+  }, [noteId, isRecording, isWrappingUp, reads]);
   return { audio, readAgain: () => setReads((count) => count + 1) };
 }
 
@@ -68,18 +78,15 @@ function useEngines(areNeeded: boolean): ReprocessEngine[] {
 }
 
 /** A note's kept audio, and the pass that rebuilds its transcript from it. */
-export function usePostMeetingPass(
-  noteId: number,
-  { isRecording, isWrappingUp }: { isRecording: boolean; isWrappingUp: boolean },
-  onOver: () => void,
-) {
+export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver: () => void) {
   const refuse = useRefusalToast();
-  const { audio, readAgain } = useAudioStatus(noteId, isRecording || isWrappingUp);
+  const { isRecording } = phase;
+  const { audio, readAgain } = useAudioStatus(noteId, phase);
   const [event, setEvent] = useState<MeetingReprocessStateEvent | null>(null);
   const [dismissed, setDismissed] = useState<MeetingReprocessStateEvent | null>(null);
   const [isCancelling, setCancelling] = useState(false);
   if (isRecording && event) setEvent(null);
-  const isRebuilding = event ? !isPassOver(event.state) : audio?.reprocessing === true;
+  const isRebuilding = event ? !isPassOver(event.state) : !isRecording && audio?.reprocessing === true;
   const engines = useEngines(isRebuilding);
 
   const follow = useEffectEvent((pushed: MeetingReprocessStateEvent) => {

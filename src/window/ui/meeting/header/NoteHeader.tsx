@@ -23,7 +23,7 @@ interface NoteHeaderProps {
   onDismissStatus(): void;
 }
 
-function Eyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
+function NoteHeaderEyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
   const { t } = useTranslation();
   return (
     <div className="flex items-center gap-3">
@@ -70,11 +70,21 @@ function StatusLine({ status, onDismissStatus }: NoteHeaderProps) {
   );
 }
 
+function ConsentNotedMark() {
+  const { t } = useTranslation();
+  return (
+    <span title={t('consent.noted.tooltip')} className="note-fact">
+      <ConsentIcon size={13} />
+      {t('consent.noted.label')}
+    </span>
+  );
+}
+
 export function NoteHeader(props: NoteHeaderProps) {
   const { t } = useTranslation();
   return (
     <header>
-      <Eyebrow {...props} />
+      <NoteHeaderEyebrow {...props} />
       {props.title}
       <div className="mt-1.5 flex flex-wrap items-start justify-end gap-x-3 gap-y-1.5">
         <div className="-ms-2 flex min-h-7.5 min-w-0 flex-1 basis-44 flex-wrap items-center gap-x-0.5 text-muted-foreground text-xs">
@@ -87,12 +97,7 @@ export function NoteHeader(props: NoteHeaderProps) {
           )}
           {props.folder}
           {props.labels}
-          {props.consentNoted && (
-            <span title={t('consent.noted.tooltip')} className="note-fact">
-              <ConsentIcon size={13} />
-              {t('consent.noted.label')}
-            </span>
-          )}
+          {props.consentNoted && <ConsentNotedMark />}
         </div>
         <div className="-me-1.5 flex h-7.5 items-center gap-1">{props.controls}</div>
       </div>

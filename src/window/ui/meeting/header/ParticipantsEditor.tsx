@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ComponentProps, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarAttendee, Contact } from '../../../../shared/bridge/calendarRecords.ts';
 import { emailDomain } from '../../../../shared/emailAddress.ts';
@@ -109,8 +109,12 @@ interface ParticipantsEditorProps {
   speakers: readonly SpeakerRosterEntry[];
 }
 
-/** Shows who was there, and lets the user change that. */
-export function ParticipantsEditor({ participants, speakers }: ParticipantsEditorProps) {
+/** The first faces, and how many people there were. It opens whatever trigger it is drawn in. */
+function NotePeopleButton({
+  participants,
+  speakers,
+  ...trigger
+}: ParticipantsEditorProps & ComponentProps<typeof Button>) {
   const { t } = useTranslation();
   const count = peopleCount(
     participants.list,
@@ -119,25 +123,33 @@ export function ParticipantsEditor({ participants, speakers }: ParticipantsEdito
   const faces = facesOf(participants.list, speakers).slice(0, FACES);
   const label = count > 0 ? t('notes.editor.peopleCount', { count }) : t('notes.participants.addAttendees');
   return (
+    <Button variant="ghost" size="sm" className="note-fact" aria-label={label} {...trigger}>
+      {faces.length === 0 && <UsersIcon size={13} />}
+      <span className="note-faces">
+        {faces.map(({ key, email, label: name }) => (
+          <PersonAvatar key={key} email={email} displayName={name} size={20} />
+        ))}
+        {count > FACES && (
+          <span className="note-more-faces">
+            <bdi>+{count - FACES}</bdi>
+          </span>
+        )}
+      </span>
+      {label}
+    </Button>
+  );
+}
+
+/** Shows who was there, and lets the user change that. */
+export function ParticipantsEditor(people: ParticipantsEditorProps) {
+  const { t } = useTranslation();
+  return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" className="note-fact" aria-label={label}>
-          {faces.length === 0 && <UsersIcon size={13} />}
-          <span className="note-faces">
-            {faces.map(({ key, email, label: name }) => (
-              <PersonAvatar key={key} email={email} displayName={name} size={20} />
-            ))}
-            {count > FACES && (
-              <span className="note-more-faces">
-                <bdi>+{count - FACES}</bdi>
-              </span>
-            )}
-          </span>
-          {label}
-        </Button>
+        <NotePeopleButton {...people} />
       </PopoverTrigger>
       <PopoverContent aria-label={t('notes.editor.participants')} className="w-72 p-1.5">
-        <AttendeeList participants={participants} />
+        <AttendeeList participants={people.participants} />
       </PopoverContent>
     </Popover>
   );

@@ -294,6 +294,13 @@ test('a reprocess is sent as chosen, tells of a refusal, and can be cancelled wh
   await screen.findByText(/^Rebuild cancelled/);
 });
 
+test('a resumed recording shows its earlier audio, and says why that cannot be reprocessed now', async () => {
+  openNote({}, {}, { isRecording: true });
+  await press('More actions');
+  const entries = await screen.findAllByRole('menuitem', { name: /^(?:Reprocess|Show audio)/ });
+  expect(entries.map(({ title }) => title)).toEqual(['Stop the recording first.', '']);
+});
+
 test('find walks its matches in a circle, and Escape takes the marks away', async () => {
   openNote();
   await userEvent.keyboard('{Control>}f{/Control}ÓAK{Shift>}{Enter}{/Shift}');

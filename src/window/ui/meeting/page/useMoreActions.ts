@@ -67,6 +67,9 @@ export function useMoreActions(page: MeetingNote, openDialog: (dialog: NoteDialo
   const copy = useCopyWithToast();
   const generateTitle = useGenerateTitle(page);
   const hasAudio = pass.hasAudio === true;
+  const whyNotReprocess =
+    (page.isRecording && 'notes.transcript.rebuildSkippedRecording') ||
+    (pass.isRebuilding && 'notes.reprocess.busy');
   return [
     [!page.isRecording && generateTitle],
     [
@@ -89,7 +92,7 @@ export function useMoreActions(page: MeetingNote, openDialog: (dialog: NoteDialo
       hasAudio && {
         label: t('notes.reprocess.menu'),
         icon: RefreshArrowsIcon,
-        whyNot: pass.isRebuilding ? t('notes.reprocess.busy') : undefined,
+        whyNot: whyNotReprocess ? t(whyNotReprocess) : undefined,
         onSelect: () => openDialog('reprocess'),
       },
       hasAudio && {

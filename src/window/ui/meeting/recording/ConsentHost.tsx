@@ -25,7 +25,7 @@ import './recording.css';
 
 const CONSENT_COPIED_MS = 6000;
 
-function ConsentMessage({
+function ConsentMessageBox({
   message,
   isCopied,
   onCopy,
@@ -68,7 +68,7 @@ function ConsentCard({ card }: { card: ConsentCardState }) {
           <CloseIcon size={14} />
         </IconButton>
       </div>
-      <ConsentMessage
+      <ConsentMessageBox
         message={card.message}
         isCopied={card.status === 'copied'}
         onCopy={copyConsentMessage}
@@ -95,7 +95,7 @@ function ConsentRequiredDialog({ message, orgName }: ConsentConfirmRequest) {
             {orgName ? t('consent.required.descriptionOrg', { orgName }) : t('consent.required.description')}
           </DialogDescription>
         </DialogHeader>
-        <ConsentMessage message={message} isCopied={copied} onCopy={copy} />
+        <ConsentMessageBox message={message} isCopied={copied} onCopy={copy} />
         <DialogFooter>
           <Button variant="outline" onClick={decline}>
             {t('consent.required.cancel')}

@@ -11,7 +11,7 @@ import { openNote, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { StopButton } from './LiveTranscribeButton.tsx';
 import './recording.css';
 
-const BARS = [0, 1, 2, 3];
+const MEETING_PILL_BARS = [0, 1, 2, 3];
 const LONGEST_TITLE = 20;
 
 /** In percent. The bars differ at one level. */
@@ -25,7 +25,7 @@ function LevelBars({ isWaiting }: { isWaiting: boolean }) {
   const level = useMeetingRecordingStore((state) => state.currentMicLevel);
   return (
     <span aria-hidden="true" className="meeting-pill-bars" data-waiting={isWaiting || undefined}>
-      {BARS.map((bar) => (
+      {MEETING_PILL_BARS.map((bar) => (
         <i key={bar} style={{ height: `${Math.round(meetingPillBarHeight(level, bar))}%` }} />
       ))}
     </span>

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { useReprocessOptions } from '../../../meetings/reprocess/useReprocessOptions.ts';
+import { useReprocessRequest } from '../../../meetings/reprocess/useReprocessRequest.ts';
 import { Button } from '../../kit/controls/index.ts';
 import {
   Dialog,
@@ -24,12 +24,15 @@ interface ReprocessDialogProps {
 
 function ReprocessDialogBody({ noteId, onOpenChange, onQueued, onDownloadModels }: ReprocessDialogProps) {
   const { t } = useTranslation();
-  const { options, downloads, startDownload } = useReprocessOptions(noteId);
   const close = () => onOpenChange(false);
   const closeAnd = (then: () => void) => () => {
     close();
     then();
   };
+  const { options, downloads, startDownload, submit, ...request } = useReprocessRequest(
+    noteId,
+    closeAnd(onQueued),
+  );
   if (options === 'loading') {
     return (
       <p role="status" className="flex h-80 items-center justify-center gap-2 text-muted-foreground">
@@ -53,11 +56,11 @@ function ReprocessDialogBody({ noteId, onOpenChange, onQueued, onDownloadModels 
   return (
     <ReprocessForm
       {...options}
-      noteId={noteId}
+      {...request}
       downloadRows={
         <ReprocessDownloadRows engines={options.engines} downloads={downloads} onDownload={startDownload} />
       }
-      onQueued={closeAnd(onQueued)}
+      onSubmit={submit}
       onCancel={close}
       onDownloadModels={onDownloadModels && closeAnd(onDownloadModels)}
     />

@@ -1,10 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MAX_SPEAKERS } from '../../../../shared/meetings/engineIds.ts';
-import { bridge } from '../../../bridge/index.ts';
 import * as reprocess from '../../../meetings/reprocess/index.ts';
-import type { ReprocessOptions } from '../../../meetings/reprocess/useReprocessOptions.ts';
-import { getSettings } from '../../../settings/index.ts';
+import type { ReprocessOptions } from '../../../meetings/reprocess/useReprocessRequest.ts';
 import { Button, Checkbox, Label } from '../../kit/controls/index.ts';
 import { DialogFooter } from '../../kit/dialogs/index.ts';
 import { InfoIcon, WarningIcon } from '../../kit/icons/index.ts';
@@ -12,9 +10,11 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { Callout, Spinner } from '../../kit/page/index.ts';
 
 interface ReprocessFormProps extends ReprocessOptions {
-  noteId: number;
   downloadRows: ReactNode;
-  onQueued(): void;
+  submitting: boolean;
+  /** Why the last request was not accepted. It stays until the next is sent. */
+  refusalKey: string | null;
+  onSubmit(choices: reprocess.ReprocessChoices): void;
   onCancel(): void;
   onDownloadModels?(): void;
 }
@@ -32,7 +32,7 @@ const REDO_CARDS = [
   { part: 'speakers', label: 'notes.reprocess.speakers', hint: 'notes.reprocess.speakersHint' },
 ] as const;
 
-interface ChoiceProps {
+interface ReprocessSelectProps {
   label: string;
   /** Stands at the end of the label's line. */
   aside?: ReactNode;
@@ -43,7 +43,15 @@ interface ChoiceProps {
   onChange(id: string): void;
 }
 
-function Choice({ label, aside, value, placeholder, options, disabled, onChange }: ChoiceProps) {
+function ReprocessSelect({
+  label,
+  aside,
+  value,
+  placeholder,
+  options,
+  disabled,
+  onChange,
+}: ReprocessSelectProps) {
   const id = useId();
   return (
     <div className="grid min-w-0 flex-1 gap-1.5">
@@ -69,6 +77,27 @@ function Choice({ label, aside, value, placeholder, options, disabled, onChange 
   );
 }
 
+const ReprocessCheckCard = ({
+  checked,
+  label,
+  hint,
+  onToggle,
+}: {
+  checked: boolean | undefined;
+  label: string;
+  hint: string;
+  onToggle(): void;
+}) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is its control
+  <label className="flex cursor-pointer gap-2.5 rounded-xl border border-border-subtle p-3 has-checked:border-border-hover">
+    <Checkbox className="mt-0.5" checked={checked} onChange={onToggle} />
+    <span className="grid">
+      <span className="font-medium">{label}</span>
+      <span className="text-muted-foreground text-xs">{hint}</span>
+    </span>
+  </label>
+);
+
 function RedoFields({ choices: { redo }, onChange }: FieldsProps) {
   const { t } = useTranslation();
   const keeps = reprocess.reprocessRedoHintKey(redo);
@@ -77,21 +106,13 @@ function RedoFields({ choices: { redo }, onChange }: FieldsProps) {
       <legend className="kit-label mb-1.5">{t('notes.reprocess.whatToRedo')}</legend>
       <div className="grid grid-cols-2 gap-2">
         {REDO_CARDS.map(({ part, label, hint }) => (
-          // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is its control
-          <label
+          <ReprocessCheckCard
             key={part}
-            className="flex cursor-pointer gap-2.5 rounded-xl border border-border-subtle p-3 has-checked:border-border-hover"
-          >
-            <Checkbox
-              className="mt-0.5"
-              checked={redo[part]}
-              onChange={() => onChange({ redo: { ...redo, [part]: !redo[part] } })}
-            />
-            <span className="grid">
-              <span className="font-medium">{t(label)}</span>
-              <span className="text-muted-foreground text-xs">{t(hint)}</span>
-            </span>
-          </label>
+            checked={redo[part]}
+            label={t(label)}
+            hint={t(hint)}
+            onToggle={() => onChange({ redo: { ...redo, [part]: !redo[part] } })}
+          />
         ))}
       </div>
       <p className="mt-1.5 min-h-4 text-muted-foreground text-xs">{keeps && t(keeps)}</p>
@@ -106,7 +127,7 @@ function ModelFields({ info, engines, choices, onChange, downloadRows, onDownloa
     .map((option) => ({ ...option, label: reprocess.reprocessEngineOptionLabel(option, t) }));
   return (
     <div className="grid gap-1">
-      <Choice
+      <ReprocessSelect
         label={t('notes.reprocess.model')}
         value={choices.engineId}
         placeholder={t('notes.reprocess.noUsableModelShort')}
@@ -138,7 +159,7 @@ function SpeakerFields({ info, diarizers, choices, onChange }: FieldsProps) {
   const auto = { id: AUTO, label: reprocess.autoSpeakerCountLabel(info.expectedSpeakers, t) };
   return (
     <div className="flex gap-2">
-      <Choice
+      <ReprocessSelect
         label={t(
           reprocess.isRoomOnlyRecording(info) ? 'notes.reprocess.peopleInRoom' : 'notes.reprocess.people',
         )}
@@ -148,7 +169,7 @@ function SpeakerFields({ info, diarizers, choices, onChange }: FieldsProps) {
         onChange={(count) => onChange({ numSpeakers: count === AUTO ? null : Number(count) })}
       />
       {diarizers.length > 1 && (
-        <Choice
+        <ReprocessSelect
           label={t('notes.reprocess.diarizer')}
           value={choices.diarizerId}
           placeholder={t('notes.reprocess.noUsableModelShort')}
@@ -177,39 +198,25 @@ const firstChoices = ({ info, engines, diarizers }: ReprocessOptions): reprocess
 });
 
 export function ReprocessForm(props: ReprocessFormProps) {
-  const { noteId, info } = props;
+  const { info, submitting, refusalKey } = props;
   const { t } = useTranslation();
   const [choices, setChoices] = useState(() => firstChoices(props));
-  const [isSubmitting, setSubmitting] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
   const blocking = reprocess.reprocessBlockingKey(info, choices.redo, choices.engineId);
-  const problem = refusal ?? blocking;
+  const problem = refusalKey ?? blocking;
   const fields: FieldsProps = {
     ...props,
     choices,
     onChange: (change) => setChoices({ ...choices, ...change }),
   };
 
-  async function submit(event: { preventDefault(): void }): Promise<void> {
+  function submit(event: { preventDefault(): void }): void {
     event.preventDefault();
-    if (blocking || isSubmitting) return;
-    setSubmitting(true);
-    setRefusal(null);
-    const refused = await reprocess.sendReprocessRequest(
-      (request) => bridge.reprocessMeetingNote(noteId, request),
-      {
-        ...choices,
-        preferredLanguage: getSettings().preferredLanguage,
-      },
-    );
-    setSubmitting(false);
-    setRefusal(refused);
-    if (!refused) props.onQueued();
+    if (!blocking && !submitting) props.onSubmit(choices);
   }
 
   /** Buttons and lists have their own use for the key. */
   function submitByEnter(event: KeyboardEvent): void {
-    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) void submit(event);
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) submit(event);
   }
 
   return (
@@ -239,8 +246,8 @@ export function ReprocessForm(props: ReprocessFormProps) {
         <Button type="button" variant="outline" onClick={props.onCancel}>
           {t('notes.speaker.cancel')}
         </Button>
-        <Button disabled={blocking !== null || isSubmitting}>
-          {isSubmitting && <Spinner />}
+        <Button disabled={blocking !== null || submitting}>
+          {submitting && <Spinner />}
           {t('notes.reprocess.run')}
         </Button>
       </DialogFooter>

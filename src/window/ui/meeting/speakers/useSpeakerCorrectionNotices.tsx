@@ -23,9 +23,42 @@ import './speakers.css';
 
 const CORRECTION_TOAST_MS = 10_000;
 
-function SpeakerCorrectionDialog({ notice, onClose }: { notice: CorrectionNotice; onClose(): void }) {
+interface CorrectionProps {
+  correction: CorrectionNotice;
+}
+
+function CorrectionNotesList({
+  correction,
+  onOpenNote,
+}: CorrectionProps & { onOpenNote(noteId: number): void }) {
   const { t } = useTranslation();
   const locale = useUiLocale();
+  return (
+    <div className="kit-scroll -mx-2.5 min-h-0">
+      {correction.notes.map(({ noteId, title, createdAt, action }) => (
+        <button key={noteId} type="button" className="person-row" onClick={() => onOpenNote(noteId)}>
+          <span className="grid flex-1">
+            <bdi className="truncate font-medium">{title || t('home.meeting.untitledMeeting')}</bdi>
+            <span className="text-muted-foreground text-xs">{formatShortDate(createdAt, locale)}</span>
+          </span>
+          {action === 'switched' ? (
+            <span className="text-muted-foreground text-xs">
+              {t('notes.speaker.correction.switchedTo', { name: correction.toName })}
+            </span>
+          ) : (
+            <span className="text-xs underline decoration-dashed underline-offset-3">
+              {t('notes.speaker.correction.needsReview')}
+            </span>
+          )}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function SpeakerCorrectionDialog({ correction, onClose }: CorrectionProps & { onClose(): void }) {
+  const { t } = useTranslation();
+  const { fromName: from, toName: to } = correction;
   async function open(noteId: number): Promise<void> {
     onClose();
     const note = await bridge.getNote(noteId).catch(() => null);
@@ -36,29 +69,9 @@ function SpeakerCorrectionDialog({ notice, onClose }: { notice: CorrectionNotice
       <DialogContent className="flex max-h-[80vh] flex-col">
         <DialogHeader>
           <DialogTitle>{t('notes.speaker.correction.title')}</DialogTitle>
-          <DialogDescription>
-            {t('notes.speaker.correction.description', { from: notice.fromName, to: notice.toName })}
-          </DialogDescription>
+          <DialogDescription>{t('notes.speaker.correction.description', { from, to })}</DialogDescription>
         </DialogHeader>
-        <div className="kit-scroll -mx-2.5 min-h-0">
-          {notice.notes.map(({ noteId, title, createdAt, action }) => (
-            <button key={noteId} type="button" className="person-row" onClick={() => open(noteId)}>
-              <span className="grid flex-1">
-                <bdi className="truncate font-medium">{title || t('home.meeting.untitledMeeting')}</bdi>
-                <span className="text-muted-foreground text-xs">{formatShortDate(createdAt, locale)}</span>
-              </span>
-              {action === 'switched' ? (
-                <span className="text-muted-foreground text-xs">
-                  {t('notes.speaker.correction.switchedTo', { name: notice.toName })}
-                </span>
-              ) : (
-                <span className="text-xs underline decoration-dashed underline-offset-3">
-                  {t('notes.speaker.correction.needsReview')}
-                </span>
-              )}
-            </button>
-          ))}
-        </div>
+        <CorrectionNotesList correction={correction} onOpenNote={open} />
       </DialogContent>
     </Dialog>
   );
@@ -103,6 +116,6 @@ export function useSpeakerCorrectionNotices() {
 
   return {
     announce,
-    dialog: viewed && <SpeakerCorrectionDialog notice={viewed} onClose={() => setViewed(null)} />,
+    dialog: viewed && <SpeakerCorrectionDialog correction={viewed} onClose={() => setViewed(null)} />,
   };
 }

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
 import {
   firstSentence,
+  openActionCount,
   type SpeakerRoster,
   shorten,
   type TranscriptRow,
@@ -27,8 +28,8 @@ export function ActionsAndPinsSection({ rows, roster, actionsDone, onOpenTurn }:
   const actions = turnRows.flatMap(({ turn, actions: own }) =>
     own.map(({ id }) => ({ id, turnId: turn.id })),
   );
-  const open = actions.filter(({ id }) => !actionsDone.has(id));
-  const nextAction = open[0] ?? actions[0];
+  const openCount = openActionCount(actions, actionsDone);
+  const nextAction = actions.find(({ id }) => !actionsDone.has(id)) ?? actions[0];
   if (!nextAction && pinned.length === 0) return null;
   return (
     <div className="mb-5 grid gap-4 border-border-subtle border-b pb-4">
@@ -39,10 +40,10 @@ export function ActionsAndPinsSection({ rows, roster, actionsDone, onOpenTurn }:
           className="justify-self-start ps-2"
           onClick={() => onOpenTurn(nextAction.turnId)}
         >
-          <CheckboxGlyph checked={open.length === 0} />
+          <CheckboxGlyph checked={openCount === 0} />
           <span className="kit-eyebrow">{t('notes.transcript.actionsHeading')}</span>{' '}
-          {open.length > 0
-            ? t('notes.transcript.openActions', { count: open.length })
+          {openCount > 0
+            ? t('notes.transcript.openActions', { count: openCount })
             : t('notes.transcript.allActionsDone')}
         </Button>
       )}

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { wholeMinutes } from '../../../../shared/meetings/view/index.ts';
 import { closePartialMarkdown } from '../../../../shared/notes/closePartialMarkdown.ts';
 import { DETAILED_NOTES_KEY, GENERATE_NOTES_KEY } from '../../../../shared/storage/builtinActions.ts';
+import type { Translate } from '../../../../shared/translate.ts';
 import { useSummaryLoaderPhase } from '../../../meetings/note/summaryLoader.ts';
 import type { NoteActionState } from '../../../reasoning/noteActions/index.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -20,8 +21,9 @@ interface StreamedSummaryViewProps {
   onDiscard(): void;
 }
 
-const isSummary = ({ actionKey }: NoteActionState): boolean =>
-  actionKey === GENERATE_NOTES_KEY || actionKey === DETAILED_NOTES_KEY;
+/** Any other action, the user's own among them, is told of in neutral words. */
+const isSummaryActionKey = (key: string | null): boolean =>
+  key === GENERATE_NOTES_KEY || key === DETAILED_NOTES_KEY;
 
 const isWriting = ({ status, streaming }: NoteActionState): boolean => status === 'processing' && streaming;
 
@@ -32,7 +34,9 @@ function RunBar({ run, hasPrevious, onStop, onKeep, onDiscard }: StreamedSummary
       <div className="note-strip summary-bar">
         <Spinner />
         <span className="flex-1">
-          {t(isSummary(run) ? 'notes.editor.summaryWriting' : 'notes.summaryStream.writing')}
+          {t(
+            isSummaryActionKey(run.actionKey) ? 'notes.editor.summaryWriting' : 'notes.summaryStream.writing',
+          )}
         </span>
         <Button variant="outline" size="sm" onClick={onStop}>
           {t('notes.summaryStream.stop')}
@@ -57,6 +61,11 @@ function RunBar({ run, hasPrevious, onStop, onKeep, onDiscard }: StreamedSummary
   );
 }
 
+const summaryLoaderCaption = (transcriptSeconds: number, t: Translate): string =>
+  transcriptSeconds > 0
+    ? t('notes.summaryLoader.readingMinutes', { count: wholeMinutes(transcriptSeconds) })
+    : t('notes.summaryLoader.readingNotes');
+
 function SummaryLoader({
   run,
   transcriptSeconds,
@@ -70,17 +79,28 @@ function SummaryLoader({
         <i />
         <i />
       </span>
-      <p className="summary-loader-caption">
-        {transcriptSeconds > 0
-          ? t('notes.summaryLoader.readingMinutes', { count: wholeMinutes(transcriptSeconds) })
-          : t('notes.summaryLoader.readingNotes')}
-      </p>
+      <p className="summary-loader-caption">{summaryLoaderCaption(transcriptSeconds, t)}</p>
       <p className="text-[13px] text-muted-foreground">
-        {t(isSummary(run) ? 'notes.summaryLoader.subSummary' : 'notes.summaryLoader.subOther')}
+        {t(
+          isSummaryActionKey(run.actionKey)
+            ? 'notes.summaryLoader.subSummary'
+            : 'notes.summaryLoader.subOther',
+        )}
       </p>
     </div>
   );
 }
+
+/** What the model has written. Until that is saved, half-written marks are closed. */
+const StreamingMarkdown = ({ run }: { run: NoteActionState }) => (
+  <div aria-busy={isWriting(run)}>
+    <Markdown
+      content={run.status === 'success' ? run.streamingText : closePartialMarkdown(run.streamingText)}
+      isGrowing={isWriting(run)}
+      className="summary-stream"
+    />
+  </div>
+);
 
 /** One run of a note action, while the model writes and until what it wrote is saved or dropped. */
 export function StreamedSummaryView(props: StreamedSummaryViewProps) {
@@ -93,15 +113,7 @@ export function StreamedSummaryView(props: StreamedSummaryViewProps) {
       {(phase === 'visible' || phase === 'leaving') && (
         <SummaryLoader {...props} isLeaving={phase === 'leaving'} />
       )}
-      {phase === 'done' && (
-        <div aria-busy={isWriting(run)}>
-          <Markdown
-            content={run.status === 'success' ? run.streamingText : closePartialMarkdown(run.streamingText)}
-            isGrowing={isWriting(run)}
-            className="summary-stream"
-          />
-        </div>
-      )}
+      {phase === 'done' && <StreamingMarkdown run={run} />}
     </>
   );
 }

@@ -42,7 +42,7 @@ export function StoredTranscriptView({
   ...list
 }: StoredTranscriptViewProps) {
   const ref = useRef<HTMLDivElement>(null);
-  const playheadTurnId = usePlaybackState(player, ({ started, currentTime }) =>
+  const playingTurnId = usePlaybackState(player, ({ started, currentTime }) =>
     started ? turns[activeTurnIndex(turns, currentTime)]?.id : undefined,
   );
   function showSpan({ turnId, start }: TimelineSpan): void {
@@ -54,7 +54,7 @@ export function StoredTranscriptView({
       {...list}
       live={false}
       scroller={{ ref }}
-      playheadTurnId={playheadTurnId}
+      playingTurnId={playingTurnId}
       audioPlaying={usePlaybackState(player, ({ playing }) => playing)}
       loadingTurnId={usePlaybackState(player, (state) =>
         isPlayerBusy(state) && state.requested ? pressedTurnId : null,

@@ -44,7 +44,7 @@ interface TranscriptTurnRowProps extends ListTraits {
   /** Its number among all matches; -1 where it is not in this turn. */
   currentMatch: number;
   /** Also while paused. */
-  isUnderPlayhead: boolean;
+  isPlayingTurn: boolean;
   playing: boolean;
   loading: boolean;
   selected: boolean;
@@ -160,7 +160,7 @@ export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowP
     <div
       className="turn"
       data-backchannel={turn.backchannel || undefined}
-      data-playhead={props.isUnderPlayhead || undefined}
+      data-playhead={props.isPlayingTurn || undefined}
       data-selected={selected || undefined}
       data-flash={props.flash || undefined}
     >

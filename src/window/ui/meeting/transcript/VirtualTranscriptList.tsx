@@ -19,7 +19,7 @@ export interface TranscriptListProps extends Omit<ListTraits, 'selecting'> {
   scroller: ComponentProps<'div'> & { ref: RefObject<HTMLDivElement | null> };
   search?: TranscriptSearch;
   scrollRequest?: ScrollRequest | null;
-  playheadTurnId?: string;
+  playingTurnId?: string;
   audioPlaying?: boolean;
   loadingTurnId?: string | null;
   /** Null while the user is not selecting. */
@@ -42,7 +42,7 @@ function Row({
   const { turn } = row;
   const traits = { handlers, live, whyUnplayable, turn };
   if (row.kind === 'chapter') return <ChapterHeaderRow {...traits} title={row.chapter.title} />;
-  const isUnderPlayhead = turn.id === list.playheadTurnId;
+  const isPlayingTurn = turn.id === list.playingTurnId;
   return (
     <TranscriptTurnRow
       {...traits}
@@ -53,8 +53,8 @@ function Row({
       pinned={row.pinned}
       matches={search?.byTurn.get(turn.id)}
       currentMatch={search?.currentTurnId === turn.id ? search.activeMatch : -1}
-      isUnderPlayhead={isUnderPlayhead}
-      playing={isUnderPlayhead && list.audioPlaying === true}
+      isPlayingTurn={isPlayingTurn}
+      playing={isPlayingTurn && list.audioPlaying === true}
       loading={turn.id === list.loadingTurnId}
       selecting={selectedSegmentIds !== null}
       selected={isTurnSelected(turn, selectedSegmentIds)}

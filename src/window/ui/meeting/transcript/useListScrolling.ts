@@ -6,7 +6,7 @@ interface ScrollWishes {
   scroller: { ref: RefObject<HTMLElement | null> };
   scrollRequest?: ScrollRequest | null;
   search?: TranscriptSearch;
-  playheadTurnId?: string;
+  playingTurnId?: string;
   audioPlaying?: boolean;
 }
 
@@ -30,7 +30,7 @@ function followGestures(element: HTMLElement, onGesture: () => void): () => void
  * to the others and to the reader. Answers the turn that is ringed.
  */
 export function useListScrolling(
-  { scroller: { ref }, scrollRequest, search, playheadTurnId, audioPlaying }: ScrollWishes,
+  { scroller: { ref }, scrollRequest, search, playingTurnId, audioPlaying }: ScrollWishes,
   itemOfTurn: ReadonlyMap<string, number>,
   centre: (item: number, behavior: 'auto' | 'smooth') => void,
 ): string | undefined {
@@ -78,8 +78,8 @@ export function useListScrolling(
   }, [currentTurnId, activeMatch, byTurn]);
 
   useEffect(() => {
-    if (audioPlaying && playheadTurnId) follow(playheadTurnId);
-  }, [audioPlaying, playheadTurnId]);
+    if (audioPlaying && playingTurnId) follow(playingTurnId);
+  }, [audioPlaying, playingTurnId]);
 
   return flashed?.turnId;
 }
