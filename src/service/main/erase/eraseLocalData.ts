@@ -60,7 +60,7 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     // The account and its keys stay, so sync fills the new database again. It must not see the old one go.
     ['Sync stop', () => needs.sync.stop()],
     ['Meetings stop', () => needs.meetings.stop()],
-    ['Calendar access', () => needs.calendar.giveUpAccess()],
+    ['GCal revoke', () => needs.calendar.giveUpAccess()],
     ['Parakeet stop', () => needs.parakeet.stopServer()],
     ['Whisper stop', () => needs.whisper.stopServer()],
     ['Diarization stop', () => needs.speakers.stop()],
