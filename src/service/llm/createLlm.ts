@@ -5,17 +5,17 @@ import type { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { registerInferenceChannels } from './inference/inferenceChannels.ts';
 import { LocalInference, type LocalInferenceNeeds } from './inference/localInference.ts';
 import { watchChats } from './inference/watchChats.ts';
-import { LocalModels, type LocalModelsNeeds } from './models/localModels.ts';
 import { type ModelChannelNeeds, registerModelChannels } from './models/modelChannels.ts';
+import { ModelManager, type ModelManagerNeeds } from './models/modelManagerBridge.ts';
 import { LocalEmbeddings, type LocalEmbeddingsNeeds } from './search/localEmbeddings.ts';
 import { QdrantManager, type QdrantNeeds } from './search/qdrantManager.ts';
 import { VectorIndex } from './search/vectorIndex.ts';
 import { findLlamaPrograms } from './server/llamaPrograms.ts';
-import { LlamaServerManager, type LlamaServerNeeds } from './server/llamaServerManager.ts';
+import { LlamaServerManager, type LlamaServerNeeds } from './server/llamaServer.ts';
 import { type ProgramChannelNeeds, registerProgramChannels } from './server/programChannels.ts';
 
 export interface LlmNeeds
-  extends LocalModelsNeeds,
+  extends ModelManagerNeeds,
     LocalEmbeddingsNeeds,
     QdrantNeeds,
     Omit<LlamaServerNeeds, 'findPrograms'>,
@@ -38,7 +38,7 @@ function modelsToPrewarm(settings: Environment): string[] {
 /** Builds local language models and search by meaning. No process runs before it is needed. */
 export function createLlm(needs: LlmNeeds) {
   const { hub, sidecars, logger } = needs;
-  const models = new LocalModels(needs);
+  const models = new ModelManager(needs);
   const server = new LlamaServerManager({
     ...needs,
     findPrograms: () => findLlamaPrograms(needs.vulkanPack),
@@ -59,7 +59,7 @@ export function createLlm(needs: LlmNeeds) {
     vectors: new VectorIndex({ server: vectorServer, embeddings, logger }),
     /** Loads the model that dictation needs, and fetches the one that search needs. */
     async start(): Promise<void> {
-      void embeddings.downloadInBackground();
+      void embeddings.downloadModel();
       for (const id of modelsToPrewarm(process.env)) if (await inference.prewarmServer(id)) return;
     },
     /** Lets go of every file, for good. */

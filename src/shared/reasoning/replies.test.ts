@@ -7,7 +7,7 @@ import {
 import { mapOrvaneCloudError } from './orvaneCloud.ts';
 import { extractApiErrorMessage, parseRetryAfterSeconds } from './replyErrors.ts';
 import { createSseParser, parseSsePayloads } from './serverSentEvents.ts';
-import { createThinkTagFilter } from './thinkingTags.ts';
+import { createThinkTagFilter } from './stripThinking.ts';
 
 /** Every way to cut the text in two, and letter by letter. */
 const cuts = (text: string) => [[...text], ...[...text].map((_, at) => [text.slice(0, at), text.slice(at)])];

@@ -6,21 +6,21 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { ModelError, ModelNotFoundError, notStartedError } from '../modelError.ts';
+import { readGgufMetadataFromFile } from '../models/ggufMetadata.ts';
 import {
   BASELINE_CONTEXT_SIZE,
   type ContextCeiling,
   kvBytesPerToken,
   resolveContextCeiling,
-} from '../models/contextPolicy.ts';
-import { readGgufMetadataFromFile } from '../models/ggufMetadata.ts';
-import { fileSizeOf, type LocalModels } from '../models/localModels.ts';
+} from '../models/llamaContextPolicy.ts';
+import { fileSizeOf, type ModelManager } from '../models/modelManagerBridge.ts';
 import type { Chat } from '../server/llamaRequests.ts';
-import type { LlamaServerManager } from '../server/llamaServerManager.ts';
+import type { LlamaServerManager } from '../server/llamaServer.ts';
 import type { ServerWish } from '../server/startLadder.ts';
 import { WindowFitting } from './windowFitting.ts';
 
 export interface LocalInferenceNeeds {
-  models: LocalModels;
+  models: ModelManager;
   server: LlamaServerManager;
   logger: Logger;
   totalMemoryBytes?: number;

@@ -8,9 +8,9 @@ import {
   type ContextCeiling,
   estimateTokens,
   resolveContextSize,
-} from '../models/contextPolicy.ts';
+} from '../models/llamaContextPolicy.ts';
 import type { Chat } from '../server/llamaRequests.ts';
-import type { LlamaServerManager } from '../server/llamaServerManager.ts';
+import type { LlamaServerManager } from '../server/llamaServer.ts';
 import type { ServerWish } from '../server/startLadder.ts';
 
 /** Slack on top of the answer's allowance. */

@@ -6,10 +6,10 @@ import type { Hub } from '../../core/hub/hub.ts';
 import type { ModelDownloadNeeds } from '../../speech/modelDownloads.ts';
 import { whenLoaded } from '../../speech/whenLoaded.ts';
 import { toModelFailure } from '../modelError.ts';
-import { alreadyDownloading, type LocalModels } from './localModels.ts';
+import { alreadyDownloading, type ModelManager } from './modelManagerBridge.ts';
 
 export interface ModelChannelNeeds extends Pick<ModelDownloadNeeds, 'downloads' | 'trackTelemetry'> {
-  models: LocalModels;
+  models: ModelManager;
   controlPanel(): ShellWindow | null;
 }
 

@@ -28,7 +28,7 @@ export class LocalEmbeddings {
       .find(holdsModel) ?? inHomeCache('embedding-models', MODEL);
   readonly #needs: LocalEmbeddingsNeeds;
   readonly #downloads: DownloadManager;
-  #loading: Promise<unknown> | null = null;
+  #loading: Promise<void> | null = null;
 
   constructor(needs: LocalEmbeddingsNeeds) {
     this.#needs = needs;
@@ -45,14 +45,17 @@ export class LocalEmbeddings {
   }
 
   /** Fetches the files that are missing. Never fails: search goes on by words. */
-  async downloadInBackground(): Promise<void> {
+  async downloadModel(): Promise<void> {
     const { logger, embeddingFiles = textEmbeddingFiles } = this.#needs;
     const missing = Object.entries(embeddingFiles).filter(([name]) => !existsSync(join(this.modelDir, name)));
     if (missing.length === 0) return;
     try {
       await this.#downloads.run(MODEL, async (download) => {
         await mkdir(this.modelDir, { recursive: true });
-        for (const [name, file] of missing) await download.fetch(file, join(this.modelDir, name));
+        for (const [name, file] of missing) {
+          logger.debug('local-embeddings downloading', { name });
+          await download.fetch(file, join(this.modelDir, name));
+        }
       });
       logger.info('local-embeddings model downloaded', { modelDir: this.modelDir });
     } catch (failure) {
@@ -64,16 +67,23 @@ export class LocalEmbeddings {
     this.#downloads.cancel();
   }
 
-  #load(): Promise<unknown> {
+  #load(): Promise<void> {
     if (!this.#loading && !this.isAvailable()) {
       throw new Error(
         'Embedding model not found. It is downloaded when the application starts with a network.',
       );
     }
-    this.#loading ??= this.#needs.onnx.request('text.load', { modelDir: this.modelDir }).catch((failure) => {
+    this.#loading ??= this.#loadModel().catch((failure) => {
       this.#loading = null;
       throw failure;
     });
     return this.#loading;
+  }
+
+  async #loadModel(): Promise<void> {
+    const { onnx, logger } = this.#needs;
+    logger.debug('local-embeddings loading model', { modelDir: this.modelDir });
+    await onnx.request('text.load', { modelDir: this.modelDir });
+    logger.debug('local-embeddings model loaded');
   }
 }

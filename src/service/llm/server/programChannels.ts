@@ -7,7 +7,7 @@ import type { Hub } from '../../core/hub/hub.ts';
 import { DownloadError } from '../../core/network/downloads/downloadError.ts';
 import type { GpuBinaryManager } from '../../speech/gpu/gpuBinaryManager.ts';
 import { llamaCppInstaller } from './llamaCppInstaller.ts';
-import type { LlamaServerManager } from './llamaServerManager.ts';
+import type { LlamaServerManager } from './llamaServer.ts';
 
 export interface ProgramChannelNeeds {
   userData: string;

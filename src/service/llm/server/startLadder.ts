@@ -1,7 +1,7 @@
 import { posix, win32 } from 'node:path';
 import type { Environment } from '../../../shared/brand.ts';
 import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
-import { BASELINE_CONTEXT_SIZE } from '../models/contextPolicy.ts';
+import { BASELINE_CONTEXT_SIZE } from '../models/llamaContextPolicy.ts';
 import type { Backend, LlamaPrograms } from './llamaPrograms.ts';
 
 const THREADS = 4;
@@ -18,9 +18,17 @@ export interface ServerWish {
   cacheRamMiB?: number | undefined;
 }
 
+/** What the log says of each way when its turn comes. */
+export const RUNG_ATTEMPTS = {
+  Metal: 'Starting with Metal backend',
+  Vulkan: 'Attempting Vulkan backend startup',
+  'Vulkan (reduced context)': 'Attempting Vulkan backend startup with a reduced context',
+  CPU: 'Starting with CPU backend',
+};
+
 /** One way to try. */
 export interface Rung extends ServerWish {
-  name: string;
+  name: keyof typeof RUNG_ATTEMPTS;
   backend: Backend;
   program: string;
 }
@@ -34,8 +42,12 @@ export function startLadder({ metal, vulkan, cpu }: LlamaPrograms, wish: ServerW
   const ways = wish.draftModelPath ? [wish, plain] : [wish];
   const reduced =
     wish.contextSize > BASELINE_CONTEXT_SIZE ? [{ ...plain, contextSize: BASELINE_CONTEXT_SIZE }] : [];
-  const rungs = (name: string, backend: Backend, program: string | null | undefined, tried: ServerWish[]) =>
-    program ? tried.map((way) => ({ ...way, name, backend, program })) : [];
+  const rungs = (
+    name: Rung['name'],
+    backend: Backend,
+    program: string | null | undefined,
+    tried: ServerWish[],
+  ) => (program ? tried.map((way) => ({ ...way, name, backend, program })) : []);
   return [
     ...rungs('Metal', 'metal', metal, [wish]),
     ...rungs('Vulkan', 'vulkan', vulkan, ways),

@@ -4,7 +4,7 @@ import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJ
 import { supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
 import { ORVANE_CLOUD_MAX_TOKENS } from '../../../shared/reasoning/orvaneCloud.ts';
 import { errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
-import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
+import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import { getCloudModel } from '../../speech/modelRegistry.ts';
 import type { ProviderAccess } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';

@@ -4,10 +4,10 @@ import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { classifyNetworkError } from '../../../shared/networkErrors.ts';
 import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chatRouting.ts';
+import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/llmRequestTimeout.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
-import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/requestTimeout.ts';
-import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
+import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import {
   headersOf,
   type ProviderAccess,

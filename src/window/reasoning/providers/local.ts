@@ -1,5 +1,5 @@
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
-import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
+import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import type { InferenceRequest, OnChunk, ProviderAdapter } from './adapter.ts';
 import { cancellationError } from './exchange.ts';
 

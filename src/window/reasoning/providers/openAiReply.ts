@@ -6,7 +6,7 @@ import {
   isTruncatedFinish,
   truncatedOutputError,
 } from '../../../shared/reasoning/replyErrors.ts';
-import { thinkingFilterFor } from '../../../shared/reasoning/thinkingTags.ts';
+import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import type { InferenceRequest, OnChunk } from './adapter.ts';
 import { isJsonResponse } from './exchange.ts';
 import { newStreamState, piecesOf, pump, type StreamReader, withoutThinking } from './streamReaders.ts';

@@ -1,7 +1,7 @@
 import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
 import { contentText, errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
 import { createSseParser, parseSsePayloads } from '../../../shared/reasoning/serverSentEvents.ts';
-import type { ThinkTagFilter } from '../../../shared/reasoning/thinkingTags.ts';
+import type { ThinkTagFilter } from '../../../shared/reasoning/stripThinking.ts';
 import type { OnChunk } from './adapter.ts';
 
 /** What a stream has said about its reply so far, beside the text. */

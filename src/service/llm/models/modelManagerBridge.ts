@@ -33,7 +33,7 @@ export interface LocalModel {
   provider: LocalProviderEntry;
 }
 
-export interface LocalModelsNeeds extends DownloadHost {
+export interface ModelManagerNeeds extends DownloadHost {
   /** In place of the registry's. */
   catalogue?: readonly LocalProviderEntry[];
 }
@@ -67,13 +67,13 @@ export const alreadyDownloading = (modelId: string) =>
   new ModelError('Model is already being downloaded', 'DOWNLOAD_IN_PROGRESS', { modelId });
 
 /** The language model files on this machine, and their downloads. */
-export class LocalModels {
-  readonly #needs: LocalModelsNeeds;
+export class ModelManager {
+  readonly #needs: ModelManagerNeeds;
   readonly #known: readonly LocalModel[];
   readonly #downloads: DownloadManager;
   #folder: string | undefined;
 
-  constructor(needs: LocalModelsNeeds) {
+  constructor(needs: ModelManagerNeeds) {
     const { catalogue = localProviders } = needs;
     this.#needs = needs;
     this.#known = catalogue.flatMap((provider) => provider.models.map((model) => ({ model, provider })));

@@ -2,23 +2,35 @@ import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts
 import { clamp } from '../../../shared/clamp.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { stripThinkingTags } from '../../../shared/reasoning/thinkingTags.ts';
+import { stripThinkingTags } from '../../../shared/reasoning/stripThinking.ts';
 import { ModelError } from '../modelError.ts';
+import type { ModelManager } from '../models/modelManagerBridge.ts';
+import type { LlamaServerManager } from '../server/llamaServer.ts';
 import type { InferenceOptions, LocalInference } from './localInference.ts';
 
 export type Streaming = Pick<InferenceOptions, 'onDelta' | 'signal'>;
+
+interface LocalReasoningNeeds {
+  inference: Pick<LocalInference, 'runInference'>;
+  models: Pick<ModelManager, 'getAllModels'>;
+  server: Pick<LlamaServerManager, 'isAvailable'>;
+  logger: Logger;
+}
 
 const calculateMaxTokens = (textLength: number): number => clamp(textLength * 2, 512, 2048);
 
 /** Takes the windows' requests to a local model, one at a time. */
 export class LocalReasoningService {
-  readonly #inference: Pick<LocalInference, 'runInference'>;
-  readonly #logger: Logger;
+  readonly #needs: LocalReasoningNeeds;
   #isProcessing = false;
 
-  constructor(inference: Pick<LocalInference, 'runInference'>, logger: Logger) {
-    this.#inference = inference;
-    this.#logger = logger;
+  constructor(needs: LocalReasoningNeeds) {
+    this.#needs = needs;
+  }
+
+  isAvailable(): boolean {
+    const { models, server } = this.#needs;
+    return server.isAvailable() && models.getAllModels().some(({ isDownloaded }) => isDownloaded);
   }
 
   async processText(
@@ -27,9 +39,10 @@ export class LocalReasoningService {
     config: ReasoningConfig,
     streaming: Streaming = {},
   ): Promise<string> {
+    const { inference, logger } = this.#needs;
     const startedAt = Date.now();
     const log = (stage: string, facts: object) =>
-      this.#logger.debug(stage, { modelId, processingTimeMs: Date.now() - startedAt, ...facts }, 'reasoning');
+      logger.debug(stage, { modelId, processingTimeMs: Date.now() - startedAt, ...facts }, 'reasoning');
     log('LOCAL_BRIDGE_START', { textLength: text.length });
     if (this.#isProcessing) throw new ModelError('Already processing a request', 'LOCAL_MODEL_BUSY');
     this.#isProcessing = true;
@@ -43,7 +56,7 @@ export class LocalReasoningService {
       };
       log('LOCAL_BRIDGE_INFERENCE', { config: options });
       const systemPrompt = config.systemPrompt ?? '';
-      const reply = await this.#inference.runInference(modelId, text, {
+      const reply = await inference.runInference(modelId, text, {
         ...options,
         systemPrompt,
         ...streaming,

@@ -2,35 +2,49 @@ import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { LlamaServerStatus } from '../../../shared/bridge/reasoningRecords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { findAvailablePort } from '../../core/processes/localPorts.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+import { findAvailablePort } from '../../core/processes/serverUtils.ts';
 import { type AssertWanted, SharedServer } from '../../core/processes/sharedServer.ts';
 import { isServerBeingBuilt, type LlamaPrograms } from './llamaPrograms.ts';
 import { askCompletion, askContextSize, askPromptTokens, type Chat } from './llamaRequests.ts';
 import { LlamaServerChild } from './llamaServerChild.ts';
-import { type ServerWish, startLadder } from './startLadder.ts';
+import { RUNG_ATTEMPTS, type ServerWish, startLadder } from './startLadder.ts';
 
 /** Clear of the command line's ports. */
-const PORT_RANGE = [8221, 8240] as const;
-const TIMES = { startupMs: 120_000, healthIntervalMs: 5000, idleMs: 300_000 };
+const PORT_RANGE_START = 8221;
+const PORT_RANGE_END = 8240;
+const STARTUP_TIMEOUT_MS = 120_000;
+const HEALTH_CHECK_INTERVAL_MS = 5000;
+const IDLE_TIMEOUT_MS = 300_000;
+
+interface Times {
+  startupMs: number;
+  healthIntervalMs: number;
+  idleMs: number;
+}
 
 export interface LlamaServerNeeds extends ServerProcessNeeds {
   findPrograms(): LlamaPrograms;
   portRange?: readonly [first: number, last: number];
-  times?: Partial<typeof TIMES>;
+  times?: Partial<Times>;
 }
 
 /** Runs at most one language-model server, on the best hardware that takes it, until it has been idle for a while. */
 export class LlamaServerManager {
   readonly #needs: LlamaServerNeeds;
-  readonly #times: typeof TIMES;
+  readonly #times: Times;
   readonly #shared: SharedServer<LlamaServerChild>;
   #users = 0;
   #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(needs: LlamaServerNeeds) {
     this.#needs = needs;
-    this.#times = { ...TIMES, ...needs.times };
+    this.#times = {
+      startupMs: STARTUP_TIMEOUT_MS,
+      healthIntervalMs: HEALTH_CHECK_INTERVAL_MS,
+      idleMs: IDLE_TIMEOUT_MS,
+      ...needs.times,
+    };
     this.#shared = new SharedServer('llama-server', needs.leftoversGone);
   }
 
@@ -122,7 +136,7 @@ export class LlamaServerManager {
   }
 
   async #replaceServer(wish: ServerWish, assertWanted: AssertWanted): Promise<void> {
-    const { logger, findPrograms, portRange = PORT_RANGE } = this.#needs;
+    const { logger, findPrograms, portRange = [PORT_RANGE_START, PORT_RANGE_END] } = this.#needs;
     await this.#shared.end();
     const rungs = startLadder(findPrograms(), wish);
     if (rungs.length === 0) throw new Error('llama-server binary not found');
@@ -131,7 +145,7 @@ export class LlamaServerManager {
       const port = await findAvailablePort(...portRange);
       // A stop may have come before there was a child to end.
       assertWanted();
-      logger.debug(`Starting llama-server with the ${rung.name} backend`, { port });
+      logger.debug(RUNG_ATTEMPTS[rung.name], { port });
       const server = new LlamaServerChild(wish, rung, port, this.#needs);
       this.#shared.current = server;
       try {

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { ggufFile, makeLanguageModel } from '../../../../tests/servers/models/languageModel.ts';
+import { readGgufMetadata } from './ggufMetadata.ts';
 import {
   estimateTokens,
   kvBytesPerToken,
   resolveContextCeiling,
   resolveContextSize,
-} from './contextPolicy.ts';
-import { readGgufMetadata } from './ggufMetadata.ts';
+} from './llamaContextPolicy.ts';
 
 const GIB = 2 ** 30;
 const read = (file: Buffer) => readGgufMetadata((offset, length) => file.subarray(offset, offset + length));
