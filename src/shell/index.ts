@@ -2,6 +2,7 @@
 // Everything else in this folder is one way to keep this interface.
 import type { EventEmitter } from 'node:events';
 import type { AccessStatus } from '../shared/bridge/systemAccess.ts';
+import type { StandardAction } from '../shared/windows/applicationMenu.ts';
 
 export interface Point {
   x: number;
@@ -26,10 +27,23 @@ export interface Display {
 export type WindowKind = 'normal' | 'toolbar' | 'notification' | 'panel';
 export type WindowLevel = 'none' | 'floating' | 'pop-up-menu' | 'screen-saver';
 
+/** What the user may do with a window. */
+export interface WindowChrome {
+  resizable: boolean;
+  minimizable: boolean;
+  maximizable: boolean;
+  closable: boolean;
+  fullscreenable: boolean;
+  /** Null: as small as the desktop lets it become. */
+  minimumSize: Size | null;
+}
+
 export interface WindowSpec {
   /** Path and query of the page, below the private origin. */
   path: string;
   title?: string;
+  /** macOS: the page reaches up to the window's edge, and the window's own buttons lie over it, here. */
+  buttonsOverPage?: Point;
   bounds?: Rect;
   minSize?: Size;
   maxSize?: Size;
@@ -101,6 +115,8 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   readonly minimized: boolean;
   readonly maximized: boolean;
   readonly fullScreen: boolean;
+  readonly onAllWorkspaces: boolean;
+  readonly chrome: Readonly<WindowChrome>;
   readonly loading: boolean;
   readonly crashed: boolean;
   readonly url: string;
@@ -141,8 +157,7 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   getNormalBounds(): Rect;
   /** One that is maximised or full screen leaves that state first. */
   setBounds(bounds: Rect): Promise<void>;
-  setMinimumSize(size: Size): void;
-  setResizable(on: boolean): void;
+  setChrome(change: Partial<WindowChrome>): void;
   setTitle(title: string): void;
   setLevel(level: WindowLevel): void;
   setFocusable(on: boolean): void;
@@ -217,6 +232,13 @@ export interface MenuItem {
   checked?: boolean;
   click?(): void;
   items?: MenuItem[];
+}
+
+/** What the system offers by itself (`standard`) has its words and keys, unless others are given. */
+export interface MenuBarItem extends Pick<MenuItem, 'label' | 'separator' | 'click'> {
+  standard?: StandardAction;
+  accelerator?: string;
+  items?: readonly MenuBarItem[];
 }
 
 export interface Tray extends EventEmitter<{ click: [] }> {
@@ -305,6 +327,8 @@ export interface OperatingSystem {
   /** The system asks the user, the first time only. */
   askForMicrophone(): Promise<boolean>;
   setDockIcon(visible: boolean): void;
+  /** Where a menu bar belongs to the application and not to its windows. */
+  setApplicationMenu?(menus: readonly MenuBarItem[]): void;
   /** Missing on Linux, whose desktops start what lies in a folder. */
   loginItemsOf?(command: readonly string[]): LoginItems;
   /** Where the system tells of applications that start and end. Answers how to stop listening. */

@@ -19,7 +19,7 @@ export class LoadFailureDialog {
     this.#translate = translate;
   }
 
-  show({ windowName, code, text, url }: LoadFailure): void {
+  showLoadFailureDialog({ windowName, code, text, url }: LoadFailure): void {
     if (this.#shown) return;
     this.#shown = true;
     const say = (key: string, values?: Record<string, string>) =>

@@ -1,7 +1,8 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { Platform } from '../../shared/platform.ts';
 import { getLinuxSessionInfo } from '../core/linuxSession.ts';
-import { resolveOverlayWindowType, resolveStackingLevel } from './windowConfig.ts';
+import { FakeWindow } from './testing/fakeShell.ts';
+import { resolveOverlayWindowType, resolveStackingLevel, setupAlwaysOnTop } from './windowConfig.ts';
 
 const wayland = { XDG_SESSION_TYPE: 'WAYLAND', DISPLAY: ':0' };
 
@@ -38,6 +39,15 @@ it('lets only macOS choose how far above others a window stands', () => {
   const level = (platform: Platform) => resolveStackingLevel({ platform, session }, 'screen-saver');
   expect([level('darwin'), level('win32')]).toEqual(['screen-saver', 'pop-up-menu']);
   expect(resolveOverlayWindowType('main', { platform: 'darwin', session })).toBe('panel');
+});
+
+it('keeps a window of a Mac above the others, on every workspace, without asking for that twice', () => {
+  const desktop = { platform: 'darwin', session: getLinuxSessionInfo({}) } as const;
+  const window = new FakeWindow(1, { path: '/' });
+  const setAllWorkspaces = vi.spyOn(window, 'setAllWorkspaces');
+  for (let time = 0; time < 2; time++) setupAlwaysOnTop(window, desktop, 'screen-saver');
+  expect(window).toMatchObject({ level: 'screen-saver', onAllWorkspaces: true });
+  expect([window.chrome.fullscreenable, setAllWorkspaces.mock.calls]).toEqual([false, [[true]]]);
 });
 
 it('keeps the names that a session gives itself, and counts a leftover socket as wlroots', () => {

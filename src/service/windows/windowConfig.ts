@@ -1,6 +1,6 @@
 import type { Platform } from '../../shared/platform.ts';
 import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
-import type { Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
+import type { ShellWindow, Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
 import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from '../core/linuxSession.ts';
 
 /** The desktop that the windows stand on. */
@@ -43,38 +43,63 @@ export function resolveStackingLevel(
   return usesGnomeOverlayPolicy(session) ? 'floating' : 'screen-saver';
 }
 
-function overlay(role: OverlayRole, desktop: Desktop): Omit<WindowSpec, 'path'> {
-  return {
-    transparent: true,
-    focusable: false,
-    resizable: false,
-    inTaskbar: false,
-    level: resolveStackingLevel(desktop),
-    allWorkspaces: desktop.platform !== 'win32',
-    kind: resolveOverlayWindowType(role, desktop),
-  };
+/** Keeps a floating window above the others. For when it appears, and whenever something may have come over it. */
+export function setupAlwaysOnTop(window: ShellWindow, desktop: Desktop, requested?: WindowLevel): void {
+  const level = resolveStackingLevel(desktop, requested);
+  window.setLevel(level);
+  if (desktop.platform !== 'darwin') return;
+  // Asked for without need, it takes the window off the screen for a moment
+  if (!window.onAllWorkspaces) window.setAllWorkspaces(true);
+  if (window.chrome.fullscreenable) window.setChrome({ fullscreenable: false });
+  if (window.visible) window.setLevel(level);
 }
 
-export const pillWindowSpec = (desktop: Desktop): WindowSpec => ({
-  ...overlay('main', desktop),
+/** The agent pill and the meeting prompt. */
+const NOTIFICATION_WINDOW_CONFIG = {
+  transparent: true,
+  focusable: false,
+  resizable: false,
+  inTaskbar: false,
+} as const satisfies Partial<WindowSpec>;
+
+const MAIN_WINDOW_CONFIG = {
+  ...NOTIFICATION_WINDOW_CONFIG,
   path: pagePath('pill'),
   title: 'Voice Recorder',
+} satisfies WindowSpec;
+
+const CONTROL_PANEL_CONFIG = {
+  path: pagePath('control-panel'),
+  title: 'Control Panel',
+  resizable: true,
+  minSize: CONTROL_PANEL_MIN_SIZE,
+  inTaskbar: true,
+} satisfies WindowSpec;
+
+const aboveOthers = (role: OverlayRole, desktop: Desktop) => ({
+  level: resolveStackingLevel(desktop),
+  allWorkspaces: desktop.platform !== 'win32',
+  kind: resolveOverlayWindowType(role, desktop),
 });
 
-/** The agent pill and the meeting prompt. */
-export const companionWindowSpec = (
+export const mainWindowSpec = (desktop: Desktop): WindowSpec => ({
+  ...MAIN_WINDOW_CONFIG,
+  ...aboveOthers('main', desktop),
+});
+
+export const notificationWindowSpec = (
   role: 'agent-dictation-pill' | 'meeting-notification',
   desktop: Desktop,
-): WindowSpec => ({ ...overlay('notification', desktop), path: pagePath(role) });
+): WindowSpec => ({
+  ...NOTIFICATION_WINDOW_CONFIG,
+  ...aboveOthers('notification', desktop),
+  path: pagePath(role),
+});
 
 /** Elsewhere than on macOS a transparent window cannot be maximised or snapped, and may turn black. */
 export const controlPanelSpec = ({ platform }: Desktop): WindowSpec => ({
-  path: pagePath('control-panel'),
-  title: 'Control Panel',
-  transparent: platform === 'darwin',
-  background: platform === 'darwin' ? '#00000000' : '#1c1c2e',
-  resizable: true,
-  minSize: CONTROL_PANEL_MIN_SIZE,
-  hasGrips: platform !== 'darwin',
-  inTaskbar: true,
+  ...CONTROL_PANEL_CONFIG,
+  ...(platform === 'darwin'
+    ? { transparent: true, background: '#00000000', buttonsOverPage: { x: 20, y: 20 } }
+    : { background: '#1c1c2e', hasGrips: true }),
 });

@@ -1,20 +1,21 @@
 import { EventEmitter } from 'node:events';
 import type { Logger } from '../../shared/logger.ts';
 import type { Translate } from '../../shared/translate.ts';
-import type { Shell, ShellEvents } from '../../shell/index.ts';
+import type { OperatingSystem, Shell, ShellEvents } from '../../shell/index.ts';
 import type { Push } from '../core/hub/hub.ts';
 import { AgentPillWindow } from './assistant/agentPillWindow.ts';
 import { createExternalUrlOpener, type OpenExternalUrl } from './externalUrlOpener.ts';
 import { InputState } from './inputState.ts';
 import { LoadFailureDialog } from './loadFailureDialog.ts';
 import { MeetingPromptWindow } from './meetingPrompt/meetingPromptWindow.ts';
+import { MenuManager } from './menuManager.ts';
 import { ControlPanelWindow } from './panel/controlPanelWindow.ts';
 import type { DictationTarget } from './pill/pillPlacement.ts';
 import { PillWindow } from './pill/pillWindow.ts';
 import { TranscriptionPreviews } from './transcriptionPreviews.ts';
 import type { Desktop } from './windowConfig.ts';
 
-export interface WindowManagerNeeds {
+export interface WindowManagerNeeds extends Pick<OperatingSystem, 'setApplicationMenu'> {
   shell: Pick<Shell, 'open' | 'displays' | 'dialogs' | 'openExternal'> &
     Pick<EventEmitter<ShellEvents>, 'on'>;
   /** Keeps the bounds of the control panel. */
@@ -37,13 +38,21 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
   readonly controlPanel: ControlPanelWindow;
   readonly meetingPrompt: MeetingPromptWindow;
   readonly openExternalUrl: OpenExternalUrl;
+  readonly #menus: MenuManager;
 
   constructor(needs: WindowManagerNeeds) {
     super();
     const { shell, desktop, translate, logger } = needs;
     this.openExternalUrl = createExternalUrlOpener({ shell, platform: desktop.platform, logger });
     const loadFailureDialog = new LoadFailureDialog(shell.dialogs, translate);
-    const common = { ...needs, loadFailureDialog, openExternalUrl: this.openExternalUrl };
+    this.#menus = new MenuManager({
+      ...needs,
+      platform: desktop.platform,
+      openExternalUrl: this.openExternalUrl,
+      openSettings: () => void this.controlPanel.openSettings(),
+    });
+    const menus = this.#menus;
+    const common = { ...needs, loadFailureDialog, menus, openExternalUrl: this.openExternalUrl };
     this.pill = new PillWindow({ ...common, input: this.input });
     const beside = { ...needs, pill: this.pill, input: this.input };
     this.agentPill = new AgentPillWindow(beside);
@@ -56,8 +65,9 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
     });
   }
 
-  /** Titles take up the new interface language. */
+  /** Titles and menus take up the new interface language. */
   refreshLocalizedUi(): void {
+    this.#menus.refresh();
     this.pill.refreshTitle();
     this.controlPanel.refreshTitle();
   }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { controlPanelMenu, type MenuEntry, mainMenu } from './applicationMenu.ts';
+import { controlPanelMenu, type MenuEntry } from './applicationMenu.ts';
 
 const flat = (entries: readonly MenuEntry[]): MenuEntry[] =>
   entries.flatMap((entry) => (typeof entry === 'object' && 'items' in entry ? flat(entry.items) : [entry]));
@@ -14,9 +14,4 @@ it.each([
   const inspecting = ['reload', 'force-reload', 'toggle-developer-tools'];
   expect(shipped.filter((entry) => inspecting.includes(String(entry)))).toEqual([]);
   expect(flat(controlPanelMenu({ platform, packaged: false }))).toEqual(expect.arrayContaining(inspecting));
-});
-
-it('takes the default menu away from shipped windows', () => {
-  expect(mainMenu({ platform: 'linux', packaged: true })).toEqual([]);
-  expect(mainMenu({ platform: 'linux', packaged: false })).toBeNull();
 });

@@ -2,7 +2,7 @@
 import type { Platform } from '../platform.ts';
 
 /** Done by the platform, with its own label unless the entry has one. */
-type StandardAction =
+export type StandardAction =
   | 'about'
   | 'services'
   | 'hide'
@@ -45,6 +45,8 @@ export interface MenuFacts {
   platform: Platform;
   /** Shipped builds leave out what opens their pages for inspection. */
   packaged: boolean;
+  /** The build names a page with the documentation. */
+  hasHelp?: boolean;
 }
 
 const settings = (accelerator: string): MenuEntry => ({
@@ -70,6 +72,11 @@ const macApplicationMenu: MenuEntry = {
   ],
 };
 
+const helpMenu: MenuEntry = {
+  label: 'menu.help',
+  items: [{ action: 'open-documentation', label: 'menu.learnMore' }],
+};
+
 const viewMenu = (packaged: boolean): MenuEntry => ({
   title: 'View',
   items: [
@@ -82,13 +89,10 @@ const viewMenu = (packaged: boolean): MenuEntry => ({
   ],
 });
 
-/** The application's own menu until a control panel exists. Null leaves the platform's default in place. */
-export function mainMenu({ platform, packaged }: MenuFacts): readonly MenuEntry[] | null {
-  if (platform === 'darwin') return [macApplicationMenu];
-  return packaged ? [] : null;
-}
+/** Until there is a control panel. Only a Mac has a bar without a window. */
+export const mainMenu: readonly MenuEntry[] = [macApplicationMenu];
 
-export function controlPanelMenu({ platform, packaged }: MenuFacts): readonly MenuEntry[] {
+export function controlPanelMenu({ platform, packaged, hasHelp }: MenuFacts): readonly MenuEntry[] {
   if (platform !== 'darwin') {
     const close: MenuEntry = { action: 'close', label: 'menu.closeWindow' };
     return [
@@ -123,7 +127,7 @@ export function controlPanelMenu({ platform, packaged }: MenuFacts): readonly Me
       title: 'Window',
       items: ['minimize', 'close', 'separator', 'bring-all-to-front', 'separator', 'window'],
     },
-    { label: 'menu.help', items: [{ action: 'open-documentation', label: 'menu.learnMore' }] },
+    ...(hasHelp ? [helpMenu] : []),
   ];
 }
 

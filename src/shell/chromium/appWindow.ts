@@ -8,9 +8,11 @@ import type {
   ShellWindow,
   ShellWindowEvents,
   Size,
+  WindowChrome,
   WindowLevel,
   WindowSpec,
 } from '../index.ts';
+import { chromeOf } from '../windowChrome.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { PointerMove } from '../x11/pointer.ts';
 import type { Skin } from '../x11/skin.ts';
@@ -48,7 +50,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   #zoom = 1;
   #bounds: Rect;
   #announcedBounds: Rect;
-  #limits: Pick<WindowSpec, 'minSize' | 'maxSize'> & { resizable: boolean };
+  readonly #largest: Size | undefined;
+  #chrome: WindowChrome;
+  #onAllWorkspaces: boolean;
   #stopHearingPresses: () => void = () => undefined;
   #was = { minimized: false, maximized: false, fullScreen: false };
 
@@ -60,7 +64,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.id = needs.id;
     this.nativeId = needs.desktop.id;
     this.#bounds = this.#announcedBounds = toPage(needs.desktop.bounds, needs.scale);
-    this.#limits = { resizable: spec.resizable ?? true, minSize: spec.minSize, maxSize: spec.maxSize };
+    this.#largest = spec.maxSize;
+    this.#chrome = chromeOf(spec);
+    this.#onAllWorkspaces = spec.allWorkspaces ?? false;
     this.#applyLimits();
     this.#passOnPageEvents();
     this.#desktop.on('bounds', () => this.#boundsChanged());
@@ -85,6 +91,12 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
   get fullScreen(): boolean {
     return this.#desktop.has('_NET_WM_STATE_FULLSCREEN');
+  }
+  get onAllWorkspaces(): boolean {
+    return this.#onAllWorkspaces;
+  }
+  get chrome(): WindowChrome {
+    return this.#chrome;
   }
   get loading(): boolean {
     return this.#page.loading;
@@ -145,17 +157,17 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
 
   close(): void {
-    if (this.#page.mayClose()) this.destroy();
+    if (this.#chrome.closable && this.#page.mayClose()) this.destroy();
   }
   destroy(): void {
     this.#page.close();
   }
 
   minimize(): void {
-    this.#desktop.minimize();
+    if (this.#chrome.minimizable) this.#desktop.minimize();
   }
   maximize(): void {
-    this.#desktop.setStates(MAXIMIZED, true);
+    if (this.#chrome.maximizable) this.#desktop.setStates(MAXIMIZED, true);
   }
   unmaximize(): void {
     this.#desktop.setStates(MAXIMIZED, false);
@@ -165,7 +177,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     else this.unmaximize();
   }
   setFullScreen(on: boolean): void {
-    this.#desktop.setStates(['_NET_WM_STATE_FULLSCREEN'], on);
+    this.#desktop.setStates(['_NET_WM_STATE_FULLSCREEN'], on && this.#chrome.fullscreenable);
   }
 
   getBounds(): Rect {
@@ -187,12 +199,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     await this.#desktop.setBounds(after);
   }
 
-  setMinimumSize(size: Size): void {
-    this.#limits.minSize = size;
-    this.#applyLimits();
-  }
-  setResizable(on: boolean): void {
-    this.#limits.resizable = on;
+  setChrome(change: Partial<WindowChrome>): void {
+    this.#chrome = { ...this.#chrome, ...change };
     this.#applyLimits();
   }
   /** The browser writes the page's own title on the window whenever it likes, so both must say the same. */
@@ -210,6 +218,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.setStates(NOT_IN_TASKBAR, !on);
   }
   setAllWorkspaces(on: boolean): void {
+    this.#onAllWorkspaces = on;
     this.#desktop.setEveryWorkspace(on);
   }
   setInputRegion(region: Rect[] | null): void {
@@ -248,7 +257,8 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     page.on('accelerator', (keys) => this.emit('accelerator', keys));
     page.on('grip', (grip, at) => {
       // The window may go while it is held
-      followGrip(this, grip, this.#needs.trackPointer(at), this.#limits.minSize).catch(() => undefined);
+      const smallest = this.#chrome.minimumSize ?? undefined;
+      followGrip(this, grip, this.#needs.trackPointer(at), smallest).catch(() => undefined);
     });
     page.on('message', (text) => this.emit('message', text));
     page.once('closed', () => {
@@ -286,8 +296,10 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   }
 
   #applyLimits(): void {
-    const { minSize, maxSize, resizable } = this.#limits;
-    const onScreen = (size?: Size) => size && toScreen({ x: 0, y: 0, ...size }, this.#needs.scale);
-    this.#desktop.setSizeLimits({ resizable, smallest: onScreen(minSize), largest: onScreen(maxSize) });
+    const { minimumSize, resizable } = this.#chrome;
+    const onScreen = (size?: Size | null) =>
+      size ? toScreen({ x: 0, y: 0, ...size }, this.#needs.scale) : undefined;
+    const largest = onScreen(this.#largest);
+    this.#desktop.setSizeLimits({ resizable, smallest: onScreen(minimumSize), largest });
   }
 }

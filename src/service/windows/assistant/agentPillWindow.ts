@@ -10,7 +10,7 @@ import type { InputFacts, InputState } from '../inputState.ts';
 import { pageLoaded } from '../pageLoad.ts';
 import type { PillWindow } from '../pill/pillWindow.ts';
 import { fitAssistantContentWindowToWorkArea } from '../surfaceFits.ts';
-import { companionWindowSpec, type Desktop, resolveStackingLevel } from '../windowConfig.ts';
+import { type Desktop, notificationWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
 import { getMainWindowPosition } from '../windowPosition.ts';
 
 export interface AgentPillNeeds {
@@ -77,7 +77,7 @@ export class AgentPillWindow {
     const window = this.#window;
     if (!window) return void this.#create(display);
     this.#position();
-    window.setLevel(resolveStackingLevel(desktop));
+    setupAlwaysOnTop(window, desktop);
     if (!window.visible) this.#attempt(window.showInactive());
     window.raise();
   }
@@ -107,7 +107,7 @@ export class AgentPillWindow {
     this.#isLoading = true;
     this.#size = WINDOW_SIZES.BASE;
     try {
-      const spec = companionWindowSpec('agent-dictation-pill', desktop);
+      const spec = notificationWindowSpec('agent-dictation-pill', desktop);
       await this.#adopt(await shell.open({ ...spec, bounds: this.#place(display) }));
     } catch (failure) {
       logger.warn('Failed to load Agent dictation pill', { error: messageOf(failure) }, 'window');

@@ -5,7 +5,7 @@ import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../inputState.ts';
 import { pageLoaded } from '../pageLoad.ts';
-import { companionWindowSpec, type Desktop, resolveStackingLevel } from '../windowConfig.ts';
+import { type Desktop, notificationWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
 import { getNotificationPosition } from '../windowPosition.ts';
 
 /** A reminder comes a minute before its meeting, and has to outlast the start. */
@@ -116,14 +116,14 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
       () => displays.primary(),
     );
     const window = await shell.open({
-      ...companionWindowSpec('meeting-notification', desktop),
-      level: resolveStackingLevel(desktop, 'screen-saver'),
+      ...notificationWindowSpec('meeting-notification', desktop),
       bounds: getNotificationPosition(display),
     });
     if (this.#open !== prompt) return window.destroy();
     prompt.window = window;
     for (const end of ['closed', 'page-gone'] as const) window.once(end, () => this.#end(prompt, 'vanished'));
     window.setContentProtection(true);
+    setupAlwaysOnTop(window, desktop, 'screen-saver');
     if (desktop.platform === 'darwin') window.setInputRegion([]);
     await pageLoaded(window);
   }

@@ -33,7 +33,8 @@ async function start(
     desktop: { platform: 'linux', session: getLinuxSessionInfo({}) },
     openExternalUrl: (url) =>
       url.includes('broken') ? Promise.reject(new Error('No browser')) : shell.openExternal(url),
-    loadFailureDialog: { show: () => undefined },
+    loadFailureDialog: { showLoadFailureDialog: () => undefined },
+    menus: { setupControlPanelMenu: () => undefined },
     push,
     translate: (key) => key,
     logger: silentLogger,
@@ -151,11 +152,18 @@ it('keeps the newest note that is to be shown for the page, which hears of it on
   expect(taken).toEqual([{ noteId: 2, folderId: null }, null]);
 });
 
-it('fills the screen at its key, but not during the first run', async () => {
+it('has the frames of the first run in between, and then all that it was before', async () => {
   const { panel, window } = await start();
-  window.emit('accelerator', 'F11');
-  expect(window.fullScreen).toBe(true);
+  const [bounds, chrome] = [window.getBounds(), window.chrome];
+  window.maximize();
   await panel.setOnboardingWindowMode('compact');
-  window.emit('accelerator', 'F11');
-  expect(window.fullScreen).toBe(false);
+  expect([window.maximized, window.getBounds()]).toEqual([false, rect(720, 208, 480, 624)]);
+  await window.setBounds(rect(700, 200, 600, 700));
+  await panel.setOnboardingWindowMode('compact');
+  expect(window.getBounds()).toEqual(rect(700, 200, 600, 700));
+  await panel.setOnboardingWindowMode('expanded');
+  const minimumSize = { width: 1000, height: 740 };
+  expect(window.chrome).toEqual({ ...chrome, fullscreenable: false, minimumSize });
+  await panel.setOnboardingWindowMode('restore');
+  expect([window.getBounds(), window.chrome]).toEqual([bounds, chrome]);
 });

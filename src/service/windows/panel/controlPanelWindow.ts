@@ -8,22 +8,22 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
-import type { PageGoneReason, Rect, Shell, ShellWindow } from '../../../shell/index.ts';
+import type { PageGoneReason, Rect, Shell, ShellWindow, Size, WindowChrome } from '../../../shell/index.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import { resolveDockVisibility } from '../dockPolicy.ts';
 import { isExternalBrowserUrl, type OpenExternalUrl } from '../externalUrlOpener.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
+import type { MenuManager } from '../menuManager.ts';
 import { pageLoaded, reloadSoon, showAtLast } from '../pageLoad.ts';
 import {
-  CONTROL_PANEL_MIN_SIZE,
   CONTROL_PANEL_SIZE,
   controlPanelSpec,
   type Desktop,
   ONBOARDING_WINDOW_SIZES,
 } from '../windowConfig.ts';
 import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
-import { answerMenus } from './panelMenus.ts';
+import { offerEditMenu } from './editMenu.ts';
 import { PendingNavigation, type PendingNote } from './pendingNavigation.ts';
 import {
   clampedBounds,
@@ -37,7 +37,8 @@ export interface ControlPanelWindowNeeds {
   userData: string;
   desktop: Desktop;
   openExternalUrl: OpenExternalUrl;
-  loadFailureDialog: Pick<LoadFailureDialog, 'show'>;
+  loadFailureDialog: Pick<LoadFailureDialog, 'showLoadFailureDialog'>;
+  menus: Pick<MenuManager, 'setupControlPanelMenu'>;
   push: Push;
   translate: Translate;
   logger: Logger;
@@ -68,8 +69,8 @@ export class ControlPanelWindow {
   #saveSoon: NodeJS.Timeout | undefined;
   /** To return to, while the window is docked beside a meeting. */
   #beforeMeeting: Rect | null = null;
-  /** The same while it has a frame of the first run. */
-  #beforeOnboarding: Rect | null = null;
+  /** The same while it has a frame of the first run, with what the user may do with the window otherwise. */
+  #beforeOnboarding: { bounds: Rect; chrome: WindowChrome } | null = null;
   #onboardingFrame: OnboardingFrame | null = null;
   #quitting = false;
   #callOffLateShow: () => void = () => undefined;
@@ -137,7 +138,7 @@ export class ControlPanelWindow {
   }
 
   #follow(window: ShellWindow): void {
-    const { loadFailureDialog } = this.#needs;
+    const { loadFailureDialog, menus, translate } = this.#needs;
     for (const change of ['move', 'resize', 'maximize', 'unmaximize'] as const) {
       window.on(change, () => this.#saveBoundsSoon());
     }
@@ -147,14 +148,11 @@ export class ControlPanelWindow {
     }
     this.#callOffLateShow = showAtLast(window, () => void this.#show(window));
     window.on('loaded', () => this.refreshTitle());
-    answerMenus(window, {
-      ...this.#needs,
-      openSettings: () => void this.openSettings(),
-      mayGoFullScreen: () => this.#onboardingFrame === null,
-    });
+    menus.setupControlPanelMenu(window);
+    offerEditMenu(window, translate);
     window.on('load-failed', (code, text, url) => {
-      loadFailureDialog.show({
-        windowName: this.#needs.translate('dialog.loadFailure.windows.panel'),
+      loadFailureDialog.showLoadFailureDialog({
+        windowName: translate('dialog.loadFailure.windows.panel'),
         code,
         text,
         url,
@@ -266,22 +264,31 @@ export class ControlPanelWindow {
   async #enterOnboardingFrame(window: ShellWindow, frame: OnboardingFrame): Promise<void> {
     if (window.fullScreen) window.setFullScreen(false);
     if (window.maximized) window.unmaximize();
-    this.#beforeOnboarding ??= window.getNormalBounds();
+    this.#beforeOnboarding ??= { bounds: window.getNormalBounds(), chrome: window.chrome };
     const display = this.#needs.shell.displays.matching(window.getBounds());
     const bounds = centredBounds(ONBOARDING_WINDOW_SIZES[frame], display);
-    window.setMinimumSize(bounds);
+    this.#applyOnboardingWindowChrome(window, bounds);
     // The size that the user gave this frame stays
     if (this.#onboardingFrame !== frame) await window.setBounds(bounds);
     this.#onboardingFrame = frame;
   }
 
+  /** Its own buttons stay: nobody is locked into the first run. */
+  #applyOnboardingWindowChrome(window: ShellWindow, { width, height }: Size): void {
+    const buttons = { resizable: true, minimizable: true, maximizable: true, closable: true };
+    window.setChrome({ ...buttons, fullscreenable: false, minimumSize: { width, height } });
+  }
+
   async #leaveOnboardingFrame(window: ShellWindow): Promise<void> {
-    window.setMinimumSize(CONTROL_PANEL_MIN_SIZE);
-    if (this.#beforeOnboarding && !window.fullScreen && !window.maximized) {
-      const { workArea } = this.#needs.shell.displays.matching(window.getBounds());
-      await window.setBounds(clampedBounds(this.#beforeOnboarding, workArea));
-    }
+    const before = this.#beforeOnboarding;
     this.#beforeOnboarding = null;
+    if (before) {
+      window.setChrome(before.chrome);
+      if (!window.fullScreen && !window.maximized) {
+        const { workArea } = this.#needs.shell.displays.matching(window.getBounds());
+        await window.setBounds(clampedBounds(before.bounds, workArea));
+      }
+    }
     this.#onboardingFrame = null;
   }
 

@@ -13,8 +13,9 @@ import type {
 import type { Push } from '../../core/hub/hub.ts';
 import type { InputState } from '../inputState.ts';
 import type { LoadFailureDialog } from '../loadFailureDialog.ts';
+import type { MenuManager } from '../menuManager.ts';
 import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
-import { type Desktop, pillWindowSpec, resolveStackingLevel } from '../windowConfig.ts';
+import { type Desktop, mainWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
 import { toWindowRegion } from './inputRegion.ts';
 import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
 
@@ -32,7 +33,8 @@ export interface PillWindowNeeds {
   desktop: Desktop;
   input: InputState;
   target: DictationTarget;
-  loadFailureDialog: Pick<LoadFailureDialog, 'show'>;
+  loadFailureDialog: Pick<LoadFailureDialog, 'showLoadFailureDialog'>;
+  menus: Pick<MenuManager, 'setupMainMenu'>;
   push: Push;
   translate: Translate;
   logger: Logger;
@@ -78,13 +80,14 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     if (this.#window) return;
     const { shell, desktop } = this.#needs;
     const bounds = this.placement.startBounds(await this.displayUnderCursor());
-    const window = await shell.open({ ...pillWindowSpec(desktop), bounds });
+    const window = await shell.open({ ...mainWindowSpec(desktop), bounds });
     this.#window = window;
     this.setMainWindowInteractivity(false);
     this.#updateContentProtection();
     this.#follow(window);
     this.emit('opened', window);
     await pageLoaded(window);
+    this.#needs.menus.setupMainMenu();
   }
 
   #follow(window: ShellWindow): void {
@@ -98,7 +101,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     window.on('show', () => this.enforceMainWindowOnTop());
     window.on('focus', () => this.enforceMainWindowOnTop());
     window.on('load-failed', (code, text, url) =>
-      loadFailureDialog.show({
+      loadFailureDialog.showLoadFailureDialog({
         windowName: this.#needs.translate('dialog.loadFailure.windows.pill'),
         code,
         text,
@@ -222,7 +225,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   }
 
   enforceMainWindowOnTop(): void {
-    this.#window?.setLevel(resolveStackingLevel(this.#needs.desktop));
+    if (this.#window) setupAlwaysOnTop(this.#window, this.#needs.desktop);
   }
 
   /** While the assistant may look at the screen, it must not see its own pill. */

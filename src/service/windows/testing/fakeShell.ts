@@ -11,9 +11,11 @@ import type {
   ShellEvents,
   ShellWindow,
   ShellWindowEvents,
+  WindowChrome,
   WindowLevel,
   WindowSpec,
 } from '../../../shell/index.ts';
+import { chromeOf } from '../../../shell/windowChrome.ts';
 import type { Push } from '../../core/hub/hub.ts';
 
 const nothing = () => undefined;
@@ -29,6 +31,8 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   minimized = false;
   maximized = false;
   fullScreen = false;
+  onAllWorkspaces: boolean;
+  chrome: WindowChrome;
   loading = true;
   crashed = false;
   title = '';
@@ -45,6 +49,8 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
     this.spec = spec;
     this.url = spec.path;
     this.level = spec.level ?? 'none';
+    this.onAllWorkspaces = spec.allWorkspaces ?? false;
+    this.chrome = chromeOf(spec);
     this.#bounds = spec.bounds ?? { x: 0, y: 0, width: 800, height: 600 };
   }
 
@@ -116,7 +122,7 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
     this.emit('restore');
   }
   setFullScreen(on: boolean): void {
-    this.fullScreen = on;
+    this.fullScreen = on && this.chrome.fullscreenable;
   }
 
   getBounds = () => ({ ...this.#bounds });
@@ -141,11 +147,14 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   popUpMenu: ShellWindow['popUpMenu'] = nothing;
   edit: ShellWindow['edit'] = nothing;
   setZoom: ShellWindow['setZoom'] = nothing;
-  setMinimumSize = nothing;
-  setResizable = nothing;
+  setChrome(change: Partial<WindowChrome>): void {
+    this.chrome = { ...this.chrome, ...change };
+  }
   setFocusable = nothing;
   setInTaskbar = nothing;
-  setAllWorkspaces = nothing;
+  setAllWorkspaces(on: boolean): void {
+    this.onAllWorkspaces = on;
+  }
   /** Ends with `dropAt`. */
   startDrag(place: (wanted: Rect) => Point = (wanted) => wanted): Promise<void> {
     return new Promise((dropped) => {
