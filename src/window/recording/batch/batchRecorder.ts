@@ -201,7 +201,7 @@ export class BatchRecorder {
   /** Lets go of the recording before its last audio arrives, so that the next one can begin at once. */
   #discard(recording: ActiveRecording): void {
     const { state, bridge, handover, microphone } = this.#needs;
-    const keep = handover.prepareDiscard(recording);
+    const snapshot = handover.takeDiscardedBatchSnapshot(recording);
     const { current } = recording;
     this.#recording = null;
     recording.closeListeners();
@@ -212,6 +212,6 @@ export class BatchRecorder {
     state.callbacks.onStateChange?.({ isRecording: false, isProcessing: false });
     current?.recorder.stop();
     if (current) microphone.streams.release(current.stream);
-    void (current?.banked ?? Promise.resolve()).then(keep);
+    void Promise.resolve(current?.banked).then(() => handover.persistDiscardedBatchRecording(snapshot));
   }
 }

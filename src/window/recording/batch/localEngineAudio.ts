@@ -30,7 +30,10 @@ export class LocalEngineAudio {
   startPcmTap(): PcmTap | null {
     const { platform, worklet, getSettings } = this.#needs;
     if (!getSettings().useLocalWhisper || this.#commitsText()) return null;
-    return this.#attempt('PCM tap', () => new PcmTap({ platform, workletUrl: worklet.getWorkletBlobUrl() }));
+    return this.#attempt(
+      'PCM tap unavailable',
+      () => new PcmTap({ platform, workletUrl: worklet.getWorkletBlobUrl() }),
+    );
   }
 
   createLivePreview(): LivePreview | null {
@@ -39,7 +42,7 @@ export class LocalEngineAudio {
     const { useLocalWhisper, showTranscriptionPreview } = getSettings();
     if (!useLocalWhisper || !(showTranscriptionPreview || commitsText)) return null;
     return this.#attempt(
-      'Live preview',
+      'Preview worklet setup failed',
       () => new LivePreview({ platform, workletUrl: worklet.getWorkletBlobUrl(), bridge, commitsText }),
     );
   }
@@ -54,11 +57,11 @@ export class LocalEngineAudio {
     );
   }
 
-  #attempt<Part>(name: string, create: () => Part): Part | null {
+  #attempt<Part>(failure: string, create: () => Part): Part | null {
     try {
       return create();
     } catch (error) {
-      this.#needs.logger.warn(`${name} unavailable`, { error: String(error) }, 'audio');
+      this.#needs.logger.warn(failure, { error: String(error) }, 'audio');
       return null;
     }
   }

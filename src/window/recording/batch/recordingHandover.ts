@@ -25,6 +25,11 @@ interface RecordingHandoverNeeds {
   history: Pick<HistoryPart, 'saveDiscardedTranscription'>;
 }
 
+/** What a cancel keeps of the recording that it lets go of. Its last piece may still be on its way. */
+interface DiscardedBatchSnapshot extends Omit<DictationRecording, 'audio'> {
+  segments: readonly Blob[];
+}
+
 interface Assembled {
   audio: Blob;
   salvaged: boolean;
@@ -80,18 +85,19 @@ export class RecordingHandover {
     };
   }
 
+  takeDiscardedBatchSnapshot(recording: ActiveRecording): DiscardedBatchSnapshot {
+    return { ...this.#describe(recording), segments: recording.segments };
+  }
+
   /** Runs beside whatever follows, and touches nothing but the discarded recording. */
-  prepareDiscard(recording: ActiveRecording): () => Promise<void> {
-    const { getSettings, history, logger } = this.#needs;
-    const facts = this.#describe(recording);
-    return async () => {
-      if (!shouldSaveDiscardedRecording(getSettings(), facts.durationSeconds)) return;
-      const audio = await mergeRecordedSegments(recording.segments, this.#needs.bridge).catch((error) => {
-        logger.warn('Failed to join a discarded recording', { error: String(error) }, 'audio');
-        return getLargestRecordedSegment(recording.segments);
-      });
-      if (audio) await history.saveDiscardedTranscription({ audio, ...facts });
-    };
+  async persistDiscardedBatchRecording({ segments, ...facts }: DiscardedBatchSnapshot): Promise<void> {
+    const { getSettings, history, bridge, logger } = this.#needs;
+    if (!shouldSaveDiscardedRecording(getSettings(), facts.durationSeconds)) return;
+    const audio = await mergeRecordedSegments(segments, bridge).catch((error) => {
+      logger.warn('Failed to merge a discarded recording', { error: String(error) }, 'audio');
+      return getLargestRecordedSegment(segments);
+    });
+    if (audio) await history.saveDiscardedTranscription({ audio, ...facts });
   }
 
   /** The text that an online model has committed, or null when it may have missed something. */

@@ -418,7 +418,7 @@ describe('the processing', () => {
     expect(engine.cancelProcessing()).toBe(true);
     expect(core.pipelines.shouldAbandon(pipeline)).toBe(true);
     core.pipelines.settle(pipeline);
-    expect(events).toEqual(['requests ended', 'idle', 'preview dismissed']);
+    expect(events).toEqual(['requests ended', 'preview dismissed', 'idle']);
     expect(engine.cancelProcessing()).toBe(false);
   });
 

@@ -257,11 +257,12 @@ export class AudioManager {
     this.#transcription.abort();
     this.#core.reasoning.cancel();
     request.forgetCaptures();
+    // No result will come that closes it.
+    this.#needs.bridge.dismissDictationPreview().catch(() => undefined);
     // A streamed dictation reports idle itself; earlier, a start would be accepted that it still blocks.
     if (state.isFinalizingStreaming) return true;
     state.isProcessing = false;
     state.callbacks.onStateChange?.({ isRecording: false, isProcessing: false });
-    this.#needs.bridge.dismissDictationPreview().catch(() => undefined);
     return true;
   }
 

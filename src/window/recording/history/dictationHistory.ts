@@ -58,6 +58,7 @@ export class DictationHistory implements HistoryPart {
     const { bridge, getSettings, logger } = this.#needs;
     const { text, rawText, source, model, recording } = dictation;
     if (!getSettings().dataRetentionEnabled) {
+      logger.debug('Skipping transcription save — data retention disabled', {}, 'audio');
       recording?.release?.();
       return true;
     }
@@ -83,7 +84,10 @@ export class DictationHistory implements HistoryPart {
 
   async saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void> {
     const { bridge, getSettings, logger } = this.#needs;
-    if (!getSettings().dataRetentionEnabled) return recording.release?.();
+    if (!getSettings().dataRetentionEnabled) {
+      logger.debug('Skipping failed transcription save — data retention disabled', {}, 'audio');
+      return recording.release?.();
+    }
     const { routeKind, analyticsOccurredAt } = recording;
     try {
       const { id } = await bridge.saveTranscription('', null, {
@@ -96,7 +100,7 @@ export class DictationHistory implements HistoryPart {
       await this.#saveAudio(id, recording);
       recording.release?.();
     } catch (error) {
-      logger.error('Failed to save a failed dictation', factsOf(error));
+      logger.error('Failed to save failed transcription record', factsOf(error));
     }
   }
 
@@ -114,7 +118,7 @@ export class DictationHistory implements HistoryPart {
         throw error;
       }
     } catch (error) {
-      logger.error('Failed to save a discarded dictation', factsOf(error));
+      logger.error('Failed to save discarded transcription record', factsOf(error));
     }
   }
 

@@ -3,9 +3,10 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import type { CaptureConstraints } from '../types.ts';
 import { type InputDevice, pinnedDeviceId } from './inputDevice.ts';
-import { stopTracks, waitForTrackReady } from './mediaTracks.ts';
+import { stopTracks } from './mediaTracks.ts';
 import { isStaleDeviceError } from './microphoneSelection.ts';
 import type { MicStreamHold } from './micStreamHold.ts';
+import { reacquireIfDead } from './reacquireIfDead.ts';
 
 /** Drivers go cold again after a while without use. */
 const MIC_WARM_TTL_MS = 5000;
@@ -23,9 +24,6 @@ interface CaptureStreamsNeeds {
   hold: MicStreamHold;
   logger: Logger;
 }
-
-const deliversAudio = (stream: MediaStream): Promise<boolean> =>
-  waitForTrackReady(stream.getAudioTracks()[0]);
 
 function micUnusableError(): Error {
   const error = new Error('No microphone is delivering audio');
@@ -84,7 +82,7 @@ export class CaptureStreams {
     this.#micWarmedAt = -Infinity;
   }
 
-  isWarm(): boolean {
+  isMicWarm(): boolean {
     return performance.now() - this.#micWarmedAt < MIC_WARM_TTL_MS;
   }
 
@@ -92,7 +90,7 @@ export class CaptureStreams {
   async warmMicDriverIfCold(scope: string): Promise<void> {
     const { device, hold, logger } = this.#needs;
     if (hold.active) this.#stampMicWarm();
-    if (this.isWarm()) return;
+    if (this.isMicWarm()) return;
     const warming = device.getAudioConstraints().then(async (constraints) => {
       stopTracks(await this.open(constraints));
       this.#stampMicWarm();
@@ -109,39 +107,31 @@ export class CaptureStreams {
     this.#micWarmedAt = performance.now();
   }
 
-  /** An input that the system suspended can yield silence: opens it once more, then the default one. */
   async #acquireHealthyMicStream(stream: MediaStream, constraints: CaptureConstraints): Promise<MediaStream> {
-    if (await deliversAudio(stream)) return stream;
     const { device, logger } = this.#needs;
-    device.forgetCached();
-    const reopened = await this.#tryToOpen({ forceDefaultMic: false });
-    if (reopened) {
-      stopTracks(stream);
-      logger.info('Re-acquired microphone after dead/muted track', {}, 'audio');
-    }
     const pinned = pinnedDeviceId(constraints);
-    if (!pinned && !device.hasRejected) return reopened ?? stream;
-    if (reopened && (await deliversAudio(reopened))) return reopened;
-
-    if (pinned) device.reject(pinned);
-    const fallback = await this.#tryToOpen({ forceDefaultMic: true });
-    stopTracks(reopened ?? stream);
-    if (fallback && (await deliversAudio(fallback))) {
-      logger.info('Fell back to the default microphone after a silent device', {}, 'audio');
-      return fallback;
-    }
-    if (fallback) stopTracks(fallback);
+    let isUsable = true;
+    const healthy = await reacquireIfDead(stream, {
+      open: (anew) => this.open(anew),
+      getFreshConstraints() {
+        device.forgetCached();
+        return device.getAudioConstraints();
+      },
+      // Also without a pinned device, when one was rejected before: the default one may be silent too.
+      fallback:
+        pinned || device.hasRejected
+          ? {
+              getConstraints: () => device.getAudioConstraints({ forceDefaultMic: true }),
+              onDeviceRejected: () => pinned && device.reject(pinned),
+              onFallbackUnusable() {
+                isUsable = false;
+              },
+            }
+          : undefined,
+      logger,
+    });
+    if (isUsable) return healthy;
+    stopTracks(healthy);
     throw micUnusableError();
-  }
-
-  async #tryToOpen(lookup: { forceDefaultMic: boolean }): Promise<MediaStream | null> {
-    const { device, logger } = this.#needs;
-    try {
-      return await this.open(await device.getAudioConstraints(lookup));
-    } catch (error) {
-      const meta = { ...lookup, error: String(error) };
-      logger.warn('Microphone re-acquire failed', meta, 'audio');
-      return null;
-    }
   }
 }

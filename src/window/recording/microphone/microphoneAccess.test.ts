@@ -289,6 +289,6 @@ describe('a cold driver', () => {
     arrive(late);
     await vi.advanceTimersByTimeAsync(0);
     expect(late.isOpen).toBe(false);
-    expect(access.streams.isWarm()).toBe(true);
+    expect(access.streams.isMicWarm()).toBe(true);
   });
 });

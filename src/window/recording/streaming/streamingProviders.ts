@@ -10,7 +10,7 @@ import {
   REALTIME_MODELS,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
-import { isSelfHostedTranscription } from '../../../shared/speech/isSelfHostedTranscription.ts';
+import { isSelfHostedTranscription } from '../../../shared/speech/selfHostedTranscription.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../../shared/speech/streamingOnlyProviders.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';

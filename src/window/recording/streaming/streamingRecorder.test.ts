@@ -61,7 +61,10 @@ function setScene() {
   };
   const getSettings = () => scene.settings;
   const bridge = new Proxy({} as RecordingBridge, {
-    get: (_bridge, name) => async () => (name === 'releaseRecording' ? note('copy released') : undefined),
+    get: (_bridge, name) => async () => {
+      if (name === 'releaseRecording') note('copy released');
+      if (name === 'dismissDictationPreview') note('preview closed');
+    },
   });
   const engine = new AudioManager({
     settings: { get: getSettings, subscribe: () => () => undefined },
@@ -260,7 +263,7 @@ it.each(['cancel', 'cleanup'])('never records after a %s while the microphone op
   expect(await started).toBe(false);
   microphone.resolve(new FakeStream());
   expect([await settled(), audio.mediaDevices.openCount]).toEqual([
-    end === 'cancel' ? ['processing', 'idle'] : [],
+    end === 'cancel' ? ['preview closed', 'processing', 'idle'] : [],
     0,
   ]);
 });
@@ -272,7 +275,13 @@ it('delivers nothing of a dictation that is cancelled while its text settles, an
   void engine.stopStreamingRecording();
   await pass(100);
   engine.cancelProcessing();
-  expect((await settled()).sort()).toEqual(['copy released', 'idle', 'processing', 'provider stopped']);
+  expect((await settled()).sort()).toEqual([
+    'copy released',
+    'idle',
+    'preview closed',
+    'processing',
+    'provider stopped',
+  ]);
   await begin();
   expect([engine.streamingPartialText, engine.getState().isStreaming]).toEqual(['', true]);
 });

@@ -2,7 +2,7 @@ import { isAbortError } from '../../../shared/async/abortError.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
-import { resolveSelfHostedTranscriptionModel } from '../../../shared/speech/isSelfHostedTranscription.ts';
+import { resolveSelfHostedTranscriptionModel } from '../../../shared/speech/selfHostedTranscription.ts';
 import {
   type CloudRoute,
   getBatchTranscriptionModel,

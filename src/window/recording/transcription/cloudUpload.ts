@@ -1,8 +1,8 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { attempt } from '../../../shared/attempt.ts';
 import { codedError } from '../../../shared/codedError.ts';
-import { isAzureOpenAIEndpoint } from '../../../shared/config/endpointRules.ts';
 import { keyHeaders } from '../../../shared/config/providerOrigins.ts';
+import { isAzureOpenAIEndpoint } from '../../../shared/config/urlUtils.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { detailsOfStatus } from '../../../shared/speech/failedStatus.ts';

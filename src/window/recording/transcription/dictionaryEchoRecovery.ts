@@ -36,6 +36,7 @@ export async function recoverFromDictionaryEcho(first: PossibleEcho): Promise<st
   const couldBeReplaced = isPromptFragment && (hasRepeatedWords || saysTooLittle);
   if (!wasEcho && !couldBeReplaced) return text;
 
+  const retriedAt = performance.now();
   const second = await first.retry().catch((error) => {
     if (wasEcho) throw error;
     logger.warn('Dictionary-fragment retry failed; keeping the initial transcript', String(error), 'audio');
@@ -46,7 +47,15 @@ export async function recoverFromDictionaryEcho(first: PossibleEcho): Promise<st
   const saysMore =
     wasEcho || (hasRepeatedWords && gain > 0) || (saysTooLittle && gain >= MIN_UNIQUE_WORD_GAIN);
   const recovered = second.trim() !== '' && !secondIsPrompt && saysMore;
-  logger.info('Local dictionary-prompt recovery attempt', { wasEcho, recovered }, 'audio');
+  const attempt = {
+    reason: wasEcho ? 'strict-echo' : 'prompt-fragment',
+    retryDurationMs: Math.round(performance.now() - retriedAt),
+    promptLength: prompt.length,
+    initialTextLength: text.length,
+    retryTextLength: second.length,
+    recovered,
+  };
+  logger.info('Local dictionary-prompt recovery attempt', attempt, 'audio');
   if (recovered) return second;
   if (wasEcho) throw dictionaryEchoError();
   return text;

@@ -153,8 +153,8 @@ it('takes over what an engine has heard while the user spoke, unless that is not
 });
 
 it.each<[string, Partial<RecordingSettings>, BatchRecording['speechGate'], string[]]>([
-  ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, ['text ""', 'idle', 'released']],
-  ['a cough before whisper', {}, loudness(0.004, 0.01).speechGate, ['text ""', 'idle', 'released']],
+  ['silence', { useLocalWhisper: false }, loudness(0.001, 0.01).speechGate, ['idle', 'text ""', 'released']],
+  ['a cough before whisper', {}, loudness(0.004, 0.01).speechGate, ['idle', 'text ""', 'released']],
   [
     'a cough before the cloud',
     { useLocalWhisper: false },

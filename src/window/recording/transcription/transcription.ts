@@ -71,18 +71,25 @@ export class Transcription implements TranscriptionPart {
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
   async processAudio(recording: BatchRecording, pipeline: ProcessingPipeline): Promise<void> {
-    const { core, history } = this.#needs;
+    const { core, history, logger } = this.#needs;
     const { pipelines } = core;
     if (!pipelines.isActive(pipeline)) return;
     const wasCancelled = () => pipelines.shouldAbandon(pipeline);
     const startedAt = performance.now();
     const outcome = await this.#transcribe(recording, wasCancelled).catch(toDictationFailure);
+    const elapsedMs = Math.round(performance.now() - startedAt);
     if (wasCancelled()) {
+      logger.info('Transcription cancelled by user', { elapsedMs }, 'performance');
       pipelines.settle(pipeline);
       recording.release?.();
     } else if (outcome instanceof Error) {
       pipelines.settle(pipeline);
       this.#fail(recording, outcome);
+    } else if (!outcome.text) {
+      // The pill comes to rest before it says that nothing was heard.
+      pipelines.settle(pipeline);
+      core.state.callbacks.onTranscriptionComplete?.(outcome);
+      recording.release?.();
     } else {
       // The text is on its way to the user's program before the pill comes to rest.
       core.state.callbacks.onTranscriptionComplete?.({
@@ -90,8 +97,7 @@ export class Transcription implements TranscriptionPart {
         ...core.request.takePendingResultExtras(),
       });
       pipelines.settle(pipeline);
-      if (!outcome.text) return recording.release?.();
-      this.#logTiming(outcome, performance.now() - startedAt);
+      this.#logTiming(outcome, elapsedMs);
       history.reportDictationCompleted(outcome);
     }
   }
@@ -143,14 +149,18 @@ export class Transcription implements TranscriptionPart {
     } else recording.release?.();
   }
 
-  #logTiming({ source, model, timings, text, recording }: DictationTranscriptionResult, tookMs: number) {
+  #logTiming(
+    { source, model, timings, text, recording }: DictationTranscriptionResult,
+    roundTripDurationMs: number,
+  ) {
     const details = {
       source,
       model,
       ...timings,
-      roundTripDurationMs: Math.round(tookMs),
+      roundTripDurationMs,
       audioDurationMs: Math.round((recording?.durationSeconds ?? 0) * 1000),
       audioSizeBytes: recording?.audio.size,
+      audioFormat: recording?.audio.type,
       outputTextLength: text.length,
     };
     this.#needs.logger.info('Pipeline timing', details, 'performance');

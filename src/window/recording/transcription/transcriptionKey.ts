@@ -1,6 +1,6 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { SECRET_SLOT_BY_STORE_KEY, type SecretStoreKey } from '../../../shared/config/secretSlots.ts';
-import { isSelfHostedTranscription } from '../../../shared/speech/isSelfHostedTranscription.ts';
+import { isSelfHostedTranscription } from '../../../shared/speech/selfHostedTranscription.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { resolveSavedKey } from '../../speech/resolveSavedKey.ts';
 import type { DictationFailure } from './speechEngine.ts';
