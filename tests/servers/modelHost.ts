@@ -11,14 +11,16 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { ZipFile } from 'yazl';
 import { WHISPER_PACKS } from '../../src/service/speech/gpu/whisperPacks.ts';
+import {
+  WHISPER_CPP_COMPONENT,
+  WHISPER_CPP_TAG,
+} from '../../src/service/speech/whisper/whisperCppRelease.ts';
 import type { BinaryReleases } from '../../src/shared/config/binaryReleases.ts';
 import type { SherpaModelEntry } from '../../src/shared/config/modelRegistry/modelEntries.ts';
 import type { PublishedFile } from '../../src/shared/config/modelRegistry/publishedFiles.ts';
 import { parakeetModels, whisperModels } from '../../src/shared/config/modelRegistry/speechModels.ts';
 import { makeWhisperModel } from './makeWhisperModel.ts';
 import { writeTransducerModel } from './models/transducerModel.ts';
-
-const PACK_TAG = '0.0.10';
 
 const sha256Of = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
 
@@ -82,10 +84,10 @@ export async function startModelHost() {
       for (const { assetName, binaryName, requiredLibraries = [] } of packs) {
         // Only some packs take the last one over.
         const content = await packArchive(binaryName, [...requiredLibraries, 'libggml.so.0']);
-        files.set(`/whisper-cpp/${PACK_TAG}/${assetName}`, content);
+        files.set(`/${WHISPER_CPP_COMPONENT}/${WHISPER_CPP_TAG}/${assetName}`, content);
         assets[String(assetName)] = sha256Of(content);
       }
-      return { 'whisper-cpp': { tag: PACK_TAG, assets } };
+      return { [WHISPER_CPP_COMPONENT]: { tag: WHISPER_CPP_TAG, assets } };
     },
   };
 }

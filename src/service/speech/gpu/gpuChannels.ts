@@ -50,21 +50,27 @@ export function registerGpuChannels(hub: Hub, needs: GpuChannelNeeds): void {
     };
   };
   const install = async (backend: GpuBackend, onProgress: (progress: DownloadProgress) => void) => {
-    const label = backend === 'cuda' ? 'CUDA' : 'Vulkan';
-    if (!packs) return { success: false, error: `${label} not supported on this platform` };
+    const isCuda = backend === 'cuda';
+    if (!packs)
+      return { success: false, error: `${isCuda ? 'CUDA' : 'Vulkan'} not supported on this platform` };
     try {
       return { success: true, willRestart: await installer.install(backend, packs[backend], onProgress) };
     } catch (failure) {
-      if (backend === 'cuda' && failure instanceof DownloadError && failure.isAbort) {
+      if (isCuda && failure instanceof DownloadError && failure.isAbort) {
         return { success: false, error: 'Download cancelled by user' };
       }
-      logger.error(`${label} whisper binary download failed`, failure);
+      logger.error(`${isCuda ? 'CUDA' : 'Vulkan whisper'} binary download failed`, failure);
       return toIpcFailure(failure);
     }
   };
-  const restart = async (purpose: Purpose) => {
-    if (purpose === 'intelligence') await needs.restartLanguageModelServer?.();
-    else if (whisper.getServerStatus().running) await whisper.restartServerWithGpuPreference();
+  const restart = async (purpose: Purpose, change: { from: string; to: string }) => {
+    if (purpose === 'intelligence') {
+      logger.info('Restarting llama-server for GPU change', change);
+      await needs.restartLanguageModelServer?.();
+    } else if (whisper.getServerStatus().running) {
+      logger.info('Restarting whisper-server for GPU change', change);
+      await whisper.restartServerWithGpuPreference();
+    }
   };
 
   hub.handle(gpuMembers, {
@@ -75,10 +81,11 @@ export function registerGpuChannels(hub: Hub, needs: GpuChannelNeeds): void {
     setGpuDeviceIndex: async (_window, purpose, id) => {
       if (!isPurpose(purpose) || !isCardId(id)) return { success: false };
       const setting = CARD_SETTINGS[purpose];
-      if (id === (process.env[setting] ?? '')) return { success: true };
+      const from = process.env[setting] ?? '';
+      if (id === from) return { success: true };
       environment.syncStartupEnv({ [setting]: id || null });
       try {
-        await restart(purpose);
+        await restart(purpose, { from, to: id });
       } catch (failure) {
         logger.error('Failed to restart server after GPU change', { purpose }, failure);
       }

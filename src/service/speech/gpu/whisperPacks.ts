@@ -1,3 +1,4 @@
+import { WHISPER_CPP_COMPONENT, WINDOWS_MSVC_RUNTIME_LIBRARIES } from '../whisper/whisperCppRelease.ts';
 import type { GpuBackend } from '../whisper/whisperServerArgs.ts';
 import {
   GpuBinaryManager,
@@ -5,14 +6,6 @@ import {
   type GpuPackNeeds,
   type PackAsset,
 } from './gpuBinaryManager.ts';
-
-/** Of Microsoft's compiler. A server on Windows does not start without them. */
-const WINDOWS_MSVC_RUNTIME_LIBRARIES = [
-  'msvcp140.dll',
-  'vcruntime140.dll',
-  'vcruntime140_1.dll',
-  'vcomp140.dll',
-] as const;
 
 export type WhisperPacks = Record<GpuBackend, GpuBinaryManager>;
 
@@ -30,7 +23,7 @@ export const WHISPER_PACKS: Readonly<Record<GpuBackend, GpuPackConfig>> = {
   cuda: {
     name: 'CUDA whisper',
     dirName: 'whisper-cuda',
-    binaryRelease: 'whisper-cpp',
+    binaryRelease: WHISPER_CPP_COMPONENT,
     assets: {
       'win32-x64': { ...server('win32-x64', 'cuda', 772_876_247), ...windowsLibraries },
       'linux-x64': { ...server('linux-x64', 'cuda', 218_743_566), libPattern: /\.so(\.[.\d]+)?$/ },
@@ -39,7 +32,7 @@ export const WHISPER_PACKS: Readonly<Record<GpuBackend, GpuPackConfig>> = {
   vulkan: {
     name: 'Vulkan whisper',
     dirName: 'whisper-vulkan',
-    binaryRelease: 'whisper-cpp',
+    binaryRelease: WHISPER_CPP_COMPONENT,
     assets: {
       'win32-x64': { ...server('win32-x64', 'vulkan', 23_658_591), ...windowsLibraries },
       'linux-x64': server('linux-x64', 'vulkan', 24_013_074),

@@ -65,6 +65,11 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
     return getModelsDirForService(this.#layout.engine);
   }
 
+  /** Fails for an id that no model has. */
+  validateModelName(id: string): true {
+    return this.#entryOf(id) && true;
+  }
+
   /** The only way from an id to a path, so that no text of a caller ever becomes a part of one. */
   getModelPath(id: string): string {
     return join(this.getModelsDir(), this.#layout.nameOf(id, this.#entryOf(id)));
@@ -163,10 +168,10 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
   }
 
   /** The known models on disk, with their sizes, for the log. */
-  describeDownloaded(): Array<{ id: string; size: string }> {
+  describeDownloaded(): Array<{ name: string; size: string }> {
     return Object.keys(this.#layout.rows)
       .filter((id) => this.isModelDownloaded(id))
-      .map((id) => ({ id, size: `${mebibytes(this.#layout.sizeOf(this.getModelPath(id)))}MB` }));
+      .map((id) => ({ name: id, size: `${mebibytes(this.#layout.sizeOf(this.getModelPath(id)))}MB` }));
   }
 
   #entryOf(id: string): Entry {

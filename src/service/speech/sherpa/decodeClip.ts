@@ -4,16 +4,19 @@ import {
   computeTranscriptionTimeoutMs,
   TRANSCRIPTION_TIMEOUT_FLOOR_MS,
 } from '../../../shared/speech/transcriptionTimeLimit.ts';
-import { OnlineTranscriptionStream, type StreamedText } from './onlineTranscriptionStream.ts';
+import {
+  ONLINE_FINISH_IDLE_TIMEOUT_MS,
+  OnlineTranscriptionStream,
+  type StreamedText,
+} from './onlineTranscriptionStream.ts';
 import { connectTo, SAMPLE_RATE } from './parakeetConnection.ts';
 import { parseOfflineMessage } from './parakeetWsResult.ts';
 
 /** Half a second, as a live stream would bring it. */
 const ONLINE_CHUNK_SAMPLES = SAMPLE_RATE / 2;
 // A clip that is sent at once is decoded faster than it was spoken, but not instantly, so its limits grow with it.
-const ONLINE_LIMIT_PER_AUDIO_SECOND_MS = 2000;
+const ONLINE_TIMEOUT_PER_AUDIO_SECOND_MS = 2000;
 const ONLINE_IDLE_PER_AUDIO_SECOND_MS = 500;
-const LEAST_ONLINE_IDLE_MS = 10_000;
 
 const cancelled = () => createAbortError('parakeet-ws transcription cancelled');
 const timedOut = () => new Error('parakeet-ws transcription timed out');
@@ -78,14 +81,14 @@ export async function decodeOnline(
   };
   const cancel = () => giveUp(cancelled());
   const seconds = samples.length / SAMPLE_RATE;
-  const limitMs = Math.max(TRANSCRIPTION_TIMEOUT_FLOOR_MS, seconds * ONLINE_LIMIT_PER_AUDIO_SECOND_MS);
+  const limitMs = Math.max(TRANSCRIPTION_TIMEOUT_FLOOR_MS, seconds * ONLINE_TIMEOUT_PER_AUDIO_SECOND_MS);
   const timer = setTimeout(() => giveUp(timedOut()), limitMs);
   signal?.addEventListener('abort', cancel, { once: true });
 
   for (let start = 0; start < samples.length; start += ONLINE_CHUNK_SAMPLES) {
     stream.sendFloat32(samples.subarray(start, start + ONLINE_CHUNK_SAMPLES));
   }
-  const idleTimeoutMs = Math.max(LEAST_ONLINE_IDLE_MS, seconds * ONLINE_IDLE_PER_AUDIO_SECOND_MS);
+  const idleTimeoutMs = Math.max(ONLINE_FINISH_IDLE_TIMEOUT_MS, seconds * ONLINE_IDLE_PER_AUDIO_SECOND_MS);
   const heard = await stream.finish({ idleTimeoutMs });
   clearTimeout(timer);
   signal?.removeEventListener('abort', cancel);

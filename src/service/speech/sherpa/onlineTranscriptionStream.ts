@@ -3,9 +3,9 @@ import { deferred } from '../../../shared/async/deferred.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { pcm16ToFloat32 } from '../../../shared/speech/wav.ts';
 import { connectTo } from './parakeetConnection.ts';
-import { OnlineAccumulator } from './parakeetWsResult.ts';
+import { createOnlineAccumulator } from './parakeetWsResult.ts';
 
-const FINISH_IDLE_TIMEOUT_MS = 10_000;
+export const ONLINE_FINISH_IDLE_TIMEOUT_MS = 10_000;
 
 export interface OnlineStreamCallbacks {
   /** Gets the whole text so far, each time it has changed. */
@@ -25,7 +25,7 @@ export class OnlineTranscriptionStream {
   readonly #socket: WebSocket;
   readonly #callbacks: OnlineStreamCallbacks;
   readonly #logger: Logger;
-  readonly #heard = new OnlineAccumulator();
+  readonly #heard = createOnlineAccumulator();
   readonly #outcome = deferred<StreamedText>();
   /** Spoken before the connection stood. */
   readonly #waiting: Float32Array[] = [];
@@ -33,7 +33,7 @@ export class OnlineTranscriptionStream {
   #isFinishing = false;
   #isSettled = false;
   #isTruncated = false;
-  #idleTimeoutMs = FINISH_IDLE_TIMEOUT_MS;
+  #idleTimeoutMs = ONLINE_FINISH_IDLE_TIMEOUT_MS;
   #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(port: number, callbacks: OnlineStreamCallbacks, logger: Logger) {
@@ -69,7 +69,7 @@ export class OnlineTranscriptionStream {
   }
 
   /** Answers the text once all that was sent is recognised, or the server has said nothing for too long. Never fails. */
-  finish({ idleTimeoutMs = FINISH_IDLE_TIMEOUT_MS } = {}): Promise<StreamedText> {
+  finish({ idleTimeoutMs = ONLINE_FINISH_IDLE_TIMEOUT_MS } = {}): Promise<StreamedText> {
     if (!this.#isFinishing && !this.#isSettled) {
       this.#isFinishing = true;
       this.#idleTimeoutMs = idleTimeoutMs;

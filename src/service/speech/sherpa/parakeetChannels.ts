@@ -26,8 +26,12 @@ export function registerParakeetChannels(hub: Hub, needs: ParakeetChannelNeeds):
 
   hub.handle(parakeetMembers, {
     transcribeLocalParakeet: async (_window, audio, { model, language } = {}) => {
+      logger.debug('transcribe-local-parakeet called', { bytes: audio?.byteLength, model, language }, 'stt');
       try {
-        return await parakeet.transcribeLocalParakeet(audio, { model, language });
+        const result = await parakeet.transcribeLocalParakeet(audio, { model, language });
+        const { text, ...facts } = { text: '', ...result };
+        logger.debug('Parakeet result', { ...facts, hasText: text !== '' }, 'stt');
+        return result;
       } catch (failure) {
         logger.error('Local Parakeet transcription error', failure);
         return transcriptionFailure('parakeet', failure as Error);

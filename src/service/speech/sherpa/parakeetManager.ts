@@ -18,17 +18,18 @@ import {
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
 import type { DownloadHost } from '../../core/network/downloads/downloadManager.ts';
-import { applicationFolders } from '../../core/processes/applicationFolders.ts';
+import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { getMacOSVersion } from '../../core/processes/systemVersion.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
+import { describeProgram } from '../models/modelRecords.ts';
 import { type OnModelProgress, SpeechModelStore } from '../models/speechModelStore.ts';
 import type { LocalTranscriptionResult } from '../whisper/whisperResult.ts';
 import type { OnlineStreamCallbacks, OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { parakeetLayout } from './parakeetModels.ts';
 import { parseParakeetResult } from './parakeetResult.ts';
 import { ParakeetServerManager } from './parakeetServerManager.ts';
-import { getWsBinaryPath, type ParakeetWsServerNeeds } from './parakeetWsServer.ts';
+import { findAnyWsBinary, getWsBinaryPath, type ParakeetWsServerNeeds } from './parakeetWsServer.ts';
 
 export interface ParakeetManagerNeeds extends ParakeetWsServerNeeds, DownloadHost {
   /** In place of the registry's. */
@@ -44,8 +45,6 @@ export interface ParakeetTranscriptionOptions {
 }
 
 type Unsupported = Extract<ParakeetCapability, { supported: false }>;
-
-const anyServerProgram = () => getWsBinaryPath('offline') ?? getWsBinaryPath('online');
 
 /** The local engine for every model of the sherpa servers: its models, the one server that runs them, and its text. */
 export class ParakeetManager {
@@ -80,19 +79,22 @@ export class ParakeetManager {
     } catch (failure) {
       logger.warn('Parakeet initialization error', { error: (failure as Error).message }, 'whisper');
     }
-    const facts = { totalMs: Date.now() - startedAt, binaryAvailable: anyServerProgram() !== null };
+    const facts = { totalMs: Date.now() - startedAt, binaryAvailable: findAnyWsBinary() !== null };
     logger.debug('Parakeet initialization complete', facts, 'whisper');
   }
 
   logDependencyStatus(): void {
-    this.#needs.logger.info('Parakeet dependency check', {
-      sherpaOnnx: anyServerProgram() ?? 'missing',
-      models: this.models.describeDownloaded().map(({ id }) => id),
-    });
+    const { logger } = this.#needs;
+    const path = findAnyWsBinary();
+    const models = this.models.describeDownloaded();
+    logger.info('Parakeet dependency check', { sherpaOnnx: { available: path !== null, path }, models });
+    logger.info(`[Parakeet] sherpa-onnx: ${describeProgram(path)}`);
+    const names = models.map(({ name }) => name).join(', ');
+    logger.info(`[Parakeet] Models: ${names || 'None downloaded'}`);
   }
 
   checkInstallation(): ParakeetCheckResult {
-    const path = anyServerProgram();
+    const path = findAnyWsBinary();
     const installed = path !== null;
     const unsupported = this.#unsupported();
     if (unsupported) return { installed, working: false, ...unsupported };
@@ -101,7 +103,7 @@ export class ParakeetManager {
 
   /** Fails only for an id that no model has; every other refusal is an answer. */
   async startServer(id: string, language?: string): Promise<ServerStart & { code?: string }> {
-    this.models.getModelPath(id);
+    this.models.validateModelName(id);
     const unsupported = this.#unsupported();
     if (unsupported) return { success: false, code: unsupported.code, reason: unsupported.message };
     return this.serverManager.startServer(id, language);
@@ -128,7 +130,7 @@ export class ParakeetManager {
     id: string,
     callbacks: OnlineStreamCallbacks = {},
   ): Promise<OnlineTranscriptionStream> {
-    this.models.getModelPath(id);
+    this.models.validateModelName(id);
     assertParakeetSupported(this.#system);
     return this.serverManager.createOnlineStream(id, callbacks);
   }
@@ -146,13 +148,15 @@ export class ParakeetManager {
     if (!this.models.isModelDownloaded(model)) {
       throw new Error(`Parakeet model "${model}" not downloaded. Please download it from Settings.`);
     }
-    return parseParakeetResult(
-      await this.serverManager.transcribe(toAudioBytes(audio), { ...options, model }),
-    );
+    const bytes = toAudioBytes(audio);
+    this.#logPipeline('processing', { bytes: bytes.length, model });
+    const answer = await this.serverManager.transcribe(bytes, { ...options, model });
+    this.#logPipeline('completed', { elapsed: answer.elapsed, textLength: answer.text.length });
+    return parseParakeetResult(answer);
   }
 
   async downloadParakeetModel(id: string, onProgress?: OnModelProgress): Promise<ParakeetModelResult> {
-    this.models.getModelPath(id);
+    this.models.validateModelName(id);
     assertParakeetSupported(this.#system);
     const wasThere = this.models.isModelDownloaded(id);
     const result = await this.models.downloadModel(id, onProgress);
@@ -161,17 +165,21 @@ export class ParakeetManager {
   }
 
   async getDiagnostics(): Promise<ParakeetDiagnosticsResult> {
-    const path = anyServerProgram();
+    const path = findAnyWsBinary();
     const { resources } = applicationFolders();
     return {
       platform: process.platform,
       arch: process.arch,
       resourcesPath: resources,
-      isPackaged: resources !== null,
+      isPackaged: resources !== null && isPackaged(),
       sherpaOnnx: path ? { available: true, path } : { available: false },
       modelsDir: this.models.getModelsDir(),
       models: await this.models.installedNames(),
     };
+  }
+
+  #logPipeline(stage: string, facts: object): void {
+    this.#needs.logger.debug(`STT Pipeline - transcribeLocalParakeet - ${stage}`, facts, 'stt');
   }
 
   #unsupported(): Unsupported | null {
@@ -193,9 +201,14 @@ export class ParakeetManager {
     if (!getWsBinaryPath(getModelRuntime(model))) return skip('server binary not available');
     if (!this.models.isModelDownloaded(model)) return skip('model not downloaded');
     logger.info('Pre-warming parakeet server', { model }, 'whisper');
+    const startedAt = Date.now();
     const start = await this.serverManager.startServer(model, language);
-    if (!start.success)
+    if (start.success) {
+      const facts = { model, startupMs: Date.now() - startedAt };
+      logger.info('Parakeet server pre-warmed successfully', facts, 'whisper');
+    } else {
       logger.warn('Parakeet server pre-warm failed (will start on first use)', start, 'whisper');
+    }
   }
 
   /** A server that serves or starts another model, perhaps for a dictation, is left alone. */

@@ -21,6 +21,11 @@ import {
   type ParakeetWsServerNeeds,
 } from './parakeetWsServer.ts';
 
+const MAX_SEGMENT_SECONDS = 15;
+/** Longer segments mean fewer cuts inside words. */
+const COHERE_MAX_SEGMENT_SECONDS = 30;
+/** Streaming models take audio of any length; this bounds the memory. */
+const ONLINE_MAX_SEGMENT_SECONDS = 600;
 /** Below -60 dB nobody has spoken. */
 const SILENCE_RMS_THRESHOLD = 0.001;
 
@@ -30,10 +35,10 @@ export interface ClipOptions {
   signal?: AbortSignal | undefined;
 }
 
-/** The longest clip that a model takes at once. Streaming models take any: theirs bounds the memory. */
+/** In seconds, of the longest clip that a model takes at once. */
 function longestSegment(model: string): number {
-  if (getModelRuntime(model) === 'online') return 600 * SAMPLE_RATE;
-  return (getModelType(model) === 'cohere-transcribe' ? 30 : 15) * SAMPLE_RATE;
+  if (getModelRuntime(model) === 'online') return ONLINE_MAX_SEGMENT_SECONDS;
+  return getModelType(model) === 'cohere-transcribe' ? COHERE_MAX_SEGMENT_SECONDS : MAX_SEGMENT_SECONDS;
 }
 
 const isAudible = (samples: Float32Array) => computeFloat32RMS(samples) >= SILENCE_RMS_THRESHOLD;
@@ -90,18 +95,16 @@ export class ParakeetServerManager {
     const samples = wavToFloat32Samples(wav);
     if (!isAudible(samples)) return { text: '', elapsed: 0 };
 
-    const segments = cut(samples, longestSegment(id));
+    const segments = cut(samples, longestSegment(id) * SAMPLE_RATE);
     const facts = { audioSeconds: samples.length / SAMPLE_RATE, segments: segments.length };
     logger.debug('Parakeet transcription', { model: id, ...facts }, 'whisper');
     const decoded = await mapWithConcurrency(segments, maxConcurrentDecodes(id), (segment) =>
-      this.#decode(model, segment, signal),
+      this.#decode(model, segment, segments.length > 1, signal),
     );
-    // A whole recording without a word is nothing that was cut off.
-    const isCut = decoded.some(({ truncated, isLost }) => truncated || (isLost && segments.length > 1));
     return {
       text: decoded.flatMap(({ text }) => text || []).join(' '),
       elapsed: decoded.reduce((sum, { elapsed }) => sum + elapsed, 0),
-      ...(isCut && { truncated: true }),
+      ...(decoded.some(({ truncated }) => truncated) && { truncated: true }),
     };
   }
 
@@ -109,17 +112,26 @@ export class ParakeetServerManager {
   async #decode(
     model: ServedModel,
     samples: Float32Array,
+    isPart: boolean,
     signal: AbortSignal | undefined,
-  ): Promise<DecodedAudio & { isLost?: boolean }> {
+  ): Promise<DecodedAudio> {
     assertNotCancelled(signal);
     const first = await this.server.transcribe(model, samples, signal);
     if (first.text || !isAudible(samples)) return first;
     assertNotCancelled(signal);
-    const audioSeconds = samples.length / SAMPLE_RATE;
-    const message = 'Parakeet returned empty text for non-silent audio, retrying';
-    this.#needs.logger.warn(message, { audioSeconds }, 'whisper');
+    const warn = (message: string) =>
+      this.#needs.logger.warn(message, { audioSeconds: samples.length / SAMPLE_RATE }, 'whisper');
+    warn(
+      isPart
+        ? 'Parakeet segment returned empty text, retrying'
+        : 'Parakeet returned empty text for non-silent audio, retrying',
+    );
     const second = await this.server.transcribe(model, samples, signal);
-    return { ...second, elapsed: first.elapsed + second.elapsed, isLost: !second.text };
+    const answer = { ...second, elapsed: first.elapsed + second.elapsed };
+    // A whole recording without a word is nothing that was cut off.
+    if (second.text || !isPart) return answer;
+    warn('Parakeet segment still empty after retry; transcript truncated');
+    return { ...answer, truncated: true };
   }
 
   async #use<Result>(work: () => Promise<Result>): Promise<Result> {

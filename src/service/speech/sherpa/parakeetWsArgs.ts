@@ -14,6 +14,8 @@ export interface ServedModel {
 }
 
 const OFFLINE_WORK_THREADS = 3;
+/** Longer than one chunk of the streaming models, or the last words are lost. */
+const ONLINE_END_TAIL_PADDING_S = 0.6;
 
 /** How many threads decode one clip, and how many clips the offline server may decode at once beside each other. */
 export function shareProcessors(processors: number): { threads: number; decodes: number } {
@@ -41,8 +43,7 @@ export function buildParakeetWsArgs(
           '--num-work-threads=2',
           // The default of ten slows down a clip that is sent at once.
           '--loop-interval-ms=2',
-          // Longer than one chunk of the streaming models, or the last words are lost.
-          '--end-tail-padding=0.6',
+          `--end-tail-padding=${ONLINE_END_TAIL_PADDING_S}`,
           // The server's own warm-up stops it for most kinds of model.
           '--warm-up=0',
         ]),

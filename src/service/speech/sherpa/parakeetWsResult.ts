@@ -15,35 +15,34 @@ export function parseOfflineMessage(message: string): string {
 }
 
 /** Puts together what the online server hears: the finished segments, and the one that is still being spoken. */
-export class OnlineAccumulator {
+export function createOnlineAccumulator() {
   /** In the order in which they first arrived. */
-  readonly #finished = new Map<unknown, string>();
-  #partial: { text: string; segment: unknown } = { text: '', segment: undefined };
+  const finished = new Map<unknown, string>();
+  const none = { text: '', segment: undefined as unknown };
+  let partial = none;
 
-  get text(): string {
-    return [...this.#finished.values(), this.#partial.text].filter(Boolean).join(' ');
-  }
-
-  /** Takes one message of the server and answers the text so far. */
-  push(message: string): string {
-    const parsed = parse(message);
-    // Plain text in place of a record is a partial result.
-    const result = Object(parsed === undefined ? { text: message } : parsed);
-    const text = String(textOf(result) ?? '').trim();
-    if (text) this.#take(text, result.segment ?? undefined, result.is_final === true);
-    return this.text;
-  }
-
-  #take(text: string, segment: unknown, isFinal: boolean): void {
+  const take = (text: string, segment: unknown, isFinal: boolean) => {
     if (!isFinal) {
       // A late partial result would repeat what is finished.
-      this.#partial = { text: this.#finished.has(segment) ? '' : text, segment };
+      partial = { text: finished.has(segment) ? '' : text, segment };
       return;
     }
     // Without a number it is a segment of its own.
-    this.#finished.set(segment ?? Symbol('segment'), text);
-    if (this.#partial.segment === undefined || this.#partial.segment === segment) {
-      this.#partial = { text: '', segment: undefined };
-    }
-  }
+    finished.set(segment ?? Symbol('segment'), text);
+    if (partial.segment === undefined || partial.segment === segment) partial = none;
+  };
+  return {
+    get text(): string {
+      return [...finished.values(), partial.text].filter(Boolean).join(' ');
+    },
+    /** Takes one message of the server and answers the text so far. */
+    push(message: string): string {
+      const parsed = parse(message);
+      // Plain text in place of a record is a partial result.
+      const result = Object(parsed === undefined ? { text: message } : parsed);
+      const text = String(textOf(result) ?? '').trim();
+      if (text) take(text, result.segment ?? undefined, result.is_final === true);
+      return this.text;
+    },
+  };
 }

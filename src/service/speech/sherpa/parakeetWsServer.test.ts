@@ -10,7 +10,7 @@ import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from '../tes
 import { buildClipFrame, decodeOffline } from './decodeClip.ts';
 import { OnlineTranscriptionStream } from './onlineTranscriptionStream.ts';
 import { buildParakeetWsArgs, type ServedModel, shareProcessors } from './parakeetWsArgs.ts';
-import { OnlineAccumulator, parseOfflineMessage } from './parakeetWsResult.ts';
+import { createOnlineAccumulator, parseOfflineMessage } from './parakeetWsResult.ts';
 import { ParakeetWsServer } from './parakeetWsServer.ts';
 
 const bed = sherpaTestBed();
@@ -195,7 +195,7 @@ test.each([
 ])('the answer %s reads "%s"', (message, text) => expect(parseOfflineMessage(message)).toBe(text));
 
 test('partial results give way to finished ones, each in its place', () => {
-  const heard = new OnlineAccumulator();
+  const heard = createOnlineAccumulator();
   const push = (text: string, segment?: number, is_final?: boolean) =>
     heard.push(JSON.stringify({ text, segment, is_final }));
   expect([

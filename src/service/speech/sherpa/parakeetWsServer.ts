@@ -17,13 +17,16 @@ import { SAMPLE_RATE } from './parakeetConnection.ts';
 import { buildParakeetWsArgs, type ServedModel, shareProcessors } from './parakeetWsArgs.ts';
 
 const NAMES = { server: 'parakeet-ws', pidFile: 'parakeet', helper: 'sherpa-onnx' };
-const PORT_RANGE = [6006, 6029] as const;
+const PORT_RANGE_START = 6006;
+const PORT_RANGE_END = 6029;
 const STARTUP_TIMEOUT_MS = 60_000;
 /** A broken connection is noticed before the end of the process that broke it. */
 const EXIT_WAIT_MS = 500;
 const READY_LINE = 'Listening on:';
 
-const { threads, decodes } = shareProcessors(getAvailableParallelism());
+const { threads: INTRA_OP_THREADS, decodes: OFFLINE_DECODE_CONCURRENCY } = shareProcessors(
+  getAvailableParallelism(),
+);
 
 export type SherpaRuntime = ReturnType<typeof getModelRuntime>;
 
@@ -41,18 +44,21 @@ export interface DecodedAudio {
 
 /** How many clips of this model may be decoded beside each other. One stream is decoded in order. */
 export const maxConcurrentDecodes = (model: string): number =>
-  getModelRuntime(model) === 'online' ? 1 : decodes;
+  getModelRuntime(model) === 'online' ? 1 : OFFLINE_DECODE_CONCURRENCY;
 
 /** The program for a kind of model. Both come with the application. */
 export const getWsBinaryPath = (runtime: SherpaRuntime): string | null =>
   resolveBinaryPath(programName(`sherpa-onnx-${runtime === 'online' ? 'online-' : ''}ws-${platformToken()}`));
+
+export const findAnyWsBinary = (): string | null => getWsBinaryPath('offline') ?? getWsBinaryPath('online');
 
 class ParakeetWsChild extends ServerProcess {
   readonly model: ServedModel;
   readonly port: number;
 
   constructor(program: string, model: ServedModel, port: number, needs: ServerProcessNeeds) {
-    const args = buildParakeetWsArgs(model, { port, threads });
+    const args = buildParakeetWsArgs(model, { port, threads: INTRA_OP_THREADS });
+    needs.logger.debug('Starting parakeet WS server', { port, model: model.id, args }, 'whisper');
     super(NAMES, { program, args, cwd: getSafeTempDir() }, needs);
     this.model = model;
     this.port = port;
@@ -110,7 +116,7 @@ export class ParakeetWsServer {
   getStatus(): ParakeetServerStatus {
     const { current, starting } = this.#shared;
     return {
-      available: getWsBinaryPath('offline') !== null || getWsBinaryPath('online') !== null,
+      available: findAnyWsBinary() !== null,
       running: current?.ready ?? false,
       starting: starting !== null,
       port: current?.port ?? null,
@@ -149,7 +155,7 @@ export class ParakeetWsServer {
   }
 
   async #launch(model: ServedModel, assertWanted: AssertWanted): Promise<void> {
-    const { logger, portRange = PORT_RANGE } = this.#needs;
+    const { logger, portRange = [PORT_RANGE_START, PORT_RANGE_END] } = this.#needs;
     const runtime = getModelRuntime(model.id);
     const program = getWsBinaryPath(runtime);
     if (!program) throw new Error(`sherpa-onnx ${runtime} WS server binary not found`);
@@ -192,7 +198,8 @@ export class ParakeetWsServer {
         : { text: await decodeOffline(port, samples, signal), truncated: false };
     const elapsed = Date.now() - startedAt;
     const facts = { elapsed, audioSeconds: samples.length / SAMPLE_RATE, textLength: text.length };
-    this.#needs.logger.debug('parakeet-ws transcription completed', facts, 'whisper');
+    const kind = getModelRuntime(model.id) === 'online' ? 'streaming transcription' : 'transcription';
+    this.#needs.logger.debug(`parakeet-ws ${kind} completed`, facts, 'whisper');
     return { text, elapsed, ...(truncated && { truncated }) };
   }
 }

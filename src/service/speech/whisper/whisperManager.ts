@@ -8,22 +8,24 @@ import type {
 } from '../../../shared/bridge/localSpeechRecords.ts';
 import type { WhisperModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
-import { applicationFolders } from '../../core/processes/applicationFolders.ts';
+import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
 import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegUtils.ts';
+import { describeProgram } from '../models/modelRecords.ts';
 import { SpeechModelStore } from '../models/speechModelStore.ts';
 import { chooseGpuBackend, type GpuPacks, type GpuStartOptions } from './gpuStartOptions.ts';
 import { whisperLayout } from './whisperModels.ts';
 import { type LocalTranscriptionResult, parseWhisperResult } from './whisperResult.ts';
-import type { WhisperStartOptions } from './whisperServerArgs.ts';
+import type { GpuBackend, WhisperStartOptions } from './whisperServerArgs.ts';
 import { WhisperServerManager, type WhisperServerNeeds } from './whisperServerManager.ts';
 
 const DEFAULT_MODEL = 'base';
 const VAD_MODEL = 'whisper-vad/ggml-silero-v5.1.2.bin';
-const FFMPEG_ANSWER_LASTS_MS = 30_000;
+const CACHE_TTL_MS = 30_000;
 
 export interface WhisperManagerNeeds extends WhisperServerNeeds {
   fetch?: typeof fetch;
@@ -41,6 +43,13 @@ export interface WhisperTranscriptionOptions {
   signal?: AbortSignal | undefined;
   skipDecoderThresholds?: boolean | undefined;
 }
+
+/** Sleep throws a graphics server's model out of the card's memory. */
+export const shouldRewarmOnWake = (state: {
+  backend: GpuBackend | null;
+  transcriptions: number;
+  rewarming: boolean;
+}): boolean => state.backend !== null && state.transcriptions === 0 && !state.rewarming;
 
 /** The local whisper engine: its models, the one server that runs them, and the text it hears. */
 export class WhisperManager {
@@ -92,11 +101,17 @@ export class WhisperManager {
 
   logDependencyStatus(): void {
     const { logger } = this.#needs;
+    const [server, ffmpeg] = [this.server.getServerBinaryPath(), getFFmpegPath(logger)];
+    const models = this.models.describeDownloaded();
     logger.info('Orvane dependency check', {
-      whisperServer: this.server.getServerBinaryPath() ?? 'missing',
-      ffmpeg: getFFmpegPath(logger) ?? 'missing',
-      models: this.models.describeDownloaded().map(({ id, size }) => `${id} (${size})`),
+      whisperServer: { available: server !== null, path: server },
+      ffmpeg: { available: ffmpeg !== null, path: ffmpeg },
+      models,
     });
+    logger.info(`[Dependencies] whisper-server: ${describeProgram(server)}`);
+    logger.info(`[Dependencies] FFmpeg: ${describeProgram(ffmpeg)}`);
+    const names = models.map(({ name, size }) => `${name} (${size})`).join(', ');
+    logger.info(`[Dependencies] Models: ${names || 'None downloaded'}`);
   }
 
   /** Fails only for a name that no model has; every other refusal is an answer. */
@@ -104,13 +119,16 @@ export class WhisperManager {
     if (!this.server.isAvailable()) return { success: false, reason: 'whisper-server binary not found' };
     const path = this.models.getModelPath(model);
     if (!existsSync(path)) return { success: false, reason: `Model "${model}" not downloaded` };
+    const { logger } = this.#needs;
     try {
       await this.server.start(path, options);
       this.currentServerModel = model;
-      return { success: true, port: this.server.port ?? 0 };
+      const port = this.server.port ?? 0;
+      logger.debug('whisper-server started', { model, port }, 'whisper');
+      return { success: true, port };
     } catch (failure) {
       const reason = (failure as Error).message;
-      this.#needs.logger.error('Failed to start whisper-server', { model, reason });
+      logger.error('Failed to start whisper-server', { model, reason });
       return { success: false, reason };
     }
   }
@@ -138,17 +156,22 @@ export class WhisperManager {
     return { ...(await this.#restartServer(model)), restarted: true };
   }
 
-  /** Sleep throws a graphics server's model out of the card's memory. Answers whether it was loaded again. */
+  /** Answers whether the model was loaded again. Never fails. */
   async onWakeFromSleep(): Promise<boolean> {
     const { logger } = this.#needs;
     const model = this.currentServerModel;
-    if (!model || !this.server.backend || this.#transcriptions > 0 || this.#rewarming) return false;
+    const state = { backend: this.server.backend, transcriptions: this.#transcriptions };
+    if (!model || !shouldRewarmOnWake({ ...state, rewarming: this.#rewarming })) return false;
     this.#rewarming = true;
     try {
       logger.info('Re-warming whisper-server after wake from sleep', { model }, 'whisper');
       const start = await this.#restartServer(model);
       if (!start.success) logger.warn('whisper-server wake re-warm failed', start, 'whisper');
       return start.success;
+    } catch (failure) {
+      const error = messageOf(failure);
+      logger.debug('whisper wake re-warm error (non-fatal)', { error }, 'whisper');
+      return false;
     } finally {
       this.#rewarming = false;
     }
@@ -172,15 +195,23 @@ export class WhisperManager {
       throw new Error('whisper-server binary not found. Please ensure the app is installed correctly.');
     }
     const model = options.model || DEFAULT_MODEL;
-    const path = this.models.getModelPath(model);
-    if (!existsSync(path)) {
+    if (!existsSync(this.models.getModelPath(model))) {
       throw new Error(`Whisper model "${model}" not downloaded. Please download it from Settings.`);
     }
+    return this.transcribeViaServer(audio, model, options);
+  }
+
+  /** Has the server that these options want, and keeps it until it has answered. */
+  async transcribeViaServer(
+    audio: unknown,
+    model: string,
+    options: WhisperTranscriptionOptions,
+  ): Promise<LocalTranscriptionResult> {
     if (options.signal?.aborted) throw createAbortError('whisper-server transcription cancelled');
     this.#transcriptions++;
     try {
       const answer = await this.server.use(
-        path,
+        this.models.getModelPath(model),
         { ...this.resolveGpuStartOptions(), ...this.#voiceActivity(options) },
         () => {
           this.currentServerModel = model;
@@ -197,11 +228,16 @@ export class WhisperManager {
     }
   }
 
+  /** Of the model that tells speech from silence. */
+  getVadModelPath(): string | null {
+    return resolveBinaryPath(VAD_MODEL);
+  }
+
   checkFFmpegAvailability(): FFmpegAvailabilityResult {
     if (this.#ffmpegAnswer && Date.now() < this.#ffmpegAnswer.expiresAt) return this.#ffmpegAnswer.result;
     const path = getFFmpegPath(this.#needs.logger);
     const result = path ? { available: true, path } : { available: false, error: 'FFmpeg not found' };
-    this.#ffmpegAnswer = { result, expiresAt: Date.now() + FFMPEG_ANSWER_LASTS_MS };
+    this.#ffmpegAnswer = { result, expiresAt: Date.now() + CACHE_TTL_MS };
     return result;
   }
 
@@ -214,7 +250,7 @@ export class WhisperManager {
       platform: process.platform,
       arch: process.arch,
       resourcesPath: resources,
-      isPackaged: resources !== null,
+      isPackaged: resources !== null && isPackaged(),
       ffmpeg: ffmpeg ? { available: true, path: ffmpeg } : { available: false, error: 'Not found' },
       whisperServer: server ? { available: true, path: server } : { available: false },
       modelsDir: this.models.getModelsDir(),
@@ -248,7 +284,7 @@ export class WhisperManager {
 
   #voiceActivity({ vadEnabled, vadConfig }: WhisperTranscriptionOptions): WhisperStartOptions {
     if (vadEnabled !== true) return { vadEnabled: false };
-    const vadModelPath = resolveBinaryPath(VAD_MODEL);
+    const vadModelPath = this.getVadModelPath();
     if (!vadModelPath && !this.#hasWarnedOfVadModel) {
       this.#hasWarnedOfVadModel = true;
       const message = 'VAD requested but ggml-silero model not found; running without VAD';

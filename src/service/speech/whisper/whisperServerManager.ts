@@ -35,7 +35,8 @@ import { WhisperServerChild } from './whisperServerChild.ts';
 import { findBundledServer, findPackServer } from './whisperServerPrograms.ts';
 import { DEFAULT_WHISPER_THREADS, resolveWhisperThreads } from './whisperThreads.ts';
 
-const PORT_RANGE = [8178, 8199] as const;
+const PORT_RANGE_START = 8178;
+const PORT_RANGE_END = 8199;
 const STARTUP_TIMEOUT_MS = 30_000;
 /** A Vulkan server compiles its shaders and loads the whole model before it opens its port. */
 const VULKAN_STARTUP_TIMEOUT_MS = 120_000;
@@ -113,8 +114,18 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     const { signal } = options;
     if (!this.#shared.current?.ready) throw new Error('whisper-server is not running');
     if (signal?.aborted) throw createAbortError('whisper-server transcription cancelled');
-    const wav = await toEngineWav(audio, { signal, logger: this.#needs.logger });
-    return this.#send(buildInferenceForm(wav, options), signal);
+    const { logger } = this.#needs;
+    const wav = await toEngineWav(audio, { signal, logger });
+    if (options.initialPrompt) logger.debug('Using custom dictionary prompt', undefined, 'whisper');
+    const startedAt = Date.now();
+    const answer = await this.#send(buildInferenceForm(wav, options), signal);
+    const facts = { elapsed: Date.now() - startedAt, bytes: wav.length };
+    logger.debug(
+      'whisper-server answered',
+      { ...facts, answer: JSON.stringify(answer).slice(0, 500) },
+      'whisper',
+    );
+    return answer;
   }
 
   getStatus(): WhisperServerStatus {
@@ -191,7 +202,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     attempt: StartAttempt,
     assertWanted: AssertWanted,
   ): Promise<WhisperServerChild> {
-    const { logger, portRange = PORT_RANGE, findCudaLibraryFolders } = this.#needs;
+    const { logger, portRange = [PORT_RANGE_START, PORT_RANGE_END], findCudaLibraryFolders } = this.#needs;
     const launch = await prepareLaunch(modelPath, attempt, {
       findProgram: (backend) =>
         this.getServerBinaryPath({ preferCuda: backend === 'cuda', preferVulkan: backend === 'vulkan' }),

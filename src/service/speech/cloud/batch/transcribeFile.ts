@@ -7,7 +7,7 @@ import type {
   ByokFileTranscriptionResult,
 } from '../../../../shared/bridge/cloudSpeech.ts';
 import { codedError } from '../../../../shared/codedError.ts';
-import { hostMatchesDomain } from '../../../../shared/config/endpointRules.ts';
+import { hostMatchesDomain } from '../../../../shared/config/urlUtils.ts';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
 import { withNetworkCause } from '../../../../shared/networkErrors.ts';
 import { mapVerboseSegments, timestampRequestFields } from '../../../../shared/speech/segmentTimestamps.ts';
