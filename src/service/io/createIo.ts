@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/messageOf.ts';
+import { DEFAULT_REDO } from '../meetings/pass/reprocessPlan.ts';
 import { type InstallerNeeds, registerCliInstallerChannels } from './cli/installerChannels.ts';
 import type { OpenCliBridgeNeeds } from './cli/openCliBridge.ts';
 import { type ExportNeeds, registerExportChannels } from './export/exportChannels.ts';
@@ -18,7 +19,7 @@ export function createIo(given: IoNeeds) {
   const { hub, meetings, logger } = given;
   const needs = { ...given, work: new RunningWork() };
   const enqueueReprocess = (noteId: number) =>
-    meetings.postMeeting.requests.enqueue(noteId, { redo: { words: true, speakers: true } });
+    meetings.postMeeting.requests.enqueueReprocessRequest(noteId, { redo: DEFAULT_REDO });
   registerUploadChannels(needs);
   const removeDownloads = registerUrlChannels(hub, needs);
   registerExportChannels(needs);

@@ -49,7 +49,7 @@ export async function attachUploadAudio(
     { touch: false },
   );
   if (timed.note) effects.tellUpdated(timed.note);
-  const { success } = requests.enqueue(noteId, {
+  const { success } = requests.enqueueReprocessRequest(noteId, {
     redo: { words: !cachedWords, speakers: true },
     numSpeakers: normalizeStoredSpeakerCount(note.expected_speaker_count),
     ...(engineId && { engineId }),

@@ -63,7 +63,7 @@ function setUp() {
     ),
     requestNoteAutoTitle: vi.fn(),
     namesChanged: vi.fn(),
-    enqueue: vi.fn(() => ({ success: true })),
+    enqueueReprocessRequest: vi.fn(() => ({ success: true })),
   };
   const listEngines = () => [
     { id: 'whisper:base', downloaded: true },
@@ -289,7 +289,7 @@ it.each([
 ])(
   'attaches audio to an upload note once, and asks for its pass: %j',
   async ({ end, ...options }, request) => {
-    const { call, filePath, enqueue } = setUp();
+    const { call, filePath, enqueueReprocessRequest } = setUp();
     const { notes } = bed.database;
     const [{ id }, typed] = [notes.saveNote('Talk', '', 'upload').note, notes.saveNote('Typed', '').note];
     notes.updateNote(id, { expected_speaker_count: 12 });
@@ -301,6 +301,6 @@ it.each([
       { success: false, error: 'Upload note not found' },
     ]);
     expect(await attach(id)).toEqual({ success: false, error: 'Upload audio is already attached' });
-    expect(enqueue.mock.calls).toEqual([[id, { ...request, numSpeakers: 8 }]]);
+    expect(enqueueReprocessRequest.mock.calls).toEqual([[id, { ...request, numSpeakers: 8 }]]);
   },
 );

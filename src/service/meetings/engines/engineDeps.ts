@@ -20,7 +20,7 @@ export interface BuiltInHelper {
 }
 
 /** What is on the machine at this moment. Gathered anew for each use: models come and go. */
-export interface EngineDeps extends ServerProcessNeeds {
+export interface TranscriptionEngineDeps extends ServerProcessNeeds {
   helper: BuiltInHelper | null;
   /** How the helper is called while it is missing. */
   missingLabels?: Pick<BuiltInHelper, 'engineLabel' | 'diarizerLabel'>;
@@ -29,6 +29,11 @@ export interface EngineDeps extends ServerProcessNeeds {
   whisper: ModelStore;
   parakeet: ModelStore;
   binaries: Record<'whisperServer' | 'sherpaOffline' | 'sherpaOnline', string | null>;
+}
+
+export function builtInHelperOf({ helper }: Pick<TranscriptionEngineDeps, 'helper'>): BuiltInHelper {
+  if (!helper) throw new Error("FluidAudio helper isn't installed");
+  return helper;
 }
 
 export interface WordOptions {

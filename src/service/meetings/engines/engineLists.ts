@@ -13,7 +13,7 @@ import {
   listLocalTranscriptionModels,
 } from '../../speech/localTranscriptionModels.ts';
 import { smallRecogniserFolder } from '../../speech/models/modelDirectories.ts';
-import type { EngineDeps } from './engineDeps.ts';
+import type { TranscriptionEngineDeps } from './engineDeps.ts';
 import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
 
 export const FLUID_LABELS = {
@@ -29,8 +29,10 @@ function unavailable<Reason extends ReprocessEngineUnavailableReason>(...checks:
   return reason && { unavailableReason: reason };
 }
 
-export const sherpaServerFor = (model: string, { binaries }: Pick<EngineDeps, 'binaries'>): string | null =>
-  getModelRuntime(model) === 'online' ? binaries.sherpaOnline : binaries.sherpaOffline;
+export const sherpaServerFor = (
+  model: string,
+  { binaries }: Pick<TranscriptionEngineDeps, 'binaries'>,
+): string | null => (getModelRuntime(model) === 'online' ? binaries.sherpaOnline : binaries.sherpaOffline);
 
 function labelOf(provider: LocalTranscriptionModel['provider'], model: string, downloaded: boolean) {
   if (provider !== 'whisper') return { label: parakeetModels[model]?.name ?? model };
@@ -40,7 +42,7 @@ function labelOf(provider: LocalTranscriptionModel['provider'], model: string, d
 }
 
 /** Every engine that could transcribe a meeting again, and why not where it cannot. The built-in one is first. */
-export function listReprocessEngines(deps: EngineDeps): ReprocessEngine[] {
+export function listReprocessEngines(deps: TranscriptionEngineDeps): ReprocessEngine[] {
   const { helper, missingLabels = FLUID_LABELS, qwenHelperPath, qwenCacheDir } = deps;
   const builtIn: ReprocessEngine = {
     id: FLUID_ENGINE_ID,
@@ -69,7 +71,7 @@ export function listReprocessEngines(deps: EngineDeps): ReprocessEngine[] {
 }
 
 export function listLocalEngines(
-  deps: Pick<EngineDeps, 'whisper' | 'parakeet' | 'binaries'>,
+  deps: Pick<TranscriptionEngineDeps, 'whisper' | 'parakeet' | 'binaries'>,
 ): ReprocessEngine[] {
   return listLocalTranscriptionModels(deps).map(({ provider, model, downloaded }) => {
     const wordTimings = provider === 'whisper' ? WHISPER_DTW_PRESETS.has(model) : provider === 'nvidia';
@@ -93,7 +95,7 @@ export function listLocalEngines(
 export const listDiarizationEngines = ({
   helper,
   missingLabels = FLUID_LABELS,
-}: EngineDeps): DiarizationEngine[] => [
+}: TranscriptionEngineDeps): DiarizationEngine[] => [
   {
     id: FLUID_DIARIZER_ID,
     provider: 'fluid',

@@ -17,10 +17,10 @@ import { getWsBinaryPath } from '../../speech/sherpa/parakeetWsServer.ts';
 import { findBundledServer } from '../../speech/whisper/whisperServerPrograms.ts';
 import {
   type BuiltInHelper,
-  type EngineDeps,
   engineThreads,
   type ModelStore,
   sherpaThreads,
+  type TranscriptionEngineDeps,
 } from './engineDeps.ts';
 import { FLUID_LABELS, listLocalEngines } from './engineLists.ts';
 
@@ -50,9 +50,9 @@ export interface EngineSources extends ServerProcessNeeds {
   environment?: Environment;
 }
 
-type LocalDeps = Pick<EngineDeps, 'whisper' | 'parakeet' | 'binaries'>;
+type LocalDeps = Pick<TranscriptionEngineDeps, 'whisper' | 'parakeet' | 'binaries'>;
 
-export function gatherEngineDeps(sources: EngineSources): EngineDeps {
+export function gatherEngineDeps(sources: EngineSources): TranscriptionEngineDeps {
   const { platform = process.platform, arch = process.arch } = sources;
   const binaries = {
     whisperServer: findBundledServer(),

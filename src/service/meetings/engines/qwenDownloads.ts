@@ -9,11 +9,11 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { LocalModelDownloadStatus } from '../../../shared/speech/localModelDownloadStatus.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
-import type { EngineDeps } from './engineDeps.ts';
+import type { TranscriptionEngineDeps } from './engineDeps.ts';
 import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
 
 export interface QwenDownloadNeeds {
-  engineDeps(): Pick<EngineDeps, 'qwenHelperPath' | 'qwenCacheDir'>;
+  engineDeps(): Pick<TranscriptionEngineDeps, 'qwenHelperPath' | 'qwenCacheDir'>;
   downloads: LocalModelDownloadStatus;
   push: Push;
   trackTelemetry(event: 'model_downloaded', properties: { model_id: string }): void;
@@ -31,7 +31,7 @@ export class QwenDownloads {
     this.#needs = needs;
   }
 
-  async download(model: string): Promise<IpcResult> {
+  async downloadQwenAsrModel(model: string): Promise<IpcResult> {
     const { qwenHelperPath, qwenCacheDir } = this.#needs.engineDeps();
     if (!QWEN_MODELS.has(model)) return { success: false, error: 'unknown-model' };
     if (!qwenHelperPath || !qwenCacheDir) return { success: false, error: 'helper-missing' };

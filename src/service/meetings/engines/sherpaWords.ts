@@ -17,9 +17,10 @@ import { assertNotCancelled, RUN_TIMEOUT_MS } from './runHelper.ts';
 import { withServer } from './runServer.ts';
 import { wavOnDisk } from './wavFiles.ts';
 
-const PORTS = [6040, 6059] as const;
-/** Longest chunk and searched stretch. A streaming model takes any length; its bound only spares memory. */
-const STREAM_SECONDS = [600, 30] as const;
+const SHERPA_PORTS = [6040, 6059] as const;
+/** A streaming model takes any length; the bound only spares memory. */
+const STREAM_MAX_SECONDS = 600;
+const STREAM_SEARCH_SECONDS = 30;
 const STREAM_SEND_SAMPLES = 8000;
 /** A connection is seen to break a moment before its server is seen to have ended. */
 const EXIT_GRACE_MS = 500;
@@ -38,16 +39,20 @@ interface Connection {
 
 type StreamResult = SherpaResult & { segment?: number; start_time?: number };
 
+/** There is one connection at a time. */
+const sherpaArgs = (model: string, folder: string, port: number): string[] =>
+  buildParakeetWsArgs({ id: model, folder, language: null }, { port, threads: sherpaThreads() }).map((arg) =>
+    arg.startsWith('--num-work-threads=') ? '--num-work-threads=1' : arg,
+  );
+
 export async function sherpaWords(
   { program, model, folder }: SherpaEngine,
   wav: string,
   { signal }: WordOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
-  const port = await findAvailablePort(...PORTS);
-  const args = buildParakeetWsArgs({ id: model, folder, language: null }, { port, threads: sherpaThreads() })
-    // One connection at a time.
-    .map((arg) => arg.replace(/^(--num-work-threads)=.*/, '$1=1'));
+  const port = await findAvailablePort(...SHERPA_PORTS);
+  const args = sherpaArgs(model, folder, port);
   const isReady = (server: ServerProcess) => server.startupOutput.includes('Listening on:');
   const isOnline = getModelRuntime(model) === 'online';
   return withServer(
@@ -55,9 +60,11 @@ export async function sherpaWords(
     needs,
     async (server) => {
       const samples = wavOnDisk(wav);
-      const decode = isOnline ? decodeStream : decodeChunk;
+      const decode = isOnline ? decodeOnlineStream : decodeOfflineChunk;
       const words: TimedWord[] = [];
-      for (const [start, end] of isOnline ? planChunks(samples, ...STREAM_SECONDS) : planChunks(samples)) {
+      for (const [start, end] of isOnline
+        ? planChunks(samples, STREAM_MAX_SECONDS, STREAM_SEARCH_SECONDS)
+        : planChunks(samples)) {
         const chunk = toFloats(samples.subarray(start, end));
         words.push(...(await decode(chunk, start / SAMPLE_RATE, { server, port, signal })));
       }
@@ -91,7 +98,7 @@ async function converse(
   return messages;
 }
 
-async function decodeChunk(
+async function decodeOfflineChunk(
   samples: Float32Array,
   offset: number,
   connection: Connection,
@@ -110,7 +117,7 @@ async function decodeChunk(
   }
 }
 
-async function decodeStream(
+async function decodeOnlineStream(
   samples: Float32Array,
   offset: number,
   connection: Connection,

@@ -9,9 +9,9 @@ import type { ParakeetManager, ParakeetTranscriptionOptions } from '../../speech
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager, WhisperTranscriptionOptions } from '../../speech/whisper/whisperManager.ts';
 import type { LocalTranscriptionResult } from '../../speech/whisper/whisperResult.ts';
-import type { EngineDeps, WordOptions } from './engineDeps.ts';
+import type { TranscriptionEngineDeps, WordOptions } from './engineDeps.ts';
 import { listReprocessEngines } from './engineLists.ts';
-import { createEngineRuns } from './runEngines.ts';
+import { createTranscriptionEngines } from './meetingTranscriptionEngines.ts';
 import { assertNotCancelled } from './runHelper.ts';
 import { decodeToWav, wavOnDisk } from './wavFiles.ts';
 
@@ -28,7 +28,7 @@ export interface LocalFileNeeds {
   whisper: Pick<WhisperManager, 'transcribeLocalWhisper'>;
   parakeet: Pick<ParakeetManager, 'transcribeLocalParakeet'>;
   voiceActivity: VoiceActivitySettings;
-  engineDeps(): EngineDeps;
+  engineDeps(): TranscriptionEngineDeps;
 }
 
 /** Transcribes a file with the local engine that the options name. The caller has made sure that it may be read. */
@@ -79,7 +79,7 @@ async function transcribeUploadEngine(
   path: string,
   engineId: string,
   { language, signal }: WordOptions,
-  deps: EngineDeps,
+  deps: TranscriptionEngineDeps,
 ) {
   const engine = listReprocessEngines(deps).find(({ id }) => id === engineId);
   if (engine?.provider !== 'qwen') throw new Error('Invalid upload engine');
@@ -87,7 +87,7 @@ async function transcribeUploadEngine(
     throw new Error(`${engine.label} is unavailable: ${engine.unavailableReason}`);
   assertNotCancelled(signal);
   const { words } = await asWav(path, { signal }, (wav) =>
-    createEngineRuns(deps).transcribe(engineId, wav, { language, signal }),
+    createTranscriptionEngines(deps).transcribeWords(engineId, wav, { language, signal }),
   );
   const segments = words.map(({ word: text, start, end }) => ({ text, start, end }));
   return { success: true as const, text: segments.map(({ text }) => text).join(' '), segments };

@@ -15,7 +15,7 @@ import { engineThreads, type WordOptions } from './engineDeps.ts';
 import { RUN_TIMEOUT_MS } from './runHelper.ts';
 import { withServer } from './runServer.ts';
 
-const PORTS = [8230, 8249] as const;
+const WHISPER_PORTS = [8230, 8249] as const;
 
 interface WhisperEngine {
   program: string;
@@ -29,7 +29,7 @@ export async function whisperWords(
   { signal, language }: WordOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
-  const port = await findAvailablePort(...PORTS);
+  const port = await findAvailablePort(...WHISPER_PORTS);
   const args = whisperWordArgs({
     ...model,
     port,
@@ -44,7 +44,7 @@ export async function whisperWords(
     isReady: () => httpAnswers(port),
     signal,
   } as const;
-  return whisperTokensToWords(await withServer(run, needs, () => postRecording(port, wav, signal)));
+  return whisperTokensToWords(await withServer(run, needs, () => postMultipart(port, wav, signal)));
 }
 
 function httpAnswers(port: number): Promise<boolean> {
@@ -57,7 +57,7 @@ function httpAnswers(port: number): Promise<boolean> {
 }
 
 /** The file goes from the disk to the server without ever being in memory as a whole. */
-async function postRecording(port: number, wav: string, signal?: AbortSignal): Promise<WhisperResponse> {
+async function postMultipart(port: number, wav: string, signal?: AbortSignal): Promise<WhisperResponse> {
   const boundary = `----OrvaneReprocess${Date.now().toString(16)}`;
   const part = (headers: string) => `--${boundary}\r\nContent-Disposition: form-data; ${headers}\r\n\r\n`;
   const fields = Object.entries(WHISPER_WORD_FIELDS).map(

@@ -181,7 +181,7 @@ export class LiveMeeting {
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;
     log('session-stop', { ...stats, systemAudioHeard });
-    atStop.countStoppedRecording(stats, systemAudioHeard);
+    atStop.trackMeetingRecordingStopped(stats, systemAudioHeard);
     const noteType = atStop.classifyRecordedNote(noteId, systemAudioHeard);
     atStop.startOrSkipDiarization({
       ...resolveDiarizationInput(archiveTracks, systemAudioHeard),

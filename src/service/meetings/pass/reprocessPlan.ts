@@ -12,6 +12,9 @@ export interface ReprocessPlan {
   skipSpeakers?: true;
 }
 
+/** New audio needs both steps. */
+export const DEFAULT_REDO: ReprocessPlan['redo'] = { words: true, speakers: true };
+
 /** The user's request goes first, then what the last pass ran with, then the settings. */
 export function resolvePlan(
   { pendingRequest: request, pipeline: last }: Pick<MeetingAudioMeta, 'pendingRequest' | 'pipeline'>,
@@ -19,7 +22,7 @@ export function resolvePlan(
 ): ReprocessPlan {
   return {
     requestId: request?.id ?? null,
-    redo: request?.redo ?? { words: true, speakers: true },
+    redo: request?.redo ?? DEFAULT_REDO,
     engineId: request?.engineId ?? last?.engineId ?? defaults.engineId,
     diarizerId: request?.diarizerId ?? last?.diarizerId ?? defaults.diarizerId,
     numSpeakers: request?.numSpeakers === undefined ? (last?.numSpeakers ?? null) : request.numSpeakers,

@@ -39,7 +39,7 @@ export async function requeueUnprocessedMeetings({
   if (!engines.canRunPass()) return;
   for (const [index, noteId] of archive.unprocessedNoteIds().entries()) {
     if (index > 0 && index % NOTES_AT_ONCE === 0) await letOthersRun();
-    if (database.notes.isLive(noteId) && !queue.holds(noteId)) queue.add(noteId);
+    if (database.notes.isLive(noteId) && !queue.holds(noteId)) queue.queueMeetingReprocess(noteId);
   }
 }
 
@@ -48,7 +48,7 @@ function refreshFingerprints({ speakers, queue, log }: Needs): void {
   void queue.chain.run(async () => {
     try {
       const outcome = await speakers.refreshFingerprints({
-        waitIdle: () => queue.waitForRecordingsToStop(),
+        waitIdle: () => queue.waitForMeetingRecordingsToStop(),
         readTrack: (path) => readTrack(getFFmpegPath(), path),
         log,
       });

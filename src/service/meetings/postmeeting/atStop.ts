@@ -55,7 +55,7 @@ export class AtStop {
     this.#needs = needs;
   }
 
-  countStoppedRecording({ system, mic }: CaptureStats, systemAudioHeard: boolean): void {
+  trackMeetingRecordingStopped({ system, mic }: CaptureStats, systemAudioHeard: boolean): void {
     const bucket = durationBucket(Math.max(system.seconds, mic.seconds) * 1000);
     if (!bucket) return;
     this.#needs.trackTelemetry('meeting_recording_stopped', {
@@ -86,19 +86,21 @@ export class AtStop {
   /** The archive comes second: it takes away the raw file that the diarizer reads. */
   startOrSkipDiarization(stopped: StoppedRecording): void {
     const { noteId, archiveTracks } = stopped;
-    void this.#needs.wrapUps.track(this.#tellSpeakers(stopped).then(() => this.#keep(noteId, archiveTracks)));
+    void this.#needs.wrapUps.track(
+      this.#tellSpeakers(stopped).then(() => this.#archiveMeetingAudio(noteId, archiveTracks)),
+    );
   }
 
   /** Never fails. */
   finishMeetingAudio(noteId: number | null, tracks: ArchiveTracks): Promise<void> {
-    return this.#needs.wrapUps.track(this.#keep(noteId, tracks));
+    return this.#needs.wrapUps.track(this.#archiveMeetingAudio(noteId, tracks));
   }
 
   /** For what a quit or a crash left behind. Answers whether its raw files are gone; else it is worth another try. */
   async recoverRecording(noteId: number | null, tracks: ArchiveTracks): Promise<boolean> {
     const { archive, notes, wrapUps } = this.#needs;
     const owner = noteId !== null && notes.getNote(noteId) ? noteId : null;
-    await wrapUps.track(this.#keep(owner, tracks, (id) => archive.recover(id, tracks)));
+    await wrapUps.track(this.#archiveMeetingAudio(owner, tracks, (id) => archive.recover(id, tracks)));
     return !pathsOf(tracks).some((path) => existsSync(path));
   }
 
@@ -118,7 +120,7 @@ export class AtStop {
     push.to(window, 'onMeetingDiarizationComplete', { ...found, sessionId, noteId, segments: lines });
   }
 
-  async #keep(
+  async #archiveMeetingAudio(
     noteId: number | null,
     tracks: ArchiveTracks,
     store = (id: number): Promise<MeetingAudioMeta | null> => this.#needs.archive.archive(id, tracks),

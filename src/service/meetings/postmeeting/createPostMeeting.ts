@@ -46,7 +46,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     effects: needs.notes.effects,
     wrapUps,
     onArchived(id) {
-      queue.add(id);
+      queue.queueMeetingReprocess(id);
       // The pass may be switched off, or lack its models: the meeting gets its labels without it
       needs.namesChanged(id);
     },

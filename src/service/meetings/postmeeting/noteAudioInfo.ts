@@ -22,7 +22,7 @@ export interface NoteAudioNeeds {
 const metaOf = (noteId: number, { archive }: NoteAudioNeeds): MeetingAudioMeta | null =>
   positiveIdOrNull(noteId) === null ? null : archive.read(noteId);
 
-export function meetingAudioStatus(noteId: number, needs: NoteAudioNeeds): MeetingAudioStatus {
+export function getMeetingAudioStatus(noteId: number, needs: NoteAudioNeeds): MeetingAudioStatus {
   const meta = metaOf(noteId, needs);
   return {
     hasAudio: !!meta?.sessions.length,
@@ -33,7 +33,7 @@ export function meetingAudioStatus(noteId: number, needs: NoteAudioNeeds): Meeti
   };
 }
 
-export function meetingPipelineInfo(noteId: number, needs: NoteAudioNeeds): MeetingPipelineInfo {
+export function getMeetingPipelineInfo(noteId: number, needs: NoteAudioNeeds): MeetingPipelineInfo {
   const meta = metaOf(noteId, needs);
   const sessions = meta?.sessions ?? [];
   const { ok, reason } = evaluateArchiveCoverage(meta);

@@ -6,7 +6,7 @@ import {
   isWellFormedId,
   parseEngineId,
 } from '../../../shared/meetings/engineIds.ts';
-import type { EngineDeps } from '../engines/engineDeps.ts';
+import type { TranscriptionEngineDeps } from '../engines/engineDeps.ts';
 import { listDiarizationEngines, listReprocessEngines } from '../engines/engineLists.ts';
 
 /** Why that entry cannot run now, or null. */
@@ -17,10 +17,10 @@ export function unavailableIn(list: Array<ReprocessEngine | DiarizationEngine>, 
 
 /** What a pass can run with at this moment, and what it takes when no request names anything. */
 export class PassEngines {
-  readonly deps: () => EngineDeps;
+  readonly deps: () => TranscriptionEngineDeps;
   defaults = { engineId: FLUID_ENGINE_ID, diarizerId: FLUID_DIARIZER_ID };
 
-  constructor(deps: () => EngineDeps) {
+  constructor(deps: () => TranscriptionEngineDeps) {
     this.deps = deps;
   }
 
@@ -37,7 +37,7 @@ export class PassEngines {
   }
 
   /** One that cannot run now is taken too: its model may be downloaded later. */
-  setDefaults(chosen: { engineId?: string; diarizerId?: string } | undefined): IpcResult {
+  setPostMeetingEngines(chosen: { engineId?: string; diarizerId?: string } | undefined): IpcResult {
     const { engineId = this.defaults.engineId, diarizerId = this.defaults.diarizerId } = chosen ?? {};
     if (!parseEngineId(engineId)) return { success: false, error: 'invalid-engine' };
     if (!isWellFormedId(diarizerId)) return { success: false, error: 'invalid-diarizer' };
@@ -46,8 +46,15 @@ export class PassEngines {
   }
 
   /** The code that runs engines is loaded when the first one runs. */
-  async runs(changes: Partial<EngineDeps> = {}) {
-    const { createEngineRuns } = await import('../engines/runEngines.ts');
-    return createEngineRuns({ ...this.deps(), ...changes });
+  async runs(changes: Partial<TranscriptionEngineDeps> = {}) {
+    const [{ createTranscriptionEngines }, { createDiarizationEngines }] = await Promise.all([
+      import('../engines/meetingTranscriptionEngines.ts'),
+      import('../engines/meetingDiarizationEngines.ts'),
+    ]);
+    const deps = { ...this.deps(), ...changes };
+    return {
+      transcribe: createTranscriptionEngines(deps).transcribeWords,
+      diarize: createDiarizationEngines(deps).diarize,
+    };
   }
 }

@@ -5,8 +5,8 @@ import type { MeetingPlayback } from '../archive/meetingPlayback.ts';
 import type { QwenDownloads } from '../engines/qwenDownloads.ts';
 import {
   audioToReveal,
-  meetingAudioStatus,
-  meetingPipelineInfo,
+  getMeetingAudioStatus,
+  getMeetingPipelineInfo,
   type NoteAudioNeeds,
 } from './noteAudioInfo.ts';
 import type { PassEngines } from './passEngines.ts';
@@ -26,7 +26,7 @@ export function registerPostMeetingChannels(hub: Hub, needs: Needs): void {
   const { queue, requests, engines, playback, qwen, shell } = needs;
   hub.handle(meetingAudioMembers, {
     getMeetingPlayback: (_window, noteId) => playback.getPlayback(noteId),
-    getMeetingAudioStatus: (_window, noteId) => meetingAudioStatus(noteId, needs),
+    getMeetingAudioStatus: (_window, noteId) => getMeetingAudioStatus(noteId, needs),
     revealMeetingAudio: async (_window, noteId) => {
       const path = audioToReveal(noteId, needs);
       if (path) await shell.revealPath(path);
@@ -34,14 +34,14 @@ export function registerPostMeetingChannels(hub: Hub, needs: Needs): void {
     },
   });
   hub.handle(postMeetingMembers, {
-    rebuildMeetingTranscript: (_window, noteId) => requests.rebuild(noteId),
-    reprocessMeetingNote: (_window, noteId, wanted) => requests.request(noteId, wanted),
-    cancelMeetingReprocess: (_window, noteId) => queue.cancel(noteId),
-    getMeetingPipelineInfo: (_window, noteId) => meetingPipelineInfo(noteId, needs),
-    getReprocessQueueStatus: () => queue.status(),
+    rebuildMeetingTranscript: (_window, noteId) => requests.rebuildMeetingTranscript(noteId),
+    reprocessMeetingNote: (_window, noteId, wanted) => requests.requestMeetingReprocess(noteId, wanted),
+    cancelMeetingReprocess: (_window, noteId) => queue.cancelMeetingReprocess(noteId),
+    getMeetingPipelineInfo: (_window, noteId) => getMeetingPipelineInfo(noteId, needs),
+    getReprocessQueueStatus: () => queue.getReprocessQueueStatus(),
     listReprocessEngines: () => engines.listEngines(),
     listDiarizationEngines: () => engines.listDiarizers(),
-    setPostMeetingEngines: (_window, chosen) => engines.setDefaults(chosen),
-    downloadQwenAsrModel: (_window, model) => qwen.download(model),
+    setPostMeetingEngines: (_window, chosen) => engines.setPostMeetingEngines(chosen),
+    downloadQwenAsrModel: (_window, model) => qwen.downloadQwenAsrModel(model),
   });
 }

@@ -80,9 +80,13 @@ async function queueBed() {
 
 test('passes run one at a time, and however one ends its note is free', async () => {
   const { queue, states, pass } = await queueBed();
-  for (const id of [1, 2, 2, 3]) queue.add(id);
+  for (const id of [1, 2, 2, 3]) queue.queueMeetingReprocess(id);
   const first = await pass(0);
-  expect(queue.status()).toMatchObject({ queued: 2, total: 3, current: { noteId: 1, title: 'Note 1' } });
+  expect(queue.getReprocessQueueStatus()).toMatchObject({
+    queued: 2,
+    total: 3,
+    current: { noteId: 1, title: 'Note 1' },
+  });
   first.reject(new Error('No memory'));
   (await pass(1)).resolve({ skipped: 'no-words' });
   (await pass(2)).resolve(DONE);
@@ -93,12 +97,18 @@ test('passes run one at a time, and however one ends its note is free', async ()
     ...['1 running (running)', '1 failed (null)', '2 running (running)', '2 skipped (null)'],
     ...['3 running (running)', '3 done (null)'],
   ]);
-  expect(queue.status()).toMatchObject({ queued: 0, current: null, done: 1, skipped: 1, failed: 1 });
+  expect(queue.getReprocessQueueStatus()).toMatchObject({
+    queued: 0,
+    current: null,
+    done: 1,
+    skipped: 1,
+    failed: 1,
+  });
 });
 
 test('a recording sends the running pass back into the line until its audio is archived', async () => {
   const { world, wrapUps, passes, queue, states, pass } = await queueBed();
-  queue.add(1);
+  queue.queueMeetingReprocess(1);
   await pass(0);
   world.recording = 1;
   await until(() => states().length === 3);
@@ -118,22 +128,22 @@ test('a recording sends the running pass back into the line until its audio is a
 
 test('requests during a pass make one more, which runs the last of them and can be cancelled', async () => {
   const { archive, world, passes, queue, requests, states, pass } = await queueBed();
-  requests.request(1, BOTH);
+  requests.requestMeetingReprocess(1, BOTH);
   const first = await pass(0);
-  requests.request(1, { ...BOTH, numSpeakers: 3 });
-  requests.request(1, { ...BOTH, numSpeakers: 12, language: 'english' });
+  requests.requestMeetingReprocess(1, { ...BOTH, numSpeakers: 3 });
+  requests.requestMeetingReprocess(1, { ...BOTH, numSpeakers: 12, language: 'english' });
   expect(archive.read(1)?.pendingRequest).toEqual({
     ...BOTH,
     numSpeakers: 12,
     id: expect.any(String),
     requestedAt: expect.any(String),
   });
-  expect(queue.cancel(1)).toEqual({ success: false, reason: 'running' });
+  expect(queue.cancelMeetingReprocess(1)).toEqual({ success: false, reason: 'running' });
 
   world.recording = 2;
   first.resolve(DONE);
   await until(() => states().includes('1 done (queued)'));
-  expect([queue.cancel(1), queue.cancel(1)]).toEqual([
+  expect([queue.cancelMeetingReprocess(1), queue.cancelMeetingReprocess(1)]).toEqual([
     { success: true },
     { success: false, reason: 'not-queued' },
   ]);
@@ -148,14 +158,14 @@ test('requests during a pass make one more, which runs the last of them and can 
 test('without the helper no note stays locked through a meeting', async () => {
   const { world, queue, states } = await queueBed();
   Object.assign(world, { hasHelper: false, recording: 2 });
-  queue.add(1);
+  queue.queueMeetingReprocess(1);
   expect([states().at(-1), queue.transcriptBusyState(1)]).toEqual(['1 skipped (null)', null]);
 });
 
 test('a quit ends the running pass and leaves its note for the next start', async () => {
   const { archive, passes, queue, states, pass } = await queueBed();
-  queue.add(1);
-  queue.add(2);
+  queue.queueMeetingReprocess(1);
+  queue.queueMeetingReprocess(2);
   await pass(0);
   await queue.stop();
   expect([passes.length, states().at(-1), archive.unprocessedNoteIds()]).toEqual([
@@ -179,7 +189,10 @@ test.each<[number, unknown, object]>([
 ])('note %d with the request %j is refused: %j', async (noteId, wanted, refusal) => {
   const { world, requests, states } = await queueBed();
   world.recording = 2;
-  expect([requests.request(noteId, wanted as never), states()]).toEqual([{ success: false, ...refusal }, []]);
+  expect([requests.requestMeetingReprocess(noteId, wanted as never), states()]).toEqual([
+    { success: false, ...refusal },
+    [],
+  ]);
 });
 
 test('the estimate takes the pace of the passes that finished, and begins anew with the next batch', () => {

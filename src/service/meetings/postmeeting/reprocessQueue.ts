@@ -39,7 +39,7 @@ export interface ReprocessQueueNeeds {
 }
 
 /** A note's place in the line. It holds the note's transcript until it is taken out of the queue. */
-interface Ticket {
+interface ReprocessTicket {
   noteId: number;
   /** ISO time at which its pass first began. */
   begunAt?: string;
@@ -51,9 +51,9 @@ export class ReprocessQueue {
   readonly chain = new SerialQueue();
   readonly #needs: ReprocessQueueNeeds;
   readonly #status = new QueueStatus();
-  readonly #waiting = new Map<number, Ticket>();
+  readonly #waiting = new Map<number, ReprocessTicket>();
   readonly #ending = new AbortController();
-  #running: Ticket | null = null;
+  #running: ReprocessTicket | null = null;
 
   constructor(needs: ReprocessQueueNeeds) {
     this.#needs = needs;
@@ -65,7 +65,7 @@ export class ReprocessQueue {
   }
 
   /** A note that waits already is not added again: its pass reads the latest request when it begins. */
-  add(noteId: number): void {
+  queueMeetingReprocess(noteId: number): void {
     if (this.#waiting.has(noteId) || this.ending.aborted) return;
     const ticket = { noteId };
     this.#waiting.set(noteId, ticket);
@@ -78,7 +78,7 @@ export class ReprocessQueue {
   }
 
   /** A pass that has begun stops only for a recording. */
-  cancel(noteId: number): CancelMeetingReprocessResult {
+  cancelMeetingReprocess(noteId: number): CancelMeetingReprocessResult {
     const { archive, log, logger } = this.#needs;
     if (positiveIdOrNull(noteId) === null) return { success: false, reason: 'invalid-note' };
     if (this.#running?.noteId === noteId) return { success: false, reason: 'running' };
@@ -107,12 +107,12 @@ export class ReprocessQueue {
     return this.#running?.noteId === noteId ? 'running' : 'queued';
   }
 
-  status(): ReprocessQueueStatus {
+  getReprocessQueueStatus(): ReprocessQueueStatus {
     return this.#status.snapshot((noteId) => attempt(() => this.#needs.titleOf(noteId), null));
   }
 
   /** A recording that has just stopped counts too: its note holds lines whose audio is not in the archive yet. */
-  async waitForRecordingsToStop(isWanted = () => true): Promise<void> {
+  async waitForMeetingRecordingsToStop(isWanted = () => true): Promise<void> {
     const { isAnyRecording, wrapUps, recordingCheckMs = RECORDING_CHECK_MS } = this.#needs;
     while (isWanted() && (isAnyRecording() || wrapUps.isRunning)) {
       await (isAnyRecording() ? pause(recordingCheckMs, null, { signal: this.ending }) : wrapUps.idle());
@@ -125,13 +125,13 @@ export class ReprocessQueue {
     if (this.#running) await this.chain.idle();
   }
 
-  async #takeTurn(ticket: Ticket): Promise<void> {
+  async #takeTurn(ticket: ReprocessTicket): Promise<void> {
     const { noteId } = ticket;
     const isWanted = () => this.#waiting.get(noteId) === ticket && !this.ending.aborted;
     try {
       while (isWanted()) {
-        await this.waitForRecordingsToStop(isWanted);
-        if (isWanted()) await this.#run(ticket);
+        await this.waitForMeetingRecordingsToStop(isWanted);
+        if (isWanted()) await this.#runMeetingReprocess(ticket);
       }
     } catch (failure) {
       if (this.ending.aborted) return;
@@ -142,7 +142,7 @@ export class ReprocessQueue {
     }
   }
 
-  async #run(ticket: Ticket): Promise<void> {
+  async #runMeetingReprocess(ticket: ReprocessTicket): Promise<void> {
     const { runPass, isAnyRecording, onDone, recordingCheckMs = RECORDING_CHECK_MS } = this.#needs;
     const { noteId, begunAt: resumesFrom } = ticket;
     const recording = new AbortController();
@@ -172,7 +172,7 @@ export class ReprocessQueue {
   }
 
   /** A second ticket of the note gives way to this one, which then runs the latest request. */
-  #stepAside(ticket: Ticket): void {
+  #stepAside(ticket: ReprocessTicket): void {
     const { noteId } = ticket;
     this.#running = null;
     this.#waiting.set(noteId, ticket);
@@ -183,7 +183,7 @@ export class ReprocessQueue {
   }
 
   /** Lets go of the note first, so that the last push reads it as editable. */
-  #finish(ticket: Ticket, outcome: PassOutcome, more: { reason?: string | null } = {}): void {
+  #finish(ticket: ReprocessTicket, outcome: PassOutcome, more: { reason?: string | null } = {}): void {
     const { noteId } = ticket;
     if (this.#running === ticket) this.#running = null;
     if (this.#waiting.get(noteId) === ticket) this.#waiting.delete(noteId);
@@ -200,6 +200,6 @@ export class ReprocessQueue {
   }
 
   #tellStatus(): void {
-    this.#needs.push.broadcastToWindows('onReprocessQueueStatus', this.status());
+    this.#needs.push.broadcastToWindows('onReprocessQueueStatus', this.getReprocessQueueStatus());
   }
 }

@@ -11,6 +11,7 @@ import { isPlainObject, positiveIdOrNull } from '../../storage/values.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
+import { DEFAULT_REDO } from '../pass/reprocessPlan.ts';
 import type { PassEngines } from './passEngines.ts';
 
 export type AcceptedRequest = Omit<PendingReprocessRequest, 'id' | 'requestedAt'>;
@@ -18,7 +19,7 @@ export type AcceptedRequest = Omit<PendingReprocessRequest, 'id' | 'requestedAt'
 export interface ReprocessRequestNeeds {
   archive: Pick<MeetingAudioArchive, 'read' | 'setPendingRequest'>;
   engines: Pick<PassEngines, 'listEngines' | 'listDiarizers' | 'canRunPass'>;
-  queue: { add(noteId: number): void };
+  queue: { queueMeetingReprocess(noteId: number): void };
   isNoteRecording(noteId: number): boolean;
   log: LogMeetingEvent;
 }
@@ -46,7 +47,7 @@ export class ReprocessRequests {
     this.#needs = needs;
   }
 
-  request(noteId: number, wanted: ReprocessMeetingRequest): ReprocessMeetingResult {
+  requestMeetingReprocess(noteId: number, wanted: ReprocessMeetingRequest): ReprocessMeetingResult {
     if (positiveIdOrNull(noteId) === null) return refuse('invalid-note');
     if (!isPlainObject(wanted as unknown)) return refuse('invalid-request');
     const redo = { words: wanted.redo?.words === true, speakers: wanted.redo?.speakers === true };
@@ -56,7 +57,7 @@ export class ReprocessRequests {
     const { reason: coverage } = evaluateArchiveCoverage(this.#needs.archive.read(noteId));
     if (coverage) return { ...refuse('coverage'), coverage };
     const { engineId, diarizerId, numSpeakers, language } = wanted;
-    return this.enqueue(noteId, {
+    return this.enqueueReprocessRequest(noteId, {
       redo,
       engineId,
       diarizerId,
@@ -66,14 +67,14 @@ export class ReprocessRequests {
   }
 
   /** Everything again, as it ran last. The pass itself says when it cannot. */
-  rebuild(noteId: number) {
+  rebuildMeetingTranscript(noteId: number) {
     if (positiveIdOrNull(noteId) === null) return refuse('invalid-note');
     const obstacle = this.#obstacleOfNote(noteId);
-    return obstacle ? refuse(obstacle) : this.enqueue(noteId, { redo: { words: true, speakers: true } });
+    return obstacle ? refuse(obstacle) : this.enqueueReprocessRequest(noteId, { redo: DEFAULT_REDO });
   }
 
   /** Kept with the audio until a pass has served it, so a restart runs it too. It replaces one that still waits. */
-  enqueue(noteId: number, request: AcceptedRequest) {
+  enqueueReprocessRequest(noteId: number, request: AcceptedRequest) {
     const { archive, queue, log } = this.#needs;
     const id = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
     if (!archive.setPendingRequest(noteId, { ...request, id, requestedAt: new Date().toISOString() })) {
@@ -81,7 +82,7 @@ export class ReprocessRequests {
     }
     const { redo, engineId = null, numSpeakers } = request;
     log('reprocess-requested', { noteId, redo, engineId, numSpeakers });
-    queue.add(noteId);
+    queue.queueMeetingReprocess(noteId);
     return { success: true, queued: true } as const;
   }
 

@@ -152,7 +152,7 @@ export function liveMeetingTestBed(
     speakers,
     watcher: NO_RECORDING_WATCHER,
     atStop: {
-      countStoppedRecording: () => undefined,
+      trackMeetingRecordingStopped: () => undefined,
       classifyRecordedNote: (_noteId, heard) => (heard ? 'meeting' : 'personal'),
       startOrSkipDiarization: (recording) => void stopped.push(recording),
       finishMeetingAudio,

@@ -1,5 +1,7 @@
 import { SAMPLE_RATE } from './timedWords.ts';
 
+const CHUNK_MAX_SECONDS = 30;
+const CHUNK_SEARCH_SECONDS = 10;
 const FRAME = SAMPLE_RATE / 10;
 
 /** Samples that are read a stretch at a time, as those of a file are. */
@@ -11,8 +13,8 @@ export interface Samples {
 /** Cuts long audio at the quietest moment near each chunk's end, which keeps the cuts out of words. Ends are exclusive. */
 export function planChunks(
   samples: Samples,
-  longestSeconds = 30,
-  searchSeconds = 10,
+  longestSeconds = CHUNK_MAX_SECONDS,
+  searchSeconds = CHUNK_SEARCH_SECONDS,
 ): Array<[number, number]> {
   const longest = Math.round(longestSeconds * SAMPLE_RATE);
   const stretch = Math.round(Math.min(searchSeconds, longestSeconds / 2) * SAMPLE_RATE);

@@ -35,8 +35,13 @@ export function shiftWords(words: TimedWord[], seconds: number): TimedWord[] {
 }
 
 /** Qwen's words are timed on the speech itself, so they lack the lag that the aligner expects. */
+const ALIGNER_CLOCK_OFFSETS: Readonly<Record<string, number>> = {
+  fluid: 0,
+  qwen: FLUID_EMISSION_LAG_SECONDS,
+};
+
 export const alignerClockOffset = (engineId: string): number =>
-  parseEngineId(engineId)?.provider === 'qwen' ? FLUID_EMISSION_LAG_SECONDS : 0;
+  ALIGNER_CLOCK_OFFSETS[parseEngineId(engineId)?.provider ?? ''] ?? 0;
 
 /** `applied` is the offset that cached words carry already. */
 export const toAlignerClock = (

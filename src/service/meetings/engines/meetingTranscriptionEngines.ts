@@ -1,45 +1,34 @@
 import { existsSync } from 'node:fs';
-import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
-import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID, parseEngineId } from '../../../shared/meetings/engineIds.ts';
+import { FLUID_ENGINE_ID, parseEngineId } from '../../../shared/meetings/engineIds.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { getModelType } from '../../../shared/speech/parakeetModelInfo.ts';
-import type { BuiltInHelper, EngineDeps, Transcription, WordOptions } from './engineDeps.ts';
+import {
+  builtInHelperOf,
+  type Transcription,
+  type TranscriptionEngineDeps,
+  type WordOptions,
+} from './engineDeps.ts';
 import { sherpaServerFor } from './engineLists.ts';
-import { builtInSpeakers, builtInWords, qwenWords, type SpeakerOptions } from './helperRuns.ts';
+import { builtInWords, qwenWords } from './helperRuns.ts';
 import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
 import { sherpaWords } from './sherpaWords.ts';
 import { whisperWords } from './whisperWords.ts';
 
 type Run = (wav: string, options: WordOptions) => Promise<TimedWord[]>;
 
-/** Both take a WAV file of 16 kHz and one channel. Nothing that a run starts outlives it. */
-export function createEngineRuns(deps: EngineDeps) {
-  return {
-    /** The words are on the engine's own clock. */
-    async transcribe(engineId: string, wav: string, options: WordOptions = {}): Promise<Transcription> {
-      return { words: await chooseRun(engineId, deps)(wav, options) };
-    },
+/** Takes a WAV file of 16 kHz and one channel. Nothing that a run starts outlives it. */
+export const createTranscriptionEngines = (deps: TranscriptionEngineDeps) => ({
+  /** The words are on the engine's own clock. */
+  async transcribeWords(engineId: string, wav: string, options: WordOptions = {}): Promise<Transcription> {
+    return { words: await chooseRun(engineId, deps)(wav, options) };
+  },
+});
 
-    async diarize(
-      diarizerId: string,
-      wav: string,
-      options: SpeakerOptions = {},
-    ): Promise<{ segments: DiarizationSegment[] }> {
-      if (diarizerId !== FLUID_DIARIZER_ID) throw new Error(`Unknown diarizer: ${diarizerId}`);
-      return { segments: await builtInSpeakers(helperOf(deps), wav, options) };
-    },
-  };
-}
-
-function helperOf({ helper }: EngineDeps): BuiltInHelper {
-  if (!helper) throw new Error("FluidAudio helper isn't installed");
-  return helper;
-}
-
-function chooseRun(engineId: string, deps: EngineDeps): Run {
-  if (engineId === FLUID_ENGINE_ID) return (wav, options) => builtInWords(helperOf(deps), wav, options);
+function chooseRun(engineId: string, deps: TranscriptionEngineDeps): Run {
+  if (engineId === FLUID_ENGINE_ID)
+    return (wav, options) => builtInWords(builtInHelperOf(deps), wav, options);
   const { provider, model = '' } = parseEngineId(engineId) ?? {};
   if (provider === 'qwen' && QWEN_MODELS.has(model)) return qwenRun(model, deps);
   // Only the registry's models, as the name becomes a path.
@@ -58,7 +47,7 @@ function chooseRun(engineId: string, deps: EngineDeps): Run {
 
 function qwenRun(
   model: string,
-  { qwenHelperPath: program, qwenCacheDir: cacheDir, helper }: EngineDeps,
+  { qwenHelperPath: program, qwenCacheDir: cacheDir, helper }: TranscriptionEngineDeps,
 ): Run {
   const { label, helperModel = '' } = QWEN_MODELS.get(model) ?? {};
   if (!program) throw new Error("Qwen3-ASR helper isn't installed");
@@ -66,7 +55,7 @@ function qwenRun(
   return (wav, options) => qwenWords({ program, helperModel, cacheDir, retimer: helper }, wav, options);
 }
 
-function sherpaRun(model: string, deps: EngineDeps): Run {
+function sherpaRun(model: string, deps: TranscriptionEngineDeps): Run {
   const [program, folder] = [sherpaServerFor(model, deps), deps.parakeet.getModelPath(model)];
   if (!program) throw new Error("sherpa-onnx server isn't installed");
   if (!existsSync(folder)) throw new Error(`${model} isn't downloaded`);

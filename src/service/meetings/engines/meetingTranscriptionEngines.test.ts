@@ -29,12 +29,13 @@ import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
 import { DiarizationModels } from '../../speakers/diarization/diarizationModels.ts';
 import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
-import type { EngineDeps } from './engineDeps.ts';
+import type { TranscriptionEngineDeps } from './engineDeps.ts';
 import { listDiarizationEngines, listReprocessEngines } from './engineLists.ts';
 import { bestSpeechModel, gatherEngineDeps } from './gatherEngineDeps.ts';
+import { createDiarizationEngines } from './meetingDiarizationEngines.ts';
+import { createTranscriptionEngines } from './meetingTranscriptionEngines.ts';
 import { QwenDownloads } from './qwenDownloads.ts';
 import { QWEN_ALIGNER_REPO } from './qwenModels.ts';
-import { createEngineRuns } from './runEngines.ts';
 import { decodeToWav } from './wavFiles.ts';
 
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
@@ -100,10 +101,10 @@ const textOf = ({ words }: { words: Array<{ word: string }> }) => words.map(({ w
 
 describe('the built-in engine', () => {
   test('hears real words at their time, with the lag that the aligner expects', async () => {
-    const runs = createEngineRuns(machine(['base']));
+    const runs = createTranscriptionEngines(machine(['base']));
     const [builtIn, plain] = [
-      await runs.transcribe(FLUID_ENGINE_ID, late),
-      await runs.transcribe('whisper:base', at('rms.wav')),
+      await runs.transcribeWords(FLUID_ENGINE_ID, late),
+      await runs.transcribeWords('whisper:base', at('rms.wav')),
     ];
     const startOf = ({ words }: typeof plain) => words.find(({ word }) => word === 'window')?.start ?? 0;
 
@@ -114,14 +115,20 @@ describe('the built-in engine', () => {
   });
 
   test.each([PARAKEET, STREAMING])('runs %s, and invents nothing over silence', async (model) => {
-    const heard = await createEngineRuns(machine([model])).transcribe(FLUID_ENGINE_ID, at('rms.wav'));
+    const heard = await createTranscriptionEngines(machine([model])).transcribeWords(
+      FLUID_ENGINE_ID,
+      at('rms.wav'),
+    );
     expect(textOf(heard)).toBe(MADE_WORDS);
-    const overSilence = await createEngineRuns(machine([model])).transcribe(FLUID_ENGINE_ID, late);
+    const overSilence = await createTranscriptionEngines(machine([model])).transcribeWords(
+      FLUID_ENGINE_ID,
+      late,
+    );
     expect(overSilence.words.filter(({ start }) => start < 38)).toEqual([]);
   });
 
   test.each([null, 2])('tells two voices apart, expecting %s', async (numSpeakers) => {
-    const { segments } = await createEngineRuns(machine(['base'])).diarize(FLUID_DIARIZER_ID, talk, {
+    const { segments } = await createDiarizationEngines(machine(['base'])).diarize(FLUID_DIARIZER_ID, talk, {
       numSpeakers,
     });
     const speakerAt = (time: number) =>
@@ -130,7 +137,7 @@ describe('the built-in engine', () => {
   });
 
   test('says what really runs, and counts as missing without models', () => {
-    const entries = (deps: EngineDeps) =>
+    const entries = (deps: TranscriptionEngineDeps) =>
       [listReprocessEngines(deps)[0], listDiarizationEngines(deps)[0]].map(
         (entry) => entry?.unavailableReason ?? entry?.label,
       );
@@ -164,7 +171,7 @@ describe('the built-in engine', () => {
     );
     const helper = deps.helper && { ...deps.helper, wordOptions: () => [`--whisper-server=${server}`] };
     const cancel = new AbortController();
-    const run = createEngineRuns({ ...deps, helper }).transcribe(FLUID_ENGINE_ID, talk, {
+    const run = createTranscriptionEngines({ ...deps, helper }).transcribeWords(FLUID_ENGINE_ID, talk, {
       signal: cancel.signal,
     });
     const pid = await vi.waitUntil(
@@ -183,7 +190,7 @@ describe('an engine that the user picks', () => {
     '%s runs on a server of its own, which is gone afterwards',
     async (model) => {
       const deps = machine([model]);
-      const heard = await createEngineRuns(deps).transcribe(`nvidia:${model}`, late);
+      const heard = await createTranscriptionEngines(deps).transcribeWords(`nvidia:${model}`, late);
       expect(textOf(heard)).toContain(MADE_WORDS);
       expect(heard.words.map(({ start }) => start)).toEqual(
         heard.words.map(({ start }) => start).sort((a, b) => a - b),
@@ -207,10 +214,10 @@ describe('an engine that the user picks', () => {
           client.send('a partial', () => ${end});
         }));`);
     const deps = machine([STREAMING]);
-    const run = createEngineRuns({ ...deps, binaries: { ...deps.binaries, sherpaOnline } }).transcribe(
-      `nvidia:${STREAMING}`,
-      talk,
-    );
+    const run = createTranscriptionEngines({
+      ...deps,
+      binaries: { ...deps.binaries, sherpaOnline },
+    }).transcribeWords(`nvidia:${STREAMING}`, talk);
     expect(
       await run.then(
         (heard) => ({ text: textOf(heard) }),
@@ -230,8 +237,8 @@ describe('an engine that the user picks', () => {
   ])('%s fails with: %s', async (engineId, message) => {
     const deps = machine(['base']);
     const whisperServer = program(`console.error('no such model'); process.exit(3);`);
-    const runs = createEngineRuns({ ...deps, binaries: { ...deps.binaries, whisperServer } });
-    await expect(runs.transcribe(engineId, talk)).rejects.toThrow(message);
+    const runs = createTranscriptionEngines({ ...deps, binaries: { ...deps.binaries, whisperServer } });
+    await expect(runs.transcribeWords(engineId, talk)).rejects.toThrow(message);
   });
 });
 
@@ -249,9 +256,9 @@ test.skipIf(!existsSync(REAL_WHISPER)).each([FLUID_ENGINE_ID, 'whisper:tiny'])(
     rmSync(deps.whisper.getModelPath('tiny'), { recursive: true });
     writeFileSync(deps.whisper.getModelPath('tiny'), makeWhisperModel(MADE_WORDS, { timesWords: true }));
 
-    expect(textOf(await createEngineRuns(deps).transcribe(engineId, talk, { language: 'en' }))).toBe(
-      MADE_WORDS,
-    );
+    expect(
+      textOf(await createTranscriptionEngines(deps).transcribeWords(engineId, talk, { language: 'en' })),
+    ).toBe(MADE_WORDS);
   },
 );
 
@@ -289,15 +296,15 @@ describe('Qwen3-ASR', () => {
 
   test('is fetched once for two requests, and has failed when its files are not there', async () => {
     const { downloads, pushed } = withQwen();
-    expect(await Promise.all([downloads.download(QWEN), downloads.download(QWEN)])).toEqual(
-      Array(2).fill({ success: true }),
-    );
+    expect(
+      await Promise.all([downloads.downloadQwenAsrModel(QWEN), downloads.downloadQwenAsrModel(QWEN)]),
+    ).toEqual(Array(2).fill({ success: true }));
     expect(pushed.map(([, event]) => event)).toMatchObject([
       { percentage: 0 },
       { percentage: 1 },
       { type: 'complete', percentage: 100 },
     ]);
-    expect(await downloads.download('qwen3-asr-1.7b')).toEqual({
+    expect(await downloads.downloadQwenAsrModel('qwen3-asr-1.7b')).toEqual({
       success: false,
       error: expect.stringContaining('exited 0'),
     });
@@ -305,12 +312,12 @@ describe('Qwen3-ASR', () => {
 
   test('gets language, cuts and hint, and only its English is timed anew', async () => {
     const { deps, downloads } = withQwen();
-    await downloads.download(QWEN);
-    const { transcribe } = createEngineRuns(deps);
+    await downloads.downloadQwenAsrModel(QWEN);
+    const { transcribeWords } = createTranscriptionEngines(deps);
     expect(
-      (await transcribe(`qwen:${QWEN}`, late, { language: 'de-AT', context: 'Ana Silva.' })).words,
+      (await transcribeWords(`qwen:${QWEN}`, late, { language: 'de-AT', context: 'Ana Silva.' })).words,
     ).toEqual([{ word: '--language de --cuts 20.050 --context Ana Silva.', start: 5, end: 6 }]);
-    expect((await transcribe(`qwen:${QWEN}`, talk, { language: 'auto', context: ' ' })).words).toEqual([
+    expect((await transcribeWords(`qwen:${QWEN}`, talk, { language: 'auto', context: ' ' })).words).toEqual([
       { word: 'Hello', start: 1, end: 2 },
     ]);
   });
