@@ -121,7 +121,6 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   readonly crashed: boolean;
   readonly url: string;
 
-  load(path: string): Promise<void>;
   reload(): Promise<void>;
   /** Runs one expression in the page and answers its plain value. */
   evaluate<Value>(expression: string): Promise<Value>;

@@ -108,9 +108,6 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     return this.#page.url;
   }
 
-  load(path: string): Promise<void> {
-    return this.#page.load(path);
-  }
   reload(): Promise<void> {
     return this.#page.reload();
   }

@@ -13,7 +13,8 @@ import { createShell } from './createShell.ts';
 const ORIGIN = 'https://app.orvane.localhost';
 const BOUNDS = { x: 300, y: 200, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
-  '/plain': '<title>Plain</title><input autofocus><a href="https://example.com/away">away</a>',
+  '/plain':
+    '<title>Plain</title><input autofocus><a href="https://example.com/away">away</a><a href="beside">beside</a>',
   '/pill': '<body style="margin: 0"><div style="width: 50px; height: 100px; background: #ff0000"></div>',
   '/meter': `<canvas width="40" height="40" style="position: fixed; left: 100px; top: 20px"></canvas><script>
     const green = new Uint8Array(40 * 40 * 4).map((_, index) => [0, 255, 0, 255][index % 4]).toBase64();
@@ -30,6 +31,7 @@ const PAGES: Record<string, string> = {
 let desktop: VirtualDesktop;
 let shell: Shell;
 const forwarded: PageRequest[] = [];
+const logged: unknown[] = [];
 
 /** Longer than the path of a socket may be. */
 const userData = () => join(desktop.home, 'long'.repeat(25), 'orvane');
@@ -37,6 +39,7 @@ const userData = () => join(desktop.home, 'long'.repeat(25), 'orvane');
 const options = (): ShellOptions => ({
   userData: userData(),
   origin: ORIGIN,
+  log: (...line) => void logged.push(line),
   serve: ({ url }) => {
     const body = PAGES[url.pathname];
     return body ? { status: 200, headers: { 'content-type': 'text/html' }, body } : { status: 404 };
@@ -232,6 +235,8 @@ describe('A page', () => {
     const away = once(window, 'navigate');
     await window.evaluate('document.querySelector("a").click()');
     expect(await away).toEqual(['https://example.com/away']);
+    await window.evaluate('document.querySelector("a[href=beside]").click()');
+    await vi.waitFor(() => expect(logged).toContainEqual(['Blocked navigation', `${ORIGIN}/beside`]));
     expect(await window.evaluate('location.href')).toBe(`${ORIGIN}/plain`);
     window.destroy();
   });

@@ -41,7 +41,6 @@ export interface PageNeeds {
   session: Session;
   browser: Session;
   targetId: string;
-  origin: string;
 }
 
 const FAILED = -2;
@@ -99,16 +98,6 @@ export class Page extends EventEmitter<PageEvents> {
         }),
       background && session.send('Emulation.setDefaultBackgroundColorOverride', { color: background }),
     ]);
-  }
-
-  async load(path: string): Promise<void> {
-    this.#leavingUntil = Date.now() + LEAVING_MS;
-    const loaded = this.#nextLoad();
-    const { loaderId, errorText } = await this.#needs.session.send('Page.navigate', {
-      url: this.#needs.origin + path,
-    });
-    if (errorText) throw new Error(`${path}: ${errorText}`);
-    if (loaderId) await loaded;
   }
 
   async reload(): Promise<void> {
@@ -193,7 +182,7 @@ export class Page extends EventEmitter<PageEvents> {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
-      this.url = frame.url;
+      this.url = frame.unreachableUrl ?? frame.url;
       this.#failed = frame.unreachableUrl !== undefined;
       if (frame.unreachableUrl) this.emit('load-failed', FAILED, 'ERR_FAILED', frame.unreachableUrl);
     });

@@ -6,6 +6,8 @@ export interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve
   browser: Session;
   /** The first page of a new window, by the token it was opened with, once the window is ready for it. */
   firstPage(token: string): Promise<string> | undefined;
+  /** Whether a frame may show this address of the private origin. */
+  mayShow(frameId: string, url: URL): boolean;
   /** A window's page wanted to leave for another address. */
   onForeignNavigation(frameId: string, url: string): void;
 }
@@ -52,7 +54,7 @@ export class PrivateOrigin {
   }
 
   async #respond(paused: PausedRequest): Promise<PageResponse | null> {
-    const { origin, serve, firstPage, onForeignNavigation } = this.#needs;
+    const { origin, serve, firstPage, mayShow, onForeignNavigation, log } = this.#needs;
     const url = new URL(paused.request.url);
     const isDocument = paused.resourceType === 'Document';
     if (url.origin !== origin) {
@@ -63,6 +65,10 @@ export class PrivateOrigin {
     if (url.pathname.startsWith(OPENING_PATH)) {
       const page = await firstPage(url.pathname.slice(OPENING_PATH.length));
       return page === undefined ? null : { status: 302, headers: { location: page } };
+    }
+    if (isDocument && !mayShow(paused.frameId, url)) {
+      log?.('Blocked navigation', url.href);
+      return null;
     }
     const response = await serve(pageRequest(url, paused));
     if (isDocument && response.status >= 400) throw new Error(`The page is missing (${response.status})`);

@@ -72,6 +72,12 @@ export class WindowOpener {
     return this.#openings.get(token)?.firstPage.promise;
   }
 
+  /** A window keeps its page: a link to a path beside it would leave the window without one. */
+  mayShow(frameId: string, { pathname }: URL): boolean {
+    const shown = this.#pages.get(frameId)?.url;
+    return !shown || new URL(shown).pathname === pathname;
+  }
+
   foreignNavigation(frameId: string, url: string): void {
     this.#pages.get(frameId)?.emit('navigate', url);
   }
@@ -88,7 +94,7 @@ export class WindowOpener {
       opening.target.promise,
       browser.openWindow(origin + OPENING_PATH + token),
     ]);
-    const page = new Page({ session, targetId, browser: browser.pipe.browser, origin });
+    const page = new Page({ session, targetId, browser: browser.pipe.browser });
     this.#pages.set(targetId, page);
     page.once('closed', () => this.#pages.delete(targetId));
     page.on('new-window', () => this.#nursery.expectPopup());

@@ -61,9 +61,6 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
     this.emit('loaded');
   }
 
-  async load(path: string): Promise<void> {
-    this.url = path;
-  }
   async reload(): Promise<void> {
     this.reloads += 1;
     this.crashed = false;
