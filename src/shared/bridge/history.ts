@@ -113,10 +113,14 @@ export const historyMembers = {
   syncRetentionSettings: send<[settings: RetentionSettings]>({ channel: 'retention-settings-changed' }),
 };
 
-export interface AudioSegment {
+/** What one microphone of a recording gave. */
+export interface AudioSegmentPayload {
   buffer: Uint8Array;
   mimeType: string;
 }
+
+export type SegmentMergeAnswer =
+  { success: true; buffer: Uint8Array; mimeType: 'audio/webm' } | { success: false; error: string };
 
 /** The recordings behind the history. */
 export const dictationAudioMembers = {
@@ -128,12 +132,7 @@ export const dictationAudioMembers = {
         metadata?: { durationMs?: number; provider?: string; model?: string },
       ) => IpcResult & { path?: string }
     >(),
-  mergeAudioSegments:
-    request<
-      (
-        segments: AudioSegment[],
-      ) => { success: true; buffer: Uint8Array; mimeType: 'audio/webm' } | { success: false; error: string }
-    >(),
+  mergeAudioSegments: request<(segments: AudioSegmentPayload[]) => SegmentMergeAnswer>(),
   getAudioPath: request<(id: number) => string | null>(),
   showAudioInFolder: request<(id: number) => IpcResult>(),
   getAudioBuffer: request<(id: number) => Uint8Array | null>(),

@@ -18,8 +18,22 @@ export type DictationInputKind = (typeof DICTATION_INPUT_KIND)[number];
 export const normalizeDictationLifecycle = (state: unknown): DictationLifecycle =>
   DICTATION_LIFECYCLE.find((known) => known === state) ?? 'idle';
 
+export const isDictationRecording = (state: unknown): boolean => state === 'recording';
+
+/** A press while a transcript is made would start something that nobody sees. */
+export const shouldIgnoreDictationHotkey = (state: unknown): boolean => state === 'processing';
+
 export const normalizeDictationInputKind = (kind: unknown): DictationInputKind =>
   DICTATION_INPUT_KIND.find((known) => known === kind) ?? 'dictation';
+
+/** A command to the assistant stays one, whatever an earlier dictation was. */
+export const resolveLifecycleInputKind = (
+  voiceAgentRequested: boolean,
+  translationRequested: boolean,
+): DictationInputKind => {
+  if (voiceAgentRequested) return 'assistant';
+  return translationRequested ? 'translation' : 'dictation';
+};
 
 /** The agent pill shows plain dictations only: it must not stop a recording that belongs to somebody else. */
 export function resolveAgentDictationPillState(

@@ -1,7 +1,7 @@
 import { afterAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { createSystemDefaultMicrophoneResolver, type ReadProgram } from './systemDefaultMicrophone.ts';
+import { createSystemDefaultMicrophoneResolver, type RunFile } from './systemDefaultMicrophone.ts';
 
 const PIPEWIRE = `id 51, type PipeWire:Interface:Node
     alsa.card = "1"
@@ -9,14 +9,14 @@ const PIPEWIRE = `id 51, type PipeWire:Interface:Node
   * node.name = "alsa_input.usb"`;
 
 function aResolver(outputs: Record<string, string>, now = () => 0) {
-  const read = vi.fn<ReadProgram>(async (program, ...args) => {
+  const run = vi.fn<RunFile>(async (program, ...args) => {
     const output = outputs[`${program} ${args[0]}`];
     if (output === undefined) throw new Error(`${program} is missing`);
     return output;
   });
   return {
-    read,
-    ask: createSystemDefaultMicrophoneResolver({ platform: 'linux', logger: silentLogger, read, now }),
+    run,
+    ask: createSystemDefaultMicrophoneResolver({ platform: 'linux', logger: silentLogger, run, now }),
   };
 }
 
@@ -50,25 +50,25 @@ it.each([
 });
 
 it('shares a running look-up and keeps what it found until a device changes', async () => {
-  const { read, ask } = aResolver({ 'wpctl inspect': PIPEWIRE });
+  const { run, ask } = aResolver({ 'wpctl inspect': PIPEWIRE });
   await Promise.all([ask(), ask({ refresh: true })]);
   await ask();
-  expect(read).toHaveBeenCalledTimes(1);
+  expect(run).toHaveBeenCalledTimes(1);
   await ask({ refresh: true });
-  expect(read).toHaveBeenCalledTimes(2);
+  expect(run).toHaveBeenCalledTimes(2);
 });
 
 it('looks again half a minute after a failure', async () => {
   let time = 0;
-  const { read, ask } = aResolver({}, () => time);
+  const { run, ask } = aResolver({}, () => time);
   await ask();
-  const calls = read.mock.calls.length;
+  const calls = run.mock.calls.length;
   time = 29_999;
   await ask();
-  expect(read).toHaveBeenCalledTimes(calls);
+  expect(run).toHaveBeenCalledTimes(calls);
   time = 30_000;
   await ask();
-  expect(read).toHaveBeenCalledTimes(calls * 2);
+  expect(run).toHaveBeenCalledTimes(calls * 2);
 });
 
 it.each([
@@ -78,9 +78,9 @@ it.each([
   ['a program that printed nothing', 'darwin', '', null],
   ['a program that printed something else', 'darwin', 'oops', null],
 ] as const)('reads what our own programs print: %s', async (_name, platform, output, device) => {
-  const read = vi.fn(async () => output);
-  const findHelper = () => '/helper';
-  const ask = createSystemDefaultMicrophoneResolver({ platform, logger: silentLogger, read, findHelper });
+  const run = vi.fn(async () => output);
+  const resolveBinary = () => '/helper';
+  const ask = createSystemDefaultMicrophoneResolver({ platform, logger: silentLogger, run, resolveBinary });
   const source = device ? 'system' : 'unavailable';
   expect(await ask()).toEqual({ name: '', ...device, platform, source });
 });

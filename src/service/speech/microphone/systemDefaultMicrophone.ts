@@ -6,7 +6,8 @@ import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
 import { runProgram } from '../../core/processes/runProgram.ts';
 import { WINDOWS_DEFAULT_INPUT_ARGS } from './windowsDefaultInput.ts';
 
-const COMMAND_LIMITS = { timeoutMs: 3000, outputLimit: 256 * 1024 };
+const COMMAND_TIMEOUT_MS = 3000;
+const OUTPUT_LIMIT = 256 * 1024;
 /** A busy moment must not leave the answer missing for the rest of the run. */
 const FAILURE_RETRY_MS = 30_000;
 
@@ -16,12 +17,15 @@ interface Device {
 }
 
 /** Answers what a program printed; fails when it did not end well. */
-export type ReadProgram = (program: string, ...args: string[]) => Promise<string>;
+export type RunFile = (program: string, ...args: string[]) => Promise<string>;
 
-type FindHelper = (name: string, scope: string) => string | null;
+type ResolveBinary = (name: string, scope: string) => string | null;
 
-const readProgram: ReadProgram = async (program, ...args) => {
-  const { code, stdout, stderr, error } = await runProgram(program, args, COMMAND_LIMITS);
+const runFile: RunFile = async (program, ...args) => {
+  const { code, stdout, stderr, error } = await runProgram(program, args, {
+    timeoutMs: COMMAND_TIMEOUT_MS,
+    outputLimit: OUTPUT_LIMIT,
+  });
   if (code !== 0) throw error ?? new Error(stderr.trim() || `${program} ended with ${code}`);
   return stdout.trim();
 };
@@ -47,14 +51,14 @@ function parsePactlSources(json: string, defaultSource: string): Device | null {
   return { name, nativeId: source.name };
 }
 
-async function findOnLinux(read: ReadProgram): Promise<Device | null> {
+async function findOnLinux(run: RunFile): Promise<Device | null> {
   // Without PipeWire's session manager there is still the sound server that it stands in for.
-  const inspected = await read('wpctl', 'inspect', '@DEFAULT_AUDIO_SOURCE@').catch(() => '');
+  const inspected = await run('wpctl', 'inspect', '@DEFAULT_AUDIO_SOURCE@').catch(() => '');
   const device = parseWpctlResult(inspected);
   if (device) return device;
-  const defaultSource = await read('pactl', 'get-default-source');
+  const defaultSource = await run('pactl', 'get-default-source');
   if (!defaultSource) return null;
-  return parsePactlSources(await read('pactl', '--format=json', 'list', 'sources'), defaultSource);
+  return parsePactlSources(await run('pactl', '--format=json', 'list', 'sources'), defaultSource);
 }
 
 /** Reads the record with a device's name and id that a program of ours has printed last. */
@@ -65,22 +69,22 @@ function parseJsonResult(output: string): Device | null {
   return { name: name.trim(), ...(typeof id === 'string' && id && { nativeId: id }) };
 }
 
-async function findOnMac(read: ReadProgram, findHelper: FindHelper): Promise<Device | null> {
-  const helper = findHelper('macos-mic-listener', 'audio');
-  return helper ? parseJsonResult(await read(helper, '--print-default-input')) : null;
+async function findOnMac(run: RunFile, resolveBinary: ResolveBinary): Promise<Device | null> {
+  const helper = resolveBinary('macos-mic-listener', 'audio');
+  return helper ? parseJsonResult(await run(helper, '--print-default-input')) : null;
 }
 
-async function findOnWindows(read: ReadProgram): Promise<Device | null> {
+async function findOnWindows(run: RunFile): Promise<Device | null> {
   const system = process.env.SystemRoot;
   const folder = system ? `${system}\\System32\\WindowsPowerShell\\v1.0\\` : '';
-  return parseJsonResult(await read(`${folder}powershell.exe`, ...WINDOWS_DEFAULT_INPUT_ARGS));
+  return parseJsonResult(await run(`${folder}powershell.exe`, ...WINDOWS_DEFAULT_INPUT_ARGS));
 }
 
 interface ResolverNeeds {
   platform: Platform;
   logger: Logger;
-  read?: ReadProgram;
-  findHelper?: FindHelper;
+  run?: RunFile;
+  resolveBinary?: ResolveBinary;
   now?(): number;
 }
 
@@ -89,13 +93,13 @@ interface ResolverNeeds {
  * the answer is kept until a window sees a device come or go.
  */
 export function createSystemDefaultMicrophoneResolver(needs: ResolverNeeds) {
-  const { platform, logger, read = readProgram, findHelper = resolveBundledBinary, now = Date.now } = needs;
+  const { platform, logger, run = runFile, resolveBinary = resolveBundledBinary, now = Date.now } = needs;
   const find = { linux: findOnLinux, darwin: findOnMac, win32: findOnWindows }[platform];
   let known: SystemDefaultMicrophoneInfo | null = null;
   let knownAt = 0;
 
   const lookUp = singleFlight(async () => {
-    const device = await find(read, findHelper).catch((error) => {
+    const device = await find(run, resolveBinary).catch((error) => {
       logger.debug(
         'Failed to resolve the system default microphone',
         { platform, error: String(error) },

@@ -1,5 +1,5 @@
 /** Core Audio has no command-line tool, so PowerShell compiles the few calls that it takes. */
-const SCRIPT = `
+const WINDOWS_DEFAULT_INPUT_SCRIPT = `
 $ErrorActionPreference = 'Stop'
 Add-Type -TypeDefinition @'
 using System;
@@ -66,4 +66,10 @@ public static class DefaultInput {
 [DefaultInput]::Describe()
 `;
 
-export const WINDOWS_DEFAULT_INPUT_ARGS = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', SCRIPT];
+export const WINDOWS_DEFAULT_INPUT_ARGS = [
+  '-NoLogo',
+  '-NoProfile',
+  '-NonInteractive',
+  '-Command',
+  WINDOWS_DEFAULT_INPUT_SCRIPT,
+];

@@ -6,6 +6,23 @@ export type AssistantResponseDelivery =
   | { mode: 'paste'; sessionId: string; restoreClipboard: boolean; allowClipboardFallback: boolean }
   | { mode: 'clipboard' };
 
+interface DeliveryChoice {
+  autoPasteEnabled: boolean;
+  /** Of a caret that stood in a text when the key was pressed. */
+  deliverySessionId?: string;
+  restoreClipboard: boolean;
+  allowClipboardFallback: boolean;
+}
+
+export function createAssistantResponseDelivery({
+  autoPasteEnabled,
+  deliverySessionId: sessionId,
+  ...options
+}: DeliveryChoice): AssistantResponseDelivery | null {
+  if (!autoPasteEnabled) return null;
+  return sessionId ? { mode: 'paste', sessionId, ...options } : { mode: 'clipboard' };
+}
+
 interface DeliveryMeans {
   bridge: Pick<Bridge, 'pasteAtCapturedTarget' | 'writeClipboard'>;
   pageClipboard?: Pick<Clipboard, 'writeText'>;

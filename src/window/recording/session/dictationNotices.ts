@@ -5,6 +5,7 @@ import type { AudioManager } from '../engine/audioManager.ts';
 import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
 import { getRecordingErrorDescription, getRecordingErrorTitle } from '../rules/recordingError.ts';
 import type { RecordingError } from '../types.ts';
+import { getOnboardingDemoKind } from './onboardingDemo.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
 const SESSION_EXPIRED_MS = 8000;
@@ -44,8 +45,7 @@ export class DictationNotices {
   /** The first run shows each step of a dictation in a demo of its own. */
   tellDemo(event: Omit<OnboardingDemoEvent, 'demoId' | 'kind'>): void {
     const { engine, getOptions } = this.#needs;
-    const kind = engine.voiceAgentRequested ? 'assistant' : 'dictation';
-    getOptions().onDemoEvent?.({ kind, ...event });
+    getOptions().onDemoEvent?.({ kind: getOnboardingDemoKind(engine.voiceAgentRequested), ...event });
   }
 
   showNoAudio(): void {
@@ -75,9 +75,7 @@ export class DictationNotices {
     const actions: ToastAction[] = [
       { label: translate('common.retry'), icon: 'retry', dismissOnClick: false, onClick: retry },
     ];
-    const { streamingFinalText, streamingPartialText } = engine;
-    const readable =
-      buildLiveTranscriptionPreview(streamingFinalText, streamingPartialText) || transcript.trim();
+    const readable = this.#getRecoverableTranscript() || transcript.trim();
     if (readable && onShowTranscript) {
       actions.push({
         label: this.text('errorActions.viewTranscript'),
@@ -86,5 +84,10 @@ export class DictationNotices {
       });
     }
     toast({ ...card, variant: 'destructive', presentation: 'dictation-error', actions });
+  }
+  /** What a live connection has heard so far. */
+  #getRecoverableTranscript(): string {
+    const { streamingFinalText, streamingPartialText } = this.#needs.engine;
+    return buildLiveTranscriptionPreview(streamingFinalText, streamingPartialText);
   }
 }

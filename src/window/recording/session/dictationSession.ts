@@ -1,7 +1,11 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import type { DictationInputKind, DictationLifecycle } from '../../../shared/windows/dictationLifecycle.ts';
+import {
+  type DictationInputKind,
+  type DictationLifecycle,
+  resolveLifecycleInputKind,
+} from '../../../shared/windows/dictationLifecycle.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import type { DictationCues } from '../audio/dictationCues.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
@@ -162,18 +166,20 @@ export class DictationSession {
   }
 
   async handleToggle(kind: DictationKind = {}): Promise<void> {
-    if (this.#starting || this.#needs.engine.getState().isRecording) await this.performStopRecording();
-    else await this.performStartRecording(kind);
+    const state = this.#needs.engine.getState();
+    if (this.#starting || state.isRecording) await this.performStopRecording();
+    else if (canStartDictation(state)) await this.performStartRecording(kind);
   }
 
   /** Answers whether it records; if not, the user knows why. */
   async performStartRecording(kind: DictationKind = {}): Promise<boolean> {
     const { engine, bridge, getOptions, cues, logger } = this.#needs;
-    if (this.#starting || !canStartDictation(engine.getState())) return false;
-    const starting = { stopRequested: false };
-    this.#starting = starting;
+    if (this.#starting) return false;
     this.#lastKind = kind;
     this.#wasForceStopped = false;
+    if (!canStartDictation(engine.getState())) return false;
+    const starting = { stopRequested: false };
+    this.#starting = starting;
     this.#preview.begin();
     this.#set({ isPreparing: true, isStopping: false, isAssistantVoice: kind.voiceAgentRequested === true });
     // The text will go to the program that has the focus now.
@@ -242,8 +248,8 @@ export class DictationSession {
   /** Tells the service what the dictation does, each thing once. */
   #reportLifecycle(state: DictationLifecycle, kind?: DictationInputKind): void {
     const { engine, bridge } = this.#needs;
-    const requested = engine.translationRequested ? 'translation' : 'dictation';
-    const inputKind = kind ?? (engine.voiceAgentRequested ? 'assistant' : requested);
+    const { voiceAgentRequested, translationRequested } = engine;
+    const inputKind = kind ?? resolveLifecycleInputKind(voiceAgentRequested, translationRequested);
     const report = `${state}:${inputKind}`;
     if (report === this.#lastReport) return;
     this.#lastReport = report;
@@ -257,7 +263,9 @@ export class DictationSession {
     engine.setAssistantSelectionContext(selection);
     engine.setTranslationRequested(translationRequested);
     if (!voiceAgentRequested) return;
-    if (getSettings().voiceAgentScreenContext) engine.beginScreenContextCapture();
+    const screenContextEnabled = getSettings().voiceAgentScreenContext;
+    this.#needs.logger.info('Voice agent recording start', { screenContextEnabled }, 'reasoning');
+    if (screenContextEnabled) engine.beginScreenContextCapture();
     if (!selection) engine.beginSelectionCapture();
   }
 

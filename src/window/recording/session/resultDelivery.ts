@@ -3,6 +3,7 @@ import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { SelectionReplacementFailure } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { isAccessibilitySkipped } from '../../permissions/requiredPermissions.ts';
+import { createAssistantResponseDelivery } from '../../reasoning/chat/responseDelivery.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { expandSnippets } from '../../text/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
@@ -93,7 +94,7 @@ export class ResultDelivery {
       preview.hideResult();
       if (result.cleanupFailure) getOptions().onCleanupFailure?.(result.cleanupFailure);
     } else if (autoPasteEnabled) await this.#explainForcedStop(result);
-    else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
+    else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'clipboard-only');
   }
 
   async #paste({ text, rawText, source, selectionEdit }: DictationTranscriptionResult): Promise<boolean> {
@@ -120,7 +121,7 @@ export class ResultDelivery {
     logTiming(answer.success);
     if (answer.success) return true;
     preview.hideResult();
-    if (keepTranscriptionInClipboard) await this.#keepInClipboard(text);
+    if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'selection-edit-fallback');
     const detail = (answer.code && SELECTION_EDIT_DETAIL_KEY_BY_CODE[answer.code]) ?? 'unavailable';
     notices.showDictationError({
       title: notices.text('selectionEditing.notAppliedTitle'),
@@ -132,7 +133,7 @@ export class ResultDelivery {
 
   async #explainForcedStop({ text, rawText }: DictationTranscriptionResult): Promise<void> {
     const { notices, preview } = this.#needs;
-    const isKept = await this.#keepInClipboard(text);
+    const isKept = await this.#keepInClipboard(text, 'push-force-stopped');
     preview.hideResult();
     notices.showDictationError({
       title: notices.text('pushForceStopped.title'),
@@ -141,14 +142,19 @@ export class ResultDelivery {
     });
   }
 
-  async #keepInClipboard(text: string): Promise<boolean> {
+  /** `delivery` tells the log why the text was not pasted. */
+  async #keepInClipboard(text: string, delivery: string): Promise<boolean> {
     const { bridge, logger } = this.#needs;
     try {
       const { success, error } = await bridge.writeClipboard(text);
       if (success) return true;
       throw new Error(error);
     } catch (error) {
-      logger.warn('Failed to keep transcription in clipboard', { error: String(error) }, 'clipboard');
+      logger.warn(
+        'Failed to keep transcription in clipboard',
+        { delivery, error: String(error) },
+        'clipboard',
+      );
       return false;
     }
   }
@@ -168,13 +174,12 @@ export class ResultDelivery {
       onOnboardingAssistantCommand?.(command);
       return;
     }
-    const paste = deliverySessionId && {
-      mode: 'paste' as const,
-      sessionId: deliverySessionId,
+    const delivery = createAssistantResponseDelivery({
+      autoPasteEnabled,
+      deliverySessionId,
       restoreClipboard: !keepTranscriptionInClipboard,
       allowClipboardFallback: isAccessibilitySkipped(),
-    };
-    const delivery = autoPasteEnabled ? paste || { mode: 'clipboard' as const } : null;
+    });
     onAssistantCommand?.({ ...command, selectedContext: selectedContext ?? null, delivery });
   }
 }
