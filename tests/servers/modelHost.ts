@@ -16,7 +16,7 @@ import {
   WHISPER_CPP_TAG,
 } from '../../src/service/speech/whisper/whisperCppRelease.ts';
 import type { BinaryReleases } from '../../src/shared/config/binaryReleases.ts';
-import type { SherpaModelEntry } from '../../src/shared/config/modelRegistry/modelEntries.ts';
+import type { ParakeetModelInfo } from '../../src/shared/config/modelRegistry/modelEntries.ts';
 import type { PublishedFile } from '../../src/shared/config/modelRegistry/publishedFiles.ts';
 import { parakeetModels, whisperModels } from '../../src/shared/config/modelRegistry/speechModels.ts';
 import { makeWhisperModel } from './makeWhisperModel.ts';
@@ -24,7 +24,7 @@ import { writeTransducerModel } from './models/transducerModel.ts';
 
 const sha256Of = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
 
-function sherpaArchive({ extractDir, runtime }: SherpaModelEntry): Uint8Array {
+function sherpaArchive({ extractDir, runtime }: ParakeetModelInfo): Uint8Array {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-model-host-'));
   writeTransducerModel(join(folder, extractDir), 'heard by the downloaded model', runtime);
   const archive = execFileSync('tar', ['-cjf', '-', '-C', folder, extractDir]);

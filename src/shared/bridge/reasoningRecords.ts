@@ -1,5 +1,5 @@
 import type { InferenceScope } from '../config/inferenceScopes.ts';
-import type { LocalModelEntry } from '../config/modelRegistry/modelEntries.ts';
+import type { ModelDefinition } from '../config/modelRegistry/modelEntries.ts';
 import type { IpcResult } from '../ipcResult.ts';
 import type { ScreenContextImage } from './systemAccess.ts';
 
@@ -75,7 +75,7 @@ export interface LlamaVulkanDownloadProgress {
 }
 
 /** A model of the registry and where its file stands. */
-export interface LocalLLMModelStatus extends LocalModelEntry {
+export interface LocalLLMModelStatus extends ModelDefinition {
   providerId?: string;
   providerName?: string;
   isDownloaded: boolean;

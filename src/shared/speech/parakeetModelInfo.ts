@@ -1,4 +1,4 @@
-import type { SherpaModelEntry } from '../config/modelRegistry/modelEntries.ts';
+import type { ParakeetModelInfo } from '../config/modelRegistry/modelEntries.ts';
 import { parakeetModels } from '../config/modelRegistry/speechModels.ts';
 
 type Runtime = 'offline' | 'online';
@@ -11,7 +11,7 @@ const REQUIRED_FILES: Record<ModelType, readonly string[]> = {
 };
 
 // An id outside the registry runs as an offline transducer.
-const entryOf = (id: string): SherpaModelEntry | undefined =>
+const entryOf = (id: string): ParakeetModelInfo | undefined =>
   Object.hasOwn(parakeetModels, id) ? parakeetModels[id] : undefined;
 
 export const getModelRuntime = (id: string): Runtime => entryOf(id)?.runtime ?? 'offline';

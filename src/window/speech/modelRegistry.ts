@@ -1,7 +1,10 @@
 import type { InferenceMode } from '../../shared/config/inferenceScopes.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import { localProviders } from '../../shared/config/modelRegistry/localProviders.ts';
-import type { CloudModelEntry, LocalModelEntry } from '../../shared/config/modelRegistry/modelEntries.ts';
+import type {
+  CloudModelDefinition,
+  ModelDefinition,
+} from '../../shared/config/modelRegistry/modelEntries.ts';
 import { i18n } from '../settings/i18n.ts';
 import { getSettings } from '../settings/index.ts';
 
@@ -27,13 +30,13 @@ export function isProviderValidForMode(provider: string, mode: InferenceMode): b
 }
 
 /** OpenRouter puts the vendor before a model's own id. */
-export function getCloudModel(model: string, provider?: string): CloudModelEntry | undefined {
+export function getCloudModel(model: string, provider?: string): CloudModelDefinition | undefined {
   const found = cloudProviders.flatMap(({ models }) => models).find(({ id }) => id === model);
   if (found || provider !== 'openrouter' || !model.includes('/')) return found;
   return getCloudModel(model.slice(model.lastIndexOf('/') + 1));
 }
 
-export const getLocalModel = (model: string): LocalModelEntry | undefined =>
+export const getLocalModel = (model: string): ModelDefinition | undefined =>
   localProviders.flatMap(({ models }) => models).find(({ id }) => id === model);
 
 /** Whose an unlisted model is, told from a part of its id. The first match counts. */

@@ -1,11 +1,11 @@
-import type { CloudModelEntry } from '../../shared/config/modelRegistry/modelEntries.ts';
+import type { CloudModelDefinition } from '../../shared/config/modelRegistry/modelEntries.ts';
 
 const STORAGE_KEY = 'tinfoilModels';
 const FRESH_FOR_MS = 3_600_000;
 
 /** The provider's live catalogue as a window last fetched it. All windows share it. */
 export interface CachedTinfoilModels {
-  models: readonly CloudModelEntry[];
+  models: readonly CloudModelDefinition[];
   /** Milliseconds since 1970, 0 before the first fetch. */
   fetchedAt: number;
 }
@@ -20,7 +20,7 @@ export function readCachedTinfoilModels(storage = localStorage): CachedTinfoilMo
   return { models: [], fetchedAt: 0 };
 }
 
-export function writeCachedTinfoilModels(models: readonly CloudModelEntry[]): void {
+export function writeCachedTinfoilModels(models: readonly CloudModelDefinition[]): void {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify({ models, fetchedAt: Date.now() }));
   } catch {

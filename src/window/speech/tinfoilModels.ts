@@ -2,22 +2,23 @@ import { singleFlight } from '../../shared/async/singleFlight.ts';
 import type { TinfoilCatalogModel } from '../../shared/bridge/reasoningRecords.ts';
 import { INFERENCE_SCOPES } from '../../shared/config/inferenceScopes.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
-import { type CloudModelEntry, descriptionKeyOf } from '../../shared/config/modelRegistry/modelEntries.ts';
-import { bridge } from '../bridge/index.ts';
 import {
-  defaultLanguageModel,
-  getSettings,
-  recordTinfoilModelSwitch,
-  setStringSetting,
-} from '../settings/index.ts';
+  type CloudModelDefinition,
+  descriptionKeyOf,
+} from '../../shared/config/modelRegistry/modelEntries.ts';
+import { pickProviderDefaultModel } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
+import { bridge } from '../bridge/index.ts';
+import { getSettings, recordTinfoilModelSwitch, setStringSetting } from '../settings/index.ts';
 import { isCachedListFresh, readCachedTinfoilModels, writeCachedTinfoilModels } from './tinfoilModelCache.ts';
 
-type Models = readonly CloudModelEntry[];
+type Models = readonly CloudModelDefinition[];
 
 const tinfoil = cloudProviders.find(({ id }) => id === 'tinfoil');
 
 /** The confidential provider's chat models. They change on its side, so this window's registry follows them. */
 export const getTinfoilModels = (): Models => tinfoil?.models ?? [];
+
+const pickDefaultTinfoilModel = (models: Models) => pickProviderDefaultModel(models, tinfoil?.defaultModel);
 
 function applyTinfoilModels(models: Models): void {
   if (tinfoil) tinfoil.models = models;
@@ -37,7 +38,7 @@ export async function refreshTinfoilModels(): Promise<Models> {
   return cached.models;
 }
 
-const toCloudModel = (model: TinfoilCatalogModel): CloudModelEntry => ({
+const toCloudModel = (model: TinfoilCatalogModel): CloudModelDefinition => ({
   ...model,
   descriptionKey: descriptionKeyOf('cloud', model.id, 'tinfoil'),
   tokenParam: 'max_tokens',
@@ -59,7 +60,7 @@ const fetchTinfoilModels = singleFlight(async (): Promise<Models> => {
 
 /** The next request to a withdrawn model would fail. The user is told once for each. */
 function leaveWithdrawnModels(previous: Models, models: Models): void {
-  const replacement = models.find(({ id }) => id === defaultLanguageModel('tinfoil'));
+  const replacement = pickDefaultTinfoilModel(models);
   if (!replacement) return;
   const settings = getSettings();
   const withdrawn = new Set<string>();

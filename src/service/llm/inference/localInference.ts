@@ -1,7 +1,7 @@
 import { totalmem } from 'node:os';
 import { isAbortError } from '../../../shared/async/abortError.ts';
 import { SharedTurns } from '../../../shared/async/sharedTurns.ts';
-import type { LocalModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { ModelDefinition } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
@@ -32,7 +32,7 @@ export interface InferenceOptions extends Omit<Chat, 'messages'> {
   contextSize?: number | undefined;
 }
 
-function asInferenceError(failure: unknown, { id: modelId, name: modelName }: LocalModelEntry): unknown {
+function asInferenceError(failure: unknown, { id: modelId, name: modelName }: ModelDefinition): unknown {
   if (isAbortError(failure)) return failure;
   if (!(failure instanceof ModelError)) {
     const error = messageOf(failure);
@@ -138,7 +138,7 @@ export class LocalInference {
     if (served) void this.prewarmServer(served.id);
   }
 
-  #usableModel(modelId: string): LocalModelEntry {
+  #usableModel(modelId: string): ModelDefinition {
     const { models } = this.#needs;
     this.ensureLlamaCpp();
     const model = models.findModelById(modelId)?.model;
@@ -153,7 +153,7 @@ export class LocalInference {
     return this.#needs.server.whileInUse(() => this.#turns.run(modelPath, work, signal));
   }
 
-  #wishFor(model: LocalModelEntry): ServerWish {
+  #wishFor(model: ModelDefinition): ServerWish {
     const { models } = this.#needs;
     return {
       modelPath: models.pathOf(model),
@@ -163,7 +163,7 @@ export class LocalInference {
     };
   }
 
-  async #send(model: LocalModelEntry, chat: Chat): Promise<string> {
+  async #send(model: ModelDefinition, chat: Chat): Promise<string> {
     const { server, logger } = this.#needs;
     const startedAt = Date.now();
     const log = (stage: string, facts: object) =>
@@ -179,7 +179,7 @@ export class LocalInference {
     }
   }
 
-  #contextCeiling(model: LocalModelEntry, { modelPath, draftModelPath }: ServerWish): ContextCeiling {
+  #contextCeiling(model: ModelDefinition, { modelPath, draftModelPath }: ServerWish): ContextCeiling {
     if (this.#lastCeiling?.modelPath === modelPath) return this.#lastCeiling.ceiling;
     const { logger, totalMemoryBytes = totalmem() } = this.#needs;
     const metadata = readGgufMetadataFromFile(modelPath);

@@ -1,4 +1,4 @@
-import type { LocalModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { ModelDefinition } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { StartInterruptedError } from '../../core/processes/sharedServer.ts';
@@ -20,7 +20,7 @@ const PREFLIGHT_MEASURE_FACTOR = 2;
 const MIN_OUTPUT_TOKENS = 512;
 
 interface Fitting {
-  model: LocalModelEntry;
+  model: ModelDefinition;
   wish: ServerWish;
   chat: Chat;
   /** The least window that the caller asks for. */

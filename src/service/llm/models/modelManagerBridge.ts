@@ -5,8 +5,8 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { LocalLLMModelStatus } from '../../../shared/bridge/reasoningRecords.ts';
 import { localProviders } from '../../../shared/config/modelRegistry/localProviders.ts';
 import type {
-  LocalModelEntry,
-  LocalProviderEntry,
+  LocalProviderData,
+  ModelDefinition,
 } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DownloadError } from '../../core/network/downloads/downloadError.ts';
@@ -29,13 +29,13 @@ const MIN_FILE_SIZE = 1_000_000;
 const SPACE_RESERVE = 1.2;
 
 export interface LocalModel {
-  model: LocalModelEntry;
-  provider: LocalProviderEntry;
+  model: ModelDefinition;
+  provider: LocalProviderData;
 }
 
 export interface ModelManagerNeeds extends DownloadHost {
   /** In place of the registry's. */
-  catalogue?: readonly LocalProviderEntry[];
+  catalogue?: readonly LocalProviderData[];
 }
 
 type OnProgress = (download: ModelDownload) => void;
@@ -43,11 +43,11 @@ type OnProgress = (download: ModelDownload) => void;
 export const fileSizeOf = (path: string): number => attempt(() => statSync(path).size, 0);
 const isValid = (path: string) => fileSizeOf(path) > MIN_FILE_SIZE;
 
-const onHub = ({ baseUrl }: LocalProviderEntry, repository: string, fileName: string) => ({
+const onHub = ({ baseUrl }: LocalProviderData, repository: string, fileName: string) => ({
   downloadUrl: `${baseUrl}/${repository}/resolve/main/${fileName}`,
 });
 
-const drafterOf = ({ draftHfRepo, draftFileName, draftSizeBytes }: LocalModelEntry) =>
+const drafterOf = ({ draftHfRepo, draftFileName, draftSizeBytes }: ModelDefinition) =>
   draftHfRepo && draftFileName && draftSizeBytes
     ? { repository: draftHfRepo, fileName: draftFileName, bytes: draftSizeBytes }
     : null;
@@ -101,7 +101,7 @@ export class ModelManager {
   }
 
   /** A model runs without its drafter, only more slowly. */
-  resolveDraftPath(model: LocalModelEntry): string | null {
+  resolveDraftPath(model: ModelDefinition): string | null {
     const drafter = drafterOf(model);
     return drafter && isValid(this.pathOf(drafter)) ? this.pathOf(drafter) : null;
   }

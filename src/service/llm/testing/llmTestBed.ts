@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { makeLanguageModel } from '../../../../tests/servers/models/languageModel.ts';
 import { attempt } from '../../../shared/attempt.ts';
-import type { LocalModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { ModelDefinition } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { LocalModelDownloadStatus } from '../../../shared/speech/localModelDownloadStatus.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -20,7 +20,7 @@ import { createLlm, type LlmNeeds } from '../createLlm.ts';
 const REAL_SERVER = join(applicationFolders().source, 'resources/bin/llama-server');
 const WINDOW = { loading: false } as ShellWindow;
 
-const row = (id: string, more: Partial<LocalModelEntry> = {}): LocalModelEntry => ({
+const row = (id: string, more: Partial<ModelDefinition> = {}): ModelDefinition => ({
   id,
   name: id.toUpperCase(),
   description: '',

@@ -4,7 +4,7 @@ import type {
   ParakeetModelResult,
   ParakeetServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
-import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import {
   assertParakeetSupported,
@@ -33,7 +33,7 @@ import { findAnyWsBinary, getWsBinaryPath, type ParakeetWsServerNeeds } from './
 
 export interface ParakeetManagerNeeds extends ParakeetWsServerNeeds, DownloadHost {
   /** In place of the registry's. */
-  parakeetRows?: Readonly<Record<string, SherpaModelEntry>>;
+  parakeetRows?: Readonly<Record<string, ParakeetModelInfo>>;
   /** The machine's operating system, unless told. */
   system?: { platform: Platform; version?: string };
 }
@@ -48,7 +48,7 @@ type Unsupported = Extract<ParakeetCapability, { supported: false }>;
 
 /** The local engine for every model of the sherpa servers: its models, the one server that runs them, and its text. */
 export class ParakeetManager {
-  readonly models: SpeechModelStore<SherpaModelEntry>;
+  readonly models: SpeechModelStore<ParakeetModelInfo>;
   readonly serverManager: ParakeetServerManager;
   readonly #needs: ParakeetManagerNeeds;
   readonly #system: { platform: Platform; version: string | undefined };

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { getRequiredModelFiles } from '../../../shared/speech/parakeetModelInfo.ts';
 import { requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
@@ -19,7 +19,7 @@ const weightOf = (folder: string): number =>
     .find((size) => size !== undefined) ?? 0;
 
 /** A sherpa model is a folder, which comes as an archive. */
-export const parakeetLayout = (rows = parakeetModels): ModelLayout<SherpaModelEntry> => ({
+export const parakeetLayout = (rows = parakeetModels): ModelLayout<ParakeetModelInfo> => ({
   engine: 'parakeet',
   rows,
   invalidId: 'Invalid Parakeet model',

@@ -1,6 +1,6 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
-import type { SherpaModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import {
   getModelRuntime,
   getModelType,
@@ -47,10 +47,10 @@ const isAudible = (samples: Float32Array) => computeFloat32RMS(samples) >= SILEN
 export class ParakeetServerManager {
   readonly server: ParakeetWsServer;
   readonly #needs: ParakeetWsServerNeeds;
-  readonly #models: SpeechModelStore<SherpaModelEntry>;
+  readonly #models: SpeechModelStore<ParakeetModelInfo>;
   #users = 0;
 
-  constructor(needs: ParakeetWsServerNeeds, models: SpeechModelStore<SherpaModelEntry>) {
+  constructor(needs: ParakeetWsServerNeeds, models: SpeechModelStore<ParakeetModelInfo>) {
     this.#needs = needs;
     this.#models = models;
     this.server = new ParakeetWsServer(needs);

@@ -6,7 +6,7 @@ import type {
   WhisperCheckResult,
   WhisperServerStatus,
 } from '../../../shared/bridge/localSpeechRecords.ts';
-import type { WhisperModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
@@ -30,7 +30,7 @@ const CACHE_TTL_MS = 30_000;
 export interface WhisperManagerNeeds extends WhisperServerNeeds {
   fetch?: typeof fetch;
   /** In place of the registry's. */
-  whisperRows?: Readonly<Record<string, WhisperModelEntry>>;
+  whisperRows?: Readonly<Record<string, WhisperModelInfo>>;
 }
 
 export interface WhisperTranscriptionOptions {
@@ -53,7 +53,7 @@ export const shouldRewarmOnWake = (state: {
 
 /** The local whisper engine: its models, the one server that runs them, and the text it hears. */
 export class WhisperManager {
-  readonly models: SpeechModelStore<WhisperModelEntry>;
+  readonly models: SpeechModelStore<WhisperModelInfo>;
   readonly server: WhisperServerManager;
   /** The registry's name of the model that the server was last started with. */
   currentServerModel: string | null = null;

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { WhisperModelEntry } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadFolder.ts';
 import { smallRecogniserFolder } from '../models/modelDirectories.ts';
@@ -10,7 +10,7 @@ import type { ModelLayout } from '../models/speechModelStore.ts';
 const SPACE_RESERVE = 1.2;
 
 /** A whisper model is one file. */
-export const whisperLayout = (rows = whisperModels): ModelLayout<WhisperModelEntry> => ({
+export const whisperLayout = (rows = whisperModels): ModelLayout<WhisperModelInfo> => ({
   engine: 'whisper',
   rows,
   invalidId: 'Invalid model name',

@@ -1,14 +1,14 @@
-import { type CloudModelEntry, type CloudProviderEntry, descriptionKeyOf } from './modelEntries.ts';
+import { type CloudModelDefinition, type CloudProviderData, descriptionKeyOf } from './modelEntries.ts';
 
-type Row = readonly [id: string, name: string, description: string, own?: Partial<CloudModelEntry>];
+type Row = readonly [id: string, name: string, description: string, own?: Partial<CloudModelDefinition>];
 
 /** `shared` holds for all models of a provider, unless a row says otherwise. */
 const provider = (
   id: string,
   name: string,
-  { defaultModel, ...shared }: Partial<CloudModelEntry> & { defaultModel?: string },
+  { defaultModel, ...shared }: Partial<CloudModelDefinition> & { defaultModel?: string },
   rows: readonly Row[],
-): CloudProviderEntry => ({
+): CloudProviderData => ({
   id,
   name,
   ...(defaultModel && { defaultModel }),
@@ -26,7 +26,7 @@ const thinking = { supportsThinking: true } as const;
 const temperature = { supportsTemperature: true } as const;
 
 /** Cloud services that run language models, in the order the pickers show them. */
-export const cloudProviders: CloudProviderEntry[] = [
+export const cloudProviders: CloudProviderData[] = [
   provider(
     'openai',
     'OpenAI',

@@ -1,4 +1,4 @@
-import { descriptionKeyOf, type LocalModelEntry, type LocalProviderEntry } from './modelEntries.ts';
+import { descriptionKeyOf, type LocalProviderData, type ModelDefinition } from './modelEntries.ts';
 import { MODEL_HUB } from './publishedFiles.ts';
 
 /** Publishes most models in the file format that the local server reads. */
@@ -13,10 +13,10 @@ type Row = readonly [
   contextLength: number,
   hfRepo: string,
   description: string,
-  more?: Partial<LocalModelEntry>,
+  more?: Partial<ModelDefinition>,
 ];
 
-const family = (id: string, name: string, rows: readonly Row[]): LocalProviderEntry => ({
+const family = (id: string, name: string, rows: readonly Row[]): LocalProviderData => ({
   id,
   name,
   baseUrl: MODEL_HUB,
@@ -44,7 +44,7 @@ const recommended = { recommended: true } as const;
 const thinking = { supportsThinking: true } as const;
 
 /** Language models for the local server, by family, in the order the pickers show them. */
-export const localProviders: readonly LocalProviderEntry[] = [
+export const localProviders: readonly LocalProviderData[] = [
   family('qwen', 'Qwen', [
     [
       'qwen3.5-9b-q4_k_m',

@@ -14,7 +14,7 @@ export interface DownloadedModelEntry extends ModelEntry, PublishedFile {
   readonly sizeMb: number;
 }
 
-export interface SherpaModelEntry extends DownloadedModelEntry {
+export interface ParakeetModelInfo extends DownloadedModelEntry {
   /** Of the archive. */
   readonly expectedSizeBytes?: number;
   /** `multilingual`, or the one language it transcribes. */
@@ -34,7 +34,7 @@ export interface SherpaModelEntry extends DownloadedModelEntry {
   readonly extractDir: string;
 }
 
-export interface WhisperModelEntry extends DownloadedModelEntry {
+export interface WhisperModelInfo extends DownloadedModelEntry {
   /** Roughly: a whole number of megabytes. */
   readonly expectedSizeBytes: number;
   readonly fileName: string;
@@ -44,23 +44,23 @@ export interface WhisperModelEntry extends DownloadedModelEntry {
 export type DiarizationModelEntry = DownloadedModelEntry &
   ({ readonly extractDir: string } | { readonly fileName: string });
 
-export interface TranscriptionModelEntry extends ModelEntry {
+export interface TranscriptionModelDefinition extends ModelEntry {
   readonly id: string;
   /** It can transcribe while the user speaks. */
   readonly streaming?: boolean;
 }
 
-export interface TranscriptionProviderEntry {
+export interface TranscriptionProviderData {
   readonly id: string;
   readonly name: string;
   /** With the version path. */
   readonly baseUrl: string;
   /** Serves every request that does not stream, whatever model is chosen. It need not be listed. */
   readonly batchModel?: string;
-  readonly models: readonly TranscriptionModelEntry[];
+  readonly models: readonly TranscriptionModelDefinition[];
 }
 
-export interface CloudModelEntry extends ModelEntry {
+export interface CloudModelDefinition extends ModelEntry {
   readonly id: string;
   /** What the provider calls the limit on a reply's length. */
   readonly tokenParam?: 'max_tokens' | 'max_completion_tokens';
@@ -72,16 +72,16 @@ export interface CloudModelEntry extends ModelEntry {
   readonly maxOutputTokens?: number;
 }
 
-export interface CloudProviderEntry {
+export interface CloudProviderData {
   readonly id: string;
   readonly name: string;
   /** Stated where it is not the first. */
   readonly defaultModel?: string;
   /** A window replaces the confidential provider's list by its live catalogue. */
-  models: readonly CloudModelEntry[];
+  models: readonly CloudModelDefinition[];
 }
 
-export interface LocalModelEntry extends ModelEntry {
+export interface ModelDefinition extends ModelEntry {
   readonly id: string;
   readonly size: string;
   readonly sizeBytes: number;
@@ -100,11 +100,11 @@ export interface LocalModelEntry extends ModelEntry {
   readonly draftSizeBytes?: number;
 }
 
-export interface LocalProviderEntry {
+export interface LocalProviderData {
   readonly id: string;
   readonly name: string;
   readonly baseUrl: string;
-  readonly models: readonly LocalModelEntry[];
+  readonly models: readonly ModelDefinition[];
 }
 
 type DescriptionGroup =

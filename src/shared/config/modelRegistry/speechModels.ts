@@ -1,8 +1,8 @@
 import {
   type DiarizationModelEntry,
   descriptionKeyOf,
-  type SherpaModelEntry,
-  type WhisperModelEntry,
+  type ParakeetModelInfo,
+  type WhisperModelInfo,
 } from './modelEntries.ts';
 import { inSherpaRelease, onModelHub } from './publishedFiles.ts';
 
@@ -18,7 +18,7 @@ const EUROPEAN = [
 ];
 
 /** Local speech models that run on the Sherpa servers, in the order the pickers show them. */
-export const parakeetModels: Readonly<Record<string, SherpaModelEntry>> = {
+export const parakeetModels: Readonly<Record<string, ParakeetModelInfo>> = {
   'parakeet-tdt-0.6b-v3': {
     name: 'Parakeet TDT 0.6B',
     description: 'Fast multilingual ASR with auto language detection',
@@ -143,15 +143,15 @@ const WHISPER_DIGESTS = {
 const whisper = (
   id: keyof typeof WHISPER_DIGESTS,
   fileName: string,
-  row: Omit<WhisperModelEntry, 'descriptionKey' | 'fileName' | 'sha256' | 'downloadUrl'>,
-): WhisperModelEntry => ({
+  row: Omit<WhisperModelInfo, 'descriptionKey' | 'fileName' | 'sha256' | 'downloadUrl'>,
+): WhisperModelInfo => ({
   ...row,
   descriptionKey: descriptionKeyOf('whisper', id),
   fileName,
   ...onModelHub('ggerganov/whisper.cpp', fileName, WHISPER_DIGESTS[id]),
 });
 
-export const whisperModels: Readonly<Record<string, WhisperModelEntry>> = {
+export const whisperModels: Readonly<Record<string, WhisperModelInfo>> = {
   tiny: whisper('tiny', 'ggml-tiny.bin', {
     name: 'Tiny',
     description: 'Fastest, lower quality',

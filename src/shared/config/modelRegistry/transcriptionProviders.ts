@@ -1,7 +1,7 @@
 import {
   descriptionKeyOf,
-  type TranscriptionModelEntry,
-  type TranscriptionProviderEntry,
+  type TranscriptionModelDefinition,
+  type TranscriptionProviderData,
 } from './modelEntries.ts';
 
 const model =
@@ -10,8 +10,8 @@ const model =
     id: string,
     name: string,
     description: string,
-    more: Partial<TranscriptionModelEntry> = {},
-  ): TranscriptionModelEntry => ({
+    more: Partial<TranscriptionModelDefinition> = {},
+  ): TranscriptionModelDefinition => ({
     id,
     name,
     description,
@@ -26,7 +26,7 @@ const assemblyai = model('assemblyai');
 const ownKey = (id: string) => ({ descriptionKey: descriptionKeyOf('transcription', id) });
 
 /** Cloud services that turn speech into text, in the order the pickers show them. */
-export const transcriptionProviders: readonly TranscriptionProviderEntry[] = [
+export const transcriptionProviders: readonly TranscriptionProviderData[] = [
   {
     id: 'openai',
     name: 'OpenAI',

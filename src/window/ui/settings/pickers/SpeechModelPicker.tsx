@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { API_ENDPOINTS, normalizeBaseUrl } from '../../../../shared/config/apiEndpoints.ts';
-import type { TranscriptionProviderEntry } from '../../../../shared/config/modelRegistry/modelEntries.ts';
+import type { TranscriptionProviderData } from '../../../../shared/config/modelRegistry/modelEntries.ts';
 import { transcriptionProviders } from '../../../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../../../shared/speech/streamingOnlyProviders.ts';
 import { setStringSetting, useSettingsStore } from '../../../settings/index.ts';
@@ -33,12 +33,12 @@ const SPEECH_PROVIDER_ORDER = [
 ];
 const TINFOIL_AUDIO_DOCS = 'https://docs.tinfoil.sh/models/audio';
 
-function allowedProvidersOf(job: SpeechModelJob): readonly TranscriptionProviderEntry[] {
+function allowedProvidersOf(job: SpeechModelJob): readonly TranscriptionProviderData[] {
   if (job === 'liveMeeting') return getMeetingStreamingTranscriptionProviders();
   return transcriptionProviders.filter(({ id }) => job !== 'upload' || !STREAMING_ONLY_PROVIDERS.has(id));
 }
 
-const providerAt = (address: string, providers: readonly TranscriptionProviderEntry[]) =>
+const providerAt = (address: string, providers: readonly TranscriptionProviderData[]) =>
   providers.find(({ baseUrl }) => normalizeBaseUrl(baseUrl) === address);
 
 function isOwnAddress(baseUrl: string): boolean {
