@@ -10,7 +10,7 @@ export const MAX_SPEAKERS = 12;
 // The model is used as a file's name, so it never begins with a dot.
 const ENGINE_ID_PATTERN = /^(fluid|whisper|nvidia|cohere|qwen):([A-Za-z0-9][\w.-]{0,79})$/;
 const ANY_FAMILY_PATTERN = /^[a-z]+:[A-Za-z0-9][\w.-]{0,79}$/;
-const LANGUAGE_PATTERN = /^(auto|[a-z]{2,3}([-_][A-Za-z0-9]{2,8})?)$/;
+const REPROCESS_LANGUAGE = /^(auto|[a-z]{2,3}([-_][A-Za-z0-9]{2,8})?)$/;
 
 export function parseEngineId(engineId: unknown): Pick<ReprocessEngine, 'provider' | 'model'> | null {
   const [, provider, model] = (typeof engineId === 'string' && ENGINE_ID_PATTERN.exec(engineId)) || [];
@@ -23,7 +23,7 @@ export const isWellFormedId = (id: unknown): id is string =>
 
 /** "auto", "en" or "pt-BR". */
 export const isLanguageChoice = (language: unknown): language is string =>
-  typeof language === 'string' && LANGUAGE_PATTERN.test(language);
+  typeof language === 'string' && REPROCESS_LANGUAGE.test(language);
 
 export const isSpeakerCount = (count: unknown): count is number =>
   Number.isInteger(count) && (count as number) >= 1 && (count as number) <= MAX_SPEAKERS;

@@ -6,7 +6,7 @@ import { LOG_LEVELS, type Logger, type LogLevel, parseLogLevel } from '../../../
 import { isPackaged } from '../processes/applicationFolders.ts';
 import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
 import { resolveLogLevel } from './logLevel.ts';
-import { formatLine, joinValues, type LogLine, tagsOf } from './logText.ts';
+import { formatArgs, formatLine, type LogLine, tagsOf } from './logText.ts';
 
 type Output = Pick<Console, 'log' | 'warn' | 'error'>;
 
@@ -67,13 +67,13 @@ export class DebugLogger implements Logger {
     this.#write({ level: 'warn', message, meta, scope, source });
   }
   error(...values: unknown[]): void {
-    this.#write({ level: 'error', message: `ERROR: ${joinValues(values)}` });
+    this.#write({ level: 'error', message: `ERROR: ${formatArgs(values)}` });
   }
   fatal(...values: unknown[]): void {
-    this.#write({ level: 'fatal', message: `FATAL: ${joinValues(values)}` });
+    this.#write({ level: 'fatal', message: `FATAL: ${formatArgs(values)}` });
   }
   log(...values: unknown[]): void {
-    this.#write({ level: 'debug', message: joinValues(values) });
+    this.#write({ level: 'debug', message: formatArgs(values) });
   }
   logReasoning(stage: string, details?: unknown): void {
     this.debug(stage, details, 'reasoning');

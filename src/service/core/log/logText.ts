@@ -20,7 +20,7 @@ function asJson(value: unknown): string {
   }
 }
 
-export const joinValues = (values: readonly unknown[]): string =>
+export const formatArgs = (values: readonly unknown[]): string =>
   values
     .map((value) => (typeof value === 'object' && value !== null ? asJson(value) : String(value)))
     .join(' ');

@@ -5,7 +5,7 @@ import type { CrashClient, CrashClientNeeds, CrashedError } from './crashClient.
 import { type HelperExit, helperExitEvent } from './helperExit.ts';
 import type { TelemetryConsentStore } from './telemetryConsentStore.ts';
 
-const MAX_REPORTS_PER_HELPER = 3;
+const MAX_HELPER_REPORTS_PER_HELPER = 3;
 /** What happens before the client is there waits for it, up to this many reports. */
 const MAX_WAITING = 10;
 
@@ -55,7 +55,7 @@ export class CrashReports {
 
   reportHelperExit(exit: HelperExit): void {
     const reports = this.#reportsOfHelper.get(exit.helper) ?? 0;
-    if (this.#isEnding || !this.#isEnabled() || reports >= MAX_REPORTS_PER_HELPER) return;
+    if (this.#isEnding || !this.#isEnabled() || reports >= MAX_HELPER_REPORTS_PER_HELPER) return;
     this.#reportsOfHelper.set(exit.helper, reports + 1);
     this.#report((client) => client.captureMessage(helperExitEvent(exit)));
   }

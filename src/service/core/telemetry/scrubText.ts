@@ -2,10 +2,10 @@ const REDACTED = '[redacted]';
 const USER = '[user]';
 
 /** The longest text that leaves the machine; more is cut. */
-const LONGEST = 500;
+const MAX_STRING = 500;
 /** A longer one cites a whole text of the user, and searching it would hold up the service. */
 const LONGEST_SEARCHED = 10_000;
-export const LONGEST_MESSAGE = 300;
+export const MAX_MESSAGE = 300;
 
 export interface ScrubOptions {
   /** For messages: also takes out whatever they quote, as that may be a title, a transcript or a file's name. */
@@ -19,8 +19,8 @@ export type ScrubText = <Value>(value: Value, options?: ScrubOptions) => Value;
 type Replacement = readonly [pattern: RegExp, by: string];
 
 /** Built here from a kind of process and the reason of its end, so nothing in its quotes is the user's. */
-const TRUSTED_MESSAGE = /^'[A-Za-z0-9_ -]{1,40}' process exited with '[A-Za-z0-9_-]{1,40}'$/;
-export const isTrustedMessage = (text: string): boolean => TRUSTED_MESSAGE.test(text);
+const TRUSTED_MESSAGES = /^'[A-Za-z0-9_ -]{1,40}' process exited with '[A-Za-z0-9_-]{1,40}'$/;
+export const isTrustedMessage = (text: string): boolean => TRUSTED_MESSAGES.test(text);
 
 const OTHER_HOMES: readonly Replacement[] = [
   [/(\/Users\/)(?!Shared\b)[^/\\\s"'`<>:]+/g, `$1${USER}`],
@@ -96,7 +96,7 @@ function userPatterns(username: string): Replacement[] {
 
 export function createTextScrubber(homeDir: string, username: string): ScrubText {
   const patterns = [...homePatterns(homeDir), ...OTHER_HOMES, ...userPatterns(username), ...CREDENTIALS];
-  const scrub = (text: string, { quotes = false, max = LONGEST }: ScrubOptions) => {
+  const scrub = (text: string, { quotes = false, max = MAX_STRING }: ScrubOptions) => {
     if (text.length > LONGEST_SEARCHED) return REDACTED;
     const known = replaceAll(text, patterns);
     const clean = quotes ? withoutQuotes(known) : known;

@@ -1,14 +1,14 @@
-import { createTextScrubber, isTrustedMessage, LONGEST_MESSAGE, type ScrubText } from './scrubText.ts';
+import { createTextScrubber, isTrustedMessage, MAX_MESSAGE, type ScrubText } from './scrubText.ts';
 
 type Fields = Record<string, unknown>;
 type ScrubField = (text: string) => string;
 
-const LONGEST_TAG = 200;
+const MAX_TAG = 200;
 /** The innermost come last, so the last ones are kept. */
-const MOST_FRAMES = 250;
+const MAX_FRAMES = 250;
 
-const EVENT_FIELDS = ['event_id', 'timestamp', 'level', 'platform', 'release', 'environment', 'dist'];
-const FRAME_FIELDS = [
+const EVENT_KEYS = ['event_id', 'timestamp', 'level', 'platform', 'release', 'environment', 'dist'];
+const FRAME_KEYS = [
   'filename',
   'abs_path',
   'module',
@@ -25,7 +25,7 @@ const FRAME_FIELDS = [
   'image_addr',
   'trust',
 ];
-const MECHANISM_FIELDS = [
+const MECHANISM_KEYS = [
   'type',
   'handled',
   'synthetic',
@@ -34,7 +34,7 @@ const MECHANISM_FIELDS = [
   'parent_id',
   'source',
 ];
-const IMAGE_FIELDS = [
+const IMAGE_KEYS = [
   'type',
   'code_file',
   'debug_file',
@@ -45,8 +45,8 @@ const IMAGE_FIELDS = [
   'image_vmaddr',
   'arch',
 ];
-const THREAD_FIELDS = ['id', 'crashed', 'current', 'main'];
-const CONTEXT_FIELDS: Readonly<Record<string, readonly string[]>> = {
+const THREAD_KEYS = ['id', 'crashed', 'current', 'main'];
+const CONTEXT_KEYS: Readonly<Record<string, readonly string[]>> = {
   os: ['name', 'version', 'build', 'kernel_version', 'type'],
   app: ['app_name', 'app_version', 'app_build', 'build_type', 'app_start_time', 'app_memory', 'type'],
   device: [
@@ -143,7 +143,7 @@ export class TelemetryScrubber {
     const { logger, sdk, fingerprint, exception, threads, logentry, debug_meta, breadcrumbs } = event;
     const entry = isFields(logentry) ? this.#messageOf(logentry) : undefined;
     return {
-      ...pick(event, EVENT_FIELDS, this.#upTo(LONGEST_TAG)),
+      ...pick(event, EVENT_KEYS, this.#upTo(MAX_TAG)),
       ...present({
         logger: isText(logger) ? this.#upTo(100)(logger) : undefined,
         sdk: pick(sdk, ['name', 'version'], this.#upTo(100)),
@@ -156,7 +156,7 @@ export class TelemetryScrubber {
         logentry: entry === undefined ? undefined : { message: entry },
         tags: this.#tags(event.tags),
         contexts: this.#contexts(event.contexts),
-        debug_meta: listOf(debug_meta, 'images', (image) => pick(image, IMAGE_FIELDS, this.#path)),
+        debug_meta: listOf(debug_meta, 'images', (image) => pick(image, IMAGE_KEYS, this.#path)),
         breadcrumbs: entriesOf(breadcrumbs, (breadcrumb) => this.scrubBreadcrumb(breadcrumb) ?? undefined),
       }),
     };
@@ -179,8 +179,8 @@ export class TelemetryScrubber {
   }
 
   readonly #path: ScrubField = (text) => this.scrubString(text);
-  readonly #message: ScrubField = (text) => this.scrubString(text, { quotes: true, max: LONGEST_MESSAGE });
-  readonly #fingerprint: ScrubField = (text) => this.scrubString(text, { quotes: true, max: LONGEST_TAG });
+  readonly #message: ScrubField = (text) => this.scrubString(text, { quotes: true, max: MAX_MESSAGE });
+  readonly #fingerprint: ScrubField = (text) => this.scrubString(text, { quotes: true, max: MAX_TAG });
   readonly #upTo =
     (max: number): ScrubField =>
     (text) =>
@@ -194,8 +194,8 @@ export class TelemetryScrubber {
 
   #frames(trace: unknown): Fields | undefined {
     if (!isFields(trace) || !Array.isArray(trace.frames)) return undefined;
-    const frames = trace.frames.slice(-MOST_FRAMES);
-    return { frames: frames.map((frame) => pick(frame, FRAME_FIELDS, this.#path) ?? {}) };
+    const frames = trace.frames.slice(-MAX_FRAMES);
+    return { frames: frames.map((frame) => pick(frame, FRAME_KEYS, this.#path) ?? {}) };
   }
 
   #exception({ type, value, module, thread_id, mechanism, stacktrace }: Fields): Fields {
@@ -205,7 +205,7 @@ export class TelemetryScrubber {
         value: isText(value) ? this.#message(value) : undefined,
         module: isText(module) ? this.#path(module) : undefined,
         thread_id: isText(thread_id) || isPlain(thread_id) ? thread_id : undefined,
-        mechanism: pick(mechanism, MECHANISM_FIELDS, this.#path),
+        mechanism: pick(mechanism, MECHANISM_KEYS, this.#path),
         stacktrace: this.#frames(stacktrace),
       }) ?? {}
     );
@@ -213,7 +213,7 @@ export class TelemetryScrubber {
 
   #thread(source: Fields): Fields {
     return {
-      ...pick(source, THREAD_FIELDS, this.#path),
+      ...pick(source, THREAD_KEYS, this.#path),
       ...present({ stacktrace: this.#frames(source.stacktrace) }),
     };
   }
@@ -221,8 +221,8 @@ export class TelemetryScrubber {
   #contexts(source: unknown): Fields | undefined {
     return mapFields(source, (name, context) => {
       const kind = name.replace(/^gpu_\d{1,2}$/, 'gpu');
-      const fields = Object.hasOwn(CONTEXT_FIELDS, kind) ? CONTEXT_FIELDS[kind] : undefined;
-      return fields && pick(context, fields, this.#upTo(LONGEST_TAG));
+      const fields = Object.hasOwn(CONTEXT_KEYS, kind) ? CONTEXT_KEYS[kind] : undefined;
+      return fields && pick(context, fields, this.#upTo(MAX_TAG));
     });
   }
 
@@ -231,7 +231,7 @@ export class TelemetryScrubber {
     return mapFields(source, (key, value) => {
       if (!TAG_KEY.test(key)) return undefined;
       if (!isText(value)) return isPlain(value) ? value : undefined;
-      const clean = this.#upTo(LONGEST_TAG)(value);
+      const clean = this.#upTo(MAX_TAG)(value);
       return TAG_VALUE.test(clean) ? clean : undefined;
     });
   }

@@ -33,7 +33,9 @@ async function setUp(ports?: [number, number]) {
     ...createNotes({ database, neighbours: { ...idleNeighbours, meetings }, hub, logger }),
     ...{ database, hub, transcribe, version: '1.2.3', archive: { read: () => null } },
     ...{ isRecording: () => false, isQueued: () => false, canRunPass: () => true },
-    trash: { deleteNote: (id) => ({ id, success: database.deletedNotes.deleteNotes([id]).length > 0 }) },
+    trash: {
+      deleteNoteInternal: (id) => ({ id, success: database.deletedNotes.deleteNotes([id]).length > 0 }),
+    },
     dictations: new DictationArchive({
       history: database.history,
       audio: new AudioStorageManager(bed),

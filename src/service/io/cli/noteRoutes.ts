@@ -26,7 +26,7 @@ export interface NoteRouteNeeds {
   >;
   noteEdits: NoteEdits;
   folderEdits: FolderEdits;
-  trash: Pick<RecentlyDeleted, 'deleteNote'>;
+  trash: Pick<RecentlyDeleted, 'deleteNoteInternal'>;
 }
 
 type NoteFields = NoteChanges & { source_file?: string | null };
@@ -165,7 +165,7 @@ export function noteRoutes(needs: NoteRouteNeeds) {
       return item(note);
     },
     'notes delete'(request): undefined {
-      trash.deleteNote(liveNote(request).id);
+      trash.deleteNoteInternal(liveNote(request).id);
     },
     'labels list': () => list(database.labels.getLabels().map(labelSummary)),
     'folders list': () => list(database.containers.getFolders()),

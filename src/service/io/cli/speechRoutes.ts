@@ -16,7 +16,7 @@ import {
 
 export interface SpeechRouteNeeds {
   database: Pick<DatabaseManager, 'history'>;
-  dictations: Pick<DictationArchive, 'deleteTranscription' | 'deleteTranscriptionAudio'>;
+  dictations: Pick<DictationArchive, 'deleteTranscriptionInternal' | 'deleteTranscriptionAudio'>;
   listModels(): LocalTranscriptionModel[];
   transcribe(
     path: string,
@@ -83,7 +83,8 @@ export const speechRoutes = ({
     },
     'transcriptions delete'(request): undefined {
       const id = requireId(request, 'transcription');
-      if (!dictations.deleteTranscription(id).success) throw notFound(`Transcription ${id} not found`);
+      if (!dictations.deleteTranscriptionInternal(id).success)
+        throw notFound(`Transcription ${id} not found`);
     },
     'transcriptions delete-audio'(request): undefined {
       const id = requireId(request, 'transcription');

@@ -8,7 +8,7 @@ import type { OperatingSystem } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { createSystemDefaultMicrophoneResolver } from '../../speech/microphone/systemDefaultMicrophone.ts';
 import {
-  checkSystemAudioAccess,
+  getSystemAudioAccess,
   requestSystemAudioAccess,
   type SystemAudioRecorders,
 } from './systemAudioAccess.ts';
@@ -37,7 +37,7 @@ export function registerAccessChannels(hub: Hub, needs: AccessChannelNeeds): voi
     return { granted: status === 'granted', status };
   };
   hub.handle(systemAccessMembers, {
-    checkSystemAudioAccess: () => checkSystemAudioAccess(systemAudio),
+    checkSystemAudioAccess: () => getSystemAudioAccess(systemAudio),
     requestSystemAudioAccess: () => requestSystemAudioAccess(systemAudio),
     requestMicrophoneAccess: () => needs.askForMicrophone().then(microphoneAccess),
     checkMicrophoneAccess: microphoneAccess,

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import {
-  checkSystemAudioAccess,
+  getSystemAudioAccess,
   requestSystemAudioAccess,
   type SystemAudioRecorders,
 } from './systemAudioAccess.ts';
@@ -35,7 +35,7 @@ it.each<[string, 'linux' | 'win32' | 'darwin', SystemAudioRecorders, object]>([
   ['an old macOS', 'darwin', {}, { granted: false, status: 'unsupported', mode: 'unsupported' }],
 ])('tells how the sound of a call can be recorded: %s', async (_system, platform, recorders, access) => {
   const needs = { platform, openSettings, ...recorders };
-  const answer = await checkSystemAudioAccess(needs);
+  const answer = await getSystemAudioAccess(needs);
   expect({ error: undefined, ...answer }).toMatchObject(access);
   expect(await requestSystemAudioAccess(needs)).toEqual(answer);
   expect(openSettings).not.toHaveBeenCalled();

@@ -44,7 +44,7 @@ const UNSUPPORTED: SystemAudioAccessResult = {
 const NATIVE = { mode: 'native', strategy: 'native' } as const;
 
 /** Without the helper, the window records the default output itself. */
-async function accessOnWindows({ windows }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
+async function getWindowsSystemAudioAccess({ windows }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
   const capability = await windows?.getCapability().catch(() => undefined);
   const supportsNativeCapture = capability?.available === true;
   const strategy = supportsNativeCapture ? 'wasapi-loopback' : 'loopback';
@@ -58,7 +58,7 @@ async function accessOnWindows({ windows }: SystemAudioNeeds): Promise<SystemAud
   };
 }
 
-async function accessOnLinux({ linux }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
+async function getLinuxSystemAudioAccess({ linux }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
   const failed = (failure: Error): Capability => ({ error: failure.message });
   const capability = (await linux?.getCapability().catch(failed)) ?? {};
   const { available, supportsSystemAudio, supportsNativeCapture = false, portalVersion, error } = capability;
@@ -75,14 +75,18 @@ async function accessOnLinux({ linux }: SystemAudioNeeds): Promise<SystemAudioAc
   };
 }
 
-async function accessOnMac({ mac }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
+async function getMacSystemAudioAccess({ mac }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
   return mac?.isSupported() ? { ...UNSUPPORTED, ...mac.checkAccess(), ...NATIVE } : UNSUPPORTED;
 }
 
-const ACCESS = { linux: accessOnLinux, win32: accessOnWindows, darwin: accessOnMac };
+const ACCESS = {
+  linux: getLinuxSystemAudioAccess,
+  win32: getWindowsSystemAudioAccess,
+  darwin: getMacSystemAudioAccess,
+};
 
 /** Whether meetings can record what the others say. Never asks the user. */
-export const checkSystemAudioAccess = (needs: SystemAudioNeeds): Promise<SystemAudioAccessResult> =>
+export const getSystemAudioAccess = (needs: SystemAudioNeeds): Promise<SystemAudioAccessResult> =>
   ACCESS[needs.platform](needs);
 
 /** Only macOS asks the user, and only once; after a refusal the settings are the way back. */
@@ -92,5 +96,5 @@ export async function requestSystemAudioAccess(needs: SystemAudioNeeds): Promise
     const { granted } = await mac.requestAccess().catch(() => ({ granted: false }));
     if (!granted) await openSettings();
   }
-  return checkSystemAudioAccess(needs);
+  return getSystemAudioAccess(needs);
 }

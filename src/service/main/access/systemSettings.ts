@@ -7,7 +7,7 @@ import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 const PRIVACY = 'x-apple.systempreferences:com.apple.preference.security?Privacy_';
 
 /** Each pane's address; a platform without one has no such pane. */
-const PANES = {
+const SYSTEM_SETTINGS_URLS = {
   microphone: { darwin: `${PRIVACY}Microphone`, win32: 'ms-settings:privacy-microphone' },
   sound: { darwin: 'x-apple.systempreferences:com.apple.preference.sound?input', win32: 'ms-settings:sound' },
   accessibility: { darwin: `${PRIVACY}Accessibility` },
@@ -20,7 +20,7 @@ const PANES = {
   },
 } as const satisfies Record<string, Partial<Record<Platform, string>>>;
 
-export type SettingsPane = keyof typeof PANES;
+export type SettingsPane = keyof typeof SYSTEM_SETTINGS_URLS;
 
 interface SystemSettingsNeeds {
   platform: Platform;
@@ -40,7 +40,7 @@ export async function openSystemSettings(
   pane: SettingsPane,
   { platform, translate, openExternal, logger }: SystemSettingsNeeds,
 ): Promise<IpcResult> {
-  const addresses: Partial<Record<Platform, string>> = PANES[pane];
+  const addresses: Partial<Record<Platform, string>> = SYSTEM_SETTINGS_URLS[pane];
   const address = addresses[platform];
   if (!address) return { success: false, error: refusalOf(pane, translate) };
   try {

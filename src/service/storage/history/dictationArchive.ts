@@ -36,7 +36,7 @@ export class DictationArchive {
     return saved;
   }
 
-  deleteTranscription(id: number): { success: boolean; id: number } {
+  deleteTranscriptionInternal(id: number): { success: boolean; id: number } {
     const { history, audio, push } = this.#needs;
     audio.deleteAudio(id);
     const deleted = history.deleteTranscription(id);

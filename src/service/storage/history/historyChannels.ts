@@ -20,7 +20,7 @@ export function registerHistoryChannels(hub: Hub, needs: HistoryChannelNeeds): v
     saveTranscription: (_window, text, rawText, options) => archive.saveTranscription(text, rawText, options),
     getTranscriptions: (_window, limit, options) => history.getTranscriptions(limit, options),
     getTranscriptionById: (_window, id) => history.getTranscriptionById(id),
-    deleteTranscription: (_window, id) => archive.deleteTranscription(id),
+    deleteTranscription: (_window, id) => archive.deleteTranscriptionInternal(id),
     clearTranscriptions: () => archive.clearTranscriptions(),
     updateTranscriptionText: (_window, id, text, rawText) => {
       try {

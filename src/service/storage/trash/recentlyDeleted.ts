@@ -29,7 +29,7 @@ export class RecentlyDeleted {
     this.#needs = needs;
   }
 
-  deleteNote(id: number): { success: boolean; id: number } {
+  deleteNoteInternal(id: number): { success: boolean; id: number } {
     return { success: this.deleteNotes([id]).length > 0, id };
   }
 
@@ -46,7 +46,7 @@ export class RecentlyDeleted {
     return deleted;
   }
 
-  restoreNote(id: number): RestoreNoteResult {
+  restoreNoteInternal(id: number): RestoreNoteResult {
     const { database, effects, push } = this.#needs;
     if (positiveIdOrNull(id) === null) return { success: false, error: 'Note not found' };
     const answer = database.deletedNotes.restoreNote(id);
@@ -59,7 +59,7 @@ export class RecentlyDeleted {
   }
 
   /** Null: all that lie there. */
-  purgeDeletedNotes(ids: readonly number[] | null): { success: true; purged: number[] } {
+  purgeDeletedNotesInternal(ids: readonly number[] | null): { success: true; purged: number[] } {
     const { database, push } = this.#needs;
     const purged = database.deletedNotes.purgeDeletedNotes(ids);
     this.#release(purged);

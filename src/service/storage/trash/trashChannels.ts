@@ -16,13 +16,13 @@ const members = only(
 
 export function registerTrashChannels(hub: Hub, trash: RecentlyDeleted, deletedNotes: DeletedNotes): void {
   hub.handle(members, {
-    deleteNote: (_window, id) => trash.deleteNote(id),
-    restoreNote: (_window, id) => trash.restoreNote(id),
+    deleteNote: (_window, id) => trash.deleteNoteInternal(id),
+    restoreNote: (_window, id) => trash.restoreNoteInternal(id),
     getDeletedNotes: () => deletedNotes.getDeletedNotes(),
     purgeDeletedNotes: (_window, ids) => {
       const noteIds = sanitizeNoteIds(ids);
-      return noteIds.length > 0 ? trash.purgeDeletedNotes(noteIds) : { success: false, purged: [] };
+      return noteIds.length > 0 ? trash.purgeDeletedNotesInternal(noteIds) : { success: false, purged: [] };
     },
-    emptyDeletedNotes: () => trash.purgeDeletedNotes(null),
+    emptyDeletedNotes: () => trash.purgeDeletedNotesInternal(null),
   });
 }

@@ -18,7 +18,7 @@ export interface LearnedCorrectionsNeeds {
 const PASTED_MS = 500;
 const WATCH_MS = 30_000;
 /** After the last key, when the user has finished a word. */
-const TYPED_MS = 1500;
+const AUTO_LEARN_DEBOUNCE_MS = 1500;
 
 /** Puts words into the dictionary that the user corrects after a dictation. */
 export class LearnedCorrections {
@@ -70,7 +70,7 @@ export class LearnedCorrections {
 
   readonly #follow = (edit: TextEditedEvent) => {
     clearTimeout(this.#learning);
-    if (this.#enabled) this.#learning = setTimeout(() => this.#learn(edit), TYPED_MS);
+    if (this.#enabled) this.#learning = setTimeout(() => this.#learn(edit), AUTO_LEARN_DEBOUNCE_MS);
   };
 
   #learn({ originalText, newFieldValue }: TextEditedEvent): void {

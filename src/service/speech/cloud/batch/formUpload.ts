@@ -4,9 +4,9 @@ import { keyHeaders } from '../../../../shared/config/providerOrigins.ts';
 import { type CloudRoute, XAI_STT_LANGUAGES } from '../../../../shared/speech/transcriptionRoute.ts';
 import {
   type BatchNeeds,
+  buildMultipartBody,
   type FormAudio,
   type FormFields,
-  formOf,
   OWN_REQUESTS,
 } from './providerRequests.ts';
 
@@ -55,15 +55,15 @@ export async function targetOf(route: CloudRoute, needs: BatchNeeds): Promise<Fo
   return { endpoint, headers: keyHeaders(auth.scheme === 'azure-api-key' ? 'azure' : 'bearer', key) };
 }
 
-export const postForm = (
+export const postMultipart = (
   { endpoint, headers }: FormTarget,
   audio: FormAudio,
   fields: FormFields,
   { providers, signal }: BatchNeeds & { signal?: AbortSignal | undefined },
 ): Promise<Response> =>
-  providers.fetch(endpoint, { method: 'POST', headers, body: formOf(audio, fields), signal });
+  providers.fetch(endpoint, { method: 'POST', headers, body: buildMultipartBody(audio, fields), signal });
 
-export const tooLarge = (capBytes: number): Error =>
+export const byokSizeCapError = (capBytes: number): Error =>
   new Error(
     `File too large. Maximum size for bring-your-own-key is ${Math.floor(capBytes / 1024 / 1024)} MB.`,
   );

@@ -51,7 +51,10 @@ const GEMINI_MIME_TYPES = new Map([
 /** A file on the disk comes as a blob, which is read while it is sent. */
 export type FormAudio = Omit<Audio, 'bytes'> & { bytes: Uint8Array | Blob };
 
-export function formOf({ bytes, fileName, contentType }: FormAudio, fields: FormFields): FormData {
+export function buildMultipartBody(
+  { bytes, fileName, contentType }: FormAudio,
+  fields: FormFields,
+): FormData {
   const form = new FormData();
   form.append('file', bytes instanceof Blob ? bytes : blobOf(bytes, contentType), fileName);
   for (const [name, values] of Object.entries(fields)) {
@@ -126,7 +129,11 @@ async function transcribeWithTinfoil(audio: Audio, hints: Hints, needs: BatchNee
   const response = await needs.providers.tinfoil.fetch('/v1/audio/transcriptions', {
     method: 'POST',
     headers: { authorization: `Bearer ${key}` },
-    body: formOf(audio, { model, language: spokenLanguage(hints.language), prompt: hints.prompt?.trim() }),
+    body: buildMultipartBody(audio, {
+      model,
+      language: spokenLanguage(hints.language),
+      prompt: hints.prompt?.trim(),
+    }),
     signal: hints.signal,
   });
   if (response.status === 401) throw invalidKey('Tinfoil');

@@ -16,7 +16,15 @@ import type { AudioPaths } from '../../../core/hub/audioPaths.ts';
 import { toIpcFailure } from '../../../core/hub/ipcFailure.ts';
 import { withPrivateFolder } from '../../../core/processes/safeTempDir.ts';
 import { convertToMp3 } from '../../audio/ffmpegUtils.ts';
-import { hasOwnRequest, hintsOf, missingKey, postForm, targetOf, tooLarge, xaiFields } from './formUpload.ts';
+import {
+  byokSizeCapError,
+  hasOwnRequest,
+  hintsOf,
+  missingKey,
+  postMultipart,
+  targetOf,
+  xaiFields,
+} from './formUpload.ts';
 import { type Audio, type BatchNeeds, type FormFields, OWN_REQUESTS } from './providerRequests.ts';
 
 export interface FileTranscriptionRequest extends ByokFileTranscriptionOptions {
@@ -91,7 +99,7 @@ async function withUpload(
       return withUpload(mp3, capBytes, needs, send);
     });
   }
-  if (capBytes !== null && (await stat(path)).size > capBytes) throw tooLarge(capBytes);
+  if (capBytes !== null && (await stat(path)).size > capBytes) throw byokSizeCapError(capBytes);
   return send({ path, fileName: basename(path), contentType });
 }
 
@@ -166,7 +174,7 @@ async function sendFile(
   const { fields, asksForSpeakers } = fieldsOf(route, request, needs);
   // The user's own server takes a file of any size.
   const audio = { ...file, bytes: await openAsBlob(path, { type: file.contentType }) };
-  const reply = await replyOf(await postForm(target, audio, fields, needs), provider === 'self-hosted');
+  const reply = await replyOf(await postMultipart(target, audio, fields, needs), provider === 'self-hosted');
   const segments = request.timestamps ? mapVerboseSegments(reply) : null;
   return (
     (asksForSpeakers && withSpeakers(reply)) || {

@@ -8,14 +8,14 @@ import { isWavFormat } from '../../../../shared/speech/wav.ts';
 import { convertBufferToWav } from '../../audio/ffmpegUtils.ts';
 import { spokenLanguage } from '../streaming/socketClient.ts';
 import {
+  byokSizeCapError,
   type FormTarget,
   hasOwnRequest,
   hintsOf,
   missingKey,
-  postForm,
+  postMultipart,
   providerTarget,
   targetOf,
-  tooLarge,
   xaiFields,
 } from './formUpload.ts';
 import {
@@ -34,7 +34,7 @@ const audioOf = (bytes: Uint8Array): Audio =>
     : { bytes, fileName: 'audio.webm', contentType: 'audio/webm' };
 
 async function upload(name: string, target: FormTarget, audio: Audio, fields: FormFields, needs: BatchNeeds) {
-  const response = await postForm(target, audio, fields, needs);
+  const response = await postMultipart(target, audio, fields, needs);
   if (!response.ok) throw apiError(name, response.status, await response.text());
   const { text } = Object(await response.json());
   return { text: typeof text === 'string' ? text : '' };
@@ -93,7 +93,7 @@ export async function transcribeStoredDictation(
 ): Promise<Transcript> {
   const { provider, model, language } = route;
   const capBytes = route.sizeCapBytes ?? Number.POSITIVE_INFINITY;
-  if (provider === 'gemini' && bytes.length > capBytes) throw tooLarge(capBytes);
+  if (provider === 'gemini' && bytes.length > capBytes) throw byokSizeCapError(capBytes);
   if (hasOwnRequest(provider)) return OWN_REQUESTS[provider](audioOf(bytes), hintsOf(route), needs);
   const target = await targetOf(route, needs);
   if (!target) throw missingKey(`${provider} API key not configured`);
