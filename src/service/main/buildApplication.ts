@@ -46,14 +46,14 @@ export function buildApplication(given: Ground, scope: Scope) {
       pill,
       agentPill,
       captureTarget: text.captureTarget,
-      isAccessibilityTrusted: () => text.accessibility.check(true),
+      isAccessibilityTrusted: () => text.accessibility.checkAccessibilityPermissions(true),
       startManualMeeting: () => meetings.startManualMeeting(),
     }),
   );
   pill.on('page-gone', () => hotkeys.presses.resetPushToTalk());
   const tray = createTray({ ...ground, presses: hotkeys.presses });
   const autoStart = createAutoStart(ground);
-  const isBusy = (): boolean => input.now.lifecycle !== 'idle' || meetings.isBusy();
+  const isBusy = (): boolean => input.isDictationActive() || meetings.isBusy();
   const updates = own(createUpdates({ ...ground, isBusy, relaunch: () => relaunch(ground.quit) }));
 
   const restartLanguageModelServer = (): Promise<void> => llm.inference.restartServer();

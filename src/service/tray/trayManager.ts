@@ -85,10 +85,9 @@ export class TrayManager {
   #buildMenu(): MenuItem[] {
     const { windows, presses, translate, logger, quit } = this.#needs;
     const entry = (key: string, click: () => void): MenuItem => ({ label: translate(key), click });
-    const isDictating = windows.input.now.lifecycle === 'recording';
     const showsPill = windows.pill.isDictationPanelVisible();
     return [
-      isDictating
+      windows.input.isDictating()
         ? entry('app.commandMenu.stopListening', () => presses.sendStopDictation())
         : entry('app.commandMenu.startListening', () => presses.sendStartDictation()),
       entry('app.commandMenu.askAssistant', () => presses.sendOpenAssistantPanel()),

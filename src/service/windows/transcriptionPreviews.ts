@@ -20,7 +20,7 @@ export class TranscriptionPreviews {
   }
 
   /** Texts come several times a second, so a window that is in sight is not stacked anew. */
-  show(text: string): void {
+  showTranscriptionPreview(text: string): void {
     const { pill, push } = this.#needs;
     const readers = this.#readers();
     for (const window of readers) push.to(window, 'onPreviewText', text);
@@ -29,22 +29,22 @@ export class TranscriptionPreviews {
     pill.enforceMainWindowOnTop();
   }
 
-  append(text: string): void {
+  appendTranscriptionPreview(text: string): void {
     for (const window of this.#readers()) this.#needs.push.to(window, 'onPreviewAppend', text);
   }
 
   /** The speech is over; the text stays while the result is made. */
-  hold(showCleanup: boolean): void {
+  holdTranscriptionPreview(showCleanup: boolean): void {
     for (const window of this.#readers()) this.#needs.push.to(window, 'onPreviewHold', { showCleanup });
   }
 
-  complete(text: string): void {
+  completeTranscriptionPreview(text: string): void {
     const readers = this.#readers();
     for (const window of readers) this.#needs.push.to(window, 'onPreviewResult', { text });
     if (readers.length > 0) this.#needs.pill.enforceMainWindowOnTop();
   }
 
-  hide(): void {
+  hideTranscriptionPreview(): void {
     const { pill, agentPill, push } = this.#needs;
     for (const window of pill.window ? [pill.window, agentPill?.() ?? null] : [])
       push.to(window, 'onPreviewHide');

@@ -5,10 +5,6 @@ import { noteNavigationMembers } from '../../shared/bridge/notes.ts';
 import { windowPreferenceMembers } from '../../shared/bridge/preferences.ts';
 import { screenContextMembers } from '../../shared/bridge/systemAccess.ts';
 import { controlPanelMembers, mainWindowMembers } from '../../shared/bridge/windows.ts';
-import {
-  normalizeDictationInputKind,
-  normalizeDictationLifecycle,
-} from '../../shared/windows/dictationLifecycle.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { registerMeetingPromptChannels } from './meetingPrompt/meetingPromptChannels.ts';
@@ -81,11 +77,7 @@ export function registerWindowChannels(hub: Hub, { windows, settings }: WindowCh
 
   hub.handle<Pick<typeof dictationMembers, 'dictationLifecycleStateChanged'>>(dictationMembers, {
     dictationLifecycleStateChanged: (from, state, kind) => {
-      if (!isPill(from)) return;
-      input.change({
-        lifecycle: normalizeDictationLifecycle(state),
-        inputKind: normalizeDictationInputKind(kind),
-      });
+      if (isPill(from)) input.setDictationLifecycleState(state, kind);
     },
   });
 

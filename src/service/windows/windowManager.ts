@@ -73,7 +73,7 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
   }
 
   async stop(): Promise<void> {
-    this.meetingPrompt.dismiss();
+    this.meetingPrompt.dismissMeetingNotification();
     await this.controlPanel.stop();
   }
 }

@@ -31,7 +31,7 @@ function aDispatch({ platform = 'linux', mode = 'tap', agentPillAvailable = fals
       showDictationPanel: ({ reposition }) => log.push(reposition ? 'show at the cursor' : 'show'),
       hideDictationPanel: () => log.push('hide'),
     },
-    agentPill: { available: agentPillAvailable, show: () => log.push('show agent pill') },
+    agentPill: { available: agentPillAvailable, showAgentDictationPill: () => log.push('show agent pill') },
     captureTarget: async () => {
       log.push('capture target');
       return null;

@@ -7,6 +7,7 @@ import type { Platform } from '../../../shared/platform.ts';
 import {
   type DictationInputKind,
   shouldBlockDictationWhilePanelOpen,
+  shouldIgnoreDictationHotkey,
 } from '../../../shared/windows/dictationLifecycle.ts';
 import { isOnboardingInputAllowed } from '../../../shared/windows/onboardingInputPolicy.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -29,7 +30,7 @@ export interface PressDispatchNeeds {
     hideDictationPanel(): void;
   };
   /** Stands in for the pill while the assistant panel holds the pill's window. */
-  agentPill: { readonly available: boolean; show(): void };
+  agentPill: { readonly available: boolean; showAgentDictationPill(): void };
   /** Remembers the program that has the focus; answers its process where the system tells it. */
   captureTarget(): Promise<number | null>;
   startManualMeeting(): Promise<void>;
@@ -196,7 +197,7 @@ export class PressDispatch {
   #toggle(inputKind: DictationInputKind): void {
     const { input, pill } = this.#needs;
     if (!this.#accepts(inputKind) || !pill.window) return;
-    const starts = input.now.lifecycle !== 'recording';
+    const starts = !input.isDictating();
     // On a stop too: the pill may know better, and text must not go where an earlier dictation went
     const targetPidPromise = this.#captureTarget();
     if (!starts) pill.placement.cancelPendingPlacement();
@@ -209,8 +210,9 @@ export class PressDispatch {
     const { onboardingActive, onboardingDemoKind, capturingHotkey, lifecycle } = this.#needs.input.now;
     if (!isOnboardingInputAllowed(onboardingActive, onboardingDemoKind, inputKind)) return false;
     if (this.#isBlockedByPanel(inputKind) || capturingHotkey) return false;
-    if (lifecycle !== 'processing') return true;
-    this.#needs.logger.debug('Ignoring a press while transcription is processing', { inputKind }, 'hotkey');
+    if (!shouldIgnoreDictationHotkey(lifecycle)) return true;
+    const ignored = 'Ignoring dictation toggle while transcription is processing';
+    this.#needs.logger.debug(ignored, { inputKind }, 'hotkey');
     return false;
   }
 
@@ -224,7 +226,7 @@ export class PressDispatch {
       companionAvailable: agentPill.available,
     });
     // So that the next press can land
-    if (blocked && assistantPanelOpen && inputKind === 'dictation') agentPill.show();
+    if (blocked && assistantPanelOpen && inputKind === 'dictation') agentPill.showAgentDictationPill();
     return blocked;
   }
 

@@ -29,7 +29,7 @@ async function aMac({ hotkey = 'GLOBE', mode = 'push' as ActivationMode } = {}) 
     platform: 'darwin',
     hotkeys,
     pill,
-    agentPill: { available: false, show: () => undefined },
+    agentPill: { available: false, showAgentDictationPill: () => undefined },
     captureTarget: async () => null,
     startManualMeeting: async () => undefined,
   });

@@ -221,9 +221,9 @@ describe('a prompt', () => {
     engine.setOwnUse('dictation', false);
     expect([await pass(2).then(prompt), await pass(118).then(prompt)]).toEqual([undefined, 'calendar:e']);
     const [card] = shell.windows as [FakeWindow];
-    window.setInteractive(card, true);
+    window.setNotificationInteractivity(card, true);
     await pass(600);
-    window.setInteractive(card, false);
+    window.setNotificationInteractivity(card, false);
     expect([card.visible, await pass(4).then(prompt), await pass(2).then(prompt)]).toEqual([
       true,
       'calendar:e',

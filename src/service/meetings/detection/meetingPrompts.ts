@@ -15,7 +15,7 @@ export type Detection = Pick<MeetingNotificationData, 'source' | 'key' | 'detect
 export type Prompt = MeetingNotificationData & { event: MeetingEvent };
 
 export interface MeetingPromptsNeeds {
-  window: Pick<MeetingPromptWindow, 'show' | 'dismiss' | 'on'>;
+  window: Pick<MeetingPromptWindow, 'showMeetingNotification' | 'dismissMeetingNotification' | 'on'>;
   notes: Pick<MeetingNotes, 'placeholderEvent'>;
   findMeetingAtHand(): CalendarEvent | null;
   /** A note was just opened for a meeting: there is nothing more to ask. */
@@ -56,7 +56,7 @@ export class MeetingPrompts {
     if (prompt?.detectionId !== detectionId) return null;
     this.#shown = null;
     this.#held = [];
-    this.#needs.window.dismiss();
+    this.#needs.window.dismissMeetingNotification();
     return prompt;
   }
 
@@ -96,7 +96,7 @@ export class MeetingPrompts {
     logger.info('Showing notification', { detectionId, variant, hasJoinUrl: joinUrl !== null }, 'meeting');
     this.#shown = prompt;
     void window
-      .show(prompt)
+      .showMeetingNotification(prompt)
       .catch((error) =>
         logger.error('The meeting prompt could not be shown', { error: messageOf(error) }, 'meeting'),
       )

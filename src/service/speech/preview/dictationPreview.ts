@@ -25,7 +25,7 @@ export class DictationPreview {
     this.stop();
     this.#listener = new PreviewListener(options, this.#needs);
     this.#isOpen = this.#listener.isShown;
-    if (this.#isOpen) this.#needs.previews.show('');
+    if (this.#isOpen) this.#needs.previews.showTranscriptionPreview('');
     await this.#listener.begin();
   }
 
@@ -40,8 +40,8 @@ export class DictationPreview {
     const heard = await listener?.finish();
     if (listener !== this.#listener) return NOT_STREAMED;
     this.#listener = null;
-    if (this.#isOpen && heard?.text) previews.show(heard.text);
-    if (this.#isOpen) previews.hold(showCleanup === true);
+    if (this.#isOpen && heard?.text) previews.showTranscriptionPreview(heard.text);
+    if (this.#isOpen) previews.holdTranscriptionPreview(showCleanup === true);
     return heard ? { success: true, streamed: flushed && !heard.truncated, text: heard.text } : NOT_STREAMED;
   }
 
@@ -50,18 +50,18 @@ export class DictationPreview {
     if (!hasText(text)) return;
     if (!this.#isOpen) this.stop();
     this.#isOpen = true;
-    this.#needs.previews.show(text);
+    this.#needs.previews.showTranscriptionPreview(text);
   }
 
   complete(text: unknown): void {
     if (!this.#isOpen) return;
-    if (hasText(text)) this.#needs.previews.complete(text);
+    if (hasText(text)) this.#needs.previews.completeTranscriptionPreview(text);
     else this.hide();
   }
 
   hide(): void {
     this.stop();
-    this.#needs.previews.hide();
+    this.#needs.previews.hideTranscriptionPreview();
   }
 
   stop(): void {

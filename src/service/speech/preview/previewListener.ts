@@ -12,7 +12,14 @@ import type { WhisperManager } from '../whisper/whisperManager.ts';
 type Stream = Pick<OnlineTranscriptionStream, 'sendPcm16' | 'finish' | 'abort'>;
 
 export interface PreviewNeeds {
-  previews: Pick<TranscriptionPreviews, 'show' | 'append' | 'hold' | 'complete' | 'hide'>;
+  previews: Pick<
+    TranscriptionPreviews,
+    | 'showTranscriptionPreview'
+    | 'appendTranscriptionPreview'
+    | 'holdTranscriptionPreview'
+    | 'completeTranscriptionPreview'
+    | 'hideTranscriptionPreview'
+  >;
   whisper: Pick<WhisperManager, 'transcribeLocalWhisper'>;
   parakeet: Pick<ParakeetManager, 'supportsOnlineStreaming' | 'transcribeLocalParakeet'> & {
     createOnlineStream(...wish: Parameters<ParakeetManager['createOnlineStream']>): Promise<Stream>;
@@ -48,7 +55,8 @@ export class PreviewListener {
     if (provider !== 'nvidia' || !parakeet.supportsOnlineStreaming(model)) return this.#goPieceByPiece();
     try {
       const stream = await parakeet.createOnlineStream(model, {
-        onUpdate: (text) => text && this.isShown && !this.#isClosed && previews.show(text),
+        onUpdate: (text) =>
+          text && this.isShown && !this.#isClosed && previews.showTranscriptionPreview(text),
         onError: (failure) => this.#stream && this.#fallBack('failed mid-session', failure),
       });
       if (this.#isClosed) return stream.abort();
@@ -106,7 +114,7 @@ export class PreviewListener {
       const answer = await this.#transcribe(pcm16ToWav(piece));
       if (this.#isClosed) return;
       if (!answer.success) logger.warn('Dictation preview chunk returned failure', answer, 'preview');
-      else if (answer.text.trim()) previews.append(answer.text.trim());
+      else if (answer.text.trim()) previews.appendTranscriptionPreview(answer.text.trim());
     } catch (failure) {
       if (!this.#isClosed) logger.error('Dictation preview transcription chunk failed', failure);
     } finally {

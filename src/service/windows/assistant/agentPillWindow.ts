@@ -39,16 +39,17 @@ export class AgentPillWindow {
   constructor(needs: AgentPillNeeds) {
     this.#needs = needs;
     needs.input.on('changed', (now, before) => {
-      if (wantsCompanion(now) && !wantsCompanion(before)) this.show();
-      if (!wantsCompanion(now) && wantsCompanion(before)) this.#hide();
-      if (now.lifecycle !== before.lifecycle || now.inputKind !== before.inputKind) this.#tellState();
+      if (wantsCompanion(now) && !wantsCompanion(before)) this.showAgentDictationPill();
+      if (!wantsCompanion(now) && wantsCompanion(before)) this.#hideAgentDictationPill();
+      if (now.lifecycle !== before.lifecycle || now.inputKind !== before.inputKind)
+        this.#sendAgentDictationPillState();
     });
     needs.pill.on('opened', (pill) => {
-      for (const event of ['show', 'focus'] as const) pill.on(event, () => this.show());
-      pill.on('move', () => this.#position());
+      for (const event of ['show', 'focus'] as const) pill.on(event, () => this.showAgentDictationPill());
+      pill.on('move', () => this.#positionAgentDictationPill());
       pill.once('closed', () => this.#window?.destroy());
     });
-    needs.shell.displays.on('changed', () => this.#position());
+    needs.shell.displays.on('changed', () => this.#positionAgentDictationPill());
   }
 
   /** Null until its page has loaded: nothing is pushed to it before. */
@@ -61,7 +62,7 @@ export class AgentPillWindow {
     return this.ready?.visible === true;
   }
 
-  get state(): AgentDictationPillState {
+  getAgentDictationPillState(): AgentDictationPillState {
     const { lifecycle, inputKind } = this.#needs.input.now;
     return { ...resolveAgentDictationPillState(lifecycle, inputKind), horizontalDirection: this.#side };
   }
@@ -70,20 +71,20 @@ export class AgentPillWindow {
     return window === this.#window;
   }
 
-  show(): void {
+  showAgentDictationPill(): void {
     const { input, desktop } = this.#needs;
     const display = this.#display();
     if (!display || !wantsCompanion(input.now) || this.#isLoading) return;
     const window = this.#window;
     if (!window) return void this.#create(display);
-    this.#position();
+    this.#positionAgentDictationPill();
     setupAlwaysOnTop(window, desktop);
     if (!window.visible) this.#attempt(window.showInactive());
     window.raise();
   }
 
   /** Null is the size of the pill alone. */
-  async resizeToContent(surfaceHeight: number | null): Promise<ResizeResult> {
+  async resizeAgentDictationPillToContent(surfaceHeight: number | null): Promise<ResizeResult> {
     const display = this.#display();
     if (!this.#window || !display) return { success: false, message: 'Window not available' };
     const before = this.#size;
@@ -98,7 +99,7 @@ export class AgentPillWindow {
   }
 
   /** Elsewhere than on macOS a window that lets clicks through never hears of the pointer again. */
-  setInteractive(isInteractive: boolean): void {
+  setAgentDictationPillInteractivity(isInteractive: boolean): void {
     if (this.#needs.desktop.platform === 'darwin') this.#window?.setInputRegion(isInteractive ? null : []);
   }
 
@@ -115,8 +116,8 @@ export class AgentPillWindow {
     } finally {
       this.#isLoading = false;
     }
-    this.#tellState();
-    this.show();
+    this.#sendAgentDictationPillState();
+    this.showAgentDictationPill();
   }
 
   #adopt(window: ShellWindow): Promise<void> {
@@ -126,7 +127,7 @@ export class AgentPillWindow {
     });
     window.on('page-gone', (reason, exitCode) => this.#lose(window, reason, exitCode));
     window.setContentProtection(true);
-    this.setInteractive(false);
+    this.setAgentDictationPillInteractivity(false);
     return pageLoaded(window);
   }
 
@@ -138,10 +139,10 @@ export class AgentPillWindow {
     window.destroy();
   }
 
-  #hide(): void {
+  #hideAgentDictationPill(): void {
     if (this.#window?.visible) this.#attempt(this.#window.hide());
     this.#needs.push.to(this.ready, 'onPreviewHide');
-    this.setInteractive(false);
+    this.setAgentDictationPillInteractivity(false);
     this.#size = WINDOW_SIZES.BASE;
   }
 
@@ -151,7 +152,7 @@ export class AgentPillWindow {
   }
 
   /** Out of sight it stays where it is: it is placed whenever it shows. */
-  #position(): void {
+  #positionAgentDictationPill(): void {
     const display = this.#display();
     if (!this.#window || !display || !wantsCompanion(this.#needs.input.now)) return;
     this.#attempt(this.#window.setBounds(this.#place(display)));
@@ -161,13 +162,13 @@ export class AgentPillWindow {
     const side = this.#needs.pill.placement.getMainWindowHorizontalDirection() === 'right' ? 'left' : 'right';
     if (side !== this.#side) {
       this.#side = side;
-      this.#tellState();
+      this.#sendAgentDictationPillState();
     }
     return getMainWindowPosition(display, this.#size, `bottom-${side}`);
   }
 
-  #tellState(): void {
-    this.#needs.push.to(this.ready, 'onAgentDictationPillStateChanged', this.state);
+  #sendAgentDictationPillState(): void {
+    this.#needs.push.to(this.ready, 'onAgentDictationPillStateChanged', this.getAgentDictationPillState());
   }
 
   #attempt(action: Promise<unknown>): void {

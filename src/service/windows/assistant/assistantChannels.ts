@@ -32,7 +32,7 @@ export function registerAssistantChannels(hub: Hub, { windows, presses }: Assist
 
   /** Asked again on arrival: a click can overtake the news that another recording has begun. */
   function relay(from: ShellWindow, act: () => void) {
-    const success = agentPill.owns(from) && agentPill.state.interactive;
+    const success = agentPill.owns(from) && agentPill.getAgentDictationPillState().interactive;
     if (success) act();
     return { success };
   }
@@ -46,12 +46,12 @@ export function registerAssistantChannels(hub: Hub, { windows, presses }: Assist
     cancelAgentPanelDictation: (from) => relay(from, () => presses.sendCancelActiveDictation()),
     getAgentDictationPillState: (from) =>
       agentPill.owns(from)
-        ? agentPill.state
+        ? agentPill.getAgentDictationPillState()
         : { lifecycle: 'idle', interactive: false, horizontalDirection: 'left' },
     resizeAgentDictationPillToContent: (from, height) =>
-      agentPill.owns(from) ? agentPill.resizeToContent(height ?? null) : { success: false },
+      agentPill.owns(from) ? agentPill.resizeAgentDictationPillToContent(height ?? null) : { success: false },
     setAgentDictationPillInteractivity: (from, interactive) => {
-      if (agentPill.owns(from)) agentPill.setInteractive(Boolean(interactive));
+      if (agentPill.owns(from)) agentPill.setAgentDictationPillInteractivity(Boolean(interactive));
       return { success: agentPill.owns(from) };
     },
     showAgentDictationFinalTranscript: (from, text) => {
@@ -62,7 +62,7 @@ export function registerAssistantChannels(hub: Hub, { windows, presses }: Assist
 
   hub.handle(only(dictationMembers, 'dictationAudioLevelChanged'), {
     dictationAudioLevelChanged: (from, level) => {
-      if (input.now.lifecycle === 'recording')
+      if (input.isDictating())
         hub.push.to(mirrorOf(from), 'onAgentDictationPillAudioLevelChanged', clamp(Number(level) || 0, 0, 1));
     },
   });

@@ -96,8 +96,8 @@ it('makes a companion anew whose page has died', async () => {
   const { windows, companion, loaded } = await openPanel();
   companion.emit('page-gone', 'crashed', 1);
   expect([companion.destroyed, windows.agentPill.available]).toEqual([true, false]);
-  windows.agentPill.show();
-  windows.agentPill.show();
+  windows.agentPill.showAgentDictationPill();
+  windows.agentPill.showAgentDictationPill();
   await loaded(2);
   expect(windows.agentPill.available).toBe(true);
 });

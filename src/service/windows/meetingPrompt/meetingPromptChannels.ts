@@ -7,11 +7,11 @@ import type { MeetingPromptWindow } from './meetingPromptWindow.ts';
 export function registerMeetingPromptChannels(hub: Hub, prompt: MeetingPromptWindow): void {
   hub.handle(only(meetingNotificationMembers, 'getMeetingNotificationData', 'meetingNotificationReady'), {
     getMeetingNotificationData: () => prompt.data,
-    meetingNotificationReady: (from) => prompt.reveal(from),
+    meetingNotificationReady: (from) => prompt.showNotificationWindow(from),
   });
   hub.handle(only(mainWindowMembers, 'setNotificationInteractivity'), {
     setNotificationInteractivity: (from, isInteractive) => {
-      prompt.setInteractive(from, Boolean(isInteractive));
+      prompt.setNotificationInteractivity(from, Boolean(isInteractive));
       return { success: true };
     },
   });

@@ -52,9 +52,9 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
   }
 
   /** Takes the place of the one before, which ends without a word. False when it was refused or overtaken. */
-  async show(data: MeetingNotificationData): Promise<boolean> {
+  async showMeetingNotification(data: MeetingNotificationData): Promise<boolean> {
     if (this.#needs.input.now.onboardingActive) return false;
-    this.dismiss();
+    this.dismissMeetingNotification();
     const prompt: OpenPrompt = { data, requestedAt: Date.now() };
     this.#open = prompt;
     try {
@@ -70,7 +70,7 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
     return true;
   }
 
-  dismiss(): void {
+  dismissMeetingNotification(): void {
     const prompt = this.#open;
     this.#open = null;
     clearTimeout(prompt?.forceShow);
@@ -79,7 +79,7 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
   }
 
   /** Its page has drawn the card. */
-  reveal(from: ShellWindow): void {
+  showNotificationWindow(from: ShellWindow): void {
     const prompt = this.#open;
     if (prompt?.window !== from) return;
     clearTimeout(prompt.forceShow);
@@ -95,7 +95,7 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
   }
 
   /** The countdown waits while the pointer is on the card. */
-  setInteractive(from: ShellWindow, isInteractive: boolean): void {
+  setNotificationInteractivity(from: ShellWindow, isInteractive: boolean): void {
     const prompt = this.#open;
     if (prompt?.window !== from) return;
     // On Linux a window that lets clicks through never hears of the pointer again
@@ -144,7 +144,7 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
 
   #end(prompt: OpenPrompt | null, how: Ending): void {
     if (!prompt || prompt !== this.#open) return;
-    this.dismiss();
+    this.dismissMeetingNotification();
     this.emit('ended', prompt.data.detectionId, how);
   }
 }

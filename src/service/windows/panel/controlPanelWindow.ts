@@ -93,8 +93,10 @@ export class ControlPanelWindow {
     const window = this.#window;
     if (!window) return this.#open();
     if (window.minimized) window.restore();
-    await this.#show(window);
-    if (window.crashed) await window.reload();
+    await this.#showControlPanel(window);
+    if (!window.crashed) return;
+    this.#needs.logger.error('Control panel crashed, reloading on show');
+    await window.reload();
   }
 
   openSettings(): Promise<void> {
@@ -138,7 +140,7 @@ export class ControlPanelWindow {
   }
 
   #follow(window: ShellWindow): void {
-    const { loadFailureDialog, menus, translate } = this.#needs;
+    const { loadFailureDialog, menus, translate, logger } = this.#needs;
     for (const change of ['move', 'resize', 'maximize', 'unmaximize'] as const) {
       window.on(change, () => this.#saveBoundsSoon());
     }
@@ -146,7 +148,7 @@ export class ControlPanelWindow {
       const isShown = change === 'show' || change === 'restore';
       window.on(change, () => this.#needs.push.to(window, 'onControlPanelVisibilityChanged', isShown));
     }
-    this.#callOffLateShow = showAtLast(window, () => void this.#show(window));
+    this.#callOffLateShow = showAtLast(window, () => void this.#showControlPanel(window));
     window.on('loaded', () => this.refreshTitle());
     menus.setupControlPanelMenu(window);
     offerEditMenu(window, translate);
@@ -157,11 +159,12 @@ export class ControlPanelWindow {
         text,
         url,
       });
-      void this.#show(window);
+      void this.#showControlPanel(window);
     });
     window.on('page-gone', (reason, exitCode) => this.#recover(window, reason, exitCode));
     window.on('navigate', (url) => {
       if (isExternalBrowserUrl(url)) void this.#openLink(url);
+      else logger.debug('Blocked untrusted navigation', { url }, 'window');
     });
     window.on('new-window', (url) => {
       if (isExternalBrowserUrl(url) || url.startsWith('mailto:')) void this.#openLink(url);
@@ -182,7 +185,7 @@ export class ControlPanelWindow {
     });
   }
 
-  async #show(window: ShellWindow): Promise<void> {
+  async #showControlPanel(window: ShellWindow): Promise<void> {
     this.#callOffLateShow();
     this.#surfaced(true);
     await window.show();
@@ -195,7 +198,7 @@ export class ControlPanelWindow {
 
   #recover(window: ShellWindow, reason: PageGoneReason, exitCode: number): void {
     if (reason === 'clean-exit') return;
-    this.#needs.logger.error('The page of the control panel is gone and is loaded again:', reason, exitCode);
+    this.#needs.logger.error('Control panel renderer process gone:', reason, exitCode);
     reloadSoon(window);
   }
 
@@ -257,7 +260,7 @@ export class ControlPanelWindow {
     if (mode === 'restore') await this.#leaveOnboardingFrame(window);
     else if (Object.hasOwn(ONBOARDING_WINDOW_SIZES, mode)) await this.#enterOnboardingFrame(window, mode);
     else return false;
-    await this.#show(window);
+    await this.#showControlPanel(window);
     return true;
   }
 

@@ -53,7 +53,7 @@ const hasSize = (bounds: Rect, size: Size) => bounds.width === size.width && bou
 
 const unavailable: ResizeResult = { success: false, message: 'Window not available' };
 
-function sizeFor(request: SizeRequest, { workArea }: Display): Size {
+function resolveMainWindowSize(request: SizeRequest, { workArea }: Display): Size {
   if (typeof request !== 'string') {
     return 'transcriptHeight' in request
       ? fitAssistantContentWindowToWorkArea(request.transcriptHeight, workArea)
@@ -102,13 +102,15 @@ export class PillPlacement {
   }
 
   resizeMainWindow(sizeKey: MainWindowSizeKey): Promise<ResizeResult> {
-    return this.#changes.run(() => this.#resize(sizeKey));
+    return this.#changes.run(() => this.#performMainWindowResize(sizeKey));
   }
 
   /** Sizing to content belongs to the live transcript: an open assistant panel scrolls its middle instead. */
   resizeAssistantWindowToContent(transcriptHeight: number): Promise<ResizeResult> {
     const { assistantPanelOpen } = this.#needs.input.now;
-    return this.#changes.run(() => this.#resize(assistantPanelOpen ? 'ASSISTANT' : { transcriptHeight }));
+    return this.#changes.run(() =>
+      this.#performMainWindowResize(assistantPanelOpen ? 'ASSISTANT' : { transcriptHeight }),
+    );
   }
 
   /** Over an open assistant panel an error card is an overlay, and the window keeps its size. */
@@ -117,18 +119,18 @@ export class PillPlacement {
     if (window && this.#needs.input.now.assistantPanelOpen) {
       return { success: true, bounds: window.getBounds(), changed: false };
     }
-    return this.#changes.run(() => this.#resize({ errorCardHeight }));
+    return this.#changes.run(() => this.#performMainWindowResize({ errorCardHeight }));
   }
 
   acknowledgeResizeMask(token: number): void {
     this.#mask.acknowledge(token);
   }
 
-  async #resize(request: SizeRequest): Promise<ResizeResult> {
+  async #performMainWindowResize(request: SizeRequest): Promise<ResizeResult> {
     const window = this.#needs.pill();
     if (!window) return unavailable;
     const current = window.getBounds();
-    const display = this.#displayOf(current);
+    const display = this.#getMainWindowDisplayFor(current);
     if (this.#lastBounds && hasMoved(this.#lastBounds, current)) this.#forgetGrowth();
 
     const toRest = request === 'BASE';
@@ -137,7 +139,8 @@ export class PillPlacement {
       this.#heldSide ??= resolveHorizontalWindowDirection(current, display, this.#startPosition);
     }
     const anchor = this.#anchor();
-    const wanted = (toRest && this.#restingBounds) || grow(current, sizeFor(request, display), anchor);
+    const wanted =
+      (toRest && this.#restingBounds) || grow(current, resolveMainWindowSize(request, display), anchor);
     const bounds = clampToWorkArea(wanted, display);
     const changed = !isSameRect(bounds, current);
     if (changed) {
@@ -148,7 +151,7 @@ export class PillPlacement {
     this.#lastBounds = bounds;
     if (toRest) {
       this.#forgetGrowth();
-      this.notifyHorizontalDirection();
+      this.notifyMainWindowHorizontalDirection();
     }
     return { success: true, bounds, changed };
   }
@@ -162,16 +165,17 @@ export class PillPlacement {
       if (!window) return;
       const current = window.getBounds();
       this.#forgetGrowth();
-      await this.#jump(window, this.startBounds(this.#displayOf(current), current));
-      this.notifyHorizontalDirection();
+      await this.#jump(window, this.startBounds(this.#getMainWindowDisplayFor(current), current));
+      this.notifyMainWindowHorizontalDirection();
     });
   }
 
   /** To the display that shows the program being dictated into, or else to the one under the pointer. */
   repositionToActiveDisplay(targetPid?: Promise<number | null>): Promise<PlacementResult> {
     return this.#coordinator.request(
-      () => this.#activeDisplay(targetPid),
-      (display, isCurrent) => this.#changes.run(() => this.#moveTo(display, isCurrent)),
+      () => this.#resolveActiveDisplay(targetPid),
+      (display, isCurrent) =>
+        this.#changes.run(() => this.#performActiveDisplayReposition(display, isCurrent)),
     );
   }
 
@@ -180,34 +184,37 @@ export class PillPlacement {
     const window = this.#needs.pill();
     if (!window || this.#isDragged) return;
     const current = window.getBounds();
-    const display = this.#displayOf(current);
+    const display = this.#getMainWindowDisplayFor(current);
     const bounds = this.#coordinator.placedByHand
       ? clampToWorkArea(current, display)
       : this.startBounds(display, current);
     if (isSameRect(bounds, current)) return;
     this.#forgetGrowth();
     await this.#jump(window, bounds);
-    this.notifyHorizontalDirection();
+    this.notifyMainWindowHorizontalDirection();
   }
 
   cancelPendingPlacement(): void {
     this.#coordinator.cancelPending();
   }
 
-  async #activeDisplay(targetPid?: Promise<number | null>): Promise<Display> {
+  async #resolveActiveDisplay(targetPid?: Promise<number | null>): Promise<Display> {
     const { displays, target } = this.#needs;
     const processId = targetPid ? await targetPid.catch(() => null) : target.lastTargetPid;
     const bounds = processId === null ? null : await target.getTargetWindowBounds(processId);
     return bounds ? displays.matching(bounds) : displays.nearest(await displays.cursor());
   }
 
-  async #moveTo(display: Display, isCurrent: () => boolean): Promise<PlacementResult> {
+  async #performActiveDisplayReposition(
+    display: Display,
+    isCurrent: () => boolean,
+  ): Promise<PlacementResult> {
     const window = this.#needs.pill();
     if (!window || !isCurrent() || this.#isDragged) {
       return { applied: false, reason: 'superseded' };
     }
     const current = window.getBounds();
-    if (this.#displayOf(current).id === display.id) {
+    if (this.#getMainWindowDisplayFor(current).id === display.id) {
       // A rearranged monitor can leave the pill just past the edge, where nobody sees it
       const bounds = clampToWorkArea(current, display);
       if (isSameRect(bounds, current)) return { applied: false, reason: 'same-display' };
@@ -217,10 +224,10 @@ export class PillPlacement {
     }
     const bounds = this.startBounds(display, current);
     const move = { from: current, to: bounds, displayId: display.id };
-    this.#needs.logger.debug('Moving the pill to the active display', move, 'window');
+    this.#needs.logger.debug('Moving dictation panel to the active display', move, 'window');
     this.#forgetGrowth();
     await this.#jump(window, bounds);
-    this.notifyHorizontalDirection();
+    this.notifyMainWindowHorizontalDirection();
     return { applied: true, bounds };
   }
 
@@ -246,7 +253,7 @@ export class PillPlacement {
     try {
       await dragWithinDisplays(window, this.#needs.displays);
     } catch (failure) {
-      this.#needs.logger.error('The pill could not be dragged:', failure);
+      this.#needs.logger.error('Failed to start window drag:', failure);
     }
     this.#isDragged = false;
     const bounds = window.getBounds();
@@ -256,16 +263,20 @@ export class PillPlacement {
       this.#lastBounds = bounds;
     }
     this.#heldSide = null;
-    this.notifyHorizontalDirection();
+    this.notifyMainWindowHorizontalDirection();
   }
 
   getMainWindowHorizontalDirection(): HorizontalDirection {
     const bounds = this.#needs.pill()?.getBounds();
     if (!bounds) return this.#startPosition === 'bottom-left' ? 'left' : 'right';
-    return resolveHorizontalWindowDirection(bounds, this.#displayOf(bounds), this.#startPosition);
+    return resolveHorizontalWindowDirection(
+      bounds,
+      this.#getMainWindowDisplayFor(bounds),
+      this.#startPosition,
+    );
   }
 
-  notifyHorizontalDirection(): void {
+  notifyMainWindowHorizontalDirection(): void {
     const direction = this.getMainWindowHorizontalDirection();
     this.#needs.push.to(this.#needs.pill(), 'onMainWindowHorizontalDirectionChanged', direction);
   }
@@ -281,7 +292,7 @@ export class PillPlacement {
   }
 
   /** The pill stands at its window's bottom edge, so the display under that edge is its own. */
-  #displayOf({ x, y, width, height }: Rect): Display {
+  #getMainWindowDisplayFor({ x, y, width, height }: Rect): Display {
     return this.#needs.displays.nearest({ x: x + width / 2, y: y + height });
   }
 }

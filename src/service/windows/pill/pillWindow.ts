@@ -96,7 +96,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     window.on('loaded', () => {
       this.refreshTitle();
       this.enforceMainWindowOnTop();
-      this.placement.notifyHorizontalDirection();
+      this.placement.notifyMainWindowHorizontalDirection();
     });
     window.on('show', () => this.enforceMainWindowOnTop());
     window.on('focus', () => this.enforceMainWindowOnTop());
@@ -150,7 +150,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   /** A "recording" left behind by a dead page would make the service refuse every later press. */
   #recover(window: ShellWindow, reason: PageGoneReason, exitCode: number): void {
     if (reason === 'clean-exit') return;
-    this.#needs.logger.error('The page of the pill is gone and is loaded again:', reason, exitCode);
+    this.#needs.logger.error('Dictation panel renderer process gone:', reason, exitCode);
     this.#needs.input.change({
       lifecycle: 'idle',
       inputKind: 'dictation',

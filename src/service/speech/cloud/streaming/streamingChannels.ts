@@ -15,7 +15,7 @@ import type { StreamingCallbacks } from './streamingClient.ts';
 export interface StreamingChannelNeeds {
   /** Each call makes another one. */
   loadStream(): Promise<DictationStream>;
-  previews: Pick<TranscriptionPreviews, 'show' | 'hide'>;
+  previews: Pick<TranscriptionPreviews, 'showTranscriptionPreview' | 'hideTranscriptionPreview'>;
 }
 
 type Provider = 'AssemblyAi' | 'Deepgram' | 'Gemini' | 'Corti';
@@ -68,16 +68,16 @@ function registerRealtimeChannels(hub: Hub, needs: StreamingChannelNeeds) {
       return {
         onPartialTranscript: (text) => {
           push.to(window, 'onDictationRealtimePartial', text);
-          previews?.show(text);
+          previews?.showTranscriptionPreview(text);
         },
         onFinalTranscript: (text) => push.to(window, 'onDictationRealtimeFinal', text),
         onError: ({ message }) => {
           push.to(window, 'onDictationRealtimeError', message);
-          previews?.hide();
+          previews?.hideTranscriptionPreview();
         },
         onSessionEnd: (end) => {
           push.to(window, 'onDictationRealtimeSessionEnd', end);
-          previews?.hide();
+          previews?.hideTranscriptionPreview();
         },
       };
     },
@@ -93,7 +93,7 @@ function registerRealtimeChannels(hub: Hub, needs: StreamingChannelNeeds) {
     dictationRealtimeSend: realtime.send,
     dictationRealtimeStop: async () => {
       const answer = await realtime.stop();
-      previews?.hide();
+      previews?.hideTranscriptionPreview();
       previews = undefined;
       return answer;
     },

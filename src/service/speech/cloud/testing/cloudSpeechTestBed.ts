@@ -8,8 +8,8 @@ import { createCloudSpeech } from '../createCloudSpeech.ts';
 export async function startCloudSpeech() {
   const bed = await startProvidersWithKeys();
   const previews = {
-    show: (text: string) => void bed.pushed.push(['preview', text]),
-    hide: () => void bed.pushed.push(['no preview']),
+    showTranscriptionPreview: (text: string) => void bed.pushed.push(['preview', text]),
+    hideTranscriptionPreview: () => void bed.pushed.push(['no preview']),
   };
   const cloud = createCloudSpeech({ ...bed, previews, audioPaths: new AudioPaths([bed.userData]), logger });
   onTestFinished(async () => void (await cloud.stop()));
