@@ -11,7 +11,7 @@ import {
 import { DiarizationManager } from './diarization/diarizationManager.ts';
 import { DiarizationModels } from './diarization/diarizationModels.ts';
 import type { LiveLine } from './diarization/mergeWithTranscript.ts';
-import { registerVoiceDirectoryChannels } from './directory/voiceDirectoryChannels.ts';
+import { registerVoiceDirectoryIpc } from './directory/voiceDirectoryChannels.ts';
 import { SpeakerEmbeddings } from './embedding/speakerEmbeddings.ts';
 import { type RefreshHelp, runFingerprintRefresh } from './embedding/speakerFingerprintRefresh.ts';
 import { LiveSpeakerIdentifier } from './live/liveSpeakerIdentifier.ts';
@@ -20,12 +20,12 @@ import { diarizeRecording, type StoppedRecording } from './meeting/diarizeRecord
 import { firstFreeSpeakerNumber } from './meeting/firstFreeSpeakerNumber.ts';
 import { MeetingSpeakers } from './meeting/meetingSpeakers.ts';
 import type { MeetingSpeakerConfig } from './meeting/speakerExpectation.ts';
+import { transcriptionContextFor } from './meetingTranscriptionContext.ts';
 import { AutomaticNaming } from './naming/automaticNaming.ts';
 import type { NamingNeeds } from './naming/namingNeeds.ts';
 import { registerSpeakerChannels } from './naming/speakerChannels.ts';
 import { SpeakerNaming } from './naming/speakerNaming.ts';
 import { defaultSpeakerSettings } from './speakerSettings.ts';
-import { transcriptionContextFor } from './transcriptionContext.ts';
 
 export interface SpeakersNeeds
   extends Pick<NamingNeeds, 'database' | 'readAudioMeta' | 'transcriptBusyState' | 'namesChanged' | 'logger'>,
@@ -71,7 +71,7 @@ export function createSpeakers(needs: SpeakersNeeds) {
     meeting,
     settings,
   });
-  registerVoiceDirectoryChannels(hub, common);
+  registerVoiceDirectoryIpc(hub, common);
 
   return {
     diarization,

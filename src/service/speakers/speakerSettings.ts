@@ -3,12 +3,12 @@ import { CONFIRM_SIMILARITY } from './matching/speakerProfileMatch.ts';
 /** Held in memory only: windows send the user's values when they open, and on every change. */
 export interface SpeakerSettings {
   /** From this likeness on a saved voice names a speaker unasked; 0 is never. */
-  confirmThreshold: number;
+  speakerConfirmThreshold: number;
   diarizationEnabled: boolean;
 }
 
 export const defaultSpeakerSettings = (): SpeakerSettings => ({
-  confirmThreshold: CONFIRM_SIMILARITY,
+  speakerConfirmThreshold: CONFIRM_SIMILARITY,
   diarizationEnabled: true,
 });
 

@@ -57,7 +57,10 @@ export const weightedMean = (
 ): Float32Array => a.map((part, at) => (part * aWeight + (b[at] ?? 0) * bWeight) / (aWeight + bWeight));
 
 /** The plain mean, in which a long vector weighs more than a short one. */
-export function meanOf(vectors: readonly Float32Array[], dimension = vectors[0]?.length ?? 0): Float32Array {
+export function computeCentroid(
+  vectors: readonly Float32Array[],
+  dimension = vectors[0]?.length ?? 0,
+): Float32Array {
   const mean = new Float32Array(dimension);
   if (vectors.length === 0) return mean;
   return mean.map((_, at) => vectors.reduce((sum, vector) => sum + (vector[at] ?? 0), 0) / vectors.length);
@@ -65,4 +68,4 @@ export function meanOf(vectors: readonly Float32Array[], dimension = vectors[0]?
 
 /** The mean direction, in which every vector weighs the same. Null when there is none. */
 export const centroidOf = (vectors: readonly Float32Array[]): Float32Array | null =>
-  unit(meanOf(vectors.map(unit).filter((vector) => vector !== null)));
+  unit(computeCentroid(vectors.map(unit).filter((vector) => vector !== null)));

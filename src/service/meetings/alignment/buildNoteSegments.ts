@@ -5,7 +5,7 @@ import {
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcriptSegment.ts';
-import { type Inheritance, inheritSpeakerIds } from './inheritSpeakerIds.ts';
+import { type Inheritance, inheritIds } from './inheritIds.ts';
 import { placeLines, sharedSeconds } from './placeLines.ts';
 import { type AlignedSegment, type AlignedTranscript, ROOM_PREFIX } from './records.ts';
 
@@ -29,7 +29,7 @@ export function buildNoteSegments(
   previous: readonly StoredTranscriptSegment[] = [],
   inheritance: Inheritance = {},
 ): NoteSegments {
-  const speakerIds = inheritSpeakerIds(segments, previous, inheritance);
+  const speakerIds = inheritIds(segments, previous, inheritance);
   const byHand = assignedByHand(previous);
   const names = settledSpeakers(previous.filter((line) => !byHand.has(line)));
   const assigned = placeLines(previous, inheritance.origin).filter(({ line }) => byHand.has(line));

@@ -1,5 +1,5 @@
 import { dot } from '../../../shared/speakers/voiceVector.ts';
-import { type Constraints, cannotLink, type DirectoryItem, mergeConstraints } from './directoryItems.ts';
+import { type ClusterState, cannotLink, type DirectoryItem, mergeConstraints } from './directoryItems.ts';
 import { PairTable, type Similarity } from './pairTable.ts';
 import { reattach } from './reattach.ts';
 
@@ -24,7 +24,7 @@ interface Cluster {
   /** Of its first item. */
   readonly index: number;
   members: number[];
-  constraints: Constraints;
+  constraints: ClusterState;
   best: Cluster | null;
   bestLinkage: number;
 }
@@ -41,7 +41,7 @@ class Agglomeration {
   }
 
   /** In the order of the items, before any merge. */
-  add(constraints: Constraints, linkageTo: (other: number) => number): void {
+  add(constraints: ClusterState, linkageTo: (other: number) => number): void {
     const index = this.clusters.length;
     const cluster: Cluster = {
       index,

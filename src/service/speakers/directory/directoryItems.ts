@@ -12,7 +12,7 @@ import type { PreparedNote } from './preparedNotes.ts';
 const LOW_EVIDENCE_TURNS = 2;
 
 /** What limits which others an item, or a cluster of items, may join. */
-export interface Constraints {
+export interface ClusterState {
   notes: ReadonlySet<number>;
   /** How many saved profiles are in it. */
   profiles: number;
@@ -21,7 +21,7 @@ export interface Constraints {
   splits: SplitSides | undefined;
 }
 
-interface Item extends Constraints {
+interface Item extends ClusterState {
   key: string;
   /** Of length 1. */
   vector: Float32Array;
@@ -146,8 +146,8 @@ function shareAny<Value>(a: ReadonlySet<Value>, b: ReadonlySet<Value>): boolean 
 
 /** Why two clusters can never be one person; null where they can. */
 export function cannotLink(
-  a: Constraints,
-  b: Constraints,
+  a: ClusterState,
+  b: ClusterState,
 ): 'same-note' | 'two-profiles' | 'calendar' | 'split' | null {
   // Two people who sound alike are more common than a diarizer that splits one.
   if (shareAny(a.notes, b.notes)) return 'same-note';
@@ -158,12 +158,12 @@ export function cannotLink(
 }
 
 /** The people on whom all calendars agree; null where none says anything. */
-export function commonInvitees(parts: readonly Constraints[]): ReadonlySet<string> | null {
+export function commonInvitees(parts: readonly ClusterState[]): ReadonlySet<string> | null {
   const [first, ...others] = parts.map(({ invitees }) => invitees).filter((invitees) => invitees !== null);
   return first ? new Set([...first].filter((email) => others.every((other) => other.has(email)))) : null;
 }
 
-export const mergeConstraints = (parts: readonly Constraints[]): Constraints => ({
+export const mergeConstraints = (parts: readonly ClusterState[]): ClusterState => ({
   notes: new Set(parts.flatMap(({ notes }) => [...notes])),
   profiles: parts.reduce((sum, { profiles }) => sum + profiles, 0),
   invitees: commonInvitees(parts),

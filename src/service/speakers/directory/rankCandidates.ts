@@ -61,7 +61,7 @@ export function namingContext(
   return { profiles: rows.profiles, anchors: collectAnchors(rows, dimension), mappedByNote };
 }
 
-const ranked = (values: readonly string[]): Array<[value: string, count: number]> =>
+const rankCoverage = (values: readonly string[]): Array<[value: string, count: number]> =>
   [...tally(values)].sort(([a, aCount], [b, bCount]) => bCount - aCount || a.localeCompare(b));
 
 export function clearLeader<Entry extends Counted>(
@@ -112,7 +112,7 @@ function importedNames(card: DirectoryCard, context: DirectoryContext): VoiceCan
       context.ownerNames.has(name) || context.mappedByNote.get(id)?.names.has(name);
     return [...new Set(macWhisperNames)].filter((name) => !isTaken(name.toLowerCase()));
   });
-  return ranked(written.map((name) => name.toLowerCase())).map(([value, count]) => ({
+  return rankCoverage(written.map((name) => name.toLowerCase())).map(([value, count]) => ({
     name: written.find((name) => name.toLowerCase() === value) ?? value,
     count,
     total: card.meetingCount,
@@ -147,7 +147,7 @@ class InviteeClaims {
   inviteesOf(card: DirectoryCard): Invitee[] {
     const { profiles, contacts } = this.#context;
     const open = notesOf(card, this.#context).flatMap((note) => this.#unspent(note));
-    return ranked(open.map(({ email }) => email))
+    return rankCoverage(open.map(({ email }) => email))
       .slice(0, MAX_INVITEES)
       .map(([email, count]) => {
         const profile = profiles.findLast((row) => normalizeEmail(row.email) === email);

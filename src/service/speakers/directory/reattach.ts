@@ -1,5 +1,5 @@
 import {
-  type Constraints,
+  type ClusterState,
   cannotLink,
   type DirectoryItem,
   isVoice,
@@ -14,7 +14,7 @@ interface Group {
   members: number[];
   /** Of the sum of its members' unit vectors. */
   squaredLength: number;
-  constraints: Constraints;
+  constraints: ClusterState;
 }
 
 interface Measures {

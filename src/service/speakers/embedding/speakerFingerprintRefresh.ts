@@ -50,7 +50,7 @@ function callTracks(meta: MeetingAudioMeta): Array<{ offset: number; path: strin
     .sort((a, b) => a.offset - b.offset);
 }
 
-const trackTurns = ({ transcript, speakers }: NoteToRefresh, offset: number, until: number): CallTurn[] =>
+const trackSegments = ({ transcript, speakers }: NoteToRefresh, offset: number, until: number): CallTurn[] =>
   transcript.flatMap(({ speaker, timestamp = Number.NaN, endTimestamp = Number.NaN }) =>
     speaker &&
     speakers.includes(speaker) &&
@@ -72,7 +72,7 @@ export async function refreshNoteFingerprints(note: NoteToRefresh): Promise<Map<
   const best = new Map<string, { seconds: number; fingerprint: Float32Array }>();
   const tracks = callTracks(note.meta);
   for (const [position, { offset, path }] of tracks.entries()) {
-    const segments = trackTurns(note, offset, tracks[position + 1]?.offset ?? Number.POSITIVE_INFINITY);
+    const segments = trackSegments(note, offset, tracks[position + 1]?.offset ?? Number.POSITIVE_INFINITY);
     if (segments.length === 0 || !existsSync(path)) continue;
     const track = {
       segments,

@@ -9,7 +9,7 @@ import {
 const MATCH_THRESHOLD = 0.65;
 const MATCH_MARGIN = 0.03;
 
-export interface LiveCluster {
+export interface TransientSpeaker {
   readonly id: string;
   centroid: Float32Array;
   /** How many embeddings the centroid stands for. */
@@ -23,7 +23,7 @@ export interface LiveCluster {
 /** The voices of a meeting by their live ids, the first heard first. */
 export type LiveSpeakerState = Record<
   string,
-  Pick<LiveCluster, 'displayName' | 'profileId' | 'noteId'> & { embedding: number[] }
+  Pick<TransientSpeaker, 'displayName' | 'profileId' | 'noteId'> & { embedding: number[] }
 >;
 
 export interface SpeakerMerge {
@@ -40,7 +40,7 @@ export interface StoredProfile {
 }
 
 export interface Resolution {
-  cluster: LiveCluster;
+  cluster: TransientSpeaker;
   /** A voice over the cap is most likely somebody else: it borrows the label, and changes nothing of the cluster. */
   forced: boolean;
 }
@@ -62,7 +62,7 @@ const differ = (a: unknown, b: unknown) => a !== null && b !== null && a !== b;
 
 /** The voices heard so far in the running meeting. Their ids are the transcript's labels, so none is ever used twice. */
 export class LiveClusters {
-  readonly #clusters = new Map<string, LiveCluster>();
+  readonly #clusters = new Map<string, TransientSpeaker>();
   #nextNumber: number;
   /** New voices never take the table past it. Lowering it removes none. */
   maxSpeakers = MAX_SPEAKER_COUNT;
@@ -71,7 +71,7 @@ export class LiveClusters {
     this.#nextNumber = firstNumber;
   }
 
-  get(id: string): LiveCluster | undefined {
+  get(id: string): TransientSpeaker | undefined {
     return this.#clusters.get(id);
   }
 
@@ -105,7 +105,7 @@ export class LiveClusters {
     return { cluster, forced: false };
   }
 
-  fold(cluster: LiveCluster, voice: Float32Array, weight = 1): void {
+  fold(cluster: TransientSpeaker, voice: Float32Array, weight = 1): void {
     cluster.centroid = weightedMean(cluster.centroid, cluster.count, voice, weight);
     cluster.count += weight;
   }
@@ -136,7 +136,7 @@ export class LiveClusters {
     );
   }
 
-  #merge(first: LiveCluster, later: LiveCluster): Omit<SpeakerMerge, 'similarity'> {
+  #merge(first: TransientSpeaker, later: TransientSpeaker): Omit<SpeakerMerge, 'similarity'> {
     const onlyOneIsNamed = !first.displayName !== !later.displayName;
     const firstStays = onlyOneIsNamed ? first.displayName !== null : first.count >= later.count;
     const [kept, removed] = firstStays ? [first, later] : [later, first];

@@ -16,7 +16,7 @@ import {
 import { type SpeechSegment, SpeechSegmenter } from './speechSegmenter.ts';
 import type { VoiceActivity } from './voiceActivity.ts';
 
-const PADDING_SECONDS = 0.75;
+const LIVE_WINDOW_PADDING_SECONDS = 0.75;
 
 export interface SpeakerIdentification {
   speakerId: string;
@@ -176,8 +176,8 @@ export class LiveSpeakerIdentifier {
     options.onSpeakerIdentified?.({
       speakerId: meeting.speaking.cluster.id,
       displayName: meeting.speaking.cluster.displayName,
-      startTime: Math.max(0, segment.start / SAMPLE_RATE - PADDING_SECONDS),
-      endTime: segment.end / SAMPLE_RATE + PADDING_SECONDS,
+      startTime: Math.max(0, segment.start / SAMPLE_RATE - LIVE_WINDOW_PADDING_SECONDS),
+      endTime: segment.end / SAMPLE_RATE + LIVE_WINDOW_PADDING_SECONDS,
     });
   }
 

@@ -2,14 +2,14 @@ import { MAX_EMBEDDING_SECONDS, MIN_SEGMENT_SECONDS, SAMPLE_RATE } from '../embe
 import type { HearSpeech } from './voiceActivity.ts';
 
 // Lengths and positions count samples at 16 kHz.
-const WINDOW = 512;
+const VAD_WINDOW_SIZE = 512;
 const SPEECH_THRESHOLD = 0.15;
 const SILENCE_THRESHOLD = 0.08;
 const SILENCE_WINDOWS_TO_END = 24;
-const FIRST_IDENTIFICATION = 1.6 * SAMPLE_RATE;
-const IDENTIFICATION_INTERVAL = SAMPLE_RATE;
+const LIVE_IDENTIFICATION_MIN_SECONDS = 1.6;
+const LIVE_IDENTIFICATION_INTERVAL_SECONDS = 1;
 const MAX_EMBEDDED = MAX_EMBEDDING_SECONDS * SAMPLE_RATE;
-const MAX_WINDOWS_KEPT = (4 * MAX_EMBEDDED) / WINDOW;
+const SPEECH_CHUNKS_MAX_SAMPLES = 4 * MAX_EMBEDDED;
 
 /** One stretch of speech. */
 export interface SpeechSegment {
@@ -65,10 +65,10 @@ export class SpeechSegmenter {
   /** A failure loses one window; the rest waits for the next call. */
   async add(samples: Float32Array): Promise<void> {
     this.#carry = joined([this.#carry, samples]);
-    while (this.#carry.length >= WINDOW) {
-      const window = this.#carry.slice(0, WINDOW);
-      this.#carry = this.#carry.subarray(WINDOW);
-      this.#cursor += WINDOW;
+    while (this.#carry.length >= VAD_WINDOW_SIZE) {
+      const window = this.#carry.slice(0, VAD_WINDOW_SIZE);
+      this.#carry = this.#carry.subarray(VAD_WINDOW_SIZE);
+      this.#cursor += VAD_WINDOW_SIZE;
       await this.#step(window, await this.#hear(window));
     }
   }
@@ -82,20 +82,20 @@ export class SpeechSegmenter {
     const [segment, end] = [this.#open, this.#cursor];
     if (!segment) {
       if (probability < SPEECH_THRESHOLD) return;
-      this.#open = { start: end - WINDOW, end, windows: [window], quietWindows: 0, identifiedAt: 0 };
+      this.#open = { start: end - VAD_WINDOW_SIZE, end, windows: [window], quietWindows: 0, identifiedAt: 0 };
       return;
     }
-    if (segment.windows.push(window) > MAX_WINDOWS_KEPT) segment.windows.shift();
+    if (segment.windows.push(window) * VAD_WINDOW_SIZE > SPEECH_CHUNKS_MAX_SAMPLES) segment.windows.shift();
     segment.end = end;
     segment.quietWindows = probability >= SILENCE_THRESHOLD ? 0 : segment.quietWindows + 1;
     if (segment.quietWindows >= SILENCE_WINDOWS_TO_END) return this.#close();
     const isDue =
-      segment.windows.length * WINDOW >= FIRST_IDENTIFICATION &&
-      end - segment.identifiedAt >= IDENTIFICATION_INTERVAL;
+      segment.windows.length * VAD_WINDOW_SIZE >= LIVE_IDENTIFICATION_MIN_SECONDS * SAMPLE_RATE &&
+      end - segment.identifiedAt >= LIVE_IDENTIFICATION_INTERVAL_SECONDS * SAMPLE_RATE;
     if (segment.quietWindows > 0 || !isDue) return;
     // Set first: a worker that is down would otherwise be asked again thirty times a second.
     segment.identifiedAt = end;
-    await this.#onSpeech(segment, joined(segment.windows.slice(-MAX_EMBEDDED / WINDOW)), false);
+    await this.#onSpeech(segment, joined(segment.windows.slice(-MAX_EMBEDDED / VAD_WINDOW_SIZE)), false);
   }
 
   async #close(): Promise<void> {

@@ -11,8 +11,12 @@ type Runtime = typeof import('onnxruntime-node');
 export type HearSpeech = (window: Float32Array) => Promise<number>;
 
 /** The graph is tiny: a pool of threads would gain nothing. */
-const SESSION_OPTIONS = { intraOpNumThreads: 1, interOpNumThreads: 1, executionMode: 'sequential' } as const;
-const DEFAULT_STATE_SHAPE = [2, 1, 64];
+const VAD_SESSION_OPTIONS = {
+  intraOpNumThreads: 1,
+  interOpNumThreads: 1,
+  executionMode: 'sequential',
+} as const;
+const DEFAULT_VAD_STATE_SHAPE = [2, 1, 64];
 
 const isState = (name: string) => /state|h|c/i.test(name);
 const isSampleRate = (name: string) => /sr|sample.?rate/i.test(name);
@@ -35,7 +39,7 @@ function listener({ Tensor }: Runtime, session: InferenceSession): HearSpeech {
   const feeds: Record<string, Tensor> = {};
   for (const input of inputMetadata) {
     const declared = input.isTensor ? input.shape.map((size) => (Number(size) > 0 ? Number(size) : 1)) : [];
-    const shape = declared.length > 0 ? declared : DEFAULT_STATE_SHAPE;
+    const shape = declared.length > 0 ? declared : DEFAULT_VAD_STATE_SHAPE;
     if (isSampleRate(input.name))
       feeds[input.name] = new Tensor('int64', BigInt64Array.of(BigInt(SAMPLE_RATE)), [1]);
     else if (isState(input.name)) {
@@ -81,7 +85,7 @@ export class VoiceActivity {
   async open(): Promise<HearSpeech> {
     const runtime = this.#loadRuntime();
     if (!runtime) throw new Error('onnxruntime-node is not available');
-    this.#session ??= await runtime.InferenceSession.create(this.modelPath, SESSION_OPTIONS);
+    this.#session ??= await runtime.InferenceSession.create(this.modelPath, VAD_SESSION_OPTIONS);
     return listener(runtime, this.#session);
   }
 

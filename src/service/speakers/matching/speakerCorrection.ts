@@ -2,9 +2,9 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { SpeakerCorrection, SpeakerMapping } from '../../../shared/bridge/speakerRecords.ts';
 import { canAutoRelabelSpeaker } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import {
+  computeCentroid,
   cosineSimilarity,
   type Fingerprint,
-  meanOf,
   toBlob,
   voiceOf,
 } from '../../../shared/speakers/voiceVector.ts';
@@ -163,7 +163,7 @@ function relearnPoisonedProfile(correction: Correction): SpeakerProfileRow | nul
     .filter((voice) => voice !== null);
   if (voices.length === 0) return null;
   return database.speakers.updateProfile(from, {
-    embedding: toBlob(meanOf(voices)),
+    embedding: toBlob(computeCentroid(voices)),
     sample_count: voices.length,
   });
 }

@@ -4,7 +4,7 @@ import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.t
 import type { Logger } from '../../../shared/logger.ts';
 import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcriptSegment.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { meanOf } from '../../../shared/speakers/voiceVector.ts';
+import { computeCentroid } from '../../../shared/speakers/voiceVector.ts';
 import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
@@ -26,7 +26,7 @@ import type { SpeakerSettings } from '../speakerSettings.ts';
 import { segmentsOf, type Transcript } from '../storedTranscript.ts';
 import { firstFreeSpeakerNumber } from './firstFreeSpeakerNumber.ts';
 import { noteExpectedSpeakerCount } from './participants.ts';
-import { reconcileLiveSpeakers } from './reconcileLiveSpeakers.ts';
+import { reconcileLiveSpeakerState } from './reconcileLiveSpeakerState.ts';
 import { type MeetingSpeakerConfig, resolveSpeakerExpectation } from './speakerExpectation.ts';
 
 const EXCESSIVE_LIVE_VOICES = 10;
@@ -36,7 +36,7 @@ export interface RecordingDiarizationNeeds {
   database: DatabaseManager;
   diarization: Pick<DiarizationManager, 'diarize'>;
   embeddings: Pick<SpeakerEmbeddings, 'isAvailable' | 'extractEmbedding'>;
-  settings: Pick<SpeakerSettings, 'confirmThreshold'>;
+  settings: Pick<SpeakerSettings, 'speakerConfirmThreshold'>;
   readAudioMeta: ReadAudioMeta;
   logger: Logger;
 }
@@ -136,7 +136,7 @@ async function takeFingerprints(
         const vector = await needs.embeddings.extractEmbedding(wav, start, end);
         if (vector) vectors.push(vector);
       }
-      if (vectors.length > 0) fingerprints.set(speaker, meanOf(vectors));
+      if (vectors.length > 0) fingerprints.set(speaker, computeCentroid(vectors));
     }
   } catch (error) {
     needs.logger.debug('Speaker embedding extraction skipped', { error: messageOf(error) }, 'speaker');
@@ -160,7 +160,7 @@ function nameFromProfiles(
         () => note && noteCalendarContext(database, note, { readAudioMeta, endedAt: Date.now() }),
         null,
       ),
-      confirmAt: settings.confirmThreshold,
+      confirmAt: settings.speakerConfirmThreshold,
       rejections: database.speakerCorrections.getSpeakerProfileRejections(),
     });
     for (const match of matches) {
@@ -194,7 +194,7 @@ export function diarizeRecording<Line extends LiveLine>(
 
     const fingerprints = await takeFingerprints(needs, wav, renumberSpeakers(turns, firstNumber));
     const carried = database.operation('Error carrying live speakers over', () =>
-      reconcileLiveSpeakers(database.speakers, liveSpeakerState ?? {}, fingerprints, segments),
+      reconcileLiveSpeakerState(database.speakers, liveSpeakerState ?? {}, fingerprints, segments),
     );
     nameFromProfiles(
       needs,

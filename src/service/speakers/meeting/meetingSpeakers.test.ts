@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { like, voice } from '../testing/madeVectors.ts';
 import { speakersTestBed } from '../testing/speakersTestBed.ts';
-import { reconcileLiveSpeakers } from './reconcileLiveSpeakers.ts';
+import { reconcileLiveSpeakerState } from './reconcileLiveSpeakerState.ts';
 import { resolveSpeakerExpectation } from './speakerExpectation.ts';
 
 const bed = speakersTestBed();
@@ -90,7 +90,7 @@ it('carries live names over to final ids, also where two of them change places',
   };
   const lines = bed.transcript(noteId);
 
-  reconcileLiveSpeakers(
+  reconcileLiveSpeakerState(
     speakers,
     state,
     new Map(finalVoices.map((one, at) => [`speaker_${at}`, one])),

@@ -55,7 +55,7 @@ export class AutomaticNaming {
   matchNoteSpeakerProfilesNow(noteId: number, { rematch = false } = {}): NoteSpeakerMatchPlan | null {
     const { database, settings, readAudioMeta, logger } = this.#needs;
     try {
-      const confirmAt = settings.confirmThreshold;
+      const confirmAt = settings.speakerConfirmThreshold;
       const plan = planNoteSpeakerMatch(database, noteId, { confirmAt, rematch, readAudioMeta });
       const note = applyNoteSpeakerMatchPlan(database, plan);
       if (plan && note) this.#tellMatched(note, plan, rematch);
@@ -67,7 +67,7 @@ export class AutomaticNaming {
   }
 
   /** A profile has changed: it may now name voices in older meetings. A busy note is matched when its pass saves it. */
-  matchUnnamedVoices(): void {
+  retroactiveMapping(): void {
     const { database, transcriptBusyState, logger } = this.#needs;
     // One note a turn: a year of meetings would hold up everything else for seconds.
     const matchNext = (noteIds: number[]) => {
@@ -122,7 +122,7 @@ export class AutomaticNaming {
         : null;
     });
     if (saved) push.broadcastToWindows('onNoteUpdated', saved);
-    this.matchUnnamedVoices();
+    this.retroactiveMapping();
     const facts = { noteId, displayName: other.displayName, speakerCount: voices.length };
     logger.info('Auto-labeled 1-on-1 meeting speakers', facts, 'speaker');
   }

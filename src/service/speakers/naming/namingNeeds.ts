@@ -14,7 +14,7 @@ export interface LiveVoices {
 export interface NamingNeeds {
   database: DatabaseManager;
   push: Push;
-  settings: Pick<SpeakerSettings, 'confirmThreshold'>;
+  settings: Pick<SpeakerSettings, 'speakerConfirmThreshold'>;
   readAudioMeta: ReadAudioMeta;
   /** Null for every note but the one being recorded: an old note's `speaker_0` is not the running meeting's. */
   liveVoicesOf(noteId: number): LiveVoices | null;

@@ -30,7 +30,7 @@ export function registerSpeakerChannels(
   hub.handle(meetingSpeakerMembers, {
     setSpeakerMatchThreshold(_window, value) {
       if (!isConfirmThreshold(Number(value))) return { success: false, error: 'Threshold out of range' };
-      settings.confirmThreshold = Number(value);
+      settings.speakerConfirmThreshold = Number(value);
       return { success: true };
     },
     setSpeakerDiarizationEnabled(_window, enabled) {

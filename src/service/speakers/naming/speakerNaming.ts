@@ -61,11 +61,11 @@ export class SpeakerNaming {
     const { profileId, name, known } = database.operation('Error naming a speaker', () =>
       this.#save(naming, prior),
     );
-    this.#learnGroupMembers(noteId);
-    if (known && known.display_name !== name) this.#renameEverywhere(known, name, noteId);
+    this.#learnCalendarGroupMembers(noteId);
+    if (known && known.display_name !== name) this.#renameProfileEverywhere(known, name, noteId);
     liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
     namesChanged(noteId);
-    const correction = wasAutomatic ? this.#followCorrection(prior, profileId) : null;
+    const correction = wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
     return { success: true, profileId, correction };
   }
 
@@ -74,7 +74,7 @@ export class SpeakerNaming {
     const refusal = this.#busyRefusal(noteId);
     if (refusal) return refusal;
     this.#needs.database.speakers.removeSpeakerMapping(noteId, speakerId);
-    this.#learnGroupMembers(noteId);
+    this.#learnCalendarGroupMembers(noteId);
     this.#needs.namesChanged(noteId);
     return { success: true };
   }
@@ -102,7 +102,7 @@ export class SpeakerNaming {
         profileId,
         address,
       );
-      this.#automatic.matchUnnamedVoices();
+      this.#automatic.retroactiveMapping();
       return { success: true, profile: { id, display_name, email, sample_count } };
     } catch (error) {
       logger.error('Failed to attach email to speaker profile', error);
@@ -116,7 +116,7 @@ export class SpeakerNaming {
     if (id === null) return { success: false, error: 'invalid-id' };
     try {
       const undone = undoSpeakerCorrection(database, id, { isNoteBusy: (noteId) => this.#isBusy(noteId) });
-      if (undone.success) this.#announce(undone.noteIds);
+      if (undone.success) this.#announceSpeakerNotes(undone.noteIds);
       return undone;
     } catch (error) {
       logger.warn('Speaker correction undo failed', { id, error: messageOf(error) }, 'speaker');
@@ -138,7 +138,7 @@ export class SpeakerNaming {
     const name = keepPersonName(displayName, known?.display_name);
     if (voice) {
       target = speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
-      this.#automatic.matchUnnamedVoices();
+      this.#automatic.retroactiveMapping();
     } else if (known && known.display_name !== name) speakers.renameSpeakerProfile(known.id, name);
     speakers.setSpeakerMapping(noteId, speakerId, target?.id ?? null, name, { source: MAPPING_SOURCES.USER });
     return { profileId: target?.id ?? null, name, known };
@@ -154,7 +154,7 @@ export class SpeakerNaming {
   }
 
   /** A line that shows another name was given to someone else by the user, and stays. */
-  #renameEverywhere(person: SpeakerProfileRow, name: string, exceptNoteId: number): void {
+  #renameProfileEverywhere(person: SpeakerProfileRow, name: string, exceptNoteId: number): void {
     const { database, push, namesChanged } = this.#needs;
     const mapped = database.speakers.renameProfileMappings(person.id, name);
     for (const noteId of new Set(mapped.map(({ note_id }) => note_id))) {
@@ -172,7 +172,7 @@ export class SpeakerNaming {
   }
 
   /** The user's own rename is saved already, and stands whatever happens here. */
-  #followCorrection(prior: SpeakerMapping, toProfileId: number | null): SpeakerCorrection | null {
+  #propagateSpeakerCorrection(prior: SpeakerMapping, toProfileId: number | null): SpeakerCorrection | null {
     const { database, settings, readAudioMeta, logger } = this.#needs;
     const { note_id: noteId, speaker_id: speakerId, profile_id: fromProfileId } = prior;
     if (fromProfileId === null || toProfileId === null) return null;
@@ -183,13 +183,13 @@ export class SpeakerNaming {
         fromProfileId,
         toProfileId,
         correctedEmbedding: database.speakers.getNoteSpeakerEmbedding(noteId, speakerId),
-        confirmAt: settings.confirmThreshold,
+        confirmAt: settings.speakerConfirmThreshold,
         calendarOf: (note) => noteCalendarContext(database, note, { readAudioMeta }),
         skipNote: (other) => this.#isBusy(other),
       });
       if (!correction) return null;
       const { id: correctionId, switched, review, notes } = correction;
-      this.#announce(notes.map((note) => note.noteId));
+      this.#announceSpeakerNotes(notes.map((note) => note.noteId));
       logger.info(
         'Speaker correction followed the voice',
         { noteId, correctionId, switched, review },
@@ -202,7 +202,7 @@ export class SpeakerNaming {
     }
   }
 
-  #announce(noteIds: readonly number[]): void {
+  #announceSpeakerNotes(noteIds: readonly number[]): void {
     const { database, push, namesChanged, logger } = this.#needs;
     announceNotes(database.notes, push, noteIds, (error) =>
       logger.warn('Speaker correction note announce failed', { error: messageOf(error) }, 'speaker'),
@@ -210,7 +210,7 @@ export class SpeakerNaming {
     for (const noteId of noteIds) namesChanged(noteId);
   }
 
-  #learnGroupMembers(noteId: number): void {
+  #learnCalendarGroupMembers(noteId: number): void {
     const { database, logger } = this.#needs;
     try {
       database.calendarGroups.refreshCalendarGroupMembersForNote(noteId);

@@ -4,7 +4,7 @@ import {
   type ContextSources,
   nameFromEmail,
   personName,
-} from './transcriptionContext.ts';
+} from './meetingTranscriptionContext.ts';
 
 it.each([
   [' Lee,  Ann Marie', 'Ann Marie Lee'],

@@ -24,7 +24,7 @@ function pairUp(state: LiveSpeakerState, fingerprints: ReadonlyMap<string, Float
 }
 
 /** Carries the names given during a meeting over to its final speaker ids. Answers the ids that got a name so. */
-export function reconcileLiveSpeakers(
+export function reconcileLiveSpeakerState(
   speakers: Speakers,
   state: LiveSpeakerState,
   fingerprints: ReadonlyMap<string, Float32Array>,

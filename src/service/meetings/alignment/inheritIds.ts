@@ -28,7 +28,7 @@ const numberOf = (id: string | undefined): number | null => {
  * Names hang on a note's speaker ids, and a pass numbers its clusters anew. So each cluster takes the id that spoke at
  * its times before, or one that nobody has had.
  */
-export function inheritSpeakerIds(
+export function inheritIds(
   segments: readonly AlignedSegment[],
   previous: readonly StoredTranscriptSegment[],
   { fixedIds = {}, origin = null }: Inheritance,
