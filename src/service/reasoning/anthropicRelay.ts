@@ -7,9 +7,8 @@ import {
   anthropicApiError,
   anthropicHeaders,
   buildAnthropicMessagesRequest,
-  extractAnthropicText,
-  finishAnthropicReply,
-} from '../../shared/reasoning/anthropicMessages.ts';
+} from '../../shared/reasoning/anthropicRequest.ts';
+import { extractAnthropicText, finishAnthropicReply } from '../../shared/reasoning/anthropicResponse.ts';
 import { failureTextOf } from '../../shared/reasoning/replyErrors.ts';
 import type { Providers } from '../providers/createProviders.ts';
 

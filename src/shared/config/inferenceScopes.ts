@@ -35,9 +35,3 @@ export const INFERENCE_SCOPES = {
 export type InferenceScope = keyof typeof INFERENCE_SCOPES;
 export type InferenceScopeRow = (typeof INFERENCE_SCOPES)[InferenceScope];
 export type InferenceRole = keyof ReturnType<typeof settingsOf>;
-
-/** A key may follow its endpoint only: a scope that points elsewhere would send it to a host it was not entered for. */
-export const inheritsFallbackEndpoint = (
-  own: { mode?: string; cloudBaseUrl?: string; remoteUrl?: string },
-  fallbackMode?: string,
-): boolean => !own.cloudBaseUrl && !own.remoteUrl && !!fallbackMode && own.mode === fallbackMode;

@@ -1,6 +1,6 @@
 import { API_ENDPOINTS, PUBLIC_OPENAI_BASE } from './apiEndpoints.ts';
-import { parseUrl } from './endpointRules.ts';
 import type { SecretSlot } from './secretSlots.ts';
+import { parseUrl } from './urlUtils.ts';
 
 export const ANTHROPIC_VERSION = '2023-06-01';
 

@@ -1,9 +1,6 @@
 import { expect, it } from 'vitest';
-import {
-  anthropicApiError,
-  buildAnthropicMessagesRequest,
-  finishAnthropicReply,
-} from './anthropicMessages.ts';
+import { anthropicApiError, buildAnthropicMessagesRequest } from './anthropicRequest.ts';
+import { finishAnthropicReply } from './anthropicResponse.ts';
 import { mapOrvaneCloudError } from './orvaneCloud.ts';
 import { extractApiErrorMessage, parseRetryAfterSeconds } from './replyErrors.ts';
 import { createSseParser, parseSsePayloads } from './serverSentEvents.ts';

@@ -22,7 +22,7 @@ export const hasTextContent = (value: unknown): value is string =>
 export const shouldRunTranslateStep = (source: string, target: string): boolean =>
   !source || source === 'auto' || source !== target;
 
-const comparable = (text: string) => text.trim().replace(/\s+/g, ' ');
+const normalizeComparableText = (text: string) => text.trim().replace(/\s+/g, ' ');
 
 async function cleanUp(chain: TranslationChain): Promise<string> {
   try {
@@ -40,7 +40,8 @@ export async function executeTranslationChain(chain: TranslationChain): Promise<
   if (!chain.shouldTranslate) return { text, translated: false };
   const translation = await chain.runTranslate(text);
   if (!hasTextContent(translation)) chain.onEmptyTranslate?.();
-  else if (comparable(translation) === comparable(text)) chain.onUnchangedTranslate?.();
+  else if (normalizeComparableText(translation) === normalizeComparableText(text))
+    chain.onUnchangedTranslate?.();
   else return { text: translation, translated: true };
   return { text, translated: false };
 }

@@ -14,6 +14,9 @@ interface StreamingSettings {
   readonly cloudTranscriptionModel: string;
 }
 
+export const defaultStreamingProviderName = (context: 'dictation' | 'notes'): StreamingProviderName =>
+  context === 'notes' ? 'deepgram' : 'openai-realtime';
+
 /** Who would hear a stream; whether there is one is not decided here. */
 export function resolveStreamingProviderName({
   settings: { cloudTranscriptionProvider: provider, cloudTranscriptionModel: model },
@@ -26,7 +29,7 @@ export function resolveStreamingProviderName({
   if (provider === 'gemini' && model === GEMINI_LIVE_MODEL) return provider;
   // Before the model is looked at: one of OpenAI's may be left in the settings.
   if (provider === 'corti' || provider === 'deepgram' || provider === 'assemblyai') return provider;
-  return context === 'notes' && !REALTIME_MODELS.has(model) ? 'deepgram' : 'openai-realtime';
+  return REALTIME_MODELS.has(model) ? 'openai-realtime' : defaultStreamingProviderName(context);
 }
 
 /** The same for a warm-up and for the start that follows it. */

@@ -1,17 +1,13 @@
 import { API_ENDPOINTS, buildApiUrl, normalizeBaseUrl } from '../config/apiEndpoints.ts';
+import { transcriptionProviders } from '../config/modelRegistry/transcriptionProviders.ts';
 import {
   buildAzureTranscriptionUrl,
   isAzureOpenAIEndpoint,
   isSecureHttpEndpoint,
-  isTinfoilInferenceUrl,
-  TINFOIL_PROXY_REQUIRED_ERROR,
-} from '../config/endpointRules.ts';
-import { transcriptionProviders } from '../config/modelRegistry/transcriptionProviders.ts';
-import {
-  isSelfHostedTranscription,
-  resolveSelfHostedTranscriptionModel,
-} from './isSelfHostedTranscription.ts';
+} from '../config/urlUtils.ts';
+import { isSelfHostedTranscription, resolveSelfHostedTranscriptionModel } from './selfHostedTranscription.ts';
 import { STREAMING_ONLY_PROVIDERS } from './streamingOnlyProviders.ts';
+import { isTinfoilInferenceUrl, TINFOIL_PROXY_REQUIRED_ERROR } from './transcriptionBaseUrl.ts';
 
 type TextSetting =
   | 'transcriptionMode'

@@ -1,6 +1,5 @@
 // From the settings of a scope to the provider, address and key of its requests. A prompt test resolves the same way.
 import type { ReasoningConfig } from '../../shared/bridge/reasoningRecords.ts';
-import { inheritsFallbackEndpoint } from '../../shared/config/inferenceScopes.ts';
 import { providerSupportsImages } from '../../shared/reasoning/chatRouting.ts';
 import {
   resolveAgentImageTarget,
@@ -8,6 +7,7 @@ import {
   resolveModeProvider,
   resolveModeReachability,
 } from '../../shared/reasoning/dictationRouting.ts';
+import { inheritsFallbackEndpoint } from '../../shared/reasoning/reasoningRouting.ts';
 import { type ResolvedLLMConfig, type SettingsFields, selectResolvedLLMConfig } from '../settings/index.ts';
 import { getCloudModel, isProviderValidForMode } from '../speech/modelRegistry.ts';
 

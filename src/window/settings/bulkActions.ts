@@ -1,4 +1,5 @@
 import type { InferenceMode, InferenceScope } from '../../shared/config/inferenceScopes.ts';
+import { buildReasoningScopePatches, deriveReasoningMode } from '../../shared/reasoning/reasoningRouting.ts';
 import {
   API_KEYS,
   type ApiKeyChange,
@@ -16,14 +17,6 @@ import {
   type SpeechJob,
 } from './offeredModels.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
-
-/** They take over the routing of the clean-up when one choice is made for all. */
-const MIRRORED_SCOPES = [
-  'noteFormatting',
-  'dictationAgent',
-  'chatIntelligence',
-  'dictationTranslation',
-] as const satisfies InferenceScope[];
 
 function changeEach(
   settings: KeptSettings,
@@ -120,24 +113,15 @@ export function setCloudReasoningForAllScopes(settings: KeptSettings, change: Cl
   const { cleanupCloudMode = settings.state.cleanupCloudMode, ...others } = change;
   const provider = change.cleanupProvider ?? settings.state.cleanupProvider;
   const runsHere = cleanupCloudMode === 'local';
-  const cloudMode = provider === 'custom' ? 'self-hosted' : 'providers';
-  const mode: InferenceMode = runsHere ? 'local' : cloudMode;
+  const mode = runsHere ? 'local' : deriveReasoningMode(provider);
   const given: CleanupChange = runsHere ? others : change;
 
   updateCleanupSettings(settings, given);
   settings.keep({ cleanupMode: mode });
   const { cleanupCustomApiKey } = given;
   if (cleanupCustomApiKey !== undefined) settings.secretKeys.set('cleanupCustomApiKey', cleanupCustomApiKey);
-  for (const scope of MIRRORED_SCOPES) {
-    setResolvedLLMConfig(settings, scope, {
-      mode,
-      provider: given.cleanupProvider,
-      model: given.cleanupModel,
-      cloudMode: given.cleanupCloudMode,
-      cloudBaseUrl: given.cleanupCloudBaseUrl,
-      remoteUrl: given.cleanupRemoteUrl,
-      customApiKey: cleanupCustomApiKey,
-    });
+  for (const [scope, patch] of Object.entries(buildReasoningScopePatches(given, mode))) {
+    setResolvedLLMConfig(settings, scope as InferenceScope, patch);
   }
 }
 

@@ -4,6 +4,7 @@ import {
   type InferenceScope,
   type InferenceScopeRow,
 } from '../../shared/config/inferenceScopes.ts';
+import { findStaleLocalModelKeys } from '../../shared/llm/localModelSelections.ts';
 import type { KeptSettings } from './keptSettings.ts';
 import { defaultLanguageModel, offersLanguageModel } from './offeredModels.ts';
 import { type ResolvedLLMConfig, selectResolvedLLMConfig } from './resolvedConfig.ts';
@@ -66,15 +67,12 @@ export function replaceWithdrawnModels(settings: KeptSettings): void {
   }
 }
 
-/** Forgets local models that are no longer on this computer. In every other mode the name is one of a remote model. */
+/** Forgets local models that are no longer on this computer. */
 export function clearMissingLocalModelSelections(
   settings: KeptSettings,
   isInstalled: (model: string) => boolean,
 ): void {
-  const gone = Object.values<InferenceScopeRow>(INFERENCE_SCOPES)
-    .map(({ storeKeys }) => storeKeys)
-    .filter((keys) => settings.state[keys.mode] === 'local' && settings.state[keys.model] !== '')
-    .filter((keys) => !isInstalled(settings.state[keys.model]));
-  const change: Partial<StoredSettings> = Object.fromEntries(gone.map((keys) => [keys.model, '']));
+  const gone = findStaleLocalModelKeys(Object.values(INFERENCE_SCOPES), settings.state, isInstalled);
+  const change: Partial<StoredSettings> = Object.fromEntries(gone.map((key) => [key, '']));
   if (gone.length > 0) settings.keep(change);
 }

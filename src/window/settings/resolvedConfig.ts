@@ -3,8 +3,8 @@ import {
   type InferenceMode,
   type InferenceScope,
   type InferenceScopeRow,
-  inheritsFallbackEndpoint,
 } from '../../shared/config/inferenceScopes.ts';
+import { inheritsFallbackEndpoint } from '../../shared/reasoning/reasoningRouting.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
 import type { SettingsFields } from './settingsState.ts';
 

@@ -1,8 +1,8 @@
 // Where a request may go, and what stands for its key.
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
 import { API_ENDPOINTS, ensureV1Suffix } from '../../../shared/config/apiEndpoints.ts';
-import { hostMatchesDomain, isSecureHttpEndpoint } from '../../../shared/config/endpointRules.ts';
 import { SECRET_SLOT_BY_STORE_KEY } from '../../../shared/config/secretSlots.ts';
+import { hostMatchesDomain, isSecureHttpEndpoint } from '../../../shared/config/urlUtils.ts';
 import { type ByokProvider, PROVIDER_KEY_SETTINGS } from '../../../shared/reasoning/chatRouting.ts';
 import { requireOrvaneCloud } from '../../../shared/reasoning/orvaneCloud.ts';
 import { getProviderDisplayName } from '../../speech/modelRegistry.ts';

@@ -3,8 +3,8 @@ import {
   anthropicApiError,
   anthropicHeaders,
   buildAnthropicMessagesRequest,
-  finishAnthropicReply,
-} from '../../../shared/reasoning/anthropicMessages.ts';
+} from '../../../shared/reasoning/anthropicRequest.ts';
+import { finishAnthropicReply } from '../../../shared/reasoning/anthropicResponse.ts';
 import { resolveByokAccess } from './access.ts';
 import type { ProviderAdapter } from './adapter.ts';
 import { bodyTextOf, type Open, postJson, requestStream, retryAfterOf, withinDeadline } from './exchange.ts';

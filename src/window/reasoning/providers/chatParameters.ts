@@ -1,6 +1,6 @@
 // Servers that speak "chat completions" agree on little beyond the messages.
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
-import { hostMatchesDomain } from '../../../shared/config/endpointRules.ts';
+import { hostMatchesDomain } from '../../../shared/config/urlUtils.ts';
 import { getCloudModel, getLocalModel, getOpenAiApiConfig } from '../../speech/modelRegistry.ts';
 import type { ProviderContext } from './adapter.ts';
 import { bodyTextOf, type JsonPost, postJson } from './exchange.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { buildApiUrl, getModelListBaseCandidates } from '../../../shared/config/apiEndpoints.ts';
-import { isSecureHttpEndpoint } from '../../../shared/config/endpointRules.ts';
+import { isSecureHttpEndpoint } from '../../../shared/config/urlUtils.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { providerFetch } from '../../providers/providerFetch.ts';
 

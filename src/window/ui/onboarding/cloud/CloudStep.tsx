@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { parseUrl } from '../../../../shared/config/endpointRules.ts';
+import { parseUrl } from '../../../../shared/config/urlUtils.ts';
 import { signIn, useAccountState } from '../../../account/accountStore.ts';
 import { applyCloudChoices } from '../../../onboarding/applyChoices.ts';
 import type { OnboardingProgress } from '../../../onboarding/useOnboardingSession.ts';

@@ -1,6 +1,4 @@
 export const DEFAULT_AZURE_TRANSCRIPTION_API_VERSION = '2025-03-01-preview';
-export const TINFOIL_PROXY_REQUIRED_ERROR =
-  'Tinfoil transcription must go through the attested main-process proxy';
 
 const AZURE_DOMAINS = ['.openai.azure.com', '.cognitiveservices.azure.com', '.services.ai.azure.com'];
 const LOCAL_NAMES = ['localhost', '0.0.0.0', '::1'];
@@ -43,7 +41,8 @@ export function ensureHttpsScheme(address: string): string {
   return trimmed === '' || trimmed.includes('://') ? trimmed : `https://${trimmed}`;
 }
 
-const hostOf = (address: string): string | undefined =>
+/** Of an address with or without its scheme. */
+export const hostOf = (address: string): string | undefined =>
   parseUrl(ensureHttpsScheme(address))?.hostname.toLowerCase();
 
 /** The address, with or without its scheme, names the domain or a host below it. */
@@ -68,13 +67,4 @@ export function buildAzureTranscriptionUrl(base: string, deployment: string, api
     url.searchParams.get('api-version') || apiVersion.trim() || DEFAULT_AZURE_TRANSCRIPTION_API_VERSION;
   const path = `/openai/deployments/${encodeURIComponent(deployment.trim())}/audio/transcriptions`;
   return `${url.origin}${path}?api-version=${encodeURIComponent(version)}`;
-}
-
-/** An address that would reach Tinfoil without its enclave having been verified. */
-export function isTinfoilInferenceUrl(
-  address: string,
-  providers: ReadonlyArray<{ id: string; baseUrl: string }>,
-): boolean {
-  const host = hostOf(providers.find(({ id }) => id === 'tinfoil')?.baseUrl ?? '');
-  return host !== undefined && host === hostOf(address);
 }

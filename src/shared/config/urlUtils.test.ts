@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { buildApiUrl, getModelListBaseCandidates, normalizeBaseUrl } from './apiEndpoints.ts';
-import { hostMatchesDomain, isSecureHttpEndpoint } from './endpointRules.ts';
+import { hostMatchesDomain, isSecureHttpEndpoint } from './urlUtils.ts';
 
 it.each([
   ['  ', ''],

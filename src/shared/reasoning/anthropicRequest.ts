@@ -1,13 +1,12 @@
-// Anthropic's Messages interface, which the service speaks for whole replies and the windows for streamed ones.
+// What Anthropic's Messages interface is sent: by the service for whole replies, by the windows for streamed ones.
 import type { ReasoningConfig } from '../bridge/reasoningRecords.ts';
 import { API_ENDPOINTS } from '../config/apiEndpoints.ts';
 import { cloudProviders } from '../config/modelRegistry/cloudProviders.ts';
-import { fieldsOf, parseJson, recordsOf, textOf } from '../looseJson.ts';
-import { emptyOutputError, truncatedOutputError } from './replyErrors.ts';
+import { fieldsOf, parseJson, textOf } from '../looseJson.ts';
 
 export const ANTHROPIC_MESSAGES_URL = `${API_ENDPOINTS.ANTHROPIC_BASE}/messages`;
 
-const DEFAULT_MAX_TOKENS = 16_000;
+const ANTHROPIC_DEFAULT_MAX_TOKENS = 16_000;
 const DEFAULT_TEMPERATURE = 0.3;
 const LONGEST_QUOTED_BODY = 500;
 
@@ -30,7 +29,7 @@ export function buildAnthropicMessagesRequest(text: string, model: string, confi
   };
   return {
     model,
-    max_tokens: Math.min(positive(maxTokens) ?? DEFAULT_MAX_TOKENS, maxOutputTokens),
+    max_tokens: Math.min(positive(maxTokens) ?? ANTHROPIC_DEFAULT_MAX_TOKENS, maxOutputTokens),
     messages: [{ role: 'user', content: picture ? [{ type: 'text', text }, picture] : text }],
     // The same with every request of a kind, so worth caching.
     ...(systemPrompt?.trim() && {
@@ -38,28 +37,6 @@ export function buildAnthropicMessagesRequest(text: string, model: string, confi
     }),
     ...(supportsTemperature && { temperature }),
   };
-}
-
-/** Blocks of thinking may come first, and there may be no text at all. */
-export const extractAnthropicText = (reply: unknown): string =>
-  recordsOf(fieldsOf(reply).content)
-    .map(({ type, text }) => (type === 'text' ? textOf(text) : ''))
-    .join('');
-
-function describeMissingText(stopReason: string | null): string {
-  if (stopReason === 'max_tokens') return 'Anthropic returned no text before hitting the max_tokens limit';
-  return `Anthropic response contained no text content${stopReason ? ` (stop_reason: ${stopReason})` : ''}`;
-}
-
-export function finishAnthropicReply(
-  text: string,
-  stopReason: string | null,
-  config: ReasoningConfig,
-): string {
-  if (stopReason === 'refusal') throw new Error('Claude declined this request (stop_reason: refusal)');
-  if (stopReason === 'max_tokens' && config.requireCompleteOutput) throw truncatedOutputError();
-  if (!text.trim()) throw emptyOutputError(describeMissingText(stopReason));
-  return text.trim();
 }
 
 export function anthropicApiError(status: number, bodyText: string, statusText: string) {
