@@ -1,6 +1,6 @@
 import { isAbortError } from './async/abortError.ts';
 import { codedError } from './codedError.ts';
-import { parseUrl } from './config/endpointRules.ts';
+import { parseUrl } from './config/urlUtils.ts';
 import type { Logger } from './logger.ts';
 import { messageOf } from './messageOf.ts';
 

@@ -4,7 +4,7 @@ import type {
   AcknowledgedComponent,
   AcknowledgementsResult,
 } from '../../../../shared/bridge/applicationRecords.ts';
-import { parseUrl } from '../../../../shared/config/endpointRules.ts';
+import { parseUrl } from '../../../../shared/config/urlUtils.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { ChevronRightIcon } from '../../kit/icons/index.ts';
 import {
