@@ -17,7 +17,7 @@ import type { WindowManager } from '../windows/windowManager.ts';
 import { relayToAnthropic } from './anthropicRelay.ts';
 import { avatarDigest, serveAvatar } from './avatars.ts';
 import { encodeJpeg } from './encodeJpeg.ts';
-import { ScreenContext } from './screenContext.ts';
+import { ScreenContextCapture } from './screenContextCapture.ts';
 
 interface ReasoningNeeds {
   desktop: { platform: Platform; session: Pick<LinuxSessionInfo, 'isWayland'> };
@@ -35,7 +35,7 @@ interface ReasoningNeeds {
 /** The few things that a window cannot do by itself when it works with a language model. */
 export function createReasoning(needs: ReasoningNeeds): void {
   const { desktop, hub, shell, target, database, windows, logger } = needs;
-  const screen = new ScreenContext({
+  const screen = new ScreenContextCapture({
     platform: desktop.platform,
     isWayland: desktop.session.isWayland,
     displays: shell.displays,
@@ -60,10 +60,10 @@ export function createReasoning(needs: ReasoningNeeds): void {
         screen.captureActiveDisplay(
           await target.getTargetWindowBounds(target.lastTargetPid).catch(() => null),
         ),
-      checkScreenRecordingAccess: () => screen.access,
+      checkScreenRecordingAccess: () => screen.getAccessResult(),
       async requestScreenRecordingAccess() {
-        if (await screen.askForAccess()) await needs.openScreenRecordingSettings();
-        return screen.access;
+        if (await screen.requestAccess()) await needs.openScreenRecordingSettings();
+        return screen.getAccessResult();
       },
     },
   );

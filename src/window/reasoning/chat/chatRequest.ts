@@ -10,7 +10,7 @@ import { getDictionaryHintWords } from '../../text/index.ts';
 import { appendDictionarySuffix, appendScreenContextSuffix, resolvePrompt } from '../prompts.ts';
 import { endpointOf } from '../scopeInference.ts';
 import type { AgentTool } from '../tools/agentTool.ts';
-import { buildAgentTools, type ToolBridge } from '../tools/agentTools.ts';
+import { buildAgentToolRegistry, type ToolBridge } from '../tools/agentTools.ts';
 import type { ChatImageAttachment, ChatRequest, ChatTurn, Message } from './chatRecords.ts';
 
 const REMEMBERED_MESSAGES = 20;
@@ -111,7 +111,7 @@ export async function buildChatRequest(
   const calendarConnected =
     settings.gcalConnected || settings.mcalConnected || settings.appleCalendarConnected;
   const tools = hasTools
-    ? buildAgentTools({
+    ? buildAgentToolRegistry({
         bridge,
         getVocabulary: getSettings,
         searchScope: question.searchScope,

@@ -2,9 +2,9 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { OWN_SERVER, stalledStream, startReasoning } from '../../../../tests/reasoningTestBed.ts';
 import { eventStream, jsonOf, refusal } from '../../../../tests/servers/providers/routes.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { ToolActivity } from './agentToolPresentation.ts';
 import { type Message, newMessage } from './chatRecords.ts';
 import { type ChatActivity, ChatTurns, type ChatView, type SendOptions } from './chatTurns.ts';
-import { ToolActivity } from './toolActivity.ts';
 
 type Stored = Parameters<typeof startReasoning>[0];
 

@@ -10,10 +10,11 @@ import {
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { ResolvedLLMConfig, SettingsState } from '../../settings/index.ts';
+import { type ChatScope, resolveChatStreamingInference } from '../dictationAgentInference.ts';
 import type { ReasoningService } from '../reasoningService.ts';
-import { type ChatScope, resolveChatStreamingInference } from '../scopeInference.ts';
 import { TextThrottle } from '../textThrottle.ts';
 import type { ToolBridge } from '../tools/agentTools.ts';
+import { ToolActivity } from './agentToolPresentation.ts';
 import {
   type ChatEvent,
   type ChatImageAttachment,
@@ -22,7 +23,6 @@ import {
   type ToolCall,
 } from './chatRecords.ts';
 import { buildChatRequest, type ChatQuestion } from './chatRequest.ts';
-import { ToolActivity } from './toolActivity.ts';
 
 export type AgentState = 'idle' | 'thinking' | 'streaming' | 'tool-executing';
 

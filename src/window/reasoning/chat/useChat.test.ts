@@ -4,7 +4,7 @@ import { deferred } from '../../../shared/async/deferred.ts';
 import type { ConversationMessage, NewConversation } from '../../../shared/bridge/conversations.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { setResolvedLLMConfig } from '../../settings/index.ts';
-import { deliverAssistantResponse } from './responseDelivery.ts';
+import { deliverAssistantResponse } from './assistantResponseDelivery.ts';
 import { useChat } from './useChat.ts';
 
 /** A chat whose model answers when the test lets it. */

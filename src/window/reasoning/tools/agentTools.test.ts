@@ -5,7 +5,7 @@ import type { Fields } from '../../../shared/looseJson.ts';
 import { bridge } from '../../bridge/index.ts';
 import { i18n } from '../../settings/i18n.ts';
 import { openSettings } from '../../settings/testing/testSettings.ts';
-import { buildAgentTools } from './agentTools.ts';
+import { buildAgentToolRegistry } from './agentTools.ts';
 
 const NOTES = [
   { id: 1, title: 'Plain', content: 'Typed', enhanced_content: null },
@@ -29,7 +29,7 @@ function toolsWith(answers: Parameters<typeof openSettings>[1] = {}) {
     },
   );
   const searchScope = { spaceId: 1, folderId: 5 };
-  const tools = buildAgentTools({
+  const tools = buildAgentToolRegistry({
     bridge,
     getVocabulary: () => settings.state,
     calendarConnected: true,

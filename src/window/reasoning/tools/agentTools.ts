@@ -53,7 +53,7 @@ const copyTool = (bridge: ToolBridge): AgentTool => ({
 });
 
 /** The tools of one turn, in the order that the model is told of them. */
-export const buildAgentTools = ({
+export const buildAgentToolRegistry = ({
   bridge,
   getVocabulary,
   searchScope,

@@ -34,7 +34,7 @@ function midnight(days: number): number {
   return new Date(now.getFullYear(), now.getMonth(), now.getDate() + days).getTime();
 }
 
-function minutesAhead(range: string): number {
+function calendarRangeMinutes(range: string): number {
   if (range === 'week') return WEEK_MINUTES;
   const lastMoment = midnight(range === 'tomorrow' ? 2 : 1) - 1;
   return Math.max(1, Math.ceil((lastMoment - Date.now()) / MINUTE_MS));
@@ -53,7 +53,7 @@ export const calendarEventsTool = (bridge: CalendarBridge): AgentTool => ({
   }),
   execute: answering('eventsFailed', async ({ timeRange }) => {
     const range = timeRange === 'tomorrow' || timeRange === 'week' ? timeRange : 'today';
-    const answer = await bridge.gcalGetUpcomingEvents(minutesAhead(range));
+    const answer = await bridge.gcalGetUpcomingEvents(calendarRangeMinutes(range));
     if (!answer.success) return failed('eventsFailed');
     const events = answer.events
       .filter(({ end_time }) => range !== 'tomorrow' || Date.parse(end_time) > midnight(1))
@@ -82,7 +82,11 @@ function isOption([name, value]: [string, unknown]): boolean {
   return value === null || (isWholeFrom(minimum, value) && Number(value) <= maximum);
 }
 
-function availabilityRequestOf({ start, end, ...options }: Fields): CalendarAvailabilityRequest | null {
+function validateAvailabilityToolRequest({
+  start,
+  end,
+  ...options
+}: Fields): CalendarAvailabilityRequest | null {
   const range = { start: textOf(start).trim(), end: textOf(end).trim() };
   const given = Object.entries(options);
   const isValid =
@@ -173,7 +177,7 @@ export const calendarAvailabilityTool = (bridge: CalendarBridge): AgentTool => (
     'end',
   ),
   async execute(input) {
-    const request = availabilityRequestOf(input);
+    const request = validateAvailabilityToolRequest(input);
     if (!request) {
       return failed('invalidAvailability');
     }

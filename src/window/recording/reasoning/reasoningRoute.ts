@@ -6,12 +6,12 @@ import {
 } from '../../../shared/reasoning/dictationRouting.ts';
 import { shouldRunTranslateStep } from '../../../shared/reasoning/translationChain.ts';
 import { detectAgentName, stripAgentAddress } from '../../reasoning/agentAddress.ts';
-import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import {
   resolveDictationAgentInference,
-  resolveDictationTranslationInference,
   resolveScreenTarget,
-} from '../../reasoning/scopeInference.ts';
+} from '../../reasoning/dictationAgentInference.ts';
+import { resolveDictationTranslationInference } from '../../reasoning/dictationTranslationInference.ts';
+import { dictationPrompt, resolvePrompt } from '../../reasoning/prompts.ts';
 import { type SettingsFields, selectResolvedLLMConfig } from '../../settings/index.ts';
 import { getDictionaryHintWords, getLanguageLabel } from '../../text/index.ts';
 
@@ -34,9 +34,9 @@ export interface AgentRoute extends ModelCall {
   config: ReasoningConfig & { systemPrompt: string };
   /** Without the greeting and the name that made it one. */
   command: string;
-  canEditSelection: boolean;
+  selectionEditReachable: boolean;
   /** Also one that this model cannot see: the panel decides anew for its own. */
-  screenshot: ScreenContextImage | null;
+  rawScreenContext: ScreenContextImage | null;
   attachScreenshot: boolean;
 }
 
@@ -49,7 +49,7 @@ export interface Dictation {
   agentName: string;
   voiceAgentRequested?: boolean;
   translationRequested?: boolean;
-  screenshot?: ScreenContextImage | null;
+  screenContext?: ScreenContextImage | null;
   detectedLanguage?: string;
 }
 
@@ -87,18 +87,18 @@ function translationRoute({ settings, agentName }: Dictation): TranslationRoute 
   };
 }
 
-function agentRoute({ settings, agentName, screenshot = null }: Dictation, command: string): AgentRoute {
+function agentRoute({ settings, agentName, screenContext = null }: Dictation, command: string): AgentRoute {
   const agent = resolveDictationAgentInference(settings);
   const scope = selectResolvedLLMConfig(settings, 'dictationAgent');
-  const { attach, override } = resolveScreenTarget(settings, scope, screenshot !== null);
+  const { attach, override } = resolveScreenTarget(settings, scope, screenContext !== null);
   const { model, config } = override ?? agent;
   return {
     kind: 'agent',
     model,
     config: { ...config, systemPrompt: dictationPrompt('dictationAgent', settings, agentName) },
     command,
-    canEditSelection: agent.reachable,
-    screenshot,
+    selectionEditReachable: agent.reachable,
+    rawScreenContext: screenContext,
     attachScreenshot: attach,
   };
 }
@@ -106,8 +106,8 @@ function agentRoute({ settings, agentName, screenshot = null }: Dictation, comma
 /** What a language model is to do with a transcript. */
 export function resolveReasoningRoute(dictation: Dictation): ReasoningRoute {
   const { text, settings, agentName, voiceAgentRequested = false, translationRequested = false } = dictation;
-  const language = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
-  const heard = [text, agentName, language, settings.snippets] as const;
+  const wakeWordLanguage = resolveWakeWordLanguage(settings, dictation.detectedLanguage, text);
+  const heard = [text, agentName, wakeWordLanguage, settings.snippets] as const;
   const cleanup = cleanupCall(settings);
   const kind = resolveDictationRouteKind({
     cleanupReachable: cleanup !== null,

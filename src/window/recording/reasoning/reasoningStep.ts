@@ -3,11 +3,9 @@ import { fieldsOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { failureTextOf } from '../../../shared/reasoning/replyErrors.ts';
 import { hasTextContent } from '../../../shared/reasoning/translationChain.ts';
+import { resolveDictationAgentInference } from '../../reasoning/dictationAgentInference.ts';
+import { resolveDictationTranslationInference } from '../../reasoning/dictationTranslationInference.ts';
 import type { ReasoningService } from '../../reasoning/reasoningService.ts';
-import {
-  resolveDictationAgentInference,
-  resolveDictationTranslationInference,
-} from '../../reasoning/scopeInference.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { agentReasoningFailed, screenContextSkipped } from '../engine/notices.ts';
 import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
@@ -73,7 +71,7 @@ export class ReasoningStep implements ReasoningPart {
   async followReasoningRoute(text: string, spokenLanguage: string | undefined, wasCancelled: WasCancelled) {
     const { request, getSettings, getAgentName, logger } = this.#needs;
     const { voiceAgentRequested, translationRequested } = request;
-    const screenshot = voiceAgentRequested ? await request.consumeScreenContext() : null;
+    const screenContext = voiceAgentRequested ? await request.consumeScreenContext() : null;
     if (wasCancelled()) return text;
     const route = resolveReasoningRoute({
       text,
@@ -81,12 +79,12 @@ export class ReasoningStep implements ReasoningPart {
       agentName: getAgentName(),
       voiceAgentRequested,
       translationRequested,
-      screenshot,
+      screenContext,
       detectedLanguage: spokenLanguage,
     });
     logger.debug(
       'ROUTE_RESOLVED',
-      { kind: route.kind, voiceAgentRequested, hasScreenContext: !!screenshot },
+      { kind: route.kind, voiceAgentRequested, hasScreenContext: !!screenContext },
       'reasoning',
     );
     if (translationRequested && route.kind !== 'translation') {
@@ -95,7 +93,7 @@ export class ReasoningStep implements ReasoningPart {
         { kind: route.kind },
         'transcription',
       );
-      this.#tellUntranslated('unreachable');
+      this.#notifyTranslationFallback('unreachable');
     }
     try {
       const refined = await this.#follow(route, text, wasCancelled);
@@ -132,13 +130,13 @@ export class ReasoningStep implements ReasoningPart {
       ask,
       logger,
       onCleanupFailure: (error) => wasCancelled() || request.bank({ cleanupFailure: failureTextOf(error) }),
-      onEmptyTranslation: () => wasCancelled() || this.#tellUntranslated('failed'),
+      onEmptyTranslation: () => wasCancelled() || this.#notifyTranslationFallback('failed'),
     });
     if (!wasCancelled()) request.translationApplied = result.translated;
     return result.text;
   }
 
-  #tellUntranslated(reason: TranslationFallbackNotice['reason']): void {
+  #notifyTranslationFallback(reason: TranslationFallbackNotice['reason']): void {
     this.#needs.state.callbacks.onTranslationFallback?.({ reason });
   }
 
@@ -147,6 +145,6 @@ export class ReasoningStep implements ReasoningPart {
     logger.warn('Reasoning failed', { route: kind, error: messageOf(error) }, 'reasoning');
     if (kind === 'cleanup') request.bank({ cleanupFailure: failureTextOf(error) });
     else if (kind === 'agent') state.callbacks.onError?.(agentReasoningFailed);
-    else this.#tellUntranslated('failed');
+    else this.#notifyTranslationFallback('failed');
   }
 }

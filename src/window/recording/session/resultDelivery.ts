@@ -3,7 +3,7 @@ import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { SelectionReplacementFailure } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { isAccessibilitySkipped } from '../../permissions/requiredPermissions.ts';
-import { createAssistantResponseDelivery } from '../../reasoning/chat/responseDelivery.ts';
+import { createAssistantResponseDelivery } from '../../reasoning/chat/assistantResponseDelivery.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { expandSnippets } from '../../text/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';

@@ -1,6 +1,6 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { ScreenContextImage } from '../../../shared/bridge/systemAccess.ts';
-import type { AssistantResponseDelivery } from '../../reasoning/chat/responseDelivery.ts';
+import type { AssistantResponseDelivery } from '../../reasoning/chat/assistantResponseDelivery.ts';
 import type { ToastOptions } from '../../ui/kit/toasts/index.ts';
 import type { AgentSelectionContext, CleanupFailure } from '../types.ts';
 

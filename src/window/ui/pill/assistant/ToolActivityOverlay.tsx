@@ -4,7 +4,7 @@ import {
   AGENT_TOOL_ACTIVITY_ROTATION_MS,
   AGENT_TOOL_NAME_FALLBACK_KEY,
   AGENT_TOOL_ACTIVITY_VERB_KEYS as VERB_KEYS,
-} from '../../../reasoning/chat/toolActivity.ts';
+} from '../../../reasoning/chat/agentToolPresentation.ts';
 
 /** Tells which tool the assistant uses. */
 export function ToolActivityOverlay({ toolName, status }: { toolName: string; status: string }) {

@@ -4,7 +4,7 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../../shared/async/deferred.ts';
 import type { ConversationMessage, NewConversation } from '../../../../shared/bridge/conversations.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
-import type { AssistantResponseDelivery } from '../../../reasoning/chat/responseDelivery.ts';
+import type { AssistantResponseDelivery } from '../../../reasoning/chat/assistantResponseDelivery.ts';
 import { i18n, setResolvedLLMConfig } from '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { AssistantChatPanel } from './AssistantChatPanel.tsx';

@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { logger } from '../../../logger.ts';
+import { deliverAssistantResponse } from '../../../reasoning/chat/assistantResponseDelivery.ts';
 import { newMessage } from '../../../reasoning/chat/chatRecords.ts';
 import { type ChatReply, chatFailureText, type SendOptions } from '../../../reasoning/chat/chatTurns.ts';
-import { deliverAssistantResponse } from '../../../reasoning/chat/responseDelivery.ts';
 import { useChat } from '../../../reasoning/chat/useChat.ts';
 import { i18n } from '../../../settings/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';

@@ -2,11 +2,9 @@ import type { TFunction } from 'i18next';
 import type { ReasoningConfig } from '../../../../shared/bridge/reasoningRecords.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { logger } from '../../../logger.ts';
+import { resolveDictationAgentInference } from '../../../reasoning/dictationAgentInference.ts';
+import { resolveDictationTranslationInference } from '../../../reasoning/dictationTranslationInference.ts';
 import { resolvePrompt, wrapCleanupTranscript } from '../../../reasoning/prompts.ts';
-import {
-  resolveDictationAgentInference,
-  resolveDictationTranslationInference,
-} from '../../../reasoning/scopeInference.ts';
 import type { PromptKind, SettingsFields } from '../../../settings/index.ts';
 import { getModelProvider, getProviderDisplayName } from '../../../speech/modelRegistry.ts';
 import { getDictionaryHintWords, getLanguageLabel } from '../../../text/index.ts';

@@ -11,13 +11,13 @@ import type { EncodeJpeg } from './encodeJpeg.ts';
 
 /** Models scale a larger picture down to about this. */
 const MAX_EDGE_PX = 1568;
-const FALLBACK_WIDTH_PX = 1024;
+const FALLBACK_EDGE_PX = 1024;
 const QUALITY_LADDER = [82, 70, 55];
 const LOWEST_QUALITY = 55;
 /** As Base64 it leaves room in a request for the transcript, the prompt and the dictionary. */
 const MAX_ENCODED_BYTES = 1_500_000;
 
-export interface ScreenContextNeeds {
+export interface ScreenContextCaptureNeeds {
   platform: Platform;
   /** There every picture takes a dialog of the desktop's, and nobody knows where the pointer is. */
   isWayland: boolean;
@@ -34,35 +34,41 @@ function scaled({ width, height }: Size, wanted: number): Size {
 }
 
 /** Pictures of the screen that go with spoken commands. A command never fails for want of one. */
-export class ScreenContext {
-  readonly #needs: ScreenContextNeeds;
+export class ScreenContextCapture {
+  readonly #needs: ScreenContextCaptureNeeds;
   readonly #launchStatus: AccessStatus;
 
-  constructor(needs: ScreenContextNeeds) {
+  constructor(needs: ScreenContextCaptureNeeds) {
     this.#needs = needs;
-    this.#launchStatus = this.#status();
+    this.#launchStatus = this.getAccessStatus();
+  }
+
+  getAccessStatus(): AccessStatus {
+    const { platform, isWayland, readMacAccess } = this.#needs;
+    if (platform === 'darwin') return readMacAccess();
+    return platform === 'linux' && isWayland ? 'unsupported' : 'granted';
   }
 
   /** macOS gives blank pictures to a process that was started before the grant. */
-  get access(): ScreenRecordingAccessResult {
-    const status = this.#status();
+  getAccessResult(): ScreenRecordingAccessResult {
+    const status = this.getAccessStatus();
     const granted = status === 'granted';
     const needsRelaunch = granted && this.#launchStatus !== 'granted';
     return { granted, status, supported: status !== 'unsupported', needsRelaunch };
   }
 
   /** macOS has no question for it: a first attempt makes it ask. Answers whether the user has to allow it by hand. */
-  async askForAccess(): Promise<boolean> {
+  async requestAccess(): Promise<boolean> {
     const { platform, displays } = this.#needs;
-    if (platform !== 'darwin' || this.access.granted) return false;
+    if (platform !== 'darwin' || this.getAccessResult().granted) return false;
     await displays.capture(displays.primary()).catch(() => undefined);
-    return !this.access.granted;
+    return !this.getAccessResult().granted;
   }
 
   /** Of the display that shows the target, else of the one under the pointer. */
   async captureActiveDisplay(target: Rect | null): Promise<ScreenContextImage | null> {
     const { displays, encodeJpeg } = this.#needs;
-    const status = this.#status();
+    const status = this.getAccessStatus();
     if (status !== 'granted') return this.#without('Screen context capture skipped', { status });
     try {
       const display = target ? displays.matching(target) : displays.nearest(await displays.cursor());
@@ -71,7 +77,7 @@ export class ScreenContext {
       const size = scaled(display.bounds, MAX_EDGE_PX / Math.max(width, height));
       const attempts = [
         ...QUALITY_LADDER.map((quality) => ({ ...size, quality })),
-        { ...scaled(size, FALLBACK_WIDTH_PX / size.width), quality: LOWEST_QUALITY },
+        { ...scaled(size, FALLBACK_EDGE_PX / size.width), quality: LOWEST_QUALITY },
       ];
       for (const attempt of attempts) {
         const jpeg = await encodeJpeg(picture, attempt);
@@ -82,12 +88,6 @@ export class ScreenContext {
     } catch (error) {
       return this.#without('Screen context capture failed', { error: messageOf(error) });
     }
-  }
-
-  #status(): AccessStatus {
-    const { platform, isWayland, readMacAccess } = this.#needs;
-    if (platform === 'darwin') return readMacAccess();
-    return platform === 'linux' && isWayland ? 'unsupported' : 'granted';
   }
 
   #without(reason: string, details?: object): null {

@@ -3,11 +3,11 @@ import type { AccessStatus } from '../../shared/bridge/systemAccess.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import type { Display } from '../../shell/index.ts';
 import type { EncodeJpeg } from './encodeJpeg.ts';
-import { ScreenContext, type ScreenContextNeeds } from './screenContext.ts';
+import { ScreenContextCapture, type ScreenContextCaptureNeeds } from './screenContextCapture.ts';
 
 const display = (width: number, height: number) => ({ bounds: { x: 0, y: 0, width, height } }) as Display;
 
-function screenWith(sizes: number[], needs: Partial<ScreenContextNeeds> = {}) {
+function screenWith(sizes: number[], needs: Partial<ScreenContextCaptureNeeds> = {}) {
   const encodeJpeg = vi.fn<EncodeJpeg>(async () => Buffer.alloc(sizes.shift() ?? Number.NaN));
   const capture = vi.fn(async ({ bounds }: Display) => ({ ...bounds, bgra: new Uint8Array() }));
   const displays = {
@@ -17,7 +17,7 @@ function screenWith(sizes: number[], needs: Partial<ScreenContextNeeds> = {}) {
     cursor: async () => ({ x: 0, y: 0 }),
     capture,
   };
-  const screen = new ScreenContext({
+  const screen = new ScreenContextCapture({
     platform: 'linux',
     readMacAccess: () => 'unknown',
     isWayland: false,
@@ -49,18 +49,18 @@ it('gives up quality, then size, then the picture', async () => {
 it('answers nothing when the encoder fails, and does not even try on Wayland', async () => {
   expect(await screenWith([]).screen.captureActiveDisplay(null)).toBeNull();
   const { screen, capture } = screenWith([1], { isWayland: true });
-  expect([await screen.captureActiveDisplay(null), screen.access.supported, capture.mock.calls]).toEqual([
-    null,
-    false,
-    [],
-  ]);
+  expect([
+    await screen.captureActiveDisplay(null),
+    screen.getAccessResult().supported,
+    capture.mock.calls,
+  ]).toEqual([null, false, []]);
 });
 
 it('asks macOS by trying, and knows that a grant takes a new start', async () => {
   let status: AccessStatus = 'denied';
   const { screen, capture } = screenWith([], { platform: 'darwin', readMacAccess: () => status });
-  expect(await screen.askForAccess()).toBe(true);
+  expect(await screen.requestAccess()).toBe(true);
   expect(capture).toHaveBeenCalledOnce();
   status = 'granted';
-  expect(screen.access).toEqual({ granted: true, status, supported: true, needsRelaunch: true });
+  expect(screen.getAccessResult()).toEqual({ granted: true, status, supported: true, needsRelaunch: true });
 });

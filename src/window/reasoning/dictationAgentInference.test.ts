@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { getSettings, type SettingsFields } from '../settings/index.ts';
-import { resolveChatStreamingInference, resolveDictationAgentInference } from './scopeInference.ts';
+import { resolveChatStreamingInference, resolveDictationAgentInference } from './dictationAgentInference.ts';
 
 const settingsWith = (chosen: Partial<SettingsFields>): SettingsFields => ({
   ...getSettings(),
