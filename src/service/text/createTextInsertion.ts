@@ -1,4 +1,5 @@
 import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Clipboard, Dialogs } from '../../shell/index.ts';
 import type { LinuxSessionInfo } from '../core/linuxSession.ts';
@@ -82,7 +83,10 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     async start(): Promise<void> {
       logger.debug('Paste helper', { path: keys.helper }, 'clipboard');
       await selection.captureTarget();
-      await setup.ensureYdotool();
+      // Its questions can take many seconds, and nothing else waits for the answers.
+      setup.ensureYdotool().catch((error) => {
+        logger.warn('ydotool setup error', { error: messageOf(error) }, 'clipboard');
+      });
     },
 
     /** Settles when the user's own clipboard is back, and safe. */

@@ -37,13 +37,13 @@ export function registerTextChannels(hub: Hub, { text, corrections, ...windows }
       selection.pasteAtCapturedTarget(sessionId, content, readOptions(options, window)),
     readClipboard: () => clipboard.readClipboard(),
     writeClipboard: (sendingWindow, content) => clipboard.writeClipboard(content, sendingWindow),
-    checkPasteTools: () => tools.check(),
+    checkPasteTools: () => tools.checkPasteTools(),
     getYdotoolStatus: () => setup.getYdotoolStatus(),
   });
   hub.handle<
     Pick<typeof accessibilityMembers, 'checkAccessibilityPermission' | 'promptAccessibilityPermission'>
   >(accessibilityMembers, {
-    checkAccessibilityPermission: (_window, silent) => accessibility.check(silent),
+    checkAccessibilityPermission: (_window, silent) => accessibility.checkAccessibilityPermissions(silent),
     promptAccessibilityPermission: () => accessibility.prompt(),
   });
   hub.handle(mediaPlaybackMembers, {

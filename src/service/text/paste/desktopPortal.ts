@@ -52,20 +52,22 @@ export class DesktopPortal {
   }
 
   async hasToken(): Promise<boolean> {
-    return (await this.#readToken()) !== null;
+    return (await this.#readPortalToken()) !== null;
   }
 
-  async press(helper: string, { chord, copy = false }: PortalKeys): Promise<void> {
-    const token = await this.#readToken();
+  async runPortalPaste(programPath: string, { chord, copy = false }: PortalKeys): Promise<void> {
+    const token = await this.#readPortalToken();
     const args = ['--portal', ...(copy ? ['--copy'] : []), ...CHORD_FLAGS[chord]];
     if (token !== null) args.push('--restore-token', token);
     const timeoutMs = token === null ? LIMIT_MS.asking : LIMIT_MS.granted;
-    this.#needs.logger.debug('Asking the desktop portal for keys', { hasToken: token !== null }, 'clipboard');
+    const facts = { programPath, hasToken: token !== null };
+    const message = 'Attempting linux-fast-paste --portal (RemoteDesktop D-Bus)';
+    this.#needs.logger.debug(message, facts, 'clipboard');
 
-    const { ended, error, code, stdout, stderr } = await this.#needs.programs.run(helper, args, {
+    const { ended, error, code, stdout, stderr } = await this.#needs.programs.run(programPath, args, {
       timeoutMs,
     });
-    if (ended === 'itself' && stdout.trim()) await this.#saveToken(stdout.trim());
+    if (ended === 'itself' && stdout.trim()) await this.#savePortalToken(stdout.trim());
     if (code === 0) return;
     this.#usable = false;
     if (error) throw error;
@@ -74,12 +76,12 @@ export class DesktopPortal {
     throw new Error(PROBLEMS[code ?? -1] ?? `linux-fast-paste --portal exited with code ${code}${details}`);
   }
 
-  async #readToken(): Promise<string | null> {
+  async #readPortalToken(): Promise<string | null> {
     const text = await readFile(this.#tokenFile, 'utf8').catch(() => '');
     return text.trim() || null;
   }
 
-  async #saveToken(token: string): Promise<void> {
+  async #savePortalToken(token: string): Promise<void> {
     await replaceFile(this.#tokenFile, token, { mode: 0o600 }).catch((error) => {
       this.#needs.logger.warn('Failed to save portal-paste token', { error: String(error) }, 'clipboard');
     });

@@ -4,11 +4,12 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { DesktopPortal } from './desktopPortal.ts';
-import { findLinuxPasteTarget, type LinuxPasteTarget, type PasteChord } from './linuxPasteTarget.ts';
+import { findLinuxPasteTarget, type LinuxPasteClassification, type PasteChord } from './linuxPasteTarget.ts';
 import { type PasteCommand, PasteTimeout, runPasteCommand } from './pasteCommand.ts';
+import { PASTE_DELAYS, RESTORE_DELAYS } from './pasteDelays.ts';
 import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
 import { type FailedAttempt, PasteSimulationError } from './pasteSimulationError.ts';
-import type { Ydotool } from './ydotool.ts';
+import { canAccessUinput, type Ydotool } from './ydotool.ts';
 
 export interface LinuxPasteNeeds {
   session(): LinuxSessionInfo;
@@ -20,7 +21,7 @@ export interface LinuxPasteNeeds {
 
 interface PasteFacts {
   session: LinuxSessionInfo;
-  target: LinuxPasteTarget;
+  target: LinuxPasteClassification;
   /** `linux-fast-paste`, which comes with the application. */
   helper: string | null;
   ydotoolRuns: boolean;
@@ -33,9 +34,17 @@ interface PasteWay {
   tool?: string;
 }
 
-const RESTORE_MS = { usual: 800, kdeWayland: 1200 } as const;
-/** Lets the window in front settle before a tool of the system presses keys. */
-const SYSTEM_TOOL_MS = 50;
+/** What the log says of a way that failed, before the next one is tried. */
+const FAILURES: Readonly<Record<string, string>> = {
+  wtype: 'wtype paste failed, falling back',
+  'hyprland-sendshortcut': 'Hyprland symbolic paste failed, falling back',
+  portal: 'linux-fast-paste --portal failed, falling back',
+  uinput: 'uinput paste failed',
+  'xtest-xwayland': 'XTest/XWayland fallback also failed',
+  xtest: 'Native linux-fast-paste failed, falling back',
+  'xdotool-type': 'xdotool type fallback failed',
+};
+const TOOL_FAILURE = 'Paste tool failed, trying next';
 
 /** The helper waits up to 8 s for a hotkey that is still held: until then no program in front gets any key. */
 const HELD_HOTKEY_MS = 10_000;
@@ -87,16 +96,17 @@ export class LinuxPaste implements PasteKeys {
     for await (const { method, press, tool } of this.#ways(facts, text)) {
       try {
         await press();
-        logger.info('Paste successful', { method, windowClass: target.windowClass }, 'clipboard');
-        const restoreAfterMs = session.isKde ? RESTORE_MS.kdeWayland : RESTORE_MS.usual;
-        return { method, restoreAfterMs };
+        const { detectedWindowClass } = target;
+        logger.info('Paste successful', { method, detectedWindowClass }, 'clipboard');
+        return { method, restoreAfterMs: RESTORE_DELAYS[session.isKde ? 'linux_kde_wayland' : 'linux'] };
       } catch (failure) {
         const error = messageOf(failure);
         if (failure instanceof PasteTimeout) this.#hung.add(method);
         if (tool) failed.push({ tool, error });
-        logger.warn('Paste attempt failed, trying the next way', { method, error }, 'clipboard');
+        logger.warn(FAILURES[method] ?? TOOL_FAILURE, { method, error }, 'clipboard');
       }
     }
+    logger.error('All paste tools failed', failed);
     const { programs, ydotool } = this.#needs;
     throw new PasteSimulationError(failed, {
       session,
@@ -111,9 +121,11 @@ export class LinuxPaste implements PasteKeys {
     const session = this.#needs.session();
     const [target, ydotoolRuns] = await Promise.all([
       findLinuxPasteTarget(session, this.#needs),
-      this.#needs.ydotool.isUsable(),
+      this.#needs.ydotool.isYdotoolUsable(),
     ]);
-    const helper = target.ignoresHelper ? null : this.helper;
+    const helper = target.skipFastPasteForKonsole ? null : this.helper;
+    const facts = { ...session, ydotoolRuns, hasHelper: helper !== null, hasUinput: canAccessUinput() };
+    this.#needs.logger.debug('Linux paste environment', facts, 'clipboard');
     return { session, target, helper, ydotoolRuns };
   }
 
@@ -128,7 +140,7 @@ export class LinuxPaste implements PasteKeys {
     yield* this.#systemTools(facts);
     if (
       !session.isWayland &&
-      target.isTerminal &&
+      target.isTerminalTarget &&
       this.#needs.programs.has('xdotool') &&
       isSafeToType(text)
     ) {
@@ -157,7 +169,7 @@ export class LinuxPaste implements PasteKeys {
   async *#waylandWays(facts: PasteFacts, helper: string): AsyncGenerator<PasteWay> {
     const { session, target, ydotoolRuns } = facts;
     const { portal } = this.#needs;
-    const askPortal: PasteWay = { method: 'portal', press: () => portal.press(helper, target) };
+    const askPortal: PasteWay = { method: 'portal', press: () => portal.runPortalPaste(helper, target) };
     // On GNOME the first question to the user can hold a paste for many seconds
     const leads = session.isKde || (session.isGnome && (await portal.hasToken()));
     if (leads && portal.usable) yield askPortal;
@@ -171,10 +183,10 @@ export class LinuxPaste implements PasteKeys {
   }
 
   #xtest({ session, target }: PasteFacts, helper: string): PasteWay {
-    const window = target.windowId === null ? [] : ['--window', target.windowId];
+    const window = target.targetWindowId === null ? [] : ['--window', target.targetWindowId];
     const args = [...window, ...CHORDS[target.chord].helper];
     const method = session.isWayland ? 'xtest-xwayland' : 'xtest';
-    const label = 'linux-fast-paste XTest';
+    const label = `linux-fast-paste XTest${session.isWayland ? '/XWayland fallback' : ''}`;
     const limit = session.isWayland ? {} : { timeoutMs: HELD_HOTKEY_MS };
     return this.#command(method, { program: helper, args, label, ...limit });
   }
@@ -206,7 +218,7 @@ export class LinuxPaste implements PasteKeys {
 
   #systemTool(method: string, command: PasteCommand, tool = method): PasteWay {
     const press = async () => {
-      if (!this.#needs.session().isWayland) await delay(SYSTEM_TOOL_MS);
+      if (!this.#needs.session().isWayland) await delay(PASTE_DELAYS.linux);
       await runPasteCommand(this.#needs.programs, command);
     };
     return { method, press, tool };
@@ -214,5 +226,5 @@ export class LinuxPaste implements PasteKeys {
 }
 
 /** So that the keys go to the program that was looked at. */
-const activation = ({ windowId }: LinuxPasteTarget): string[] =>
-  windowId === null ? [] : ['windowactivate', '--sync', windowId];
+const activation = ({ targetWindowId }: LinuxPasteClassification): string[] =>
+  targetWindowId === null ? [] : ['windowactivate', '--sync', targetWindowId];

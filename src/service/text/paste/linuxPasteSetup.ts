@@ -36,18 +36,23 @@ type Facts = Pick<
 const print = async (run: Run, program: string, ...args: string[]): Promise<string> =>
   (await run(program, args, { timeoutMs: LIMIT_MS.probe })).stdout.trim();
 
-async function isDaemonRunning(run: Run): Promise<boolean> {
+async function isYdotooldRunning(run: Run): Promise<boolean> {
   for (const unit of ['ydotoold', 'ydotool']) {
     if ((await print(run, 'systemctl', '--user', 'is-active', unit)) === 'active') return true;
   }
   return (await run('pgrep', ['-x', 'ydotoold'], { timeoutMs: LIMIT_MS.probe })).code === 0;
 }
 
-function mentionsUinput(folder: string): boolean {
-  return attempt(() => readdirSync(folder), [])
-    .filter((name) => name.endsWith('.rules'))
-    .some((name) => attempt(() => readFileSync(join(folder, name), 'utf8').includes('uinput'), false));
-}
+const serviceFileExists = (): boolean => SERVICE_FILES.some((path) => existsSync(path));
+
+const userInInputGroup = async (run: Run): Promise<boolean> => (await print(run, 'groups')).includes('input');
+
+const udevRuleExists = (): boolean =>
+  UDEV_FOLDERS.some((folder) =>
+    attempt(() => readdirSync(folder), [])
+      .filter((name) => name.endsWith('.rules'))
+      .some((name) => attempt(() => readFileSync(join(folder, name), 'utf8').includes('uinput'), false)),
+  );
 
 function isNixOS(): boolean {
   const isNamed = () => /^ID=("?)nixos\1$/m.test(readFileSync('/etc/os-release', 'utf8'));
@@ -57,10 +62,10 @@ function isNixOS(): boolean {
 const look = async ({ run, has }: LinuxPasteSetupNeeds['programs']): Promise<Facts> => ({
   hasYdotool: has('ydotool'),
   hasYdotoold: has('ydotoold'),
-  daemonRunning: await isDaemonRunning(run),
-  hasService: SERVICE_FILES.some((path) => existsSync(path)),
+  daemonRunning: await isYdotooldRunning(run),
+  hasService: serviceFileExists(),
   hasUinput: canAccessUinput(),
-  hasGroup: (await print(run, 'groups')).includes('input'),
+  hasGroup: await userInInputGroup(run),
 });
 
 /** What is missing, each with the command that mends it. */
@@ -108,7 +113,7 @@ export class LinuxPasteSetup {
       isWlroots,
       ...(await look(programs)),
       hasWtype: programs.has('wtype'),
-      hasUdevRule: UDEV_FOLDERS.some(mentionsUinput),
+      hasUdevRule: udevRuleExists(),
       isNixOS: isNixOS(),
       hasXclip: isKde && programs.has('xclip'),
       hasXsel: isKde && programs.has('xsel'),
@@ -122,7 +127,10 @@ export class LinuxPasteSetup {
     const facts = await look(programs);
     logger.debug('ydotool check', facts, 'clipboard');
     const { hasYdotool, hasYdotoold, daemonRunning, hasService, hasUinput } = facts;
-    if (hasYdotool && hasYdotoold && daemonRunning && hasUinput) return;
+    if (hasYdotool && hasYdotoold && daemonRunning && hasUinput) {
+      logger.debug('ydotool fully configured', undefined, 'clipboard');
+      return;
+    }
     if (hasYdotoold && hasService && !daemonRunning && (await this.#startDaemon())) return;
 
     const problems = listSetupProblems(facts);
@@ -139,7 +147,7 @@ export class LinuxPasteSetup {
     const { programs, logger } = this.#needs;
     for (const unit of ['ydotoold', 'ydotool']) {
       await programs.run('systemctl', ['--user', 'start', unit], { timeoutMs: LIMIT_MS.start });
-      if (!(await isDaemonRunning(programs.run))) continue;
+      if (!(await isYdotooldRunning(programs.run))) continue;
       logger.info(`${unit} daemon started`, undefined, 'clipboard');
       return true;
     }

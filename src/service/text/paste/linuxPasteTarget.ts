@@ -24,14 +24,14 @@ export interface TargetFacts {
   isWebShell: boolean;
 }
 
-export interface LinuxPasteTarget {
+export interface LinuxPasteClassification {
   /** The X11 window in decimal. */
-  windowId: string | null;
-  windowClass: string | null;
+  targetWindowId: string | null;
+  detectedWindowClass: string | null;
   chord: PasteChord;
-  isTerminal: boolean;
+  isTerminalTarget: boolean;
   /** It ignores the keys of our helper, but not those of `xdotool`. */
-  ignoresHelper: boolean;
+  skipFastPasteForKonsole: boolean;
   /** Nothing has the focus. */
   isNobody: boolean;
 }
@@ -48,38 +48,46 @@ export function classifyPasteTarget({
   windowClass,
   program,
   isWebShell,
-}: TargetFacts): Pick<LinuxPasteTarget, 'chord' | 'isTerminal' | 'ignoresHelper'> {
+}: TargetFacts): Pick<LinuxPasteClassification, 'chord' | 'isTerminalTarget' | 'skipFastPasteForKonsole'> {
   const names = [windowClass, program].filter((name) => name !== null);
   const isOneOf = (parts: readonly string[]) =>
     names.some((name) => parts.some((part) => name.includes(part)));
-  const isTerminal = names.some(isTerminalSignature);
+  const isTerminalTarget = names.some(isTerminalSignature);
   const wantsInsert = isOneOf(INSERT_ONLY) || isWebShell || (isWayland && names.length === 0);
   return {
-    chord: wantsInsert ? 'insert' : isTerminal ? 'terminal' : 'plain',
-    isTerminal,
-    ignoresHelper: !isWayland && isOneOf(['konsole']),
+    chord: wantsInsert ? 'insert' : isTerminalTarget ? 'terminal' : 'plain',
+    isTerminalTarget,
+    skipFastPasteForKonsole: !isWayland && isOneOf(['konsole']),
   };
 }
 
 export async function findLinuxPasteTarget(
   session: LinuxSessionInfo,
   needs: CompositorNeeds & { programs: OutsidePrograms },
-): Promise<LinuxPasteTarget> {
+): Promise<LinuxPasteClassification> {
   const { isWayland, xwaylandAvailable } = session;
   const window: ActiveWindow =
     isWayland && !xwaylandAvailable ? unknownWindow : await findActiveWindow(needs.programs);
   const windowClass = window.windowClass ?? (await askCompositor(session, needs));
   const facts = { isWayland, windowClass, ...inspectProcess(window.pid) };
   const isNobody = !isWayland && window.isNobody === true;
-  return { windowId: window.id, windowClass, isNobody, ...classifyPasteTarget(facts) };
+  return {
+    targetWindowId: window.id,
+    detectedWindowClass: windowClass,
+    isNobody,
+    ...classifyPasteTarget(facts),
+  };
 }
 
 async function askCompositor(session: LinuxSessionInfo, needs: CompositorNeeds): Promise<string | null> {
-  const windowClass =
-    (session.isKde ? await detectKdeWindowClass(needs) : null) ??
-    (session.isHyprland ? (await findHyprlandWindow(needs)).windowClass : null);
-  if (windowClass) needs.logger.debug('Window class detected', { windowClass }, 'clipboard');
-  return windowClass;
+  const tell = (desktop: string, windowClass: string | null) => {
+    if (windowClass) needs.logger.debug(`${desktop} window class detected`, { windowClass }, 'clipboard');
+    return windowClass;
+  };
+  return (
+    (session.isKde ? tell('KDE', await detectKdeWindowClass(needs)) : null) ??
+    (session.isHyprland ? tell('Hyprland', (await findHyprlandWindow(needs)).windowClass) : null)
+  );
 }
 
 /** Some terminals report no window class now and then; their process still has its name. */

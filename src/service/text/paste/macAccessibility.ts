@@ -9,7 +9,7 @@ export interface MacAccessibilityNeeds {
 }
 
 /** The dialog comes at most this often. */
-const ANSWER_KEPT_MS = 5000;
+const ACCESSIBILITY_CHECK_TTL_MS = 5000;
 
 const SETTINGS_PLACES = [
   ['x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'],
@@ -31,12 +31,12 @@ export class MacAccessibility {
   }
 
   /** Explains a refusal in a dialog, unless it is asked silently. */
-  check(silent = false): boolean {
+  checkAccessibilityPermissions(silent = false): boolean {
     if (silent) return this.#needs.isTrusted(false);
     if (this.#now() < this.#answer.keptUntil) return this.#answer.trusted;
     const trusted = this.#needs.isTrusted(false);
-    this.#answer = { trusted, keptUntil: this.#now() + ANSWER_KEPT_MS };
-    if (!trusted) void this.#explain();
+    this.#answer = { trusted, keptUntil: this.#now() + ACCESSIBILITY_CHECK_TTL_MS };
+    if (!trusted) void this.#showAccessibilityDialog();
     return trusted;
   }
 
@@ -50,7 +50,7 @@ export class MacAccessibility {
     this.#answer.keptUntil = 0;
   }
 
-  async #explain(): Promise<void> {
+  async #showAccessibilityDialog(): Promise<void> {
     const [message, cancel, open] = ['message', 'cancel', 'openSettings'].map((name) =>
       quote(translate(`macAccessibility.${name}`)),
     );
@@ -60,10 +60,10 @@ export class MacAccessibility {
       '-e',
       `display dialog ${message} ${buttons}`,
     ]);
-    if (code === 0) await this.#openSettings();
+    if (code === 0) await this.#openSystemSettings();
   }
 
-  async #openSettings(): Promise<void> {
+  async #openSystemSettings(): Promise<void> {
     const { run } = this.#needs.programs;
     for (const place of SETTINGS_PLACES) if ((await run('open', place)).code === 0) return;
     const { error } = await run('open', ['-a', 'System Preferences']);

@@ -73,9 +73,12 @@ it('presses nothing without the permission, and explains that at most every five
   await press();
   expect(programs.runs).toEqual([]);
   isTrusted.mockReturnValue(true);
-  expect([accessibility.check(), accessibility.check(true)]).toEqual([false, true]);
+  expect([
+    accessibility.checkAccessibilityPermissions(),
+    accessibility.checkAccessibilityPermissions(true),
+  ]).toEqual([false, true]);
   vi.advanceTimersByTime(5000);
-  expect(accessibility.check()).toBe(true);
+  expect(accessibility.checkAccessibilityPermissions()).toBe(true);
 });
 
 it('opens the settings in whichever way the system knows', async () => {

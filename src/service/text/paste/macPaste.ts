@@ -2,6 +2,7 @@ import { delay } from '../../../shared/async/delay.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { MacAccessibility } from './macAccessibility.ts';
+import { PASTE_DELAYS, RESTORE_DELAYS } from './pasteDelays.ts';
 import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
 
 export interface MacPasteNeeds {
@@ -10,11 +11,10 @@ export interface MacPasteNeeds {
   writeText(text: string): Promise<void>;
 }
 
-const RESTORE_MS = 450;
 const TIMEOUT_MS = 3000;
 const RETRY_MS = 200;
-/** How long the program in front may need before it takes the keys. */
-const SETTLE_MS = { usual: 120, streamedHelper: 15, streamedScript: 50 } as const;
+/** A live transcription gave the program in front time to settle. */
+const STREAMED_DELAYS = { helper: 15, script: 50 } as const;
 const KEYBOARD_LAYOUT_PROBLEM = 3;
 const PRESS_SCRIPT = 'tell application "System Events" to key code 9 using command down';
 
@@ -39,7 +39,7 @@ export class MacPaste implements PasteKeys {
   }: PasteRequest): Promise<PressedKeys | null> {
     await lent;
     const mayLeaveOnClipboard = allowClipboardFallback === true;
-    if (!this.#needs.accessibility.check(mayLeaveOnClipboard)) {
+    if (!this.#needs.accessibility.checkAccessibilityPermissions(mayLeaveOnClipboard)) {
       if (mayLeaveOnClipboard) return null;
       throw new Error(translate('pasteFailure.accessibility'));
     }
@@ -54,13 +54,13 @@ export class MacPaste implements PasteKeys {
 
   async #pressOnce(fromStreaming: boolean): Promise<PressedKeys> {
     const { helper } = this;
-    const streamed = helper === null ? SETTLE_MS.streamedScript : SETTLE_MS.streamedHelper;
-    await delay(fromStreaming ? streamed : SETTLE_MS.usual);
+    const streamed = helper === null ? STREAMED_DELAYS.script : STREAMED_DELAYS.helper;
+    await delay(fromStreaming ? streamed : PASTE_DELAYS.darwin);
     if (helper !== null && (await this.#runHelper(helper))) {
-      return { method: 'cgevent', restoreAfterMs: RESTORE_MS };
+      return { method: 'cgevent', restoreAfterMs: RESTORE_DELAYS.darwin };
     }
-    await this.#runScript();
-    return { method: 'applescript', restoreAfterMs: RESTORE_MS };
+    await this.#pasteMacOSWithOsascript();
+    return { method: 'applescript', restoreAfterMs: RESTORE_DELAYS.darwin };
   }
 
   async #runHelper(helper: string): Promise<boolean> {
@@ -73,7 +73,7 @@ export class MacPaste implements PasteKeys {
     return code === 0;
   }
 
-  async #runScript(): Promise<void> {
+  async #pasteMacOSWithOsascript(): Promise<void> {
     const options = { timeoutMs: TIMEOUT_MS };
     const { programs, accessibility } = this.#needs;
     const { code, ended, error, stderr } = await programs.run('osascript', ['-e', PRESS_SCRIPT], options);

@@ -36,7 +36,7 @@ it.each<[Platform, Answers, Partial<LinuxSessionInfo> | undefined, Partial<Paste
   ['linux', { helper: {} }, { isGnome: true }, { available: false, method: null, requiresPermission: false }],
   ['linux', { helper: {} }, { isKde: true, xwaylandAvailable: true }, { method: 'uinput', hasUinput: false }],
 ])('reports how %s pastes with %j on %j', async (platform, answers, wayland, expected) => {
-  expect(await aReport(platform, answers, wayland).tools.check()).toMatchObject({
+  expect(await aReport(platform, answers, wayland).tools.checkPasteTools()).toMatchObject({
     available: true,
     ...expected,
   });
@@ -44,7 +44,7 @@ it.each<[Platform, Answers, Partial<LinuxSessionInfo> | undefined, Partial<Paste
 
 it('asks the helper only once what it can do', async () => {
   const { tools, programs } = aReport('linux', knowsPortal, { isGnome: true });
-  await tools.check();
-  await tools.check();
+  await tools.checkPasteTools();
+  await tools.checkPasteTools();
   expect(programs.runs).toEqual(['helper --capabilities']);
 });

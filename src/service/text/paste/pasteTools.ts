@@ -91,7 +91,7 @@ export class PasteTools {
     this.#needs = needs;
   }
 
-  async check(): Promise<PasteToolsResult> {
+  async checkPasteTools(): Promise<PasteToolsResult> {
     const { platform, programs, keys, ydotool } = this.#needs;
     const session = this.#needs.session();
     const { helper } = keys;
@@ -107,7 +107,7 @@ export class PasteTools {
         wtype: programs.has('wtype'),
         hyprctl: programs.has('hyprctl'),
       },
-      ydotool: await ydotool.isUsable(),
+      ydotool: await ydotool.isYdotoolUsable(),
     });
   }
 

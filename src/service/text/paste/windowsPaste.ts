@@ -1,11 +1,11 @@
 import { delay } from '../../../shared/async/delay.ts';
 import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
+import { PASTE_DELAYS, RESTORE_DELAYS } from './pasteDelays.ts';
 import type { PasteKeys, PasteRequest, PressedKeys } from './pasteRequest.ts';
 
-const RESTORE_MS = 500;
-const HELPER = { name: 'windows-fast-paste.exe', waitMs: 10, timeoutMs: 2000 } as const;
-const POWERSHELL = { waitMs: 40, timeoutMs: 5000 } as const;
+const HELPER_MS = 2000;
+const POWERSHELL_MS = 5000;
 const SEND_KEYS =
   "[void][System.Reflection.Assembly]::LoadWithPartialName('System.Windows.Forms');[System.Windows.Forms.SendKeys]::SendWait('^v')";
 const POWERSHELL_ARGUMENTS = [
@@ -24,31 +24,30 @@ export class WindowsPaste implements PasteKeys {
   }
 
   get helper(): string | null {
-    return this.#programs.helper(HELPER.name);
+    return this.#programs.helper('windows-fast-paste.exe');
   }
 
   /** The helper can bring the right window back first; PowerShell types into whichever is in front. */
   async press({ targetWindow, lent }: PasteRequest): Promise<PressedKeys> {
     await lent;
     const { helper } = this;
-    if (helper !== null && (await this.#runHelper(helper, targetWindow))) {
-      return { method: 'sendinput', restoreAfterMs: RESTORE_MS };
+    if (helper !== null && (await this.#pasteWithFastPaste(helper, targetWindow))) {
+      return { method: 'sendinput', restoreAfterMs: RESTORE_DELAYS.win32_fast };
     }
-    await this.#runPowerShell();
-    return { method: 'powershell', restoreAfterMs: RESTORE_MS };
+    await this.#pasteWithPowerShell();
+    return { method: 'powershell', restoreAfterMs: RESTORE_DELAYS.win32_pwsh };
   }
 
-  async #runHelper(helper: string, targetWindow: string | null | undefined): Promise<boolean> {
-    await delay(HELPER.waitMs);
+  async #pasteWithFastPaste(helper: string, targetWindow: string | null | undefined): Promise<boolean> {
+    await delay(PASTE_DELAYS.win32_fast);
     const args = targetWindow ? ['--restore-window', targetWindow] : [];
-    return (await this.#programs.run(helper, args, { timeoutMs: HELPER.timeoutMs })).code === 0;
+    return (await this.#programs.run(helper, args, { timeoutMs: HELPER_MS })).code === 0;
   }
 
-  async #runPowerShell(): Promise<void> {
-    await delay(POWERSHELL.waitMs);
-    const { timeoutMs } = POWERSHELL;
+  async #pasteWithPowerShell(): Promise<void> {
+    await delay(PASTE_DELAYS.win32_pwsh);
     const { code, ended, error } = await this.#programs.run('powershell.exe', POWERSHELL_ARGUMENTS, {
-      timeoutMs,
+      timeoutMs: POWERSHELL_MS,
     });
     if (error) throw new Error(translate('pasteFailure.windowsCommand', { error: error.message }));
     if (ended === 'timeout') throw new Error(translate('pasteFailure.timedOut', { keys: 'Ctrl+V' }));

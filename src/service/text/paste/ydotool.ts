@@ -34,12 +34,12 @@ export class Ydotool {
     return this.#programs.has('ydotool');
   }
 
-  async isUsable(): Promise<boolean> {
-    return this.installed && (await this.isDaemonRunning());
+  async isYdotoolUsable(): Promise<boolean> {
+    return this.installed && (await this.isYdotoolDaemonRunning());
   }
 
   /** Remembers its socket in the environment, where every `ydotool` looks for it. */
-  async isDaemonRunning(): Promise<boolean> {
+  async isYdotoolDaemonRunning(): Promise<boolean> {
     const user = process.getuid?.();
     const socket = [
       this.#environment.YDOTOOL_SOCKET,
@@ -54,13 +54,13 @@ export class Ydotool {
   }
 
   async argumentsFor(chord: PasteChord): Promise<string[]> {
-    this.#takesNames ??= this.#isFirstSeries();
+    this.#takesNames ??= this.#isYdotoolLegacy();
     const { codes, names } = KEYS[chord];
     return ['key', ...((await this.#takesNames) ? [names] : codes)];
   }
 
   /** Only its later series knows this subcommand. */
-  async #isFirstSeries(): Promise<boolean> {
+  async #isYdotoolLegacy(): Promise<boolean> {
     const { error, stdout, stderr } = await this.#programs.run('ydotool', ['help'], { timeoutMs: 2000 });
     return !error && !`${stdout}${stderr}`.includes('bakers');
   }

@@ -35,7 +35,7 @@ function copyStep({ programs, portal }: SelectionNeeds, target: PasteTarget): Co
     if (helper === null || signatureOf(target) === '') return false;
     if (canAccessUinput()) return succeeds(helper, '--copy', '--uinput');
     if (!portal.usable) return false;
-    await portal.press(helper, { chord: 'plain', copy: true });
+    await portal.runPortalPaste(helper, { chord: 'plain', copy: true });
     return true;
   };
   return async () => ((await press().catch(() => false)) ? target : null);

@@ -10,7 +10,7 @@ export interface SelectionNeeds {
   programs: OutsidePrograms;
   clipboard: DesktopClipboard;
   monitor: TextEditMonitor;
-  portal: Pick<DesktopPortal, 'usable' | 'press'>;
+  portal: Pick<DesktopPortal, 'runPortalPaste' | 'usable'>;
   /** The window in front now. */
   findTarget(): Promise<PasteTarget | null>;
 }
