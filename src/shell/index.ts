@@ -240,11 +240,18 @@ export interface MenuBarItem extends Pick<MenuItem, 'label' | 'separator' | 'cli
   items?: readonly MenuBarItem[];
 }
 
+export interface TrayImage {
+  /** A PNG, or an ICO on Windows. */
+  data: Uint8Array;
+  /** macOS: only its alpha counts, as the menu bar gives it a colour. */
+  isTemplate?: boolean;
+  /** Where it lies. macOS takes the sharper ones beside it (`@2x`, `@3x`) for denser displays. */
+  path?: string;
+}
+
 export interface Tray extends EventEmitter<{ click: [] }> {
   setMenu(items: MenuItem[]): void;
   setToolTip(text: string): void;
-  /** PNG bytes. */
-  setIcon(icon: Uint8Array): void;
   close(): void;
 }
 
@@ -328,8 +335,12 @@ export interface OperatingSystem {
   setDockIcon(visible: boolean): void;
   /** Where a menu bar belongs to the application and not to its windows. */
   setApplicationMenu?(menus: readonly MenuBarItem[]): void;
+  /** A value for a setting that macOS keeps for this application, as long as that has none. */
+  registerDefault?(key: string, value: number): void;
   /** Missing on Linux, whose desktops start what lies in a folder. */
   loginItemsOf?(command: readonly string[]): LoginItems;
+  /** macOS: hears when the user turns to the application, by its icon in the Dock too. Answers how to stop listening. */
+  followActivation?(listener: () => void): () => void;
   /** Where the system tells of applications that start and end. Answers how to stop listening. */
   followApplications?(listener: (bundleId: string, isRunning: boolean) => void): () => void;
 }
@@ -339,7 +350,7 @@ export interface ShellEvents {
   opened: [window: ShellWindow];
   /** The user started the program again; its arguments. */
   'second-launch': [argv: string[]];
-  /** macOS: the user clicked the application's icon. */
+  /** macOS: the user turned to the application, perhaps while it had no window. */
   activate: [];
   /** The browser ended on its own; every window is gone. */
   gone: [];
@@ -359,7 +370,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
    * Null without a session bus. Where the tray itself starts later, the icon appears with it. macOS and Windows keep
    * the icon's place under `identity`.
    */
-  createTray(icon: Uint8Array, title: string, identity?: string): Promise<Tray | null>;
+  createTray(image: TrayImage, title: string, identity?: string): Promise<Tray | null>;
   /** An item of the pages' persistent storage, null when it is missing. */
   storageItem(key: string): Promise<string | null>;
   /** Empties all that the pages have stored, and its files. What they store afterwards is lost with the next start. */

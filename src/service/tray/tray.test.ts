@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { silentLogger } from '../../shared/logger.ts';
-import type { MenuItem, Tray } from '../../shell/index.ts';
+import type { MenuItem, Tray, TrayImage } from '../../shell/index.ts';
 import { translate } from '../core/i18nMain.ts';
 import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { FakeShell, type FakeWindow, PushLog } from '../windows/testing/fakeShell.ts';
@@ -18,7 +18,6 @@ class FakeTray extends EventEmitter<{ click: [] }> implements Tray {
   setToolTip(text: string): void {
     this.toolTip = text;
   }
-  setIcon = () => undefined;
   close = () => undefined;
 
   get labels(): string[] {
@@ -34,7 +33,7 @@ class FakeTray extends EventEmitter<{ click: [] }> implements Tray {
 let shell: FakeShell;
 let windows: WindowManager;
 let tray: FakeTray;
-let icon: Uint8Array | undefined;
+let icon: TrayImage | undefined;
 let asked: string[];
 
 async function start(needs: Partial<TrayManagerNeeds> = {}): Promise<TrayManager> {
@@ -54,8 +53,8 @@ async function start(needs: Partial<TrayManagerNeeds> = {}): Promise<TrayManager
   const manager = new TrayManager({
     platform: 'linux',
     shell: Object.assign(shell, {
-      createTray: async (png: Uint8Array) => {
-        icon = png;
+      createTray: async (image: TrayImage) => {
+        icon = image;
         return tray;
       },
     }),
@@ -142,13 +141,24 @@ it('takes up a new language of the interface', async () => {
 
 it('shows a plain dot when its icon is lost, and does without a tray where there is none', async () => {
   await start();
-  const own = icon;
+  const own = icon?.data;
   await start({ findIcon: () => '/nonexistent' });
-  expect(icon?.length).toBeGreaterThan(100);
-  expect(icon).not.toEqual(own);
+  expect(icon?.data.length).toBeGreaterThan(100);
+  expect(icon?.data).not.toEqual(own);
   const manager = await start({ shell: Object.assign(new FakeShell(), { createTray: async () => null }) });
   manager.updateTrayMenu();
   expect(tray.menu).toEqual([]);
+});
+
+it('has the form of icon that each platform shows best, on a Mac beside the system’s own', async () => {
+  const registerDefault = vi.fn();
+  await start({ platform: 'darwin', registerDefault });
+  expect(icon).toMatchObject({ isTemplate: true, path: expect.stringMatching(/iconTemplate\.png$/) });
+  expect(registerDefault.mock.calls).toEqual([
+    [expect.stringMatching(/^NSStatusItem Preferred Position /), 0],
+  ]);
+  await start({ platform: 'win32' });
+  expect(icon).toMatchObject({ isTemplate: false, path: expect.stringMatching(/icon\.ico$/) });
 });
 
 it.each<[string, Build, boolean]>([

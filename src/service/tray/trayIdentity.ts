@@ -2,6 +2,8 @@ import type { Platform } from '../../shared/platform.ts';
 
 /** macOS keeps the place to which the user dragged the icon under it. Never changes, and stays in lower case. */
 const MACOS_TRAY_GUID = 'f98e5620-95e5-4c46-8e94-5fe90cc6d3d9';
+/** The system's own name for that place. Zero is beside its own icons, where a new one is seen. */
+export const MACOS_TRAY_POSITION_KEY = `NSStatusItem Preferred Position ${MACOS_TRAY_GUID}`;
 /** Windows ties the identity of an unsigned program to its path, so only signed production builds have one. */
 const WINDOWS_PRODUCTION_TRAY_GUID = 'b034d495-41c1-47dc-be7d-77cdf2c719ff';
 

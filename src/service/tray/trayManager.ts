@@ -4,12 +4,13 @@ import { PRODUCT_NAME } from '../../shared/brand.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
-import type { MenuItem, Shell, ShellEvents, Tray } from '../../shell/index.ts';
+import type { MenuItem, OperatingSystem, Shell, ShellEvents, Tray, TrayImage } from '../../shell/index.ts';
 import type { PressDispatch } from '../hotkeys/dispatch/pressDispatch.ts';
 import { findApplicationIcon } from '../windows/applicationIcon.ts';
 import type { WindowManager } from '../windows/windowManager.ts';
+import { MACOS_TRAY_POSITION_KEY } from './trayIdentity.ts';
 
-export interface TrayManagerNeeds {
+export interface TrayManagerNeeds extends Pick<OperatingSystem, 'registerDefault'> {
   platform: Platform;
   shell: Pick<Shell, 'createTray'> & Pick<EventEmitter<ShellEvents>, 'on'>;
   windows: Pick<WindowManager, 'pill' | 'controlPanel' | 'input'>;
@@ -22,9 +23,15 @@ export interface TrayManagerNeeds {
   quit(): void;
   /** Under what the system remembers the icon, where it does. */
   identity?: string | undefined;
-  findIcon?(): string | null;
+  findIcon?(fileName: string): string | null;
 }
 
+/** Windows scales an ICO better, and a Mac colours a template to suit its menu bar. */
+const ICON_FILES: Readonly<Record<Platform, string>> = {
+  darwin: 'iconTemplate.png',
+  win32: 'icon.ico',
+  linux: 'icon.png',
+};
 /** A black dot, for an installation that has lost its icon. */
 const FALLBACK_ICON = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAABAAAAAQCAYAAAAf8/9hAAAAaUlEQVQ4y82T2wnAMAhFTzqEywU6RebJWGac9MdCSOnD1o9eEEG8F5/wVwhQAAW6+WLxW2QjnVn+Qr4UkYfk3QRgGQRW55wO+eqsQAHSINBfbCuNLTQnuc0zqE6BGrKF0DsIucSQX3BhA0aUUccFpjNgAAAAAElFTkSuQmCC',
@@ -50,14 +57,15 @@ export class TrayManager {
 
   /** A desktop without a tray is no failure: the application then runs without the icon. */
   async createTray(): Promise<void> {
-    const { platform, shell, logger, identity } = this.#needs;
+    const { platform, shell, registerDefault, logger, identity } = this.#needs;
     try {
-      this.#tray = await shell.createTray(await this.#loadIcon(), PRODUCT_NAME, identity);
+      registerDefault?.(MACOS_TRAY_POSITION_KEY, 0);
+      this.#tray = await shell.createTray(await this.#loadTrayIcon(), PRODUCT_NAME, identity);
     } catch (error) {
       logger.error('Error creating tray icon:', error);
     }
     // On macOS a click opens the menu
-    if (platform !== 'darwin') this.#tray?.on('click', () => void this.#toggleControlPanel());
+    if (platform !== 'darwin') this.#tray?.on('click', () => void this.#toggleControlPanelFromTray());
     this.updateTrayMenu();
   }
 
@@ -65,7 +73,7 @@ export class TrayManager {
   updateTrayMenu(): void {
     if (!this.#tray) return;
     const toolTip = this.#needs.translate('tray.tooltip');
-    const menu = this.#buildMenu();
+    const menu = this.#buildContextMenuTemplate();
     const texts = [toolTip, ...menu.map(({ label }) => label)].join('\n');
     if (texts === this.#shownTexts) return;
     this.#shownTexts = texts;
@@ -73,16 +81,17 @@ export class TrayManager {
     this.#tray.setMenu(menu);
   }
 
-  async #loadIcon(): Promise<Uint8Array> {
-    const { logger, findIcon = findApplicationIcon } = this.#needs;
-    const path = findIcon();
-    const icon = path && (await readFile(path).catch(() => null));
-    if (icon) return icon;
-    logger.error('Could not find the tray icon');
-    return FALLBACK_ICON;
+  async #loadTrayIcon(): Promise<TrayImage> {
+    const { platform, logger, findIcon = findApplicationIcon } = this.#needs;
+    const isTemplate = platform === 'darwin';
+    const path = findIcon(ICON_FILES[platform]);
+    const data = path && (await readFile(path).catch(() => null));
+    if (data) return { data, path, isTemplate };
+    logger.error('Could not find tray icon in any expected location');
+    return { data: FALLBACK_ICON, isTemplate };
   }
 
-  #buildMenu(): MenuItem[] {
+  #buildContextMenuTemplate(): MenuItem[] {
     const { windows, presses, translate, logger, quit } = this.#needs;
     const entry = (key: string, click: () => void): MenuItem => ({ label: translate(key), click });
     const showsPill = windows.pill.isDictationPanelVisible();
@@ -95,8 +104,8 @@ export class TrayManager {
       { separator: true },
       entry(showsPill ? 'tray.toggleDictation.hide' : 'tray.toggleDictation.show', () => this.#togglePill()),
       entry(
-        this.#showsControlPanel ? 'tray.hideControlPanel' : 'tray.openControlPanel',
-        () => void this.#toggleControlPanel(),
+        this.#isControlPanelVisible ? 'tray.hideControlPanel' : 'tray.openControlPanel',
+        () => void this.#toggleControlPanelFromTray(),
       ),
       { separator: true },
       entry('tray.quit', () => {
@@ -112,15 +121,15 @@ export class TrayManager {
     else pill.showDictationPanel({ focus: true, reposition: true });
   }
 
-  get #showsControlPanel(): boolean {
+  get #isControlPanelVisible(): boolean {
     const { window } = this.#needs.windows.controlPanel;
     return window?.visible === true && !window.minimized;
   }
 
-  async #toggleControlPanel(): Promise<void> {
+  async #toggleControlPanelFromTray(): Promise<void> {
     const { windows, logger } = this.#needs;
     const { controlPanel } = windows;
-    if (this.#showsControlPanel) return controlPanel.hideControlPanelToTray();
+    if (this.#isControlPanelVisible) return controlPanel.hideControlPanelToTray();
     try {
       await controlPanel.createControlPanelWindow();
     } catch (error) {

@@ -14,6 +14,7 @@ import type {
   ShellOptions,
   ShellWindow,
   Tray,
+  TrayImage,
   WindowSpec,
 } from '../index.ts';
 import { createSystem } from '../system/createSystem.ts';
@@ -65,6 +66,8 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     this.dialogs = parts.dialogs;
     this.system = parts.system;
     this.sound = browserSound(parts.browser.pipe.browser);
+    const stopFollowing = parts.system.followActivation?.(() => this.emit('activate'));
+    if (stopFollowing) parts.scope.onStop(stopFollowing);
     parts.browser.pipe.browser.once('detached', () => {
       if (!this.#quitting) this.emit('gone');
     });
@@ -150,10 +153,10 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     return window;
   }
 
-  async createTray(icon: Uint8Array, title: string): Promise<Tray | null> {
+  async createTray({ data }: TrayImage, title: string): Promise<Tray | null> {
     const bus = await SessionBus.connect();
     if (!bus) return null;
-    const tray = this.#parts.scope.own(new TrayIcon(bus, icon, title));
+    const tray = this.#parts.scope.own(new TrayIcon(bus, data, title));
     await tray.start();
     return tray;
   }

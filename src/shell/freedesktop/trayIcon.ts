@@ -14,7 +14,7 @@ export class TrayIcon extends EventEmitter<{ click: [] }> implements Tray {
   readonly #bus: SessionBus;
   readonly #menu: TrayMenu;
   readonly #title: string;
-  #icon: Uint8Array;
+  readonly #icon: Uint8Array;
   #toolTip: string;
 
   constructor(bus: SessionBus, icon: Uint8Array, title: string) {
@@ -42,11 +42,6 @@ export class TrayIcon extends EventEmitter<{ click: [] }> implements Tray {
   setToolTip(text: string): void {
     this.#toolTip = text;
     this.#bus.emit(PATH, INTERFACE, 'NewToolTip');
-  }
-
-  setIcon(icon: Uint8Array): void {
-    this.#icon = icon;
-    this.#bus.emit(PATH, INTERFACE, 'NewIcon');
   }
 
   close(): void {

@@ -53,6 +53,17 @@ describe('macOS', () => {
     ]);
   });
 
+  it('keeps the user’s own value of a setting', () => {
+    const kept: Record<string, string> = { dragged: '300' };
+    const ask: SystemTools['ask'] = (_program, [action, , key = '', , value = '']) => {
+      if (action === 'write') kept[key] = value;
+      return kept[key] ?? null;
+    };
+    const system = systemOf('darwin', { ask });
+    for (const key of ['dragged', 'new']) system.registerDefault?.(key, 0);
+    expect(kept).toEqual({ dragged: '300', new: '0' });
+  });
+
   it('answers for the microphone once the user has decided', async () => {
     let status = '0';
     const follow: SystemTools['follow'] = (_program, _args, hear) => {
@@ -80,6 +91,16 @@ describe('macOS', () => {
         ['us.zoom.xos', true],
         ['us.zoom.xos', false],
       ]);
+  });
+
+  it('tells when the user turns to this application', () => {
+    const follow: SystemTools['follow'] = (_program, _args, hear) => {
+      for (const line of ['Activate 12', 'Activate 77', null]) hear(line);
+      return () => undefined;
+    };
+    const heard = vi.fn();
+    systemOf('darwin', { follow }).followActivation?.(heard);
+    expect(heard).toHaveBeenCalledOnce();
   });
 
   it('keeps a login item, and knows when that has started it', () => {

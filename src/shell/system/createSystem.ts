@@ -34,7 +34,10 @@ export function createSystem(needs: SystemNeeds): OperatingSystem {
   } = needs;
   const entry = { applicationId, tools, home, env };
   if (platform === 'darwin') {
-    return { ...macSystem(tools, windowsPid), loginItemsOf: (command) => macLoginItems(entry, command) };
+    return {
+      ...macSystem(tools, { applicationId, windowsPid }),
+      loginItemsOf: (command) => macLoginItems(entry, command),
+    };
   }
   if (platform === 'win32') {
     return { ...UNGUARDED, loginItemsOf: (command) => windowsLoginItems(entry, command) };

@@ -24,15 +24,20 @@ const MICROPHONE_STATUSES: Readonly<Record<string, AccessStatus>> = {
 const ASK_FOR_MICROPHONE = `${DEVICES} devices.requestAccessForMediaTypeCompletionHandler('soun', () => {});
 while (devices.authorizationStatusForMediaType('soun') == 0) delay(0.2);`;
 
-const FOLLOW_APPLICATIONS = `ObjC.import('AppKit');
-for (const change of ['Launch', 'Terminate']) {
+/** Prints what happened and what `tells` says of the application that it happened to. */
+const followNews = (events: readonly string[], tells: 'bundleIdentifier.js' | 'processIdentifier') =>
+  script(`ObjC.import('AppKit');
+for (const event of ${JSON.stringify(events)}) {
   $.NSWorkspace.sharedWorkspace.notificationCenter.addObserverForNameObjectQueueUsingBlock(
-    'NSWorkspaceDid' + change + 'ApplicationNotification', $(), $(),
-    (news) => console.log(change + ' ' + news.userInfo.objectForKey('NSWorkspaceApplicationKey').bundleIdentifier.js));
+    'NSWorkspaceDid' + event + 'ApplicationNotification', $(), $(),
+    (news) => console.log(event + ' ' + news.userInfo.objectForKey('NSWorkspaceApplicationKey').${tells}));
 }
-$.NSRunLoop.currentRunLoop.run;`;
+$.NSRunLoop.currentRunLoop.run;`);
 
-export function macSystem(tools: SystemTools, windowsPid: number): OperatingSystem {
+export function macSystem(
+  tools: SystemTools,
+  { applicationId, windowsPid }: { applicationId: string; windowsPid: number },
+): OperatingSystem {
   const ask = (text: string) => tools.ask(RUNNER, script(text));
   const readAccess: OperatingSystem['readAccess'] = (to) => {
     const answer = ask(to === 'screen' ? MAY_RECORD_SCREEN : MICROPHONE_STATUS);
@@ -53,8 +58,17 @@ export function macSystem(tools: SystemTools, windowsPid: number): OperatingSyst
       const kind = visible ? 'Foreground' : 'UIElement';
       tools.ask('/usr/bin/lsappinfo', ['setinfo', '-app', `#${windowsPid}`, `ApplicationType=${kind}`]);
     },
+    registerDefault(key, value) {
+      const defaults = (action: string, ...rest: string[]) =>
+        tools.ask('/usr/bin/defaults', [action, applicationId, key, ...rest]);
+      if (defaults('read') === null) defaults('write', '-float', String(value));
+    },
+    followActivation: (listener) =>
+      tools.follow(RUNNER, followNews(['Activate'], 'processIdentifier'), (line) => {
+        if (line === `Activate ${windowsPid}`) listener();
+      }),
     followApplications: (listener) =>
-      tools.follow(RUNNER, script(FOLLOW_APPLICATIONS), (line) => {
+      tools.follow(RUNNER, followNews(['Launch', 'Terminate'], 'bundleIdentifier.js'), (line) => {
         const [, change, bundleId] = /^(Launch|Terminate) (\S+)$/.exec(line ?? '') ?? [];
         if (bundleId) listener(bundleId, change === 'Launch');
       }),

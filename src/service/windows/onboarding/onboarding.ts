@@ -1,6 +1,7 @@
 import type { OnboardingDemoKind } from '../../../shared/windows/onboardingInputPolicy.ts';
 import type { InputState } from '../inputState.ts';
 import type { PillWindow } from '../pill/pillWindow.ts';
+import type { TranscriptionPreviews } from '../transcriptionPreviews.ts';
 
 export interface DictationControls {
   sendCancelDictation(): void;
@@ -10,6 +11,7 @@ export interface DictationControls {
 interface OnboardingNeeds {
   input: InputState;
   pill: Pick<PillWindow, 'hideDictationPanel' | 'showAtRest'>;
+  previews: Pick<TranscriptionPreviews, 'hideTranscriptionPreview'>;
   presses: DictationControls;
 }
 
@@ -25,11 +27,13 @@ export class Onboarding {
   }
 
   setOnboardingActive(active: boolean): true {
-    const { input, pill, presses } = this.#needs;
+    const { input, pill, previews, presses } = this.#needs;
     const changed = input.now.onboardingActive !== active;
     if (!active) this.endOnboardingDemo();
     if (changed) presses.sendCancelDictation();
     if (changed || active) pill.hideDictationPanel();
+    if (active) previews.hideTranscriptionPreview();
+    // The agent pill and the meeting prompt follow it by themselves
     input.change({ onboardingActive: active });
     if (changed && !active) pill.showAtRest();
     return true;

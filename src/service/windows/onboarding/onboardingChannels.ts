@@ -10,7 +10,7 @@ import { relayOnboardingDemo } from './onboardingDemoRelay.ts';
 
 export interface OnboardingChannelNeeds {
   shell: Pick<EventEmitter<ShellEvents>, 'on'>;
-  windows: Pick<WindowManager, 'input' | 'pill' | 'controlPanel'>;
+  windows: Pick<WindowManager, 'input' | 'pill' | 'previews' | 'controlPanel'>;
   presses: DictationControls;
   logger: Pick<Logger, 'info'>;
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { bridge } from '../../bridge/index.ts';
+import { resolveTrayAssistantAction } from './trayActionPolicy.ts';
 
 interface TrayQuickActions {
   isRecording: boolean;
@@ -9,17 +10,17 @@ interface TrayQuickActions {
   refuse(messageKey: string): void;
 }
 
-/** The tray always offers the assistant; only the pill knows whether it has room for it. */
+/** Does in the pill what the user has chosen from the tray. */
 export function useTrayQuickActions(options: TrayQuickActions): void {
   const latest = useRef(options);
   latest.current = options;
   useEffect(
     () =>
       bridge.onOpenAssistantPanel(() => {
-        const { isRecording, liveTranscriptMounted, closeCommandMenu, openAssistantPanel, refuse } =
-          latest.current;
+        const { closeCommandMenu, openAssistantPanel, refuse } = latest.current;
         closeCommandMenu();
-        if (isRecording || liveTranscriptMounted) refuse('app.commandMenu.busyRecording');
+        const decision = resolveTrayAssistantAction(latest.current);
+        if (decision.action === 'refuse') refuse(decision.messageKey);
         else openAssistantPanel();
       }),
     [],
