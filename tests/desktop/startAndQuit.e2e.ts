@@ -60,13 +60,13 @@ it.each([20, 150, 300, 450])('ends cleanly when asked %i ms into its start', asy
   await nothingLeft();
 });
 
-it('hands a second launch over to the first, which then shows its pill', async () => {
-  const first = startApplication(desktop, [], { FLOATING_ICON_AUTO_HIDE: 'true' });
+it('hands a second launch over to the first, which then opens its control panel', async () => {
+  const first = startApplication(desktop, [], { START_MINIMIZED: 'true' });
   await first.waitFor(READY);
   const second = startApplication(desktop);
   expect(await second.ended()).toBe(0);
   expect(second.log).toContain('is running already');
-  await desktop.window('Voice Recorder');
+  await desktop.window('Control Panel');
   expect(await first.quit()).toBe(0);
 });
 

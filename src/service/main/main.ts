@@ -85,7 +85,7 @@ try {
     argv,
   );
   if (!shell) {
-    console.log('Orvane is running already; its pill is on the screen.');
+    console.log('Orvane is running already; its window is on the screen.');
     process.exit(0);
   }
   const { quit } = shell;
@@ -95,7 +95,7 @@ try {
   await start(shell);
 } catch (error) {
   // A quit in mid-start takes the ground from under it; that is no failure.
-  if (!shutdown.begun) {
+  if (!shutdown.isShuttingDown) {
     const { reportFailedStart } = await import('./failedStart.ts');
     await reportFailedStart(error).catch(() => undefined);
     await shutdown.quit(1);

@@ -11,11 +11,7 @@ function running(platform: Platform) {
   answerShellEvents({
     platform,
     shell,
-    pill: {
-      createMainWindow: step('pill'),
-      enforceMainWindowOnTop: vi.fn(),
-      showDictationPanel: step('shown'),
-    },
+    pill: { createMainWindow: step('pill'), enforceMainWindowOnTop: vi.fn() },
     controlPanel: { createControlPanelWindow: step('panel') },
     onFocus: vi.fn(),
     quit: step('quit'),
@@ -23,9 +19,9 @@ function running(platform: Platform) {
   return { shell, done };
 }
 
-it('brings both windows back at a click on the Dock, and leaves a hidden pill hidden', async () => {
+it.each(['activate', 'second-launch'] as const)('brings both windows back at %s', async (event) => {
   const { shell, done } = running('darwin');
-  shell.emit('activate');
+  shell.emit(event);
   await expect.poll(() => done).toEqual(['pill', 'panel']);
 });
 

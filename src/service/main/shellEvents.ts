@@ -7,7 +7,7 @@ import type { PillWindow } from '../windows/pill/pillWindow.ts';
 interface ShellEventNeeds {
   platform: Platform;
   shell: Pick<Shell, 'windows'> & Pick<EventEmitter<ShellEvents>, 'on'>;
-  pill: Pick<PillWindow, 'createMainWindow' | 'enforceMainWindowOnTop' | 'showDictationPanel'>;
+  pill: Pick<PillWindow, 'createMainWindow' | 'enforceMainWindowOnTop'>;
   controlPanel: Pick<ControlPanelWindow, 'createControlPanelWindow'>;
   /** The user has turned to one of the windows. */
   onFocus(): void;
@@ -23,14 +23,13 @@ export function answerShellEvents({
   onFocus,
   quit,
 }: ShellEventNeeds): void {
-  async function comeForward({ showsPill }: { showsPill: boolean }): Promise<void> {
+  async function comeForward(): Promise<void> {
     await pill.createMainWindow();
     pill.enforceMainWindowOnTop();
-    if (showsPill) pill.showDictationPanel();
     await controlPanel.createControlPanelWindow();
   }
-  shell.on('second-launch', () => comeForward({ showsPill: true }));
-  shell.on('activate', () => comeForward({ showsPill: false }));
+  shell.on('second-launch', comeForward);
+  shell.on('activate', comeForward);
   shell.on('opened', (window) => {
     window.on('focus', onFocus);
     window.once('closed', () => {

@@ -20,14 +20,14 @@ interface ShutdownNeeds {
 export class Shutdown {
   readonly #needs: ShutdownNeeds;
   readonly #patience = new AbortController();
-  #begun = false;
+  #isShuttingDown = false;
 
   constructor(needs: ShutdownNeeds) {
     this.#needs = needs;
   }
 
-  get begun(): boolean {
-    return this.#begun;
+  get isShuttingDown(): boolean {
+    return this.#isShuttingDown;
   }
 
   /** Fires a moment into the shutdown, for what may wait for the user without end. */
@@ -37,14 +37,14 @@ export class Shutdown {
 
   /** For whoever finds that nothing is left to do: it hurries no shutdown that is under way. */
   readonly quitOnce = (): void => {
-    if (!this.#begun) void this.quit();
+    if (!this.#isShuttingDown) void this.quit();
   };
 
   /** May come at any moment of the start: it stops what exists by then. */
   readonly quit = async (code = 0): Promise<void> => {
     const { scope, logger, exit = process.exit, deadlineMs = DEADLINE_MS } = this.#needs;
-    if (!this.#begun) {
-      this.#begun = true;
+    if (!this.#isShuttingDown) {
+      this.#isShuttingDown = true;
       setTimeout(() => this.#patience.abort(), PATIENCE_MS).unref();
       const stopped = scope.stop().catch((failures) => logger.error('Some parts did not stop', failures));
       await Promise.race([stopped, delay(deadlineMs)]);
