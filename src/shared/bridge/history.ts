@@ -113,6 +113,13 @@ export const historyMembers = {
   syncRetentionSettings: send<[settings: RetentionSettings]>({ channel: 'retention-settings-changed' }),
 };
 
+/** Stands beside a kept recording in its row. */
+export interface DictationAudioMetadata {
+  durationMs?: number | undefined;
+  provider?: string | undefined;
+  model?: string | undefined;
+}
+
 /** What one microphone of a recording gave. */
 export interface AudioSegmentPayload {
   buffer: Uint8Array;
@@ -129,7 +136,7 @@ export const dictationAudioMembers = {
       (
         id: number,
         audioBuffer: Uint8Array,
-        metadata?: { durationMs?: number; provider?: string; model?: string },
+        metadata?: DictationAudioMetadata,
       ) => IpcResult & { path?: string }
     >(),
   mergeAudioSegments: request<(segments: AudioSegmentPayload[]) => SegmentMergeAnswer>(),

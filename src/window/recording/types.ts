@@ -123,8 +123,8 @@ export interface DictationRecording {
 /** Marks the history rows of translated dictations. */
 export type RouteKind = 'translation' | null;
 
-/** A recording that is transcribed as a whole, with all that the engines may want of it. */
-export interface BatchRecording extends DictationRecording {
+/** What the engines may want of a recording beside its sound. */
+export interface BatchAudioMetadata {
   /** Its segments could not be joined, and only the largest was kept. */
   salvagedRecording?: boolean;
   /** The transcript that an online model committed while the user spoke. */
@@ -134,6 +134,9 @@ export interface BatchRecording extends DictationRecording {
   /** How loud it was; absent when nothing measured all of it. */
   speechGate?: LocalSpeechGateState;
 }
+
+/** A recording that is transcribed as a whole. */
+export interface BatchRecording extends DictationRecording, BatchAudioMetadata {}
 
 export interface CaptureConstraints {
   audio: MediaTrackConstraints;

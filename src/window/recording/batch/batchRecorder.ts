@@ -28,8 +28,9 @@ interface BatchRecorderNeeds {
   getSettings: () => RecordingSettings;
   logger: Logger;
   microphone: MicrophoneAccess;
-  recovery: Pick<ActiveMicRecoveryController, 'start' | 'stop' | 'recover' | 'started'>;
-  followsSystemDefaultMic: (settings: RecordingSettings) => boolean;
+  recovery: Pick<ActiveMicRecoveryController, 'stop' | 'recover' | 'started'>;
+  /** From now on another microphone takes over when this one fails. */
+  beginMicRecovery(stream: MediaStream): void;
   handover: RecordingHandover;
 }
 
@@ -137,7 +138,7 @@ export class BatchRecorder {
   }
 
   #begin(capture: PreparedCapture): void {
-    const { state, microphone, request, getSettings, recovery, followsSystemDefaultMic } = this.#needs;
+    const { state, microphone, request, getSettings, beginMicRecovery } = this.#needs;
     const now = Date.now();
     const keepsPreRoll = capture.recorder?.isRecording && now - capture.startedAt <= PRE_ROLL_MAX_AGE_MS;
     if (!keepsPreRoll) discardPreRoll(capture);
@@ -163,11 +164,8 @@ export class BatchRecorder {
       isProcessing: false,
       micCaptureStatus: 'active',
     });
-    const settings = getSettings();
-    capture.livePreview?.begin(livePreviewOptions(settings, request.voiceAgentRequested));
-    if (this.#recording === recording) {
-      void recovery.start(capture.stream, { followDefault: followsSystemDefaultMic(settings) });
-    }
+    capture.livePreview?.begin(livePreviewOptions(getSettings(), request.voiceAgentRequested));
+    beginMicRecovery(capture.stream);
   }
 
   #createBatchRecorder(stream: MediaStream): SegmentRecorder {

@@ -102,6 +102,7 @@ export class AudioManager {
       onRecovered: (replacement) => this.#replaceActiveMic(replacement),
       onStatusChange: (status) => this.#setMicCaptureStatus(status),
     });
+    const beginMicRecovery = (stream: MediaStream) => this.#beginMicRecovery(stream);
     this.#batch = new BatchRecorder({
       state,
       request,
@@ -111,7 +112,7 @@ export class AudioManager {
       logger,
       microphone: this.#microphone,
       recovery: this.#micRecovery,
-      followsSystemDefaultMic: needs.followsSystemDefaultMic,
+      beginMicRecovery,
       handover: new RecordingHandover({
         state,
         pipelines,
@@ -129,9 +130,8 @@ export class AudioManager {
       platform,
       worklet: this.#worklet,
       microphone: this.#microphone,
-      followMicrophone: (stream) =>
-        void this.#micRecovery.start(stream, { followDefault: needs.followsSystemDefaultMic(getSettings()) }),
-      stopFollowingMicrophone: () => this.#micRecovery.stop(),
+      beginMicRecovery,
+      endMicRecovery: () => this.#micRecovery.stop(),
       startBatch: () => this.startRecording(),
     });
   }
@@ -283,6 +283,13 @@ export class AudioManager {
     state.micCaptureStatus = micCaptureStatus;
     const { isRecording, isProcessing, isStreaming } = state;
     state.callbacks.onStateChange?.({ isRecording, isProcessing, isStreaming, micCaptureStatus });
+  }
+
+  #beginMicRecovery(stream: MediaStream): void {
+    const { settings, followsSystemDefaultMic } = this.#needs;
+    // A very short recording can be over by now.
+    if (!this.#core.state.isRecording) return;
+    void this.#micRecovery.start(stream, { followDefault: followsSystemDefaultMic(settings.get()) });
   }
 
   async #replaceActiveMic(replacement: MediaStream): Promise<void> {

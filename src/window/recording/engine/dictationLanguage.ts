@@ -53,6 +53,11 @@ export class DictationLanguage {
       : this.getEffectiveSttLanguage(settings);
   }
 
+  /** For engines that take the dictionary word by word. */
+  getKeyterms(settings = this.#needs.getSettings()): readonly string[] {
+    return settings.customDictionary;
+  }
+
   getCustomDictionaryPrompt(settings = this.#needs.getSettings()): string | null {
     return this.#needs.rules.getDictionaryHintWords(settings).join(', ') || null;
   }

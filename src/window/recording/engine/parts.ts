@@ -75,8 +75,8 @@ export interface StreamingSurroundings {
   worklet: PcmWorklet;
   microphone: MicrophoneAccess;
   /** From now on another microphone takes over when this one fails. */
-  followMicrophone(stream: MediaStream): void;
-  stopFollowingMicrophone(): void;
+  beginMicRecovery(stream: MediaStream): void;
+  endMicRecovery(): void;
   startBatch(): Promise<boolean>;
 }
 

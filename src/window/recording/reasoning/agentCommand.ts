@@ -63,10 +63,11 @@ async function rewrite(instruction: string, selected: string, route: AgentRoute,
     return reply;
   }
   const reply =
-    route.attachScreenshot && route.screenshot
-      ? ask(appendScreenContextSuffix(systemPrompt, needs.getSettings().uiLanguage), route.screenshot).catch(
-          askWithoutPicture,
-        )
+    route.attachScreenshot && route.rawScreenContext
+      ? ask(
+          appendScreenContextSuffix(systemPrompt, needs.getSettings().uiLanguage),
+          route.rawScreenContext,
+        ).catch(askWithoutPicture)
       : ask(systemPrompt);
   return extractSelectionEditReplacement(await reply, marker);
 }
@@ -86,10 +87,10 @@ function refusalOf(capture: SelectionCapture): Error {
  */
 export async function processAgentCommand(text: string, route: AgentRoute, needs: AgentCommandNeeds) {
   const { request, wasCancelled } = needs;
-  function leaveForPanel(directive: Partial<AssistantConversationDirective>): string {
+  function bankPanelAgentCommand(directive: Partial<AssistantConversationDirective>): string {
     const assistantConversation = {
       transcript: route.command,
-      screenContext: route.screenshot,
+      screenContext: route.rawScreenContext,
       ...directive,
     };
     request.bank({ assistantConversation });
@@ -97,23 +98,24 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
   }
 
   const selectedContext = request.consumeAssistantSelectionContext();
-  if (selectedContext) return leaveForPanel({ selectedContext });
+  if (selectedContext) return bankPanelAgentCommand({ selectedContext });
 
   const capture = await request.consumeSelectionCapture().catch((cause) => {
     throw selectionEditError('unavailable', 'Selection edit could not safely read the selection', cause);
   });
   if (wasCancelled()) return text;
   if (capture.status === 'editable') {
-    return leaveForPanel(
+    return bankPanelAgentCommand(
       needs.getSettings().autoPasteEnabled ? { deliverySessionId: capture.sessionId } : {},
     );
   }
   if (capture.status !== 'selected') {
-    if (route.canEditSelection && getSelectionCaptureDisposition(capture) !== 'standalone')
+    if (route.selectionEditReachable && getSelectionCaptureDisposition(capture) !== 'standalone')
       throw refusalOf(capture);
-    return leaveForPanel({});
+    return bankPanelAgentCommand({});
   }
-  if (!route.canEditSelection) return leaveForPanel({ transcript: `${route.command}\n\n"${capture.text}"` });
+  if (!route.selectionEditReachable)
+    return bankPanelAgentCommand({ transcript: `${route.command}\n\n"${capture.text}"` });
 
   const replacement = await rewrite(text, capture.text, route, needs).catch((cause) => {
     throw selectionEditError('reasoningFailed', 'Selection edit failed', cause);

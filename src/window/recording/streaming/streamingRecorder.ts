@@ -118,7 +118,7 @@ export class StreamingRecorder implements StreamingPart {
     if (session.ending) return session.ending;
     session.isStopWanted = true;
     if (this.#needs.core.state.isStreamingStartInProgress) return true;
-    return this.#end(session, () => this.#finish(session));
+    return this.#end(session, () => this.#finalizeStreamingRecording(session));
   }
 
   async cancelStreamingRecording(): Promise<boolean> {
@@ -152,7 +152,7 @@ export class StreamingRecorder implements StreamingPart {
   #optionsFor(providerName: StreamingProviderName, language: string): StreamingOptions {
     const settings = this.#needs.getSettings();
     const { voiceAgentRequested } = this.#needs.core.request;
-    const keyterms = settings.customDictionary;
+    const keyterms = this.#needs.core.language.getKeyterms(settings);
     return buildStreamingSessionOptions({ providerName, settings, language, keyterms, voiceAgentRequested });
   }
 
@@ -183,14 +183,14 @@ export class StreamingRecorder implements StreamingPart {
   }
 
   async #connect({ provider, live, audio, cancellation: { signal } }: Session): Promise<void> {
-    const { core, followMicrophone, logger } = this.#needs;
+    const { core, beginMicRecovery, logger } = this.#needs;
     const requestedAt = performance.now();
     const stream = await unlessAborted(audio.open(signal), signal);
     signal.throwIfAborted();
     const micReadyMs = Math.round(performance.now() - requestedAt);
     this.#report('recording');
     logger.info('Streaming recording started with microphone', describeMicrophone(stream), 'streaming');
-    followMicrophone(stream);
+    beginMicRecovery(stream);
     const options = this.#optionsFor(provider, core.language.getEffectiveSttLanguage());
     const answer = await unlessAborted(live.start(options), signal);
     if (!answer.success) throw codedError(answer.error || 'Failed to start streaming session', answer);
@@ -231,7 +231,7 @@ export class StreamingRecorder implements StreamingPart {
   #end(session: Session, work: () => Promise<boolean>): Promise<boolean> {
     this.#needs.core.pipelines.supersede();
     this.#report('processing');
-    this.#needs.stopFollowingMicrophone();
+    this.#needs.endMicRecovery();
     session.ending = work().finally(() => {
       this.#session = null;
       this.#report('idle');
@@ -239,7 +239,7 @@ export class StreamingRecorder implements StreamingPart {
     return session.ending;
   }
 
-  async #finish(session: Session): Promise<boolean> {
+  async #finalizeStreamingRecording(session: Session): Promise<boolean> {
     const { core, history, logger } = this.#needs;
     const { provider, live, audio } = session;
     const { signal } = session.cancellation;

@@ -42,13 +42,13 @@ interface Job {
 const providerOf = (settings: SettingsFields) => settings.cloudTranscriptionProvider || 'openai';
 const bytesOf = async ({ audio }: BatchRecording) => new Uint8Array(await audio.arrayBuffer());
 
-const modelOf = (settings: SettingsFields): string =>
+const getTranscriptionModel = (settings: SettingsFields): string =>
   resolveSelfHostedTranscriptionModel(settings) ??
   getBatchTranscriptionModel(providerOf(settings)) ??
   resolveByokModel(providerOf(settings), settings.cloudTranscriptionModel);
 
 /** Whoever asks has decided against the local engines already. */
-function routeOf(settings: SettingsFields, model: string): CloudRoute {
+function resolveBatchRoute(settings: SettingsFields, model: string): CloudRoute {
   const route = resolveTranscriptionRoute({
     settings: { ...settings, useLocalWhisper: false },
     hasProviderKey: transcriptionProviderApiKey(providerOf(settings), settings) !== '',
@@ -61,7 +61,7 @@ function routeOf(settings: SettingsFields, model: string): CloudRoute {
 async function hear({ recording, settings, spoken, signal }: Job, model: string, needs: CloudEngineNeeds) {
   const { bridge, language } = needs;
   // The route comes first: it names the real trouble where the look for a key would blame OpenAI's.
-  const route = routeOf(settings, model);
+  const route = resolveBatchRoute(settings, model);
   const key = await getAPIKey(settings, bridge);
   if (route.transport === 'http-batch') {
     const upload = { audio: recording.audio, endpoint: route.endpoint, provider: providerOf(settings) };
@@ -72,7 +72,7 @@ async function hear({ recording, settings, spoken, signal }: Job, model: string,
     model,
     language: spoken,
     prompt: language.getWhisperPrompt(settings),
-    dictionary: settings.customDictionary,
+    dictionary: language.getKeyterms(settings),
   };
   const heard = await transcribeByService(route, { audioBuffer: await bytesOf(recording), ...hints }, bridge);
   return { ...heard, source: route.provider };
@@ -81,7 +81,17 @@ async function hear({ recording, settings, spoken, signal }: Job, model: string,
 async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<DictationTranscriptionResult> {
   const { language, reasoning } = needs;
   const startedAt = performance.now();
-  const model = modelOf(job.settings);
+  const model = getTranscriptionModel(job.settings);
+  const { audio, durationSeconds } = job.recording;
+  const request = {
+    provider: providerOf(job.settings),
+    model,
+    blobSize: audio.size,
+    blobType: audio.type,
+    durationSeconds,
+    language: job.spoken,
+  };
+  needs.logger.debug('Transcription request starting', request, 'transcription');
   const { rawText, mayEcho, source } = await hear(job, model, needs);
   if (mayEcho && language.isDictionaryEcho(rawText)) throw dictionaryEchoError();
   const heardAt = performance.now();
@@ -120,7 +130,7 @@ async function transcribeHereInstead(
 /** The chosen provider or the user's own server, and after its failure local Whisper, where the user allows that. */
 export function createCloudEngine(needs: CloudEngineNeeds): SpeechEngine {
   const { language, getSettings } = needs;
-  return async (recording, wasCancelled, signal) => {
+  return async function processWithOpenAIAPI(recording, wasCancelled, signal) {
     const settings = getSettings();
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings)) || undefined;
     const job = { recording, settings, spoken, wasCancelled, signal };

@@ -37,6 +37,10 @@ export interface UploadNeeds {
 const EXTENSIONS = Object.entries({ ogg: 'ogg', mp4: 'mp4', mpeg: 'mp3', wav: 'wav' });
 const STREAMING_MODELS = /^(gpt-transcribe$|gpt-4o-transcribe(-diarize)?$|gpt-4o-mini-transcribe)/;
 
+/** Only of use where the answer then comes as events. */
+const shouldStreamTranscription = (model: string, provider: string): boolean =>
+  provider === 'openai' && STREAMING_MODELS.test(model.trim());
+
 const audioExtensionForMime = (type: string): string =>
   EXTENSIONS.find(([part]) => type.includes(part))?.[1] ?? 'webm';
 
@@ -69,7 +73,7 @@ function formOf(audio: Blob, upload: Upload, { language }: UploadNeeds): FormDat
   if (prompt) form.append('prompt', prompt);
   for (const keyword of takesKeywords ? dictionaryKeywords(dictionary) : [])
     form.append('keywords[]', keyword);
-  if (provider === 'openai' && STREAMING_MODELS.test(model)) form.append('stream', 'true');
+  if (shouldStreamTranscription(model, provider)) form.append('stream', 'true');
   return form;
 }
 
@@ -87,10 +91,13 @@ function readTranscriptionStream(body: string): string {
   return collected;
 }
 
-async function textOf(response: Response): Promise<string> {
+async function textOf(response: Response, logger: Logger): Promise<string> {
   const { status, ok, headers } = response;
   const body = await response.text();
-  if (!ok) throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status));
+  if (!ok) {
+    logger.error('Transcription API error response', { status, body });
+    throw codedError(`API Error: ${status} ${body}`, detailsOfStatus(status));
+  }
   if (headers.get('content-type')?.includes('text/event-stream')) return readTranscriptionStream(body);
   try {
     return String(Object(JSON.parse(body)).text ?? '');
@@ -106,7 +113,10 @@ export async function transcribeByUpload(upload: Upload, needs: UploadNeeds): Pr
   if (signal?.aborted) throw createAbortError('Transcription cancelled');
   const headers = key ? keyHeaders(isAzureOpenAIEndpoint(endpoint) ? 'azure' : 'bearer', key) : {};
   const send = needs.fetch;
-  const text = await textOf(await send(endpoint, { method: 'POST', headers, body, signal }));
+  const text = await textOf(await send(endpoint, { method: 'POST', headers, body, signal }), needs.logger);
   if (text.trim()) return text;
+  const { model, provider } = upload;
+  const request = { model, provider, endpoint, blobSize: upload.audio.size, blobType: upload.audio.type };
+  needs.logger.info('Transcription returned empty - check audio input', request, 'transcription');
   throw new Error('No text transcribed - audio may be too short, silent, or in an unsupported format');
 }

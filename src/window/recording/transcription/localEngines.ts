@@ -33,7 +33,7 @@ const bytesFor = async ({ audio, rawWav }: BatchRecording) =>
 
 export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
   const { bridge, language, getSettings, logger } = needs;
-  return async (recording, wasCancelled) => {
+  return async function processWithLocalWhisper(recording, wasCancelled) {
     const startedAt = performance.now();
     const settings = getSettings();
     const model = whisperModelOf(settings);
@@ -66,7 +66,7 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
 /** For every model of the Sherpa servers. */
 export function createParakeetEngine(needs: SpeechEngineNeeds): SpeechEngine {
   const { bridge, language, getSettings } = needs;
-  return async (recording, wasCancelled) => {
+  return async function processWithLocalParakeet(recording, wasCancelled) {
     const startedAt = performance.now();
     const settings = getSettings();
     const model = parakeetModelOf(settings);
