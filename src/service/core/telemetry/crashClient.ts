@@ -58,6 +58,37 @@ const parseStack: typeof defaultStackParser = (stack, ...rest) => {
   return defaultStackParser(['', ...places].join('\n'), ...rest);
 };
 
+/** Reports hold errors alone: no measurements, no sessions, nothing of the application's log and no lines of its code. */
+function buildMainCrashReportOptions(
+  { config, isEnabled, scrubber, release, environment }: CrashClientNeeds,
+  makeTransport: MakeTransport,
+): ConstructorParameters<typeof NodeClient>[0] {
+  return {
+    dsn: config.crashReportDsn ?? undefined,
+    tunnel: config.crashReportTunnel ?? undefined,
+    release,
+    environment,
+    includeServerName: false,
+    dataCollection: { userInfo: false },
+    attachStacktrace: false,
+    sendClientReports: false,
+    enhanceFetchErrorMessages: false,
+    enableRuntimeChannelInjection: false,
+    ignoreErrors: [/\bEPIPE\b/],
+    stackParser: parseStack,
+    transport: createGatedTransport(makeTransport, isEnabled),
+    integrations: [
+      eventFiltersIntegration(),
+      linkedErrorsIntegration(),
+      systemErrorIntegration(),
+      nodeContextIntegration({ culture: false, cloudResource: false }),
+    ],
+    beforeSend: (event) => (isEnabled() ? (scrubber.scrubEvent(event) as typeof event | null) : null),
+    traceLifecycle: 'static',
+    beforeSendTransaction: () => null,
+  };
+}
+
 /** Sends crash reports, scrubbed and only while the user allows it. */
 export class CrashClient {
   readonly #scrubber: TelemetryScrubber;
@@ -65,33 +96,10 @@ export class CrashClient {
   readonly #scope = new Scope();
   #lastStack: unknown;
 
-  constructor({ config, isEnabled, scrubber, release, environment }: CrashClientNeeds) {
-    this.#scrubber = scrubber;
+  constructor(needs: CrashClientNeeds) {
+    this.#scrubber = needs.scrubber;
     // Made by hand, as the package's own start reads settings from the environment and watches far more than errors.
-    this.#client = new NodeClient({
-      dsn: config.crashReportDsn ?? undefined,
-      tunnel: config.crashReportTunnel ?? undefined,
-      release,
-      environment,
-      includeServerName: false,
-      dataCollection: { userInfo: false },
-      attachStacktrace: false,
-      sendClientReports: false,
-      enhanceFetchErrorMessages: false,
-      enableRuntimeChannelInjection: false,
-      ignoreErrors: [/\bEPIPE\b/],
-      stackParser: parseStack,
-      transport: createGatedTransport(makeNodeTransport, isEnabled),
-      integrations: [
-        eventFiltersIntegration(),
-        linkedErrorsIntegration(),
-        systemErrorIntegration(),
-        nodeContextIntegration({ culture: false, cloudResource: false }),
-      ],
-      beforeSend: (event) => (isEnabled() ? (scrubber.scrubEvent(event) as typeof event | null) : null),
-      traceLifecycle: 'static',
-      beforeSendTransaction: () => null,
-    });
+    this.#client = new NodeClient(buildMainCrashReportOptions(needs, makeNodeTransport));
     this.#client.init();
   }
 

@@ -2,7 +2,7 @@ import { homedir, userInfo } from 'node:os';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { CrashClient, CrashClientNeeds, CrashedError } from './crashClient.ts';
-import { type HelperExit, helperExitEvent } from './helperExit.ts';
+import { type HelperExit, helperExitEvent } from './helperExitReporter.ts';
 import type { TelemetryConsentStore } from './telemetryConsentStore.ts';
 
 const MAX_HELPER_REPORTS_PER_HELPER = 3;

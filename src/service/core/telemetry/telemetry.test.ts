@@ -11,7 +11,7 @@ import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import { fakeHub } from '../hub/testing/fakeHub.ts';
 import { launchChild } from '../processes/launchChild.ts';
 import { killProcess } from '../processes/stopProcess.ts';
-import { classifyHelperExit } from './helperExit.ts';
+import { classifyHelperExit } from './helperExitReporter.ts';
 import { Telemetry } from './telemetry.ts';
 import { registerTelemetryIpc } from './telemetryChannels.ts';
 import { resolveTelemetryConfig } from './telemetryConfig.ts';

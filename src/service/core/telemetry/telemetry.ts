@@ -10,7 +10,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import type { Shell } from '../../../shell/index.ts';
 import { CrashReports } from './crashReports.ts';
-import { watchHelperProcess } from './helperExit.ts';
+import { watchHelperProcess } from './helperExitReporter.ts';
 import type { TelemetryConfig } from './telemetryConfig.ts';
 import { TelemetryConsentStore } from './telemetryConsentStore.ts';
 import type { EventSource } from './telemetryEvents.ts';
