@@ -45,7 +45,7 @@ beforeAll(async () => {
       hideDictationPanel: nothing,
     },
     controlPanel: () => null,
-    agentPill: { available: false, show: nothing },
+    agentPill: { available: false, showAgentDictationPill: nothing },
     captureTarget: async () => null,
     isAccessibilityTrusted: () => true,
     startManualMeeting: async () => undefined,

@@ -12,7 +12,7 @@ import { AppImageUpdater } from './appImageUpdater.ts';
 import { loadUpdateConfig } from './updateConfig.ts';
 import { UpdateManager, type UpdateManagerNeeds } from './updateManager.ts';
 import { UpdatePrefsStore } from './updatePrefsStore.ts';
-import { unsupportedReason } from './updateState.ts';
+import { updaterSupport } from './updateState.ts';
 
 interface UpdateParts extends Pick<UpdateManagerNeeds, 'version' | 'isBusy' | 'relaunch'> {
   platform: Platform;
@@ -31,7 +31,7 @@ export function createUpdates({ platform, userData, hub, folders, ...needs }: Up
   const config = platform === 'linux' ? loadUpdateConfig() : null;
   const updates = new UpdateManager({
     ...needs,
-    unsupportedReason: unsupportedReason({ isPackaged: isPackaged(places), platform, appImage, config }),
+    support: updaterSupport({ isPackaged: isPackaged(places), platform, appImage, config }),
     client: config && appImage ? new AppImageUpdater({ config, appImage, version, logger }) : null,
     prefs: new UpdatePrefsStore({ userData, logger }),
     pushState: (state) => hub.push.broadcastToWindows('onUpdatesStateChanged', state),

@@ -12,8 +12,17 @@ export interface UpdateConfig {
   readonly publicKey: KeyObject;
 }
 
-const DEFAULT_CHANNEL = 'latest';
+const DEFAULT_UPDATE_CHANNEL = 'latest';
 const CHANNEL = /^[a-z0-9][a-z0-9-]{0,31}$/;
+
+/** Null for a text that is no folder of the feed. */
+function normalizeUpdateChannel(text: string): string | null {
+  const channel = text || DEFAULT_UPDATE_CHANNEL;
+  return CHANNEL.test(channel) ? channel : null;
+}
+
+const buildFeedUrl = (root: string | null, channel: string | null): string | null =>
+  root && channel && `${root}/${channel}/`;
 
 const readPublicKey = (base64: string): KeyObject | null =>
   attempt(() => createPublicKey({ key: Buffer.from(base64, 'base64'), format: 'der', type: 'spki' }), null);
@@ -22,10 +31,10 @@ const readPublicKey = (base64: string): KeyObject | null =>
 export function resolveUpdateConfig(env: Environment, bundledEnv: Environment = {}): UpdateConfig | null {
   const read = (suffix: string) =>
     (readBrandEnv(suffix, env) ?? readBrandEnv(suffix, bundledEnv) ?? '').trim();
-  const root = trustedAddress(read('UPDATE_URL'));
-  const channel = read('UPDATE_CHANNEL') || DEFAULT_CHANNEL;
-  const publicKey = root && CHANNEL.test(channel) && readPublicKey(read('UPDATE_PUBLIC_KEY'));
-  return publicKey ? { feedUrl: `${root}/${channel}/`, publicKey } : null;
+  const channel = normalizeUpdateChannel(read('UPDATE_CHANNEL'));
+  const feedUrl = buildFeedUrl(trustedAddress(read('UPDATE_URL')), channel);
+  const publicKey = readPublicKey(read('UPDATE_PUBLIC_KEY'));
+  return feedUrl && publicKey ? { feedUrl, publicKey } : null;
 }
 
 export const loadUpdateConfig = (): UpdateConfig | null =>

@@ -1,4 +1,3 @@
-import { attempt } from '../../shared/attempt.ts';
 import type { UpdateRestartResult, UpdateState } from '../../shared/bridge/applicationRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -8,10 +7,10 @@ import {
   reduceUpdateState,
   shouldCheck,
   shouldDownload,
-  type UnsupportedReason,
   type UpdateEvent,
+  type UpdaterSupport,
 } from './updateState.ts';
-import { scheduleChecks, waitUntilIdle } from './updateTimers.ts';
+import { createRestartGate, createUpdateScheduler } from './updateTimers.ts';
 
 /** How one kind of installation is brought up to date. */
 export interface UpdateClient {
@@ -21,11 +20,13 @@ export interface UpdateClient {
   download(onProgress: (percent: number) => void): Promise<void>;
   /** Puts a downloaded release in the place of the one that runs. Answers whether there was one. */
   install(): Promise<boolean>;
+  /** macOS: its own updater has taken over a release, and puts it in place at any end of the application. */
+  hasStagedUpdate?(): boolean;
 }
 
 export interface UpdateManagerNeeds {
   version: string;
-  unsupportedReason: UnsupportedReason;
+  support: UpdaterSupport;
   /** Null where the application does not update itself. */
   client: UpdateClient | null;
   prefs: UpdatePrefsStore;
@@ -41,14 +42,19 @@ export interface UpdateManagerNeeds {
 export class UpdateManager {
   readonly #needs: UpdateManagerNeeds;
   #state: UpdateState;
-  #endChecks: (() => void) | undefined;
-  #endWait: (() => void) | undefined;
+  readonly #scheduler = createUpdateScheduler(() => void this.check());
+  readonly #restartGate;
   #installsOnQuit = true;
 
   constructor(needs: UpdateManagerNeeds) {
-    const { version: currentVersion, unsupportedReason, prefs } = needs;
+    const { version: currentVersion, support, prefs, isBusy } = needs;
     this.#needs = needs;
-    this.#state = initialUpdateState({ currentVersion, unsupportedReason, autoInstall: prefs.autoInstall });
+    this.#state = initialUpdateState({ currentVersion, support, autoInstall: prefs.autoInstall });
+    this.#restartGate = createRestartGate({
+      isBusy,
+      install: () => this.#installAndRestart(),
+      onDeferred: () => this.#dispatch({ type: 'restart-deferred' }),
+    });
   }
 
   getState(): UpdateState {
@@ -57,7 +63,7 @@ export class UpdateManager {
 
   start(): void {
     const { supported, unsupportedReason: reason } = this.#state;
-    if (supported) this.#endChecks ??= scheduleChecks(() => void this.check());
+    if (supported) this.#scheduler.start();
     else this.#needs.logger.info('Update checks off', { reason }, 'updater');
   }
 
@@ -94,8 +100,19 @@ export class UpdateManager {
   }
 
   async restartToInstall(): Promise<UpdateRestartResult> {
-    const result = await this.#requestRestart();
+    const result = this.#state.status === 'ready' ? await this.#restartGate.request() : 'not-ready';
     return { result, state: this.#state };
+  }
+
+  hasStagedUpdate(): boolean {
+    return this.#needs.client?.hasStagedUpdate?.() ?? false;
+  }
+
+  /** In place of a restart, which would start the old release while the new one takes its place. */
+  installStagedUpdate(): boolean {
+    const isStaged = this.hasStagedUpdate();
+    if (isStaged) void this.#installAndRestart();
+    return isStaged;
   }
 
   /** For a restart that is no update: the program that is about to start again must stay as it is. */
@@ -105,8 +122,8 @@ export class UpdateManager {
 
   /** A downloaded update takes the old one's place now, so that the next start brings it. */
   async stop(): Promise<void> {
-    this.#endChecks?.();
-    this.#endWait?.();
+    this.#scheduler.stop();
+    this.#restartGate.cancel();
     if (this.#installsOnQuit) await this.#install();
   }
 
@@ -117,17 +134,6 @@ export class UpdateManager {
     } catch (error) {
       this.#fail(error);
     }
-  }
-
-  async #requestRestart(): Promise<UpdateRestartResult['result']> {
-    if (this.#state.status !== 'ready') return 'not-ready';
-    if (this.#state.restartPending) return 'pending';
-    // What cannot be told may be a recording
-    const isBusy = () => attempt(this.#needs.isBusy, true);
-    if (!isBusy()) return this.#installAndRestart();
-    this.#endWait = waitUntilIdle(isBusy, () => void this.#installAndRestart());
-    this.#dispatch({ type: 'restart-deferred' });
-    return 'deferred';
   }
 
   /** The application ends only when the update stands in its place. */

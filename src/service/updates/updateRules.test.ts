@@ -2,10 +2,11 @@ import { generateKeyPairSync } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { UpdateState } from '../../shared/bridge/applicationRecords.ts';
 import { silentLogger as logger } from '../../shared/logger.ts';
 import { resolveUpdateConfig } from './updateConfig.ts';
+import { UpdateManager } from './updateManager.ts';
 import { UpdatePrefsStore } from './updatePrefsStore.ts';
 import {
   type Installation,
@@ -13,7 +14,7 @@ import {
   reduceUpdateState,
   shouldDownload,
   type UpdateEvent,
-  unsupportedReason,
+  updaterSupport,
 } from './updateState.ts';
 
 const { publicKey } = generateKeyPairSync('ed25519');
@@ -52,10 +53,11 @@ it.each<[Partial<Installation>, UpdateState['unsupportedReason']]>([
   [{ config: null }, 'no-feed'],
   [{ platform: 'darwin', appImage: null }, null],
 ])('an installation with %j is left alone because of: %s', (changes, reason) => {
-  expect(unsupportedReason({ ...installation, ...changes })).toBe(reason);
+  expect(updaterSupport({ ...installation, ...changes })).toEqual({ supported: reason === null, reason });
 });
 
-const idle = initialUpdateState({ currentVersion: '1.0.0', autoInstall: true, unsupportedReason: null });
+const support = updaterSupport(installation);
+const idle = initialUpdateState({ currentVersion: '1.0.0', autoInstall: true, support });
 const after = (...events: UpdateEvent[]) => events.reduce(reduceUpdateState, idle);
 const found: UpdateEvent = { type: 'update-available', version: '2.0.0' };
 
@@ -102,4 +104,27 @@ it.each([
   onTestFinished(() => rmSync(userData, { recursive: true }));
   writeFileSync(join(userData, 'updates.json'), content);
   expect(new UpdatePrefsStore({ userData, logger }).autoInstall).toBe(autoInstall);
+});
+
+it.each([true, false])('leaves a restart to the system that holds an update (%s)', async (isStaged) => {
+  const relaunch = vi.fn();
+  const userData = mkdtempSync(join(tmpdir(), 'orvane-updates-'));
+  onTestFinished(() => rmSync(userData, { recursive: true }));
+  const updates = new UpdateManager({
+    version: '1.0.0',
+    support,
+    client: {
+      check: async () => null,
+      download: async () => undefined,
+      install: async () => true,
+      hasStagedUpdate: () => isStaged,
+    },
+    prefs: new UpdatePrefsStore({ userData, logger }),
+    isBusy: () => false,
+    relaunch,
+    pushState: () => undefined,
+    logger,
+  });
+  expect(updates.installStagedUpdate()).toBe(isStaged);
+  await vi.waitFor(() => expect(relaunch).toHaveBeenCalledTimes(Number(isStaged)));
 });

@@ -4,8 +4,6 @@ import type { Platform } from '../../shared/platform.ts';
 import { NO_UPDATES } from '../../shared/updateState.ts';
 import type { UpdateConfig } from './updateConfig.ts';
 
-export type UnsupportedReason = UpdateState['unsupportedReason'];
-
 export interface Installation {
   isPackaged: boolean;
   platform: Platform;
@@ -14,16 +12,16 @@ export interface Installation {
   config: UpdateConfig | null;
 }
 
-/** Null where the application updates itself. */
-export function unsupportedReason({
-  isPackaged,
-  platform,
-  appImage,
-  config,
-}: Installation): UnsupportedReason {
-  if (!isPackaged) return 'development';
-  if (platform === 'linux' && !appImage) return 'package-manager';
-  return config ? null : 'no-feed';
+export interface UpdaterSupport {
+  supported: boolean;
+  /** Why the application does not update itself. */
+  reason: UpdateState['unsupportedReason'];
+}
+
+export function updaterSupport({ isPackaged, platform, appImage, config }: Installation): UpdaterSupport {
+  if (!isPackaged) return { supported: false, reason: 'development' };
+  if (platform === 'linux' && !appImage) return { supported: false, reason: 'package-manager' };
+  return config ? { supported: true, reason: null } : { supported: false, reason: 'no-feed' };
 }
 
 export type UpdateEvent =
@@ -39,12 +37,16 @@ export type UpdateEvent =
   | { type: 'restart-deferred' }
   | { type: 'restart-cleared' };
 
-export const initialUpdateState = (
-  facts: Pick<UpdateState, 'currentVersion' | 'autoInstall' | 'unsupportedReason'>,
-): UpdateState => {
-  const supported = facts.unsupportedReason === null;
-  return { ...NO_UPDATES, ...facts, supported, status: supported ? 'idle' : 'unsupported' };
-};
+export const initialUpdateState = ({
+  support: { supported, reason },
+  ...facts
+}: Pick<UpdateState, 'currentVersion' | 'autoInstall'> & { support: UpdaterSupport }): UpdateState => ({
+  ...NO_UPDATES,
+  ...facts,
+  supported,
+  unsupportedReason: reason,
+  status: supported ? 'idle' : 'unsupported',
+});
 
 /** Whoever asks: nothing is looked for while something comes or waits to be installed. */
 export const shouldCheck = ({ supported, status }: UpdateState): boolean =>

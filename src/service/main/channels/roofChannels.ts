@@ -19,6 +19,7 @@ export function registerRoofChannels(ground: Ground, application: Application): 
     version: ground.version,
     openExternalUrl: windows.openExternalUrl,
     relaunch: () => {
+      if (updates.installStagedUpdate()) return;
       updates.deferInstallOnQuit();
       relaunch(ground.quit);
     },
