@@ -9,7 +9,7 @@ export const MAX_SPEAKERS = 12;
 
 // The model is used as a file's name, so it never begins with a dot.
 const ENGINE_ID_PATTERN = /^(fluid|whisper|nvidia|cohere|qwen):([A-Za-z0-9][\w.-]{0,79})$/;
-const ANY_FAMILY_PATTERN = /^[a-z]+:[A-Za-z0-9][\w.-]{0,79}$/;
+const DIARIZER_ID_PATTERN = /^[a-z]+:[A-Za-z0-9][\w.-]{0,79}$/;
 const REPROCESS_LANGUAGE = /^(auto|[a-z]{2,3}([-_][A-Za-z0-9]{2,8})?)$/;
 
 export function parseEngineId(engineId: unknown): Pick<ReprocessEngine, 'provider' | 'model'> | null {
@@ -19,7 +19,7 @@ export function parseEngineId(engineId: unknown): Pick<ReprocessEngine, 'provide
 
 /** "<family>:<name>", as diarizers and stored engines are named. */
 export const isWellFormedId = (id: unknown): id is string =>
-  typeof id === 'string' && ANY_FAMILY_PATTERN.test(id);
+  typeof id === 'string' && DIARIZER_ID_PATTERN.test(id);
 
 /** "auto", "en" or "pt-BR". */
 export const isLanguageChoice = (language: unknown): language is string =>

@@ -34,7 +34,7 @@ export const sherpaServerFor = (
   { binaries }: Pick<TranscriptionEngineDeps, 'binaries'>,
 ): string | null => (getModelRuntime(model) === 'online' ? binaries.sherpaOnline : binaries.sherpaOffline);
 
-function labelOf(provider: LocalTranscriptionModel['provider'], model: string, downloaded: boolean) {
+function registryLabel(provider: LocalTranscriptionModel['provider'], model: string, downloaded: boolean) {
   if (provider !== 'whisper') return { label: parakeetModels[model]?.name ?? model };
   if (downloaded && smallRecogniserFolder())
     return { label: translate('settingsView.models.smallRecogniser'), standIn: true };
@@ -80,7 +80,7 @@ export function listLocalEngines(
       id: `${provider}:${model}`,
       provider,
       model,
-      ...labelOf(provider, model, downloaded),
+      ...registryLabel(provider, model, downloaded),
       downloaded,
       wordTimings,
       ...unavailable(

@@ -34,7 +34,8 @@ async function meeting(transcript: object[] = [], afterCall = '') {
     database,
     logger: bed.logger,
     ffmpegPath: 'ffmpeg',
-    defaults: { engineId: FLUID_ENGINE_ID, diarizerId: FLUID_DIARIZER_ID },
+    defaultEngineId: FLUID_ENGINE_ID,
+    defaultDiarizerId: FLUID_DIARIZER_ID,
     engineUnavailable: (engineId) => (engineId === 'whisper:small' ? 'not-downloaded' : null),
     diarizerUnavailable: () => null,
     async transcribe(engineId, wav) {
@@ -122,7 +123,7 @@ test('a resumed note keeps the order, times and names of both recordings', async
 
 test('what is not redone comes from the cache, unless the count of people has changed', async () => {
   const { id, archive, calls, request, run } = await meeting();
-  await run({ defaults: { engineId: 'whisper:base', diarizerId: FLUID_DIARIZER_ID } });
+  await run({ defaultEngineId: 'whisper:base' });
   const callsFor = async (wanted: object) => {
     calls.length = 0;
     request(wanted);
@@ -157,7 +158,7 @@ test('a pass that stepped aside goes on with what it had finished', async () => 
 
 test('a default engine that is gone gives way to the built-in one; one that the user named does not', async () => {
   const { calls, request, run } = await meeting();
-  await run({ defaults: { engineId: 'whisper:small', diarizerId: FLUID_DIARIZER_ID } });
+  await run({ defaultEngineId: 'whisper:small' });
   request({ engineId: 'whisper:small' });
   await run();
   expect(calls.filter((call) => /:.*system/.test(call))).toEqual([

@@ -22,11 +22,11 @@ export type JobResult =
 
 export interface JobNeeds
   extends SavingNeeds,
-    Pick<
-      PassOptions,
-      'ffmpegPath' | 'transcribe' | 'diarize' | 'embed' | 'signal' | 'resumesFrom' | 'logger'
-    > {
-  defaults: Pick<ReprocessPlan, 'engineId' | 'diarizerId'>;
+    Pick<PassOptions, 'ffmpegPath' | 'transcribe' | 'diarize' | 'signal' | 'resumesFrom' | 'logger'> {
+  /** Null while the voice model is missing. */
+  embedSpeaker?: PassOptions['embed'];
+  defaultEngineId: string;
+  defaultDiarizerId: string;
   /** Why it cannot run now, or null. */
   engineUnavailable(engineId: string): string | null;
   diarizerUnavailable(diarizerId: string): string | null;
@@ -55,7 +55,8 @@ class Job {
     this.#noteId = noteId;
     this.#meta = meta;
     this.#needs = needs;
-    this.#plan = resolvePlan(meta, needs.defaults);
+    const { defaultEngineId: engineId, defaultDiarizerId: diarizerId } = needs;
+    this.#plan = resolvePlan(meta, { engineId, diarizerId });
   }
 
   async run(): Promise<JobResult> {
@@ -109,6 +110,7 @@ class Job {
       return await reprocessMeeting(this.#meta, {
         ...needs,
         ...this.#plan,
+        embed: needs.embedSpeaker,
         // A later request may want other words than those that were finished.
         resumesFrom: needs.resumesFrom && needs.resumesFrom >= requestedAt ? needs.resumesFrom : null,
         remoteSpeakers: expected && Math.max(1, expected - 1),

@@ -8,7 +8,7 @@ import type { JobResult } from '../pass/reprocessMeetingNote.ts';
 import { scheduleAfterStart } from './afterStart.ts';
 import { AtStop } from './atStop.ts';
 import { noteFollowUps } from './noteFollowUps.ts';
-import { PassEngines, unavailableIn } from './passEngines.ts';
+import { PassEngines } from './passEngines.ts';
 import { registerPostMeetingChannels } from './postMeetingChannels.ts';
 import type { PostMeetingNeeds } from './postMeetingNeeds.ts';
 import { type PassRun, ReprocessQueue } from './reprocessQueue.ts';
@@ -95,11 +95,9 @@ async function runPass(
     ...run,
     ...noteFollowUps(needs),
     ...(await engines.runs()),
+    ...engines.postMeetingDefaults(),
     ffmpegPath: getFFmpegPath(),
-    defaults: engines.defaults,
-    engineUnavailable: (id) => unavailableIn(engines.listEngines(), id),
-    diarizerUnavailable: (id) => unavailableIn(engines.listDiarizers(), id),
-    embed: speakers.embedder(),
+    embedSpeaker: speakers.embedder(),
     transcriptionContext: (note) => speakers.transcriptionContextFor(note),
     afterCallTitle: ({ title }) => translate('notes.meeting.afterCallTitle', { title }),
     track: needs.trackTelemetry,

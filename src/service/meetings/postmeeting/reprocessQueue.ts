@@ -18,7 +18,7 @@ import type { JobNeeds, JobResult } from '../pass/reprocessMeetingNote.ts';
 import { type PassOutcome, QueueStatus } from './queueStatus.ts';
 import type { WrapUps } from './wrapUps.ts';
 
-const RECORDING_CHECK_MS = 2000;
+const REPROCESS_RECORDING_POLL_MS = 2000;
 
 export type PassRun = Pick<JobNeeds, 'signal' | 'resumesFrom' | 'onProgress'>;
 
@@ -113,7 +113,7 @@ export class ReprocessQueue {
 
   /** A recording that has just stopped counts too: its note holds lines whose audio is not in the archive yet. */
   async waitForMeetingRecordingsToStop(isWanted = () => true): Promise<void> {
-    const { isAnyRecording, wrapUps, recordingCheckMs = RECORDING_CHECK_MS } = this.#needs;
+    const { isAnyRecording, wrapUps, recordingCheckMs = REPROCESS_RECORDING_POLL_MS } = this.#needs;
     while (isWanted() && (isAnyRecording() || wrapUps.isRunning)) {
       await (isAnyRecording() ? pause(recordingCheckMs, null, { signal: this.ending }) : wrapUps.idle());
     }
@@ -143,7 +143,7 @@ export class ReprocessQueue {
   }
 
   async #runMeetingReprocess(ticket: ReprocessTicket): Promise<void> {
-    const { runPass, isAnyRecording, onDone, recordingCheckMs = RECORDING_CHECK_MS } = this.#needs;
+    const { runPass, isAnyRecording, onDone, recordingCheckMs = REPROCESS_RECORDING_POLL_MS } = this.#needs;
     const { noteId, begunAt: resumesFrom } = ticket;
     const recording = new AbortController();
     const watch = setInterval(() => isAnyRecording() && recording.abort(), recordingCheckMs);

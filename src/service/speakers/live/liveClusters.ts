@@ -33,6 +33,9 @@ export interface SpeakerMerge {
   similarity: number;
 }
 
+/** A merge with how many embeddings each side stood for. */
+type WeighedMerge = SpeakerMerge & Record<'keepCount' | 'removeCount', number>;
+
 export interface StoredProfile {
   id: number;
   display_name: string;
@@ -111,9 +114,9 @@ export class LiveClusters {
   }
 
   /** Joins clusters that have turned out to be one voice, but never two people. */
-  recluster(): SpeakerMerge[] {
+  recluster(): WeighedMerge[] {
     const snapshot = [...this.#clusters.values()].map((cluster) => ({ cluster, centroid: cluster.centroid }));
-    const merges: SpeakerMerge[] = [];
+    const merges: WeighedMerge[] = [];
     for (const [position, { cluster: first, centroid }] of snapshot.entries()) {
       for (const { cluster: later, centroid: laterCentroid } of snapshot.slice(position + 1)) {
         if (!this.#clusters.has(first.id) || !this.#clusters.has(later.id)) continue;
@@ -136,15 +139,16 @@ export class LiveClusters {
     );
   }
 
-  #merge(first: TransientSpeaker, later: TransientSpeaker): Omit<SpeakerMerge, 'similarity'> {
+  #merge(first: TransientSpeaker, later: TransientSpeaker): Omit<WeighedMerge, 'similarity'> {
     const onlyOneIsNamed = !first.displayName !== !later.displayName;
     const firstStays = onlyOneIsNamed ? first.displayName !== null : first.count >= later.count;
     const [kept, removed] = firstStays ? [first, later] : [later, first];
+    const counts = { keepCount: kept.count, removeCount: removed.count };
     this.fold(kept, removed.centroid, removed.count);
     kept.displayName ??= removed.displayName;
     kept.profileId ??= removed.profileId;
     kept.noteId ??= removed.noteId;
     this.#clusters.delete(removed.id);
-    return { keep: kept.id, remove: removed.id, displayName: kept.displayName };
+    return { keep: kept.id, remove: removed.id, displayName: kept.displayName, ...counts };
   }
 }

@@ -182,16 +182,14 @@ export class LiveSpeakerIdentifier {
   }
 
   #recluster({ clusters, speaking }: Meeting): SpeakerMerge[] {
-    const merges = clusters.recluster();
     let speakerId = speaking?.cluster.id ?? '';
-    for (const { keep, remove, similarity } of merges) {
+    const merges = clusters.recluster().map(({ keepCount, removeCount, ...merge }): SpeakerMerge => {
+      const { keep, remove } = merge;
       if (speakerId === remove) speakerId = keep;
-      this.#needs.logger.info(
-        'Speaker recluster merge',
-        { keep, remove, similarity: similarity.toFixed(3) },
-        'speaker',
-      );
-    }
+      const facts = { keep, remove, similarity: merge.similarity.toFixed(3), keepCount, removeCount };
+      this.#needs.logger.info('Speaker recluster merge', facts, 'speaker');
+      return merge;
+    });
     if (speaking) speaking.cluster = clusters.get(speakerId) ?? speaking.cluster;
     return merges;
   }

@@ -182,6 +182,7 @@ export function diarizeRecording<Line extends LiveLine>(
   const readNote = () => (noteId === null ? null : attempt(() => database.notes.getNote(noteId), null));
   return withPrivateFolder('diarize', async (folder) => {
     const wav = await convertRawPcmToWav(pcmPath, MEETING_SAMPLE_RATE, folder);
+    needs.logger.debug('Raw PCM converted to WAV for diarization', { seconds: wavSeconds(wav) });
     const turns = await findTurns(needs, recording, readNote(), wav);
     const began = recording.segments.reduce(
       (at, { timestamp = at }) => Math.min(at, timestamp),

@@ -7,7 +7,7 @@ import { runStartUpTasks } from '../../panel/startUpTasks.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
-import { OPEN_LABEL_REVIEW } from '../settings/settingsNavigation.ts';
+import { OPEN_LABEL_REVIEW, OPEN_VOICES_EVENT } from '../settings/settingsNavigation.ts';
 import { ControlPanelHeader } from './ControlPanelHeader.tsx';
 import { GpuBanner } from './GpuBanner.tsx';
 import { Sidebar } from './Sidebar.tsx';
@@ -18,9 +18,9 @@ import './panel.css';
 function followWindowEvents(): () => void {
   const listening = new AbortController();
   const { signal } = listening;
-  addEventListener('orvane:open-voices', () => showView('voices'), { signal });
+  addEventListener(OPEN_VOICES_EVENT, () => showView('voices'), { signal });
   addEventListener(OPEN_LABEL_REVIEW, ({ detail }) => reviewLabels(detail?.labelId), { signal });
-  for (const type of ['orvane:open-voices', OPEN_LABEL_REVIEW])
+  for (const type of [OPEN_VOICES_EVENT, OPEN_LABEL_REVIEW])
     addEventListener(type, closeSettings, { signal });
   return () => listening.abort();
 }

@@ -55,8 +55,8 @@ export const useSettingsNavigation = (): SettingsNavigation => useContext(Settin
 export const OPEN_LABEL_REVIEW = 'orvane:open-label-review';
 
 /** A page sends this event to the window, which then shows the saved voices. */
-export const OPEN_VOICES = 'orvane:open-voices';
-export const openVoices = (): void => void dispatchEvent(new Event(OPEN_VOICES));
+export const OPEN_VOICES_EVENT = 'orvane:open-voices';
+export const openVoices = (): void => void dispatchEvent(new Event(OPEN_VOICES_EVENT));
 
 declare global {
   interface WindowEventMap {
