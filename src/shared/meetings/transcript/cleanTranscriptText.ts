@@ -3,12 +3,16 @@ interface Token {
   lead: string;
   core: string;
   trail: string;
+  /** The core in small letters, by which words are compared. */
+  word: string;
 }
 
 const DISFLUENCY = /^(?:u+m+|u+h+|u+h+m+|e+r+m+|e+r+|a+h+|h+m+|m+)$/i;
 const SENTENCE_END = /[.?!…]+$/;
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const WORD_PARTS = /^([^\p{L}\p{N}]*)(.*?)([^\p{L}\p{N}]*)$/su;
+/** Most words are. It is found out many times faster, and a long meeting has a hundred thousand. */
+const PLAIN_WORD = /^[a-z]+$/i;
 const MAX_PHRASE_WORDS = 4;
 
 /** Doubling these is often grammar or emphasis. */
@@ -17,15 +21,15 @@ const KEEP_REPEATED = new Set(
 );
 
 function toToken(word: string): Token {
+  if (PLAIN_WORD.test(word)) return { lead: '', core: word, trail: '', word: word.toLowerCase() };
   const [, lead = '', core = '', trail = ''] = WORD_PARTS.exec(word) ?? [];
-  return { lead, core, trail };
+  return { lead, core, trail, word: core.toLowerCase() };
 }
 
 const capitalize = (text: string): string => text.replace(/^\p{L}/u, (letter) => letter.toUpperCase());
 const endsSentence = (token: Token): boolean => SENTENCE_END.test(token.trail);
 const isSoftBreak = (trail: string): boolean => trail === '' || trail === ',';
-const isSameWord = (one: Token, other: Token): boolean =>
-  one.core !== '' && one.core.toLowerCase() === other.core.toLowerCase();
+const isSameWord = (one: Token, other: Token): boolean => one.word !== '' && one.word === other.word;
 
 function dropFillers(tokens: readonly Token[]): Token[] {
   const kept: Token[] = [];
@@ -33,7 +37,7 @@ function dropFillers(tokens: readonly Token[]): Token[] {
   for (const token of tokens) {
     const before = kept.at(-1);
     if (!DISFLUENCY.test(token.core)) {
-      kept.push({ ...token, core: opensSentence ? capitalize(token.core) : token.core });
+      kept.push(opensSentence ? { ...token, core: capitalize(token.core) } : token);
       if (token.core) opensSentence = false;
     } else if (!before || endsSentence(before)) {
       opensSentence = true;
@@ -48,7 +52,7 @@ const stutters = (before: Token, token: Token): boolean =>
   isSameWord(token, before) &&
   token.lead === '' &&
   isSoftBreak(before.trail) &&
-  !KEEP_REPEATED.has(token.core.toLowerCase()) &&
+  !KEEP_REPEATED.has(token.word) &&
   !/^\p{N}+$/u.test(token.core);
 
 function collapseWords(tokens: readonly Token[]): Token[] {
@@ -57,7 +61,7 @@ function collapseWords(tokens: readonly Token[]): Token[] {
     const before = kept.at(-1);
     if (before && stutters(before, token)) {
       const core = /^\p{Lu}/u.test(before.core) ? capitalize(token.core) : token.core;
-      kept[kept.length - 1] = { lead: before.lead, core, trail: token.trail };
+      kept[kept.length - 1] = { ...token, lead: before.lead, core };
     } else {
       kept.push(token);
     }
@@ -99,14 +103,16 @@ function collapsePhrases(tokens: readonly Token[]): Token[] {
   return kept;
 }
 
+const UNTIDY = /^[,;:]|\s[,.;:?!…]|,\s*[,.?!…]/;
+
 const tidy = (text: string): string =>
-  text
-    .replace(/\s+/g, ' ')
-    .replace(/\s+([,.;:?!…])/g, '$1')
-    .replace(/,(?:\s*,)+/g, ',')
-    .replace(/,\s*([.?!…])/g, '$1')
-    .replace(/^[\s,;:]+/, '')
-    .trim();
+  UNTIDY.test(text)
+    ? text
+        .replace(/\s+([,.;:?!…])/g, '$1')
+        .replace(/,(?:\s*,)+/g, ',')
+        .replace(/,\s*([.?!…])/g, '$1')
+        .replace(/^[\s,;:]+/, '')
+    : text;
 
 /** The text without fillers and stutters. It only removes, so what was said keeps its meaning. */
 export function cleanTranscriptText(text: string | null | undefined): string {

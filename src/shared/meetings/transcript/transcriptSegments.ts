@@ -65,8 +65,10 @@ export function normalizeTranscriptSegment<Segment extends StoredTranscriptSegme
   segment: Segment,
 ): Segment {
   const speakerStatus = statusOf(segment);
-  const normal = { ...segment, speakerStatus, speakerLocked: speakerStatus === 'locked' };
-  if (!speakerStatus) delete normal.speakerStatus;
+  const normal = { ...segment, speakerLocked: speakerStatus === 'locked' };
+  if (speakerStatus) normal.speakerStatus = speakerStatus;
+  // Everything that reads an object is slower once a field has been deleted from it
+  else if (normal.speakerStatus !== undefined) delete normal.speakerStatus;
   if (normal.speakerLocked) normal.speakerLockSource ??= 'user';
   return normal;
 }
