@@ -42,14 +42,14 @@ export class AutoStart {
     else this.#loginItems.write(enabled, this.#args);
   }
 
-  /** A start that the user did not ask for opens no window. */
+  /** A start that the user did not ask for opens no window. Where nobody can tell, the user did. */
   wasLaunchedAtLoginHidden(): boolean {
     const { platform, argv, loginItems, logger } = this.#needs;
     try {
       const item = platform === 'darwin' ? loginItems?.read(this.#args) : undefined;
       return wasLaunchedHidden(platform, argv, item);
     } catch (error) {
-      logger.warn('Failed to detect a login launch', { error: messageOf(error) });
+      logger.warn('Failed to detect a login launch', { error: String(error) });
       return false;
     }
   }

@@ -35,19 +35,21 @@ export function getRelaunchCommand({ execPath, execArgv, argv, appImage }: Endin
   return appImage ? [appImage, ...wanted] : [execPath, ...execArgv, script, ...wanted];
 }
 
+/** An outside process that waits for the end of another one and then starts the command. */
+function getRelaunchWaiter(command: readonly string[], processId: number, platform: string) {
+  const args = [String(processId), ...command];
+  return platform === 'win32'
+    ? { file: process.execPath, args: ['-e', START_ONCE_GONE_IN_NODE, ...args] }
+    : { file: '/bin/sh', args: ['-c', START_ONCE_GONE, ...args] };
+}
+
 /** Starts the program again as soon as the process has ended. */
 export function relaunchOnceGone(ending: EndingProcess, platform: string = process.platform): void {
-  const [program = '', ...args] = getRelaunchCommand(ending);
-  const [waiter, ...script] =
-    platform === 'win32'
-      ? ([process.execPath, '-e', START_ONCE_GONE_IN_NODE] as const)
-      : (['/bin/sh', '-c', START_ONCE_GONE] as const);
-  launchChild(waiter, [...script, String(ending.pid), program, ...args], {
-    detached: true,
-    stdio: 'ignore',
-    // The working folder of an AppImage disappears with it
-    cwd: dirname(program),
-  }).unref();
+  const command = getRelaunchCommand(ending);
+  const { file, args } = getRelaunchWaiter(command, ending.pid, platform);
+  // The working folder of an AppImage disappears with it
+  const cwd = dirname(command[0] ?? '');
+  launchChild(file, args, { detached: true, stdio: 'ignore', cwd }).unref();
 }
 
 /** In development the page server ends with this process, so a new one would have nothing to show. */
