@@ -49,7 +49,7 @@ export class AutoStart {
       const item = platform === 'darwin' ? loginItems?.read(this.#args) : undefined;
       return wasLaunchedHidden(platform, argv, item);
     } catch (error) {
-      logger.warn('Failed to detect a login launch', { error: String(error) });
+      logger.warn('Failed to detect a login launch', { error: messageOf(error) });
       return false;
     }
   }
