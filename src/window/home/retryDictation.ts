@@ -4,7 +4,7 @@ import { failureTextOf } from '../../shared/reasoning/replyErrors.ts';
 import { hasTextContent } from '../../shared/reasoning/translationChain.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
-import { recordCleanupFailure } from '../reasoning/cleanupFailures.ts';
+import { recordCleanupFailure } from '../reasoning/cleanupFailureStore.ts';
 import { reasoningService } from '../reasoning/reasoning.ts';
 import { type ModelCall, resolveReasoningRoute } from '../recording/reasoning/reasoningRoute.ts';
 import { runTranslationChain } from '../recording/reasoning/runTranslationChain.ts';

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { windowRoleOf } from '../../shared/windows/windowRole.ts';
 import { bridge } from '../bridge/index.ts';
-import { cleanupFailureStore, takeCleanupFailure } from '../reasoning/cleanupFailures.ts';
+import { cleanupFailureStore, takeCleanupFailure } from '../reasoning/cleanupFailureStore.ts';
 import { takeTinfoilModelSwitches, tinfoilModelSwitchStore } from '../settings/index.ts';
 import { useToast } from './kit/toasts/index.ts';
 

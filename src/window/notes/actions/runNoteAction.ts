@@ -34,7 +34,7 @@ export async function runNoteAction(
   if (!hasActionMaterial(source)) return;
   // An edit of the old summary must not be saved over the new one
   const [names] = await Promise.all([source.transcript ? speakerNamesOf(note.id) : {}, noteDrafts.flush()]);
-  await noteActions.run({
+  await noteActions.runBackgroundAction({
     noteId: note.id,
     action,
     ...buildActionMaterial(source, names, i18n.t),

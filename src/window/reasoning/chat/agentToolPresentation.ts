@@ -9,10 +9,14 @@ export const AGENT_TOOL_ACTIVITY_ROTATION_MS = 1400;
 /** Outlasts the panel's entrance and one change of the verb. */
 export const AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS = 2400;
 
+/** How much longer a tool stays in sight that began at that time. */
+export const getAgentToolActivityRemainingMs = (startedAt: number, now = performance.now()): number =>
+  Math.max(0, startedAt + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS - now);
+
 /** Keeps a tool's name in sight long enough to be read, however quick the tool was. */
 export class ToolActivity {
   readonly #show: (toolName: string) => void;
-  #visibleUntil = 0;
+  #startedAt = Number.NEGATIVE_INFINITY;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(show: (toolName: string) => void) {
@@ -21,20 +25,20 @@ export class ToolActivity {
 
   begin(toolName: string): void {
     clearTimeout(this.#timer);
-    this.#visibleUntil = performance.now() + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS;
+    this.#startedAt = performance.now();
     this.#show(toolName);
   }
 
   release(): void {
     clearTimeout(this.#timer);
-    const remaining = this.#visibleUntil - performance.now();
+    const remaining = getAgentToolActivityRemainingMs(this.#startedAt);
     if (remaining > 0) this.#timer = setTimeout(() => this.clear(), remaining);
     else this.clear();
   }
 
   clear(): void {
     clearTimeout(this.#timer);
-    this.#visibleUntil = 0;
+    this.#startedAt = Number.NEGATIVE_INFINITY;
     this.#show('');
   }
 }

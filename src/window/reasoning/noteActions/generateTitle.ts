@@ -6,18 +6,10 @@ import type { ReasoningService } from '../reasoningService.ts';
 
 const TITLE_INPUT_CHARACTERS = 2000;
 
-const TITLES = {
-  note: {
-    systemPrompt:
-      'Generate a concise 3-8 word title for these notes. Return ONLY the title text, nothing else — no quotes, no prefix, no explanation.',
-    excerpt: (text: string) => text.slice(0, TITLE_INPUT_CHARACTERS),
-  },
-  meeting: {
-    systemPrompt:
-      'These are excerpts from a meeting transcript, in order. Write a 3-7 word title naming what the meeting was about: its main business topics or decisions. Ignore greetings and small talk such as weather, weekends, travel or health. Return ONLY the title text, nothing else. No quotes, no prefix, no explanation.',
-    excerpt: meetingTitleExcerpts,
-  },
-};
+const NOTE_PROMPT =
+  'Generate a concise 3-8 word title for these notes. Return ONLY the title text, nothing else — no quotes, no prefix, no explanation.';
+const MEETING_PROMPT =
+  'These are excerpts from a meeting transcript, in order. Write a 3-7 word title naming what the meeting was about: its main business topics or decisions. Ignore greetings and small talk such as weather, weekends, travel or health. Return ONLY the title text, nothing else. No quotes, no prefix, no explanation.';
 
 export interface NoteModel {
   model: string;
@@ -37,15 +29,20 @@ export function resolveNoteModel(settings: SettingsFields) {
 }
 
 /** Empty when the model gives no title, for whatever reason. */
-export function generateTitle(
+type GenerateTitle = (
   models: Pick<ReasoningService, 'processText'>,
-  kind: keyof typeof TITLES,
   text: string,
-  { model, config }: NoteModel,
-): Promise<string> {
-  const { systemPrompt, excerpt } = TITLES[kind];
-  const orvane = config.orvane && { ...config.orvane, purpose: 'title' };
-  return models
-    .processText(excerpt(text), model, null, { ...config, systemPrompt, orvane })
-    .then(sanitizeGeneratedTitle, () => '');
-}
+  target: NoteModel,
+) => Promise<string>;
+
+const generateTitle =
+  (systemPrompt: string, excerptOf: (text: string) => string): GenerateTitle =>
+  (models, text, { model, config }) => {
+    const orvane = config.orvane && { ...config.orvane, purpose: 'title' };
+    return models
+      .processText(excerptOf(text), model, null, { ...config, systemPrompt, orvane })
+      .then(sanitizeGeneratedTitle, () => '');
+  };
+
+export const generateNoteTitle = generateTitle(NOTE_PROMPT, (text) => text.slice(0, TITLE_INPUT_CHARACTERS));
+export const generateMeetingTitle = generateTitle(MEETING_PROMPT, meetingTitleExcerpts);

@@ -3,14 +3,19 @@ import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
 import {
-  IDLE_ACTION,
   NoteActionRunner,
   type NoteActionState,
   type NoteWorkNeeds,
-} from './noteActionRunner.ts';
+  selectNoteActionState,
+} from './actionProcessingStore.ts';
 import { NoteTitles } from './noteTitles.ts';
 
-export type { ActionErrorEvent, ActionRequest, NoteActionState, OrvaneHint } from './noteActionRunner.ts';
+export type {
+  ActionErrorEvent,
+  ActionRequest,
+  NoteActionState,
+  OrvaneHint,
+} from './actionProcessingStore.ts';
 export type { TitleOutcome } from './noteTitles.ts';
 
 const loadModels = async () => (await import('../reasoning.ts')).reasoningService;
@@ -23,7 +28,7 @@ const needs = { models, bridge, getSettings, translate: i18n.t, logger };
 export const noteActions = new NoteActionRunner(needs);
 
 export const useNoteActionState = (noteId: number | null): NoteActionState =>
-  noteActions.store(({ noteStates }) => (noteId !== null && noteStates[noteId]) || IDLE_ACTION);
+  noteActions.store((state) => selectNoteActionState(state, noteId));
 
 export const { queueAutoTitle: queueNoteAutoTitle, titleOnRequest: titleNoteOnRequest } = new NoteTitles(
   needs,

@@ -11,8 +11,13 @@ import {
   transcriptTextForTitle,
 } from '../../../shared/notes/autoNoteTitle.ts';
 import { orvaneContextFor } from '../../../shared/reasoning/orvaneCloud.ts';
-import { generateTitle, type NoteModel, resolveNoteModel } from './generateTitle.ts';
-import type { NoteWorkNeeds } from './noteActionRunner.ts';
+import type { NoteWorkNeeds } from './actionProcessingStore.ts';
+import {
+  generateMeetingTitle,
+  generateNoteTitle,
+  type NoteModel,
+  resolveNoteModel,
+} from './generateTitle.ts';
 
 export type AutoTitleReason = 'recording' | 'reprocessed' | 'after-call';
 
@@ -41,7 +46,7 @@ export class NoteTitles {
     const queue = this.#queues.get(noteId) ?? new SerialQueue();
     this.#queues.set(noteId, queue);
     try {
-      if (await queue.run(() => this.#autoTitle(noteId, startedAt)))
+      if (await queue.run(() => this.#autoTitleNote(noteId, startedAt)))
         logger.info('Note auto-titled', { noteId, reason }, 'notes');
     } catch (error) {
       logger.warn('Note auto-title failed', { noteId, reason, error: messageOf(error) }, 'notes');
@@ -52,22 +57,22 @@ export class NoteTitles {
   readonly titleOnRequest = async (noteId: number): Promise<TitleOutcome> => {
     const note = await this.#liveNote(noteId);
     if (!note) return { success: false, reason: 'no-note' };
-    const target = await this.#modelFor(note);
+    const target = await this.#resolveTitleModel(note);
     if (!target) return { success: false, reason: 'no-model' };
     const sources = [
-      ['note', note.enhanced_content?.trim()],
-      ['meeting', transcriptTextForTitle(note.transcript)],
-      ['note', note.content.trim()],
+      [generateNoteTitle, note.enhanced_content?.trim()],
+      [generateMeetingTitle, transcriptTextForTitle(note.transcript)],
+      [generateNoteTitle, note.content.trim()],
     ] as const;
-    const [kind, text] = sources.find(([, source]) => source) ?? [];
-    if (!kind || !text) return { success: false, reason: 'no-text' };
-    const title = await generateTitle(this.#needs.models, kind, text, target);
+    const [generate, text] = sources.find(([, source]) => source) ?? [];
+    if (!generate || !text) return { success: false, reason: 'no-text' };
+    const title = await generate(this.#needs.models, text, target);
     if (!title || !(await this.#write(noteId, title))) return { success: false, reason: 'failed' };
     this.#needs.logger.info('Note titled on request', { noteId }, 'notes');
     return { success: true, title };
   };
 
-  async #autoTitle(noteId: number, startedAt?: number | null): Promise<boolean> {
+  async #autoTitleNote(noteId: number, startedAt?: number | null): Promise<boolean> {
     const { models, getSettings, translate } = this.#needs;
     const note = await this.#liveNote(noteId);
     if (!note) return false;
@@ -75,8 +80,8 @@ export class NoteTitles {
       placeholders: placeholderTitles(translate),
       calendarTitle: await this.#calendarTitle(note),
       generate: async (transcript) => {
-        const target = getSettings().autoGenerateNoteTitle && (await this.#modelFor(note));
-        return target ? generateTitle(models, 'meeting', transcript, target) : '';
+        const target = getSettings().autoGenerateNoteTitle && (await this.#resolveTitleModel(note));
+        return target ? generateMeetingTitle(models, transcript, target) : '';
       },
       fallback() {
         const kind = translate(note.note_type === 'meeting' ? 'notes.kind.meeting' : 'notes.kind.note');
@@ -98,7 +103,7 @@ export class NoteTitles {
     return (answer?.success && answer.event?.summary) || null;
   }
 
-  async #modelFor(note: NoteItem): Promise<NoteModel | null> {
+  async #resolveTitleModel(note: NoteItem): Promise<NoteModel | null> {
     const { selection, model, config, lacksEndpoint } = resolveNoteModel(this.#needs.getSettings());
     if (!model || lacksEndpoint) return null;
     const orvane = await orvaneContextFor(selection, note.id, 'title', async () => note);

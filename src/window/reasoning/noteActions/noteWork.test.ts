@@ -4,7 +4,7 @@ import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { MEETING_SYSTEM_PROMPT, NOTE_INPUT_PREAMBLE } from '../../../shared/reasoning/noteActionPrompts.ts';
 import { FOLLOW_UP_EMAIL_KEY } from '../../../shared/storage/builtinActions.ts';
-import { type ActionRequest, NoteActionRunner } from './noteActionRunner.ts';
+import { type ActionRequest, NoteActionRunner } from './actionProcessingStore.ts';
 import { NoteTitles } from './noteTitles.ts';
 
 const REQUEST: ActionRequest = {
@@ -60,7 +60,7 @@ describe('a note action', () => {
       allowTitleGeneration: true,
       knownPeople: [{ name: 'Bob', email: null }],
     };
-    await Promise.all([runner.run(request), runner.run(request)]);
+    await Promise.all([runner.runBackgroundAction(request), runner.runBackgroundAction(request)]);
     expect(writes).toEqual([
       {
         ...SAVED,
@@ -81,7 +81,7 @@ describe('a note action', () => {
       if (system.includes('word title')) note.title = 'My own';
       return { text: 'Half', cutOff: true };
     };
-    await runner.run({
+    await runner.runBackgroundAction({
       ...REQUEST,
       action: { ...REQUEST.action, translation_key: FOLLOW_UP_EMAIL_KEY },
       allowTitleGeneration: true,
@@ -105,8 +105,8 @@ describe('a note action', () => {
     const { runner, storage, account, state } = workOn({}, stored);
     storage.refuses = true;
     account.signedIn = false;
-    await runner.run(REQUEST);
-    expect([runner.takeErrorEvents(), runner.takeErrorEvents(), state()]).toMatchObject([
+    await runner.runBackgroundAction(REQUEST);
+    expect([runner.takeActionErrorEvents(), runner.takeActionErrorEvents(), state()]).toMatchObject([
       [{ noteId: 1, ...event }],
       [],
       undefined,
@@ -116,9 +116,9 @@ describe('a note action', () => {
   async function stoppedHalfway() {
     const work = workOn();
     work.scripts.push(stalledStream('Half ', 'of it '));
-    const running = work.runner.run(REQUEST);
+    const running = work.runner.runBackgroundAction(REQUEST);
     await vi.waitFor(() => expect(work.state()?.streamingText).toBe('Half of it '), 5000);
-    work.runner.stop(1);
+    work.runner.stopAction(1);
     await running;
     return work;
   }
@@ -126,13 +126,13 @@ describe('a note action', () => {
   it('holds a stopped text until it is really saved', async () => {
     const { runner, storage, state, writes } = await stoppedHalfway();
     storage.refuses = true;
-    await runner.keep(1);
-    expect([state(), runner.takeErrorEvents().length]).toMatchObject([
+    await runner.keepStoppedAction(1);
+    expect([state(), runner.takeActionErrorEvents().length]).toMatchObject([
       { status: 'stopped', streamingText: 'Half of it ' },
       1,
     ]);
     storage.refuses = false;
-    await runner.keep(1);
+    await runner.keepStoppedAction(1);
     expect([state(), writes]).toMatchObject([
       { status: 'success' },
       [{ ...SAVED, enhanced_content: 'Half of it' }],
@@ -141,14 +141,14 @@ describe('a note action', () => {
 
   it('writes nothing when it is discarded, or cancelled while its title is asked for', async () => {
     const { runner, state, writes, model } = await stoppedHalfway();
-    runner.discard(1);
+    runner.discardStoppedAction(1);
     expect(state()).toBeUndefined();
     model.reply = ({ system }) => {
-      if (system.includes('word title')) runner.cancel(1);
+      if (system.includes('word title')) runner.cancelAction(1);
       return { text: 'Text' };
     };
-    await runner.run({ ...REQUEST, allowTitleGeneration: true });
-    expect([writes, runner.takeErrorEvents()]).toEqual([[], []]);
+    await runner.runBackgroundAction({ ...REQUEST, allowTitleGeneration: true });
+    expect([writes, runner.takeActionErrorEvents()]).toEqual([[], []]);
   });
 });
 

@@ -4,7 +4,7 @@ import { ORVANE_CLOUD_SELECTION, orvaneCloudAction } from '../../../shared/reaso
 import { signIn, useAccountState } from '../../account/accountStore.ts';
 import { setResolvedLLMConfig } from '../../settings/index.ts';
 import { ToastActionButton, type ToastOptions, useToast } from '../../ui/kit/toasts/index.ts';
-import type { OrvaneHint } from './noteActionRunner.ts';
+import type { OrvaneHint } from './actionProcessingStore.ts';
 
 const WITH_A_BUTTON_MS = 10_000;
 

@@ -77,9 +77,9 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
       calendarEventName={eventName}
       calendarEventStart={event?.start_time ?? null}
       actionStream={actionStream}
-      onStopAction={() => noteActions.stop(note.id)}
-      onKeepStoppedAction={() => noteActions.keep(note.id)}
-      onDiscardStoppedAction={() => noteActions.discard(note.id)}
+      onStopAction={() => noteActions.stopAction(note.id)}
+      onKeepStoppedAction={() => noteActions.keepStoppedAction(note.id)}
+      onDiscardStoppedAction={() => noteActions.discardStoppedAction(note.id)}
       onGenerateSummary={() => run(summaryAction)}
       actionPicker={
         <NoteActionPicker onRunAction={run} onManageActions={onManageActions} disabled={!canRun} />

@@ -17,7 +17,7 @@ export function NoteWorkHost() {
 
   useEffect(() => {
     if (!hasFailures) return;
-    for (const { message, messageKey, messageParams, orvane } of noteActions.takeErrorEvents()) {
+    for (const { message, messageKey, messageParams, orvane } of noteActions.takeActionErrorEvents()) {
       const description = messageKey ? t(messageKey, { ...messageParams }) : message;
       toast({ title: t('notes.enhance.title'), description, variant: 'destructive' }, orvane);
     }

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../bridge/index.ts';
-import { recordCleanupFailure } from '../../reasoning/cleanupFailures.ts';
+import { recordCleanupFailure } from '../../reasoning/cleanupFailureStore.ts';
 import { publishToDemo } from '../../recording/session/onboardingDemo.ts';
 import type { AssistantCommand, SessionOptions } from '../../recording/session/sessionOptions.ts';
 import { useSettingsStore } from '../../settings/index.ts';

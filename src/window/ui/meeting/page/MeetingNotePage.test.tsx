@@ -12,7 +12,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { requestNoteMoment } from '../../../meetings/noteMoment.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
-import { IDLE_ACTION } from '../../../reasoning/noteActions/noteActionRunner.ts';
+import { IDLE_ACTION } from '../../../reasoning/noteActions/actionProcessingStore.ts';
 import { reasoningService } from '../../../reasoning/reasoning.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';

@@ -22,10 +22,12 @@ import type { SettingsFields } from '../../settings/index.ts';
 import { appendDictionarySuffix } from '../prompts.ts';
 import type { ReasoningService } from '../reasoningService.ts';
 import { TextThrottle } from '../textThrottle.ts';
-import { generateTitle, type NoteModel, resolveNoteModel } from './generateTitle.ts';
+import { generateNoteTitle, type NoteModel, resolveNoteModel } from './generateTitle.ts';
+
+export type ActionProcessingStatus = 'idle' | 'processing' | 'success' | 'stopped';
 
 export interface NoteActionState {
-  status: 'idle' | 'processing' | 'success' | 'stopped';
+  status: ActionProcessingStatus;
   /** As stored, not translated. */
   actionName: string | null;
   actionKey: string | null;
@@ -88,14 +90,19 @@ const FLUSH_MS = 33;
 const SUCCESS_MS = 600;
 const BLOCKS_A_START: ReadonlySet<unknown> = new Set(['streaming', 'saving', 'saved']);
 
+interface ActionProcessingState {
+  noteStates: Record<number, NoteActionState>;
+  errorEvents: ActionErrorEvent[];
+}
+
+export const selectNoteActionState = (
+  { noteStates }: ActionProcessingState,
+  noteId: number | null,
+): NoteActionState => (noteId !== null && noteStates[noteId]) || IDLE_ACTION;
+
 /** Runs saved prompts over notes, one a note, and goes on whichever note is open. */
 export class NoteActionRunner {
-  readonly store = create<{ noteStates: Record<number, NoteActionState>; errorEvents: ActionErrorEvent[] }>(
-    () => ({
-      noteStates: {},
-      errorEvents: [],
-    }),
-  );
+  readonly store = create<ActionProcessingState>(() => ({ noteStates: {}, errorEvents: [] }));
   readonly #needs: NoteWorkNeeds;
   readonly #runs = new Map<number, Run>();
 
@@ -104,7 +111,7 @@ export class NoteActionRunner {
   }
 
   /** Settles when the run has ended. A failure becomes an error event. */
-  async run(request: ActionRequest): Promise<void> {
+  async runBackgroundAction(request: ActionRequest): Promise<void> {
     const { getSettings, translate } = this.#needs;
     const { noteId, action } = request;
     if (BLOCKS_A_START.has(this.#runs.get(noteId)?.phase)) return;
@@ -130,23 +137,23 @@ export class NoteActionRunner {
       await this.#write(run, { model: target.model, config: { ...target.config, orvane } });
     } catch (error) {
       if (!this.#goesOn(run)) return;
-      this.cancel(noteId);
+      this.cancelAction(noteId);
       this.#tellFailure(noteId, error);
     }
   }
 
   /** What has come stays in sight, to be kept or discarded. */
-  stop(noteId: number): void {
+  stopAction(noteId: number): void {
     const run = this.#runs.get(noteId);
     if (run?.phase !== 'streaming') return;
     run.phase = 'stopped';
     run.abort.abort();
     if (run.text.trim()) this.#show(run, { status: 'stopped', streaming: false });
-    else this.cancel(noteId);
+    else this.cancelAction(noteId);
   }
 
   /** When the save fails the text stays, and can be kept again or copied. */
-  async keep(noteId: number): Promise<void> {
+  async keepStoppedAction(noteId: number): Promise<void> {
     const run = this.#runs.get(noteId);
     if (run?.phase !== 'stopped') return;
     run.phase = 'keeping';
@@ -158,11 +165,11 @@ export class NoteActionRunner {
     }
   }
 
-  discard(noteId: number): void {
-    if (this.#runs.get(noteId)?.phase === 'stopped') this.cancel(noteId);
+  discardStoppedAction(noteId: number): void {
+    if (this.#runs.get(noteId)?.phase === 'stopped') this.cancelAction(noteId);
   }
 
-  cancel(noteId: number): void {
+  cancelAction(noteId: number): void {
     const run = this.#runs.get(noteId);
     run?.abort.abort();
     run?.screen.stop();
@@ -170,7 +177,7 @@ export class NoteActionRunner {
     this.store.setState(({ noteStates: { [noteId]: _gone, ...noteStates } }) => ({ noteStates }));
   }
 
-  takeErrorEvents(): ActionErrorEvent[] {
+  takeActionErrorEvents(): ActionErrorEvent[] {
     const { errorEvents } = this.store.getState();
     if (errorEvents.length > 0) this.store.setState({ errorEvents: [] });
     return errorEvents;
@@ -213,7 +220,7 @@ export class NoteActionRunner {
       });
     };
     if (!allowTitleGeneration || !(await mayRetitle())) return '';
-    const title = await generateTitle(models, 'note', text, target);
+    const title = await generateNoteTitle(models, text, target);
     return (await mayRetitle()) ? title : '';
   }
 
@@ -227,7 +234,7 @@ export class NoteActionRunner {
     if (!success) throw new Error(error || this.#needs.translate('notes.actions.errors.notSaved'));
     run.phase = phase;
     this.#show(run, { status: 'success' });
-    setTimeout(() => this.#isCurrent(run) && this.cancel(run.noteId), SUCCESS_MS);
+    setTimeout(() => this.#isCurrent(run) && this.cancelAction(run.noteId), SUCCESS_MS);
   }
 
   #isCurrent(run: Run): boolean {
