@@ -8,7 +8,7 @@ import { WINDOW_SIZES } from '../../shared/windows/windowSizes.ts';
 import type { Size } from '../../shell/index.ts';
 
 const RATIO = LIMITS.ratioWidth / LIMITS.ratioHeight;
-const MIN_ERROR_SURFACE_HEIGHT = 88;
+const DICTATION_ERROR_WINDOW_LIMITS = { gutter: LIMITS.gutter, minSurfaceHeight: 88 } as const;
 
 /** Keeps the panel's proportions and fits both axes. */
 export function fitAssistantWindowToWorkArea(requested: Size, workArea: Size): Size {
@@ -18,26 +18,31 @@ export function fitAssistantWindowToWorkArea(requested: Size, workArea: Size): S
   return { width: width + LIMITS.gutter, height: Math.round(width / RATIO) + LIMITS.gutter };
 }
 
-/** Pages measure the height; a measurement that is no number gets the least one. */
-function fitContentHeight(measured: unknown, minHeight: number, maxHeight: number): number {
-  const least = Math.min(minHeight, maxHeight);
-  const height = Math.round(Number(measured));
-  return clamp(Number.isFinite(height) ? height : least, least, maxHeight) + LIMITS.gutter;
+/** Pages measure the surface; a measurement that is no number gets the least height. */
+function fitContentWindowToWorkArea(
+  { gutter, minSurfaceHeight }: { gutter: number; minSurfaceHeight: number },
+  surfaceHeight: unknown,
+  width: number,
+  maxSurfaceHeight: number,
+): Size {
+  const least = Math.min(minSurfaceHeight, maxSurfaceHeight);
+  const wanted = Math.round(Number(surfaceHeight));
+  const height = clamp(Number.isFinite(wanted) ? wanted : least, least, maxSurfaceHeight);
+  return { width, height: height + gutter };
 }
 
 /** The live transcript: never larger than the assistant panel would be here. */
 export function fitAssistantContentWindowToWorkArea(surfaceHeight: unknown, workArea: Size): Size {
-  const panel = fitAssistantWindowToWorkArea(WINDOW_SIZES.ASSISTANT, workArea);
-  return {
-    width: panel.width,
-    height: fitContentHeight(surfaceHeight, LIMITS.minSurfaceHeight, panel.height - LIMITS.gutter),
-  };
+  const { width, height } = fitAssistantWindowToWorkArea(WINDOW_SIZES.ASSISTANT, workArea);
+  return fitContentWindowToWorkArea(LIMITS, surfaceHeight, width, height - LIMITS.gutter);
 }
 
 export function fitDictationErrorContentWindowToWorkArea(surfaceHeight: unknown, workArea: Size): Size {
-  const maxHeight = Math.max(1, workArea.height - LIMITS.gutter);
-  const height = fitContentHeight(surfaceHeight, MIN_ERROR_SURFACE_HEIGHT, maxHeight);
-  return fitDictationErrorWindowToWorkArea(height, workArea);
+  const { width } = fitAssistantWindowToWorkArea(WINDOW_SIZES.ASSISTANT, workArea);
+  const limits = DICTATION_ERROR_WINDOW_LIMITS;
+  const maxSurfaceHeight = Math.max(1, workArea.height - limits.gutter);
+  const fitted = fitContentWindowToWorkArea(limits, surfaceHeight, width, maxSurfaceHeight);
+  return { width, height: Math.min(fitted.height, workArea.height) };
 }
 
 export function fitDictationErrorWindowToWorkArea(requestedHeight: number, workArea: Size): Size {

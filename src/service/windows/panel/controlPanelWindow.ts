@@ -78,7 +78,7 @@ export class ControlPanelWindow {
   constructor(needs: ControlPanelWindowNeeds) {
     this.#needs = needs;
     this.#boundsFile = join(needs.userData, 'control-panel-bounds.json');
-    this.#surfaced(false);
+    this.#setControlPanelVisible(false);
   }
 
   get window(): ShellWindow | null {
@@ -119,7 +119,7 @@ export class ControlPanelWindow {
   hideControlPanelToTray(): void {
     this.#callOffLateShow();
     void this.#window?.hide();
-    this.#surfaced(false);
+    this.#setControlPanelVisible(false);
   }
 
   async #create(): Promise<void> {
@@ -181,17 +181,17 @@ export class ControlPanelWindow {
       this.#beforeMeeting = null;
       this.#beforeOnboarding = null;
       this.#onboardingFrame = null;
-      this.#surfaced(false);
+      this.#setControlPanelVisible(false);
     });
   }
 
   async #showControlPanel(window: ShellWindow): Promise<void> {
     this.#callOffLateShow();
-    this.#surfaced(true);
+    this.#setControlPanelVisible(true);
     await window.show();
   }
 
-  #surfaced(visible: boolean): void {
+  #setControlPanelVisible(visible: boolean): void {
     const icon = resolveDockVisibility(this.#needs.desktop.platform, visible);
     if (icon !== null) this.#needs.setDockIcon?.(icon);
   }
