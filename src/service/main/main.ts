@@ -7,7 +7,7 @@ import { fillEnvironment } from '../core/environment/environmentFile.ts';
 import { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import { debugLogger } from '../core/log/debugLogger.ts';
 import { applicationFolders } from '../core/processes/applicationFolders.ts';
-import { macSearchPath } from '../core/processes/macSearchPath.ts';
+import { setupProductionPath } from '../core/processes/setupProductionPath.ts';
 import { keychainItem } from '../core/secrets/keychain.ts';
 import { SecretCrypto } from '../core/secrets/secretCrypto.ts';
 import { devServerPages } from '../windows/devServer.ts';
@@ -25,7 +25,7 @@ const BUILT_PAGES = join(applicationFolders().source, 'dist', 'window');
 const argv = process.argv.slice(2);
 const isDevelopment = process.env.NODE_ENV === 'development';
 surviveStrayErrors();
-if (process.platform === 'darwin') process.env.PATH = macSearchPath(process.env.PATH);
+setupProductionPath();
 if (shouldForceXWayland(argv)) {
   relaunchUnderXWayland();
   process.exit(0);

@@ -66,6 +66,7 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
           ? { success: true }
           : { success: false, error: `Could not open ${folder}` };
       } catch (failure) {
+        logger.error('Failed to open model cache folder:', failure);
         return toIpcFailure(failure);
       }
     },

@@ -55,8 +55,8 @@ export class TelemetryClient {
     const { crashReportsAvailable } = await this.mirror.start();
     if (!crashReportsAvailable) return;
     try {
-      const { watchWindowErrors } = await import('./windowErrors.ts');
-      this.#capture = watchWindowErrors((error) => {
+      const { startRendererCrashReporter } = await import('./windowErrors.ts');
+      this.#capture = startRendererCrashReporter((error) => {
         if (this.mirror.get().crashReports) this.#bridge.reportWindowError(error);
       });
     } catch (error) {

@@ -21,6 +21,7 @@ import {
 } from './environmentFile.ts';
 import {
   isSecretKey,
+  PERSISTED_KEYS,
   type PersistedKey,
   type RetiredSettingKey,
   SETTING_KEYS,
@@ -121,7 +122,9 @@ export class EnvironmentManager {
   async saveAllKeysToEnvFile(): Promise<Saved & { path: string }> {
     await this.file.edit(async (text) => {
       const secrets = await this.#secrets.plainLines(parseEnvironment(text ?? ''));
-      return formatEnvironment([...secrets, ...SETTING_KEYS.map((key) => [key, this.#env[key]] as const)]);
+      return formatEnvironment(
+        PERSISTED_KEYS.map((key) => [key, isSecretKey(key) ? secrets.get(key) : this.#env[key]]),
+      );
     });
     return { success: true, path: this.file.path };
   }

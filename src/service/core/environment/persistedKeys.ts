@@ -1,6 +1,6 @@
 import { SECRET_KEYS } from '../../../shared/config/secretSlots.ts';
 
-/** What the settings file keeps, in the order of its lines. */
+/** What is no secret of the settings file. */
 export const SETTING_KEYS = [
   'LOCAL_TRANSCRIPTION_PROVIDER',
   'PARAKEET_MODEL',
@@ -36,8 +36,11 @@ export type RetiredSettingKey = 'REASONING_PROVIDER' | 'LOCAL_REASONING_MODEL';
 export type SecretKey = (typeof SECRET_KEYS)[number];
 export type PersistedKey = SecretKey | SettingKey;
 
-const secretKeys = new Set<string>(SECRET_KEYS);
-export const isSecretKey = (key: string): key is SecretKey => secretKeys.has(key);
+/** What the settings file may keep, in the order of its lines. */
+export const PERSISTED_KEYS: readonly PersistedKey[] = [...SECRET_KEYS, ...SETTING_KEYS];
+
+const SECRET_KEY_SET = new Set<string>(SECRET_KEYS);
+export const isSecretKey = (key: string): key is SecretKey => SECRET_KEY_SET.has(key);
 
 /** Credentials and settings of providers that are no longer supported. */
 export const RETIRED_ENTERPRISE_SECRET_KEYS = [

@@ -27,9 +27,11 @@ export class AudioPaths {
   /** The path to read the file by; null when it is not allowed. Throws when there is no such file. */
   resolveAllowedAudioPath(path: string): string | null {
     const file = realpathSync(resolve(path));
-    const allowedDirs = this.#allowedDirs.map((dir) => attempt(() => realpathSync(dir), dir));
-    const allowed =
-      this.#approved.has(file) || allowedDirs.some((dir) => file === dir || file.startsWith(dir + sep));
-    return allowed ? file : null;
+    const isBelow = (dir: string) => file === dir || file.startsWith(dir + sep);
+    return this.#approved.has(file) || this.getCanonicalAllowedAudioDirs().some(isBelow) ? file : null;
+  }
+
+  getCanonicalAllowedAudioDirs(): string[] {
+    return this.#allowedDirs.map((dir) => attempt(() => realpathSync(dir), dir));
   }
 }

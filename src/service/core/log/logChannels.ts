@@ -55,8 +55,13 @@ export function registerLogChannels(hub: Hub, needs: LogChannelNeeds): void {
     },
     openLogsFolder: async () => {
       const folder = join(userData, 'logs');
-      const opened = await openPath(folder);
-      return opened ? { success: true } : { success: false, error: `Could not open ${folder}` };
+      try {
+        const opened = await openPath(folder);
+        return opened ? { success: true } : { success: false, error: `Could not open ${folder}` };
+      } catch (error) {
+        logger.error('Failed to open logs folder:', error);
+        return toIpcFailure(error);
+      }
     },
   });
 }

@@ -8,10 +8,10 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { resolveBundledBinary } from './binaryResolver.ts';
 import { childEnvironment, launchChild } from './launchChild.ts';
-import { macSearchPath } from './macSearchPath.ts';
 import { runProgram } from './runProgram.ts';
 import { chooseTempDir } from './safeTempDir.ts';
 import { containerShare, findAvailablePort, isPortAvailable, resolveBinaryPath } from './serverUtils.ts';
+import { setupProductionPath } from './setupProductionPath.ts';
 import { SidecarPidFiles } from './sidecarPidFiles.ts';
 import { isProcessAlive, reapStaleSidecars, waitForExit } from './sidecarReaper.ts';
 import { SidecarRegistry } from './sidecarRegistry.ts';
@@ -156,9 +156,9 @@ describe('programs that come with the application', () => {
   });
 
   test('those of the system are found by an application that was started from the desktop of a Mac', () => {
-    expect(macSearchPath('/own:/usr/bin')).toBe(
-      '/own:/usr/bin:/usr/local/bin:/opt/homebrew/bin:/bin:/usr/sbin:/sbin',
-    );
+    const env = { PATH: '/own:/usr/bin' };
+    setupProductionPath(env, 'darwin');
+    expect(env.PATH).toBe('/own:/usr/bin:/usr/local/bin:/opt/homebrew/bin:/bin:/usr/sbin:/sbin');
   });
 
   test.each([

@@ -91,7 +91,10 @@ export const resolveBinaryPath = (
     .find((path) => existsSync(path)) ?? null;
 
 /** Asks a child and its group to end and forces them after five seconds, without waiting any further. */
-export async function gracefulStopProcess(child: ChildProcess | null | undefined, kill = killProcessGroup): Promise<void> {
+export async function gracefulStopProcess(
+  child: ChildProcess | null | undefined,
+  kill = killProcessGroup,
+): Promise<void> {
   if (!child) return;
   kill(child, 'SIGTERM');
   if (!(await waitForClose(child, GRACEFUL_STOP_TIMEOUT_MS))) kill(child, 'SIGKILL');

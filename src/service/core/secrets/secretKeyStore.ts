@@ -65,13 +65,10 @@ export class SecretKeyStore {
   }
 
   /** The plain keys that an older settings file may go on holding: those not sealed yet and not changed since. */
-  async plainLines(file: ReadonlyMap<string, string>): Promise<Array<[SecretKey, string]>> {
-    if (await this.#needs.sealedFiles.isMigrated()) return [];
+  async plainLines(file: ReadonlyMap<string, string>): Promise<Map<SecretKey, string>> {
+    if (await this.#needs.sealedFiles.isMigrated()) return new Map();
     const held = (key: SecretKey) => file.get(key) || (key === CLEANUP_KEY && file.get(LEGACY_CLEANUP_KEY));
-    return SECRET_KEYS.flatMap((key) => {
-      const value = this.get(key);
-      return value && held(key) === value ? [[key, value]] : [];
-    });
+    return new Map([...this.#values].filter(([key, value]) => held(key) === value));
   }
 
   clear(): Promise<void> {

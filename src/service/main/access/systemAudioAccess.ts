@@ -28,7 +28,8 @@ interface SystemAudioNeeds extends SystemAudioRecorders {
   openSettings(): Promise<unknown>;
 }
 
-const UNSUPPORTED: SystemAudioAccessResult = {
+/** What is not known stays unsupported. */
+const buildSystemAudioAccess = (known: Partial<SystemAudioAccessResult> = {}): SystemAudioAccessResult => ({
   granted: false,
   status: 'unsupported',
   mode: 'unsupported',
@@ -40,7 +41,8 @@ const UNSUPPORTED: SystemAudioAccessResult = {
   requiresRuntimeSharePrompt: false,
   restoreTokenAvailable: false,
   portalVersion: null,
-};
+  ...known,
+});
 const NATIVE = { mode: 'native', strategy: 'native' } as const;
 
 /** Without the helper, the window records the default output itself. */
@@ -48,14 +50,13 @@ async function getWindowsSystemAudioAccess({ windows }: SystemAudioNeeds): Promi
   const capability = await windows?.getCapability().catch(() => undefined);
   const supportsNativeCapture = capability?.available === true;
   const strategy = supportsNativeCapture ? 'wasapi-loopback' : 'loopback';
-  return {
-    ...UNSUPPORTED,
+  return buildSystemAudioAccess({
     granted: true,
     status: 'granted',
     mode: 'loopback',
     strategy,
     supportsNativeCapture,
-  };
+  });
 }
 
 async function getLinuxSystemAudioAccess({ linux }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
@@ -64,19 +65,18 @@ async function getLinuxSystemAudioAccess({ linux }: SystemAudioNeeds): Promise<S
   const { available, supportsSystemAudio, supportsNativeCapture = false, portalVersion, error } = capability;
   const granted = available === true && supportsSystemAudio === true && supportsNativeCapture;
   const isMissing = !error || error.includes('helper binary not found');
-  return {
-    ...UNSUPPORTED,
+  return buildSystemAudioAccess({
     granted,
     status: granted ? 'granted' : 'unknown',
     ...(granted && { mode: 'loopback', strategy: 'pipewire-loopback' }),
     supportsNativeCapture,
     portalVersion: portalVersion ?? null,
     ...(!isMissing && { error }),
-  };
+  });
 }
 
 async function getMacSystemAudioAccess({ mac }: SystemAudioNeeds): Promise<SystemAudioAccessResult> {
-  return mac?.isSupported() ? { ...UNSUPPORTED, ...mac.checkAccess(), ...NATIVE } : UNSUPPORTED;
+  return buildSystemAudioAccess(mac?.isSupported() ? { ...mac.checkAccess(), ...NATIVE } : {});
 }
 
 const ACCESS = {

@@ -16,10 +16,8 @@ export interface FormTarget {
   headers: Record<string, string>;
 }
 
-const OWN_ENDPOINTS = {
-  mistral: `${API_ENDPOINTS.MISTRAL_BASE}/audio/transcriptions`,
-  xai: `${API_ENDPOINTS.XAI_BASE}/stt`,
-};
+const MISTRAL_TRANSCRIPTION_URL = `${API_ENDPOINTS.MISTRAL_BASE}/audio/transcriptions`;
+const XAI_STT_URL = `${API_ENDPOINTS.XAI_BASE}/stt`;
 
 export const missingKey = (message: string): Error => codedError(message, { code: 'API_KEY_MISSING' });
 
@@ -36,8 +34,10 @@ export async function providerTarget(
   { providers }: BatchNeeds,
 ): Promise<FormTarget | null> {
   const key = await providers.keys.read(provider);
-  const headers = provider === 'mistral' ? { 'x-api-key': key } : keyHeaders('bearer', key);
-  return key ? { endpoint: OWN_ENDPOINTS[provider], headers } : null;
+  if (!key) return null;
+  return provider === 'mistral'
+    ? { endpoint: MISTRAL_TRANSCRIPTION_URL, headers: { 'x-api-key': key } }
+    : { endpoint: XAI_STT_URL, headers: keyHeaders('bearer', key) };
 }
 
 /** Null when the route needs a key and none is stored. The user's own servers may do without. */
