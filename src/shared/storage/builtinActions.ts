@@ -16,20 +16,20 @@ export const DETAILED_NOTES_KEY = 'notes.actions.builtin.detailedNotes';
 export const FOLLOW_UP_EMAIL_KEY = 'notes.actions.builtin.followUpEmail';
 
 /** Leaving out every section without content could otherwise end in an empty answer. */
-const NOTHING_TO_SAY = `\
+const NON_SUBSTANTIVE_NOTES_INSTRUCTIONS = `\
 If, after considering both the transcript and the manual notes, there is nothing of substance (only greetings, filler \
 or a test of the recording), ignore the required sections and bullet counts. Answer with one short factual sentence \
 that says what was captured. If even that cannot be said, answer exactly "No substantive content was captured.", in \
 the requested output language. Never answer with nothing, and never invent topics, decisions or action items.`;
 
-const GENERATE_NOTES = `\
+const GENERATE_NOTES_PROMPT = `\
 Turn the content into clean, well-structured Markdown notes. Keep the user's intent and every fact of substance, and \
 drop filler, small talk, false starts and repetition. For personal notes, improve the grammar and the structure. For \
 meeting transcripts, bring out the points discussed, the decisions, the action items and the follow-ups.
 
-${NOTHING_TO_SAY}`;
+${NON_SUBSTANTIVE_NOTES_INSTRUCTIONS}`;
 
-const DETAILED_NOTES = `\
+const DETAILED_NOTES_PROMPT = `\
 Write accurate, comprehensive Markdown notes that are easy to scan. Your priorities, in this order: factual accuracy; \
 keeping specifics; covering every topic of substance; clear decisions and action items; brevity.
 
@@ -71,9 +71,9 @@ Unresolved questions, dependencies and follow-ups that were asked for.
 
 Answer with the finished Markdown notes only.
 
-${NOTHING_TO_SAY}`;
+${NON_SUBSTANTIVE_NOTES_INSTRUCTIONS}`;
 
-const FOLLOW_UP_EMAIL = `\
+const FOLLOW_UP_EMAIL_PROMPT = `\
 Draft the follow-up e-mail that the owner of these notes would send to the other participants. Use only the material: \
 the meeting context, the manual notes and the transcript.
 
@@ -109,7 +109,7 @@ export const BUILTIN_ACTIONS: readonly BuiltinAction[] = [
     translationKey: GENERATE_NOTES_KEY,
     name: 'Generate Notes',
     description: 'Clean up, structure, and enhance your notes',
-    prompt: GENERATE_NOTES,
+    prompt: GENERATE_NOTES_PROMPT,
     previousPrompts: [],
     icon: 'sparkles',
     sortOrder: 0,
@@ -118,7 +118,7 @@ export const BUILTIN_ACTIONS: readonly BuiltinAction[] = [
     translationKey: DETAILED_NOTES_KEY,
     name: 'Detailed Notes',
     description: 'Accurate, comprehensive meeting notes with decisions and action items',
-    prompt: DETAILED_NOTES,
+    prompt: DETAILED_NOTES_PROMPT,
     previousPrompts: [],
     icon: 'sparkles',
     sortOrder: 1,
@@ -127,7 +127,7 @@ export const BUILTIN_ACTIONS: readonly BuiltinAction[] = [
     translationKey: FOLLOW_UP_EMAIL_KEY,
     name: 'Follow-up email',
     description: 'Draft a follow-up email from your notes and transcript',
-    prompt: FOLLOW_UP_EMAIL,
+    prompt: FOLLOW_UP_EMAIL_PROMPT,
     previousPrompts: [],
     icon: 'mail',
     sortOrder: 2,

@@ -3,28 +3,42 @@ import { attempt } from '../../../shared/attempt.ts';
 
 const GGUF_MAGIC = 0x46554747;
 /** The first version had shorter lengths. */
-const SUPPORTED_VERSIONS = [2, 3];
+const MIN_SUPPORTED_VERSION = 2;
+const MAX_SUPPORTED_VERSION = 3;
 const READ_CHUNK_BYTES = 1 << 20;
 // A real header has about 10 MiB. The limits keep a corrupt file from steering the reader.
 const MAX_METADATA_BYTES = 64 << 20;
 const MAX_KV_COUNT = 4096;
 const MAX_CAPTURED_ARRAY_LENGTH = 1024;
 
-const STRING = 8;
-const ARRAY = 9;
+const TYPE = {
+  UINT8: 0,
+  INT8: 1,
+  UINT16: 2,
+  INT16: 3,
+  UINT32: 4,
+  INT32: 5,
+  FLOAT32: 6,
+  BOOL: 7,
+  STRING: 8,
+  ARRAY: 9,
+  UINT64: 10,
+  INT64: 11,
+  FLOAT64: 12,
+};
 const NUMBERS: Readonly<Record<number, readonly [width: number, read: (bytes: Buffer) => number | bigint]>> =
   {
-    0: [1, (bytes) => bytes.readUInt8()],
-    1: [1, (bytes) => bytes.readInt8()],
-    2: [2, (bytes) => bytes.readUInt16LE()],
-    3: [2, (bytes) => bytes.readInt16LE()],
-    4: [4, (bytes) => bytes.readUInt32LE()],
-    5: [4, (bytes) => bytes.readInt32LE()],
-    6: [4, (bytes) => bytes.readFloatLE()],
-    7: [1, (bytes) => bytes.readUInt8()],
-    10: [8, (bytes) => bytes.readBigUInt64LE()],
-    11: [8, (bytes) => bytes.readBigInt64LE()],
-    12: [8, (bytes) => bytes.readDoubleLE()],
+    [TYPE.UINT8]: [1, (bytes) => bytes.readUInt8()],
+    [TYPE.INT8]: [1, (bytes) => bytes.readInt8()],
+    [TYPE.UINT16]: [2, (bytes) => bytes.readUInt16LE()],
+    [TYPE.INT16]: [2, (bytes) => bytes.readInt16LE()],
+    [TYPE.UINT32]: [4, (bytes) => bytes.readUInt32LE()],
+    [TYPE.INT32]: [4, (bytes) => bytes.readInt32LE()],
+    [TYPE.FLOAT32]: [4, (bytes) => bytes.readFloatLE()],
+    [TYPE.BOOL]: [1, (bytes) => bytes.readUInt8()],
+    [TYPE.UINT64]: [8, (bytes) => bytes.readBigUInt64LE()],
+    [TYPE.INT64]: [8, (bytes) => bytes.readBigInt64LE()],
+    [TYPE.FLOAT64]: [8, (bytes) => bytes.readDoubleLE()],
   };
 
 const ARCHITECTURE = 'general.architecture';
@@ -108,19 +122,20 @@ function readNumbers(cursor: HeaderCursor, type: number, count: number, keep: bo
 
 function readValue(cursor: HeaderCursor, keep: boolean): Value {
   const type = cursor.uint32();
-  if (type === STRING) return keep ? cursor.text() : cursor.skip(cursor.count());
-  if (type !== ARRAY) return readNumbers(cursor, type, 1, keep)?.[0];
+  if (type === TYPE.STRING) return keep ? cursor.text() : cursor.skip(cursor.count());
+  if (type !== TYPE.ARRAY) return readNumbers(cursor, type, 1, keep)?.[0];
   const itemType = cursor.uint32();
   const count = cursor.count();
-  if (itemType !== STRING)
+  if (itemType !== TYPE.STRING)
     return readNumbers(cursor, itemType, count, keep && count <= MAX_CAPTURED_ARRAY_LENGTH);
   for (let item = 0; item < count; item++) cursor.skip(cursor.count());
   return undefined;
 }
 
 function readEntries(cursor: HeaderCursor): Map<string, Value> {
-  if (cursor.uint32() !== GGUF_MAGIC || !SUPPORTED_VERSIONS.includes(cursor.uint32()))
-    throw new Error('not gguf');
+  if (cursor.uint32() !== GGUF_MAGIC) throw new Error('not gguf');
+  const version = cursor.uint32();
+  if (version < MIN_SUPPORTED_VERSION || version > MAX_SUPPORTED_VERSION) throw new Error('unsupported gguf');
   cursor.count();
   const count = cursor.count();
   if (count > MAX_KV_COUNT) throw new Error('gguf has implausibly many entries');

@@ -13,7 +13,7 @@ import { OnnxWorkerClient } from '../../core/onnx/onnxWorkerClient.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { SidecarPidFiles } from '../../core/processes/sidecarPidFiles.ts';
 import { SidecarRegistry } from '../../core/processes/sidecarRegistry.ts';
-import { createLlamaVulkanPack } from '../../speech/gpu/llamaVulkanPack.ts';
+import { LlamaVulkanManager } from '../../speech/gpu/llamaVulkanManager.ts';
 import { createLlm, type LlmNeeds } from '../createLlm.ts';
 
 /** `scripts/test` builds it. */
@@ -55,7 +55,7 @@ export function llmTestBed(more: Partial<LlmNeeds> = {}) {
     pidFiles: new SidecarPidFiles(home),
     sidecars: new SidecarRegistry(basics),
     downloads: new LocalModelDownloadStatus(),
-    vulkanPack: createLlamaVulkanPack({
+    vulkanPack: new LlamaVulkanManager({
       ...basics,
       machine: 'linux-x64',
       ...(more.fetch && { fetch: more.fetch }),

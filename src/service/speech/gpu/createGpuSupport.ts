@@ -1,7 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { GpuDetection, type GpuDetectionNeeds } from './gpuDetection.ts';
 import { GpuPackMigrationNotice } from './gpuPackMigrationNotice.ts';
-import { createLlamaVulkanPack } from './llamaVulkanPack.ts';
+import { LlamaVulkanManager } from './llamaVulkanManager.ts';
 import { detectOrphanedGpuPacks, migrateLegacyBinDir } from './migrateLegacyBinDir.ts';
 import { createWhisperPacks } from './whisperPacks.ts';
 
@@ -14,7 +14,7 @@ interface GpuSupportNeeds extends Pick<GpuDetectionNeeds, 'graphics'> {
 export function createGpuSupport({ userData, logger, graphics }: GpuSupportNeeds) {
   const { platform, env: environment } = process;
   const packs = createWhisperPacks({ userData, logger });
-  const llamaPack = createLlamaVulkanPack({ userData, logger });
+  const llamaPack = new LlamaVulkanManager({ userData, logger });
   const notice = new GpuPackMigrationNotice(userData);
   return {
     detection: new GpuDetection({ platform, environment, logger, graphics }),
