@@ -1,8 +1,8 @@
 import { type CSSProperties, type PointerEvent, useState } from 'react';
 
-const DISMISS_PX = 80;
-const FADE_PX = 240;
-const MIN_OPACITY = 0.4;
+const NOTIFICATION_SWIPE_DISMISS_PX = 80;
+const NOTIFICATION_SWIPE_FADE_PX = 240;
+const NOTIFICATION_SWIPE_MIN_OPACITY = 0.4;
 
 /** Lets the pointer push a card away to either side. `style` is there while it does. */
 export function useSwipe(onSwiped: (side: 'left' | 'right') => void) {
@@ -24,14 +24,17 @@ export function useSwipe(onSwiped: (side: 'left' | 'right') => void) {
       const offset = offsetOf(event);
       if (offset === null) return;
       setDrag(null);
-      if (Math.abs(offset) >= DISMISS_PX) onSwiped(offset < 0 ? 'left' : 'right');
+      if (Math.abs(offset) >= NOTIFICATION_SWIPE_DISMISS_PX) onSwiped(offset < 0 ? 'left' : 'right');
     },
     onPointerCancel: (event: PointerEvent) => offsetOf(event) !== null && setDrag(null),
   };
   const style: CSSProperties | undefined = drag
     ? {
         translate: `${drag.offset}px`,
-        opacity: Math.max(MIN_OPACITY, 1 - (Math.abs(drag.offset) / FADE_PX) * (1 - MIN_OPACITY)),
+        opacity: Math.max(
+          NOTIFICATION_SWIPE_MIN_OPACITY,
+          1 - (Math.abs(drag.offset) / NOTIFICATION_SWIPE_FADE_PX) * (1 - NOTIFICATION_SWIPE_MIN_OPACITY),
+        ),
         transition: 'none',
       }
     : undefined;
