@@ -47,6 +47,8 @@ export interface RecordingError {
   messageKey?: string;
   /** In the words of the engine or the provider; a text names it as `{{reason}}`. */
   reason?: string;
+  /** A finished text that did not reach its place, for the user to read and copy. */
+  transcript?: string;
   variant?: 'default' | 'destructive';
 }
 

@@ -155,7 +155,11 @@ it('tells whether a text reached another program, and complains only when the pa
   bridge.pasteText.mockRejectedValue(new Error('No helper'));
   expect(await history.safePaste('three')).toBe(false);
   expect(errors).toMatchObject([
-    { messageKey: 'hooks.audioRecording.errorDescriptions.pasteFailed', reason: 'No helper' },
+    {
+      messageKey: 'hooks.audioRecording.errorDescriptions.pasteFailed',
+      reason: 'No helper',
+      transcript: 'three',
+    },
   ]);
 });
 

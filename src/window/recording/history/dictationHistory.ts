@@ -49,7 +49,8 @@ export class DictationHistory implements HistoryPart {
           ? 'hooks.audioRecording.errorDescriptions.pasteNotAllowed'
           : 'hooks.audioRecording.errorDescriptions.pasteFailed';
       const titleKey = 'hooks.audioRecording.errorTitles.paste';
-      state.callbacks.onError?.({ code: 'PASTE_FAILED', titleKey, messageKey, reason: messageOf(error) });
+      const reason = messageOf(error);
+      state.callbacks.onError?.({ code: 'PASTE_FAILED', titleKey, messageKey, reason, transcript: text });
       return false;
     }
   }

@@ -64,7 +64,7 @@ export class DictationNotices {
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
     else {
       const duration = error.code === 'AUTH_EXPIRED' ? SESSION_EXPIRED_MS : undefined;
-      this.showDictationError({ title, description, duration });
+      this.showDictationError({ title, description, duration, transcript: error.transcript });
     }
   }
 

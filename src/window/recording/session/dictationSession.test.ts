@@ -23,11 +23,12 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
   useSettingsStore.setState(settings);
   const heard = { success: true, text: 'hello there' };
   const disk = { isFull: false };
-  const paste = { takesMs: 0 };
+  const paste = { takesMs: 0, fails: false };
   const service = fakeService({
     transcribeLocalWhisper: () => heard,
     async pasteText() {
       await delay(paste.takesMs);
+      if (paste.fails) throw new Error('No helper');
       return { success: true, pasted: true };
     },
     saveTranscription() {
@@ -38,6 +39,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
   });
   const audio = new FakeAudio();
   const toasts: ToastOptions[] = [];
+  const transcripts: string[] = [];
   const cues: string[] = [];
   let state = atRest;
   const session = new DictationSession({
@@ -47,7 +49,10 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
       state = latest;
     },
     getSettings,
-    getOptions: () => ({ toast: (toast) => toasts.push(toast) }),
+    getOptions: () => ({
+      toast: (toast) => toasts.push(toast),
+      onShowTranscript: (text) => transcripts.push(text),
+    }),
     cues: { playStartCue: () => cues.push('start'), playStopCue: () => cues.push('stop') },
     translate: i18n.t,
     logger: silentLogger,
@@ -85,6 +90,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
     service,
     audio,
     toasts,
+    transcripts,
     cues,
     heard,
     disk,
@@ -157,6 +163,19 @@ it('says so when a delivered text could not be stored', async () => {
   await finishRecording();
   expect(called('pasteText')).toEqual(['pasteText hello there']);
   expect(toasts).toEqual([expect.objectContaining({ title: 'Missing in your history' })]);
+});
+
+it('gives the text to read when it could not be pasted', async () => {
+  const { push, paste, toasts, transcripts, finishRecording } = await openSession();
+  paste.fails = true;
+  await push('onToggleDictation');
+  await push('onToggleDictation');
+  await finishRecording();
+  expect(toasts).toMatchObject([
+    { title: 'Paste Error', actions: [{ label: 'Retry' }, { label: 'View Transcript' }] },
+  ]);
+  toasts[0]?.actions?.[1]?.onClick();
+  expect(transcripts).toEqual(['hello there']);
 });
 
 it.each([

@@ -23,7 +23,7 @@ interface StreamingWarmupNeeds {
 export class StreamingWarmup {
   readonly #needs: StreamingWarmupNeeds;
   #warmed: StreamingProviderName | null = null;
-  #failureStreak = 0;
+  #warmupFailureStreak = 0;
 
   constructor(needs: StreamingWarmupNeeds) {
     this.#needs = needs;
@@ -41,9 +41,9 @@ export class StreamingWarmup {
       bindingOf(provider).warmup(options()),
       microphone.device.cacheMicrophoneDeviceId(),
     ]).catch((error): [WarmupAnswer] => [{ success: false, error: messageOf(error) }]);
-    if (!answer.success) return this.#reportFailure(provider, answer);
+    if (!answer.success) return this.#reportWarmupFailure(provider, answer);
     if (isIdle()) await microphone.streams.warmMicDriverIfCold('streaming');
-    this.#failureStreak = 0;
+    this.#warmupFailureStreak = 0;
     logger.info('Streaming connection warmed up', { provider, alreadyWarm: answer.alreadyWarm }, 'streaming');
     return true;
   });
@@ -63,7 +63,7 @@ export class StreamingWarmup {
   }
 
   /** The next start would make the same connection, so each failure announces a failing dictation. */
-  #reportFailure(provider: string, { error, code }: WarmupAnswer): false {
+  #reportWarmupFailure(provider: string, { error, code }: WarmupAnswer): false {
     const { logger } = this.#needs;
     if (code === 'NO_API') logger.debug('Streaming warmup skipped - API not configured', {}, 'streaming');
     else
@@ -71,7 +71,7 @@ export class StreamingWarmup {
         provider,
         error,
         code,
-        consecutiveFailures: ++this.#failureStreak,
+        consecutiveFailures: ++this.#warmupFailureStreak,
       });
     return false;
   }
