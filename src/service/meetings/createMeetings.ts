@@ -29,7 +29,7 @@ export function createMeetings(needs: MeetingsNeeds) {
   const captureFolder = new CaptureFolder(needs.userData);
   // Listed before this run can add its own.
   const leftovers = captureFolder.recordNames();
-  const watcher = createMeetingDetection(needs, systemAudio.processIds);
+  const watcher = createMeetingDetection(needs, systemAudio.getAudioCaptureHelperPids);
 
   const isAnyRecording = (): boolean => live.current?.capture.isOpen() ?? false;
   const isNoteRecording = (noteId: number): boolean => isAnyRecording() && live.current?.noteId === noteId;

@@ -10,6 +10,7 @@ import { MicHolds } from '../micHolds.ts';
 import { MeetingDetectionEngine, type MeetingDetectionNeeds } from './meetingDetectionEngine.ts';
 import { MeetingProcessDetector, type ProcessDetectorNeeds } from './meetingProcessDetector.ts';
 import { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
+import { createExcludedProcessIdProvider } from './microphone/excludedProcessIds.ts';
 import { type MicrophoneSourceNeeds, microphoneSourceOf } from './microphone/microphoneSources.ts';
 import { createProcessList, printedBy } from './processList.ts';
 
@@ -54,10 +55,9 @@ function registerDetectionChannels(hub: Hub, engine: MeetingDetectionEngine): vo
   });
 }
 
-/** `captureProgramIds` are the programs that record a meeting's sound for us. */
 export function createMeetingDetection(
   needs: DetectionNeeds,
-  captureProgramIds: () => number[],
+  getAudioCaptureHelperPids: () => number[],
 ): MeetingDetectionEngine {
   const { hub, shell, windows, reminders, logger } = needs;
   const getProcessList = createProcessList(needs);
@@ -65,10 +65,9 @@ export function createMeetingDetection(
   const findHelper = (name: string) => resolveBundledBinary(name, 'meeting');
   const audio = new AudioActivityDetector({
     source: microphoneSourceOf({ ...needs, getProcessList, printedBy, findHelper }),
-    getExcludedProcessIds: async () => [
+    getExcludedProcessIds: createExcludedProcessIdProvider(getAudioCaptureHelperPids, async () => [
       (await shell.sound.processId()) ?? process.pid,
-      ...captureProgramIds(),
-    ],
+    ]),
     isMeetingAppRunning: () => processes.isAnyRunning,
     logger,
   });

@@ -64,8 +64,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       'ended',
       () => processes.isAnyRunning || this.#autoEnd?.controller.handleMeetingProcessExit(Date.now()),
     );
-    audio.on('ownership', (ownership) => this.#autoEnd?.controller.handleOwnership(ownership, Date.now()));
-    audio.on('sustained', (times) => {
+    audio.on('external-mic-state-changed', (ownership) =>
+      this.#autoEnd?.controller.handleOwnership(ownership, Date.now()),
+    );
+    audio.on('sustained-audio-detected', (times) => {
       if (this.#preferences.audioDetection && this.#wants('notifyMeetingDetection')) {
         this.#prompts.offer({ source: 'audio', key: 'sustained-audio', ...times });
       }

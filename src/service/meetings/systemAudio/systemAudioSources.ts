@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { SystemAudioMode, SystemAudioStrategy } from '../../../shared/bridge/systemAccess.ts';
+import { collectAudioCaptureHelperPids } from '../detection/microphone/excludedProcessIds.ts';
 import { AudioTapManager } from './audioTapManager.ts';
 import type { SystemAudioSource } from './captureHelper.ts';
 import type { HelperNeeds } from './helperRun.ts';
@@ -50,7 +51,6 @@ export function createSystemAudioSources(needs: SystemAudioSourceNeeds) {
       const { available } = await linux.getCapability();
       return available ? { mode: 'loopback', strategy: 'pipewire-loopback', source: linux } : MICROPHONE_ONLY;
     },
-    /** They listen to sound devices, and are no sign of a call. */
-    processIds: (): number[] => [mac, windows, linux].flatMap((source) => source.process?.pid ?? []),
+    getAudioCaptureHelperPids: () => collectAudioCaptureHelperPids([mac, linux, windows]),
   };
 }

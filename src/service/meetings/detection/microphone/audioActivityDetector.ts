@@ -6,7 +6,8 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import type { Captures, MicrophoneSource } from './microphoneSources.ts';
 import { SustainedActivity, type SustainedAudio } from './sustainedActivity.ts';
 
-const RESPAWN_MS = { first: 5000, longest: 60_000 };
+const LISTENER_RESPAWN_BASE_MS = 5000;
+const LISTENER_RESPAWN_MAX_MS = 60_000;
 
 /** Whether another program holds the microphone. Only a listener that names processes can be sure of it. */
 export type MicOwnership = 'held' | 'free' | 'unknown';
@@ -21,8 +22,8 @@ export interface AudioActivityNeeds {
 
 /** Notices when another program uses the microphone: for long enough to be a call, and for as long as it does. */
 export class AudioActivityDetector extends EventEmitter<{
-  sustained: [SustainedAudio];
-  ownership: [MicOwnership];
+  'sustained-audio-detected': [SustainedAudio];
+  'external-mic-state-changed': [MicOwnership];
 }> {
   readonly activity: SustainedActivity;
   readonly #needs: AudioActivityNeeds;
@@ -35,9 +36,10 @@ export class AudioActivityDetector extends EventEmitter<{
   constructor(needs: AudioActivityNeeds) {
     super();
     this.#needs = needs;
-    this.activity = new SustainedActivity(needs.isMeetingAppRunning, (audio) =>
-      this.emit('sustained', audio),
-    );
+    this.activity = new SustainedActivity({
+      ...needs,
+      onSustained: (audio) => this.emit('sustained-audio-detected', audio),
+    });
   }
 
   get ownership(): MicOwnership {
@@ -51,11 +53,13 @@ export class AudioActivityDetector extends EventEmitter<{
   }
 
   stop(): void {
-    this.#watch?.stop();
+    if (!this.#watch) return;
+    this.#watch.stop();
     this.#watch = null;
     this.#ownership = 'unknown';
     this.activity.forgetUse();
     this.activity.resetPrompt();
+    this.#log('Audio activity detector stopped');
   }
 
   #listen(): void {
@@ -65,7 +69,8 @@ export class AudioActivityDetector extends EventEmitter<{
       onCaptures: (captures) => void this.#report(async () => captures, false),
       onGone: () => this.#doWithoutListener(source.comesBack),
     });
-    if (!this.#watch) this.#doWithoutListener(false);
+    if (this.#watch) this.#log('Audio activity detector started (event-driven)');
+    else this.#doWithoutListener(false);
   }
 
   #doWithoutListener(triesAgain: boolean): void {
@@ -74,8 +79,11 @@ export class AudioActivityDetector extends EventEmitter<{
       if (polling && !this.activity.isSilenced) await this.#report(polling.sample, true);
     });
     const polls = polling && setInterval(poll, polling.intervalMs);
-    const waitMs = Math.min(RESPAWN_MS.first * 2 ** this.#respawns++, RESPAWN_MS.longest);
-    const respawn = triesAgain ? setTimeout(() => this.#listen(), waitMs) : undefined;
+    if (polling) this.#log('Audio activity detector started (polling)', { intervalMs: polling.intervalMs });
+    else this.#log('Microphone listener unavailable; automatic audio prompts paused');
+    const delayMs = Math.min(LISTENER_RESPAWN_BASE_MS * 2 ** this.#respawns++, LISTENER_RESPAWN_MAX_MS);
+    const respawn = triesAgain ? setTimeout(() => this.#listen(), delayMs) : undefined;
+    if (triesAgain) this.#log('Retrying the microphone listener', { delayMs });
     this.#watch = {
       stop() {
         clearInterval(polls);
@@ -114,6 +122,10 @@ export class AudioActivityDetector extends EventEmitter<{
   #setOwnership(ownership: MicOwnership): void {
     if (ownership === this.#ownership) return;
     this.#ownership = ownership;
-    this.emit('ownership', ownership);
+    this.emit('external-mic-state-changed', ownership);
+  }
+
+  #log(message: string, facts?: object): void {
+    this.#needs.logger.debug(message, facts, 'meeting');
   }
 }

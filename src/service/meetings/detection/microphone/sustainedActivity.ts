@@ -1,3 +1,5 @@
+import type { Logger } from '../../../../shared/logger.ts';
+
 const SUSTAINED_EVENT_DRIVEN_MS = 1200;
 const SUSTAINED_THRESHOLD_CHECKS = 2;
 const COOLDOWN_MS = 300_000;
@@ -19,6 +21,12 @@ export interface SustainedAudio {
   activeSince: number;
 }
 
+interface SustainedActivityNeeds {
+  isMeetingAppRunning(): boolean;
+  onSustained(audio: SustainedAudio): void;
+  logger: Logger;
+}
+
 const UNUSED: MicrophoneUse = { isActive: false, attributed: true, pids: [], isSample: false };
 
 /**
@@ -26,8 +34,7 @@ const UNUSED: MicrophoneUse = { isActive: false, attributed: true, pids: [], isS
  * speaks himself. Listeners tell of changes only, so the last use is weighed again whenever an obstacle goes.
  */
 export class SustainedActivity {
-  readonly #isMeetingAppRunning: () => boolean;
-  readonly #onSustained: (audio: SustainedAudio) => void;
+  readonly #needs: SustainedActivityNeeds;
   #use = UNUSED;
   #isHeldBack = false;
   #isPassedOver = false;
@@ -36,9 +43,8 @@ export class SustainedActivity {
   #cooldown: NodeJS.Timeout | undefined;
   #rearming: NodeJS.Timeout | undefined;
 
-  constructor(isMeetingAppRunning: () => boolean, onSustained: (audio: SustainedAudio) => void) {
-    this.#isMeetingAppRunning = isMeetingAppRunning;
-    this.#onSustained = onSustained;
+  constructor(needs: SustainedActivityNeeds) {
+    this.#needs = needs;
   }
 
   /** While it is, nothing needs to be sampled. */
@@ -67,6 +73,7 @@ export class SustainedActivity {
       this.#cooldown = undefined;
       this.weighAgain();
     }, COOLDOWN_MS).unref();
+    this.#log('Audio detection dismissed, cooldown started', { cooldownMs: COOLDOWN_MS });
   }
 
   /** Whoever stops recording a call that goes on is not asked at once whether to record it. The next use may prompt. */
@@ -103,15 +110,18 @@ export class SustainedActivity {
   #mayBeCall(): boolean {
     const { isActive, attributed } = this.#use;
     const isNew = !this.#prompted && !this.#isPassedOver;
-    return isActive && isNew && !this.isSilenced && (attributed || this.#isMeetingAppRunning());
+    return isActive && isNew && !this.isSilenced && (attributed || this.#needs.isMeetingAppRunning());
   }
 
   #prompt(): void {
     const activeSince = this.#streak?.since ?? Date.now();
     this.#endStreak();
     if (!this.#mayBeCall()) return;
-    this.#prompted = { pids: this.#use.pids, wasIdleSince: false };
-    this.#onSustained({ detectedAt: Date.now(), activeSince });
+    const { pids, attributed } = this.#use;
+    this.#prompted = { pids, wasIdleSince: false };
+    const detectedAt = Date.now();
+    this.#log('Sustained audio activity detected', { durationMs: detectedAt - activeSince, attributed });
+    this.#needs.onSustained({ detectedAt, activeSince });
   }
 
   /** A call is over after a minute of rest, or when others record after any rest. One that only changes its process goes on. */
@@ -127,6 +137,7 @@ export class SustainedActivity {
     if (prompted.pids.length === 0) prompted.pids = pids;
     else if (prompted.wasIdleSince && pids.length > 0 && !pids.some((pid) => prompted.pids.includes(pid))) {
       this.#prompted = null;
+      this.#log('Re-armed meeting prompt for a changed capture source');
     }
   }
 
@@ -138,5 +149,9 @@ export class SustainedActivity {
   #endStreak(): void {
     clearTimeout(this.#streak?.timer);
     this.#streak = null;
+  }
+
+  #log(message: string, facts?: object): void {
+    this.#needs.logger.info(message, facts, 'meeting');
   }
 }
