@@ -11,7 +11,8 @@ import {
 /** Shorter presses of modifiers alone are the beginning of something else. */
 const MODIFIER_ONLY_HOLD_MS = 200;
 
-const MODIFIER_KEY = /^(Control|Meta|Alt|Shift)(?:Left|Right)$/;
+/** The group is the modifier. Caps Lock belongs to them, though no hotkey holds it. */
+const MODIFIER_KEY_CODES = /^(?:(Control|Meta|Alt|Shift)(?:Left|Right)|CapsLock)$/;
 
 export type ChordOutcome =
   | { kind: 'hotkey'; hotkey: string }
@@ -45,16 +46,15 @@ export class HotkeyChord {
   keyDown(press: KeyPress, now: number): ChordOutcome {
     this.#modifiers = heldModifiers(press);
     this.#startedAt ??= now;
-    const [, modifier] = MODIFIER_KEY.exec(press.code) ?? [];
+    const [, modifier] = MODIFIER_KEY_CODES.exec(press.code) ?? [];
     if (modifier) this.#sides.set(modifier, press.code);
     const hotkey = hotkeyFromKeyboardEvent(press, this.#platform);
     return hotkey ? this.#finish(hotkey) : null;
   }
 
   keyUp({ code }: Pick<KeyPress, 'code'>, now: number): ChordOutcome {
-    const isModifier = MODIFIER_KEY.test(code) || code === 'CapsLock';
     const wasHeld = now - (this.#startedAt ?? now) >= MODIFIER_ONLY_HOLD_MS;
-    const outcome = isModifier ? this.#judgeModifiers(wasHeld) : null;
+    const outcome = MODIFIER_KEY_CODES.test(code) ? this.#judgeModifiers(wasHeld) : null;
     this.#forgetKeys();
     return outcome;
   }

@@ -19,38 +19,44 @@ export interface HotkeyKeyPart {
   icon?: 'globe';
 }
 
-const KEYS: ReadonlyMap<string, readonly [symbol: string, label: string]> = new Map([
-  ['Ctrl', ['⌃', 'Control']],
-  ['Control', ['⌃', 'Control']],
-  ['Option', ['⌥', 'Option']],
-  ['Alt', ['⌥', 'Alt']],
-  ['Cmd', ['⌘', 'Command']],
-  ['Command', ['⌘', 'Command']],
-  ['Shift', ['⇧', 'Shift']],
-  ['Win', ['⊞', 'Windows']],
-  ['Super', ['◆', 'Super']],
-  ['Space', ['␣', 'Space']],
-  ['Enter', ['⏎', 'Enter']],
-  ['Return', ['⏎', 'Return']],
-  ['Tab', ['⇥', 'Tab']],
-  ['Backspace', ['⌫', 'Delete']],
-  ['Delete', ['⌦', 'Forward Delete']],
-  ['Escape', ['⎋', 'Esc']],
-  ['Esc', ['⎋', 'Esc']],
-  ['Up', ['↑', 'Up']],
-  ['Down', ['↓', 'Down']],
-  ['Left', ['←', 'Left']],
-  ['Right', ['→', 'Right']],
-  ['Mouse Button 4', ['⇱', 'Mouse 4']],
-  ['Mouse Button 5', ['⇲', 'Mouse 5']],
-]);
+/** By the parts of a formatted hotkey: what stands for each key, and what it is called. */
+const HOTKEY_KEYS = [
+  ['Ctrl', '⌃', 'Control'],
+  ['Control', '⌃', 'Control'],
+  ['Option', '⌥', 'Option'],
+  ['Alt', '⌥', 'Alt'],
+  ['Cmd', '⌘', 'Command'],
+  ['Command', '⌘', 'Command'],
+  ['Shift', '⇧', 'Shift'],
+  ['Win', '⊞', 'Windows'],
+  ['Super', '◆', 'Super'],
+  ['Space', '␣', 'Space'],
+  ['Enter', '⏎', 'Enter'],
+  ['Return', '⏎', 'Return'],
+  ['Tab', '⇥', 'Tab'],
+  ['Backspace', '⌫', 'Delete'],
+  ['Delete', '⌦', 'Forward Delete'],
+  ['Escape', '⎋', 'Esc'],
+  ['Esc', '⎋', 'Esc'],
+  ['Up', '↑', 'Up'],
+  ['Down', '↓', 'Down'],
+  ['Left', '←', 'Left'],
+  ['Right', '→', 'Right'],
+  ['Mouse Button 4', '⇱', 'Mouse 4'],
+  ['Mouse Button 5', '⇲', 'Mouse 5'],
+] as const;
+
+const HOTKEY_KEY_SYMBOLS = new Map<string, string>(HOTKEY_KEYS.map(([part, symbol]) => [part, symbol]));
+const HOTKEY_KEY_LABELS = new Map<string, string>(HOTKEY_KEYS.map(([part, , label]) => [part, label]));
+
+const MAC_MODIFIER_SYMBOLS = new Map(
+  [...HOTKEY_KEY_SYMBOLS].filter(([part]) => /^(?:Ctrl|Control|Option|Alt|Cmd|Command|Shift)$/.test(part)),
+);
 
 const SIDED = /^(Right|Left) (.+)$/;
 
-function macModifierSymbol(part: string): string | undefined {
-  const name = part.replace(SIDED, '$2');
-  return /^(Ctrl|Control|Option|Alt|Cmd|Command|Shift)$/.test(name) ? KEYS.get(name)?.[0] : undefined;
-}
+const macModifierSymbol = (part: string): string | undefined =>
+  MAC_MODIFIER_SYMBOLS.get(part.replace(SIDED, '$2'));
 
 const partsOf = (hotkey: string, platform: Platform): string[] =>
   formatHotkeyLabelForPlatform(hotkey.trim() || defaultHotkeyOf(platform), platform)
@@ -61,7 +67,8 @@ export function describeHotkeyPart(part: string): Omit<HotkeyKeyPart, 'id'> {
   if (part === 'Globe/Fn' || part === 'Fn')
     return { label: localKeyName('Globe'), symbol: '◎', icon: 'globe' };
   const [, side, name = part] = SIDED.exec(part) ?? [];
-  const [symbol = name, label] = KEYS.get(name) ?? [];
+  const symbol = HOTKEY_KEY_SYMBOLS.get(name) ?? name;
+  const label = HOTKEY_KEY_LABELS.get(name);
   if (side) return { label: localKeyName(`${side} ${label ?? name}`), symbol };
   return label
     ? { label: localKeyName(label), symbol }
@@ -83,5 +90,5 @@ export function formatHotkeyParts(hotkey: string, platform = bridge.getPlatform(
   const lone = parts.length === 0 && macModifierSymbol(last);
   if (lone) return { symbols: lone, label: describeHotkeyPart(last).label ?? last, globe: false };
   const symbols = parts.map((part) => macModifierSymbol(part) ?? part).join(' ');
-  return { symbols, label: localKeyName(KEYS.get(last)?.[1] ?? last), globe: false };
+  return { symbols, label: localKeyName(HOTKEY_KEY_LABELS.get(last) ?? last), globe: false };
 }

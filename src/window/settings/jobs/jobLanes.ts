@@ -91,16 +91,19 @@ function cloudWarning(
   return providerHasKey(state, provider) ? null : { code: 'noKey', providerName: name };
 }
 
-function cloudLane(state: SettingsFields, choice: CloudChoice): JobLane {
-  const { provider, name, baseUrl, model } = choice;
-  const providerName = (provider === 'custom' && endpointHost(baseUrl)) || name;
-  return {
-    where: { kind: 'provider', provider, providerName },
-    model,
-    warning: cloudWarning(state, choice),
-    logo: provider || null,
-  };
-}
+/** A provider of the user's own is named after its server. */
+const providerWhere = ({ provider, name, baseUrl }: CloudChoice): LaneWhere => ({
+  kind: 'provider',
+  provider,
+  providerName: (provider === 'custom' && endpointHost(baseUrl)) || name,
+});
+
+const cloudLane = (state: SettingsFields, choice: CloudChoice): JobLane => ({
+  where: providerWhere(choice),
+  model: choice.model,
+  warning: cloudWarning(state, choice),
+  logo: choice.provider || null,
+});
 
 export function speechLane(
   state: SettingsFields,

@@ -1,5 +1,7 @@
+import type { TFunction } from 'i18next';
 import { type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
-import { type JobTag, LLM_JOBS, type LlmJobTag, SPEECH_JOB_TAGS } from './jobs.ts';
+import { type LocalModelOption, localModelDescription } from '../models/modelCatalogs.ts';
+import { type JobTag, jobLabels, LLM_JOBS, type LlmJobTag, SPEECH_JOB_TAGS } from './jobs.ts';
 import { readJobSpeechRoute, splitEngineId } from './speechRoutes.ts';
 
 /** Names a model on the disk across jobs. The NVIDIA and the Cohere family share one folder. */
@@ -30,4 +32,18 @@ export function modelsInUseByJob(
     if (isOn(state) && mode === 'local' && model) add(downloadedModelKey('llm', model), tag as LlmJobTag);
   }
   return used;
+}
+
+/** What a model is good for and, once it is on the disk, what else uses it. */
+export function modelDescriptionLine(
+  model: LocalModelOption,
+  isInstalled: boolean,
+  usedBy: readonly JobTag[],
+  t: TFunction,
+): string {
+  const installed =
+    usedBy.length > 0
+      ? t('settingsView.picker.installedAlsoUsed', { jobs: jobLabels(usedBy, t) })
+      : t('settingsView.picker.installed');
+  return [localModelDescription(model, t), isInstalled && installed].filter(Boolean).join(' ');
 }

@@ -7,9 +7,9 @@ import { EMPTY_JOB_LANE } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
-  hotkeyRunStep,
   laneRunStep,
   RunSteps,
+  runStep,
   SettingsButton,
   SettingsCardSection,
   SettingsDividedBlock,
@@ -93,7 +93,7 @@ export function AssistantPage() {
     openPicker('dictationAgentVision', caption(t('settingsView.assistant.steps.screenshotLower')));
 
   const steps = [
-    hotkeyRunStep(
+    runStep(
       t('settingsView.assistant.steps.say'),
       parseHotkeyList(state.voiceAgentKey)[0],
       t('settingsView.assistant.steps.sayDetail', { name }),

@@ -9,9 +9,9 @@ import { getTranscriptionProvider } from '../../../speech/transcriptionProviders
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
-  hotkeyRunStep,
   laneRunStep,
   RunSteps,
+  runStep,
   SettingsCard,
   SettingsCardSection,
   SettingsPageHeader,
@@ -160,7 +160,7 @@ export function DictationPage({ active }: { active: boolean }) {
   const tidyCaption = caption(t('settingsView.dictation.steps.tidyLower'));
 
   const steps = [
-    hotkeyRunStep(
+    runStep(
       t('settingsView.dictation.steps.press'),
       slot.keys[0],
       isHeld ? t('settingsView.dictation.holdShort') : t('settingsView.dictation.tapShort'),

@@ -163,17 +163,25 @@ function Checklist({ status }: { status: YdotoolStatus }) {
   );
 }
 
+/** Null outside a Wayland session. */
+function useYdotoolStatus() {
+  const { answer, reload: refresh } = useServiceAnswer(bridge.getYdotoolStatus);
+  return { status: answer?.isLinux && answer.isWayland ? answer : null, refresh };
+}
+
 /** Only in a Wayland session. It reads the system's state and never runs the commands that it shows. */
 export function WaylandPasteSection() {
   const { t } = useTranslation();
-  const { answer: status, reload } = useServiceAnswer(bridge.getYdotoolStatus);
-  if (!status?.isLinux || !status.isWayland) return null;
+  const { status, refresh } = useYdotoolStatus();
+  if (!status) return null;
   return (
     <SettingsPageSection
       id="wayland-paste"
       label={t('settingsView.dictation.wayland.title')}
       meta={
-        <SettingsTextLink onClick={reload}>{t('settingsPage.general.waylandPaste.recheck')}</SettingsTextLink>
+        <SettingsTextLink onClick={refresh}>
+          {t('settingsPage.general.waylandPaste.recheck')}
+        </SettingsTextLink>
       }
     >
       {status.isNixOS ? <NixosPasteSetup status={status} /> : <Checklist status={status} />}

@@ -42,7 +42,11 @@ const TYPING_SPEED = { min: 10, max: 150, step: 5 };
 /** The system keeps this one, so the switch shows only what was read back from it. */
 function LaunchAtLoginRow() {
   const { t } = useTranslation();
-  const { answer: autoStart, isSettled, reload } = useServiceAnswer(bridge.getAutoStartEnabled);
+  const {
+    answer: autoStart,
+    isSettled,
+    reload,
+  } = useServiceAnswer(bridge.getAutoStartEnabled, 'Failed to get auto-start status');
   const [isWriting, setWriting] = useState(false);
 
   async function change(enabled: boolean): Promise<void> {

@@ -3,8 +3,12 @@ import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { type SettingsFields, selectResolvedLLMConfig, useSettingsStore } from '../../../settings/index.ts';
-import { isSpeechJob, type JobTag, jobLabels, type ModelJob } from '../../../settings/jobs/jobs.ts';
-import { downloadedModelKey, modelsInUseByJob } from '../../../settings/jobs/modelsInUse.ts';
+import { isSpeechJob, type JobTag, type ModelJob } from '../../../settings/jobs/jobs.ts';
+import {
+  downloadedModelKey,
+  modelDescriptionLine,
+  modelsInUseByJob,
+} from '../../../settings/jobs/modelsInUse.ts';
 import { currentPickerMode, selectLocalScopeModel } from '../../../settings/jobs/pickerModes.ts';
 import {
   engineLabel,
@@ -22,7 +26,6 @@ import { explainFailure } from '../../../settings/models/downloadFailure.ts';
 import {
   LOCAL_LLM_ORDER,
   type LocalModelOption,
-  localModelDescription,
   RECOMMENDED_SPEECH_MODELS,
   RECOMMENDED_WHISPER_MODELS,
 } from '../../../settings/models/modelCatalogs.ts';
@@ -82,13 +85,6 @@ function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoi
     ? [models.speechCatalog, recommendedSpeech]
     : [models.llmCatalog, LOCAL_LLM_ORDER];
 
-  function installedLine(key: string): string {
-    const others = (usedBy.get(key) ?? []).filter((tag) => tag !== jobTag);
-    return others.length > 0
-      ? t('settingsView.picker.installedAlsoUsed', { jobs: jobLabels(others, t) })
-      : t('settingsView.picker.installed');
-  }
-
   async function download(model: LocalModelOption): Promise<boolean> {
     let hasArrived = false;
     await models.download(model, () => {
@@ -101,14 +97,13 @@ function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoi
     const key = localModelKey(model);
     const isInstalled = models.isInstalled(model);
     const isDownloading = models.activity(model) !== null;
+    const others = (usedBy.get(key) ?? []).filter((tag) => tag !== jobTag);
     return {
       key,
       logo: model.logo,
       name: model.fullName,
       size: model.size,
-      description: [localModelDescription(model, t), isInstalled && installedLine(key)]
-        .filter(Boolean)
-        .join(' '),
+      description: modelDescriptionLine(model, isInstalled, others, t),
       isInstalled,
       isDownloading,
       disabled: !isInstalled && !model.isOffered,

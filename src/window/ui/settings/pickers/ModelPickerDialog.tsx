@@ -1,3 +1,4 @@
+import type { TFunction } from 'i18next';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
@@ -31,29 +32,26 @@ export interface SettingsPickerRequest {
   tag?: JobTag;
 }
 
-const pickerModeKey = (mode: PickerMode): string =>
-  ({
-    local: forMachine('settingsView.picker.modes.localMac', 'settingsView.picker.modes.localComputer'),
-    providers: 'settingsView.picker.modes.providers',
-    'self-hosted': 'settingsView.picker.modes.selfHosted',
-    orvane: 'orvaneCloud.name',
-  })[mode];
+const pickerModeLabel = (mode: PickerMode, t: TFunction): string =>
+  t(
+    {
+      local: forMachine('settingsView.picker.modes.localMac', 'settingsView.picker.modes.localComputer'),
+      providers: 'settingsView.picker.modes.providers',
+      'self-hosted': 'settingsView.picker.modes.selfHosted',
+      orvane: 'orvaneCloud.name',
+    }[mode],
+  );
 
-function pickerCaptionKey(job: ModelJob, mode: PickerMode): string | null {
+function pickerCaption(job: ModelJob, mode: PickerMode, t: TFunction): string | null {
+  const caption = (name: string) => t(`settingsView.picker.captions.${name}`);
   switch (mode) {
     case 'local':
-      return job === 'postMeeting'
-        ? 'settingsView.picker.captions.postMeeting'
-        : forMachine('settingsView.picker.captions.localMac', 'settingsView.picker.captions.localComputer');
+      return caption(job === 'postMeeting' ? 'postMeeting' : forMachine('localMac', 'localComputer'));
     case 'providers':
-      if (job === 'liveMeeting') return 'settingsView.picker.captions.liveProviders';
-      return job === 'dictationAgentVision'
-        ? 'settingsView.picker.captions.vision'
-        : 'settingsView.picker.captions.providers';
+      if (job === 'liveMeeting') return caption('liveProviders');
+      return caption(job === 'dictationAgentVision' ? 'vision' : 'providers');
     case 'self-hosted':
-      return job === 'upload'
-        ? 'settingsView.picker.captions.uploadServer'
-        : 'settingsView.picker.captions.server';
+      return caption(job === 'upload' ? 'uploadServer' : 'server');
     case 'orvane':
       return null;
   }
@@ -102,11 +100,11 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
   const { available: hasCloud } = useAccountState();
   const currentMode = useSettingsStore((state) => currentPickerMode(state, job));
   const [mode, setMode] = useState(currentMode);
-  const caption = pickerCaptionKey(job, mode);
+  const caption = pickerCaption(job, mode, t);
   const pane = { ...exits, jobTag, mode, isCurrent: mode === currentMode };
   const options = pickerModesForJob(job).map(({ mode: value, soon }) => ({
     value,
-    label: t(pickerModeKey(value)),
+    label: pickerModeLabel(value, t),
     icon: PICKER_MODE_ICONS[value],
     badge: soon && t('settingsView.picker.soon'),
     disabled: soon || (value === 'orvane' && !hasCloud && currentMode !== 'orvane'),
@@ -124,7 +122,7 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
             onChange={setMode}
           />
         )}
-        {caption && <SettingsFootnote>{t(caption)}</SettingsFootnote>}
+        {caption && <SettingsFootnote>{caption}</SettingsFootnote>}
       </div>
       {job === 'postMeeting' && <PostMeetingEngineList onClose={exits.onClose} />}
       {job !== 'postMeeting' &&

@@ -170,31 +170,39 @@ export function ScopeServerPane({ scope, draft, onChange, isCurrent, onClose }: 
   );
 }
 
+/** Whether the maker's cloud can be used, and what becomes of the user's words there. */
+function OrvaneCloudStatusCard({ isChat }: { isChat: boolean }) {
+  const { t } = useTranslation();
+  const status = orvaneCloudReadiness(useAccountState());
+  return (
+    <SettingsCard>
+      {status === 'signedOut' && (
+        <SettingsPageRow title={t('orvaneCloud.status.signedOut')}>
+          <SettingsButton onClick={signIn}>{t('orvaneCloud.actions.signIn')}</SettingsButton>
+        </SettingsPageRow>
+      )}
+      {status === 'unavailable' && (
+        <SettingsWarningStrip>{t('orvaneCloud.status.unavailable')}</SettingsWarningStrip>
+      )}
+      <SettingsDividedBlock className="settings-note">
+        {isChat ? t('orvaneCloud.chat.privacy') : t('orvaneCloud.privacy')}
+      </SettingsDividedBlock>
+    </SettingsCard>
+  );
+}
+
 export function OrvaneCloudPane({ scope, isCurrent, onClose }: PaneProps & { scope: InferenceScope }) {
   const { t } = useTranslation();
   const account = useAccountState();
-  const status = orvaneCloudReadiness(account);
   const isChat = scope === 'chatIntelligence';
-  const canUse = isChat ? status === 'ready' : account.available;
+  const canUse = isChat ? orvaneCloudReadiness(account) === 'ready' : account.available;
   const use = {
     label: t('settingsView.picker.use', { model: t('orvaneCloud.name') }),
     apply: canUse && (() => chooseOrvaneCloudForScope(scope)),
   };
   return (
     <>
-      <SettingsCard>
-        {status === 'signedOut' && (
-          <SettingsPageRow title={t('orvaneCloud.status.signedOut')}>
-            <SettingsButton onClick={signIn}>{t('orvaneCloud.actions.signIn')}</SettingsButton>
-          </SettingsPageRow>
-        )}
-        {status === 'unavailable' && (
-          <SettingsWarningStrip>{t('orvaneCloud.status.unavailable')}</SettingsWarningStrip>
-        )}
-        <SettingsDividedBlock className="settings-note">
-          {isChat ? t('orvaneCloud.chat.privacy') : t('orvaneCloud.privacy')}
-        </SettingsDividedBlock>
-      </SettingsCard>
+      <OrvaneCloudStatusCard isChat={isChat} />
       <PickerFooter primary={isCurrent ? doneAction(t) : use} onClose={onClose} />
     </>
   );

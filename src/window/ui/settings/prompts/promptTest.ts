@@ -99,11 +99,14 @@ const PLANNERS: Record<StudioKind, (test: PromptTest, t: TFunction) => TestPlan>
 
 /** Sends a sample the way a dictation of that kind goes. Answers the model's reply, or why there is none. */
 export async function runPromptTest(test: PromptTest, t: TFunction): Promise<string> {
-  const plan = PLANNERS[test.kind](test, t);
+  const { kind, state, input, agentName } = test;
+  const facts = { kind, ...describeTestRoute(kind, state, t), inputLength: input.length, agentName };
+  void logger.debug('PromptStudio test starting', facts, 'prompt-studio');
+  const plan = PLANNERS[kind](test, t);
   if ('refusal' in plan) return plan.refusal;
   try {
     const { reasoningService } = await import('../../../reasoning/reasoning.ts');
-    return await reasoningService.processText(plan.text, plan.model, test.agentName, {
+    return await reasoningService.processText(plan.text, plan.model, agentName, {
       ...plan.config,
       systemPrompt: systemPromptOf(test),
     });

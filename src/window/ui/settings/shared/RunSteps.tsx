@@ -51,7 +51,8 @@ export const laneRunStep = (label: string, lane: JobLane, t: TFunction, onChange
   onChange,
 });
 
-export const hotkeyRunStep = (
+/** A step that a hotkey takes. */
+export const runStep = (
   label: string,
   hotkey: string | undefined,
   detail: string,

@@ -4,9 +4,12 @@ import { logger } from '../../../logger.ts';
 
 /**
  * What the service answers to one request, asked when the view appears and again on `reload`. Null until it has
- * answered; after a failure the last answer stays. `ask` must not change between renders.
+ * answered; after a failure, which the log tells of, the last answer stays. `ask` must not change between renders.
  */
-export function useServiceAnswer<Answer>(ask: () => Promise<Answer>) {
+export function useServiceAnswer<Answer>(
+  ask: () => Promise<Answer>,
+  failure = 'The service did not answer a settings page',
+) {
   const [answer, setAnswer] = useState<Answer | null>(null);
   const [isSettled, setSettled] = useState(false);
 
@@ -14,10 +17,10 @@ export function useServiceAnswer<Answer>(ask: () => Promise<Answer>) {
     try {
       setAnswer(await ask());
     } catch (error) {
-      void logger.warn('The service did not answer a settings page', { error: messageOf(error) }, 'settings');
+      void logger.warn(failure, { error: messageOf(error) }, 'settings');
     }
     setSettled(true);
-  }, [ask]);
+  }, [ask, failure]);
 
   useEffect(() => void reload(), [reload]);
   return { answer, setAnswer, isSettled, reload };
