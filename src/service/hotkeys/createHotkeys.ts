@@ -13,6 +13,7 @@ import { registerHotkeyChannels } from './hotkeyChannels.ts';
 import { HotkeyManager } from './hotkeyManager.ts';
 import { GlobeKeyManager, type GlobeKeyManagerNeeds } from './mac/globeKeyManager.ts';
 import { MacKeys } from './mac/macKeys.ts';
+import { canReadKeyboards } from './native/canReadKeyboards.ts';
 import { NativeKeyManager } from './native/nativeKeyManager.ts';
 import { NativeKeys } from './native/nativeKeys.ts';
 import { type TapSlotSettings, TapSlots } from './tapSlots.ts';
@@ -56,8 +57,9 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
     shortcuts: shell.shortcuts,
     openDesktop: () => openDesktopShortcuts(common),
     readWindowSetting: (key) => shell.storageItem(key),
-    // Wayland shows no program the keys of another
-    canWatchKeys: () => !getLinuxSessionInfo(environment).isWayland && listeners.isAvailable(),
+    // Wayland shows no program the keys of another, so there the listener reads the keyboards themselves
+    canWatchKeys: () =>
+      listeners.isAvailable() && (!getLinuxSessionInfo(environment).isWayland || canReadKeyboards()),
   });
   const presses = new PressDispatch({ ...common, hotkeys });
   const tapSlots = new TapSlots({ hotkeys, presses, settings, logger });

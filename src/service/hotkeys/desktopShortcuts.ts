@@ -21,7 +21,7 @@ export type BindOutcome =
   /** The desktop's own service does not answer; the shell may do better. */
   | 'unavailable';
 
-export interface DesktopConfigStatus {
+export interface HyprlandConfigStatus {
   canWrite: boolean;
   path: string;
 }
@@ -30,15 +30,20 @@ export interface DesktopConfigStatus {
 export interface DesktopShortcuts {
   readonly desktop: 'gnome' | 'hyprland' | 'kde';
   /** In place of what the slot had. After anything but `bound` the slot may be left with nothing. */
-  bind(slot: DesktopSlot, hotkey: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome>;
+  registerKeybinding(
+    slot: DesktopSlot,
+    hotkey: string,
+    press: HotkeyPress,
+    mode: ActivationMode,
+  ): Promise<BindOutcome>;
   /** False: the hotkey is still bound. */
-  unbind(slot: DesktopSlot): Promise<boolean>;
+  unregisterKeybinding(slot: DesktopSlot): Promise<boolean>;
   /** Whether the release of a key can be seen at all. */
-  reportsRelease(): boolean;
+  supportsPushToTalk(): boolean;
   /** Where a desktop keeps the hotkeys in a file of the user. */
-  configStatus?(): Promise<DesktopConfigStatus | null>;
+  getHyprlandConfigStatus?(): Promise<HyprlandConfigStatus | null>;
   /** Unbinds everything and leaves the desktop's bus. */
-  stop(): Promise<void>;
+  close(): Promise<void>;
 }
 
 export interface DesktopSession {

@@ -54,7 +54,7 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
           : hotkeys.getPushToTalkUnavailableReason(hotkey),
       };
     },
-    getHyprlandConfigStatus: () => hotkeys.getDesktopConfigStatus(),
+    getHyprlandConfigStatus: () => hotkeys.getHyprlandConfigStatus(),
     getActiveDictationKey: () => hotkeys.getSlotHotkeys('dictation').join(',') || null,
     getEffectiveDefaultHotkey: () => hotkeys.getEffectiveDefaultHotkey(),
     getVoiceAgentKey: () => settings.getVoiceAgentKey(),

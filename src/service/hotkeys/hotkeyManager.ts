@@ -13,10 +13,10 @@ import {
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type {
-  DesktopConfigStatus,
   DesktopSession,
   DesktopShortcuts,
   HotkeyPress,
+  HyprlandConfigStatus,
 } from './desktopShortcuts.ts';
 import { DictationHotkey, type DictationHotkeyNeeds } from './dictationHotkey.ts';
 import { PUSH_TO_TALK_UNAVAILABLE, pushToTalkObstacle } from './pushToTalkObstacle.ts';
@@ -129,8 +129,8 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     return this.#binder.desktop?.desktop ?? null;
   }
 
-  async getDesktopConfigStatus(): Promise<DesktopConfigStatus | null> {
-    return (await this.#binder.desktop?.configStatus?.()) ?? null;
+  async getHyprlandConfigStatus(): Promise<HyprlandConfigStatus | null> {
+    return (await this.#binder.desktop?.getHyprlandConfigStatus?.()) ?? null;
   }
 
   get activationMode(): ActivationMode {

@@ -19,5 +19,5 @@ export function pushToTalkObstacle(hotkey: string | null, facts: PushToTalkFacts
   }
   if (!desktop) return canWatchKeys ? null : PUSH_TO_TALK_UNAVAILABLE;
   if (hotkey !== null && isModifierOnlyHotkey(hotkey)) return 'hotkey.errors.osReserved';
-  return desktop.reportsRelease() ? null : PUSH_TO_TALK_UNAVAILABLE;
+  return desktop.supportsPushToTalk() ? null : PUSH_TO_TALK_UNAVAILABLE;
 }

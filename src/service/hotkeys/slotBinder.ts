@@ -54,7 +54,7 @@ export class SlotBinder {
   async leaveDesktop(): Promise<void> {
     const { shortcuts } = this.#session;
     this.#session = { ...this.#session, shortcuts: null };
-    await shortcuts?.stop().catch((error: unknown) => {
+    await shortcuts?.close().catch((error: unknown) => {
       this.#needs.logger.warn('Desktop hotkeys were not released', { error: String(error) }, 'hotkey');
     });
   }
@@ -134,7 +134,7 @@ export class SlotBinder {
   /** False: the desktop could not let go of it, so the slot still has it. */
   async unbind(slot: HotkeySlot): Promise<boolean> {
     if (slot !== 'cancel' && this.desktop && this.slots.hotkeysOf(slot).length > 0) {
-      if (!(await this.desktop.unbind(slot))) return false;
+      if (!(await this.desktop.unregisterKeybinding(slot))) return false;
     }
     this.#shell.unbind(slot);
     return true;
@@ -145,7 +145,7 @@ export class SlotBinder {
     this.#shell.unbind('cancel');
     for (const slot of this.#heldSlots()) {
       if (!this.desktop) this.#shell.suspend(slot);
-      else if (!(await this.desktop.unbind(slot))) {
+      else if (!(await this.desktop.unregisterKeybinding(slot))) {
         this.#needs.logger.warn('Hotkey remained active during capture', { slot }, 'hotkey');
       }
     }
@@ -183,11 +183,11 @@ export class SlotBinder {
     return bind();
   }
 
-  async #ask(desktop: DesktopShortcuts, ...binding: Parameters<DesktopShortcuts['bind']>) {
+  async #ask(desktop: DesktopShortcuts, ...binding: Parameters<DesktopShortcuts['registerKeybinding']>) {
     // What is bound after the end stays bound
     if (desktop !== this.desktop) return 'unavailable';
     try {
-      return await desktop.bind(...binding);
+      return await desktop.registerKeybinding(...binding);
     } catch (error) {
       this.#needs.logger.warn('The desktop could not bind a hotkey', { error: String(error) }, 'hotkey');
       return 'unavailable';

@@ -52,12 +52,12 @@ export class TapSlots {
   async restore(): Promise<void> {
     const { hotkeys, settings, logger } = this.#needs;
     for (const slot of Object.keys(TAP_SLOTS) as TapSlot[]) {
-      const saved = settings[TAP_SLOTS[slot].read]();
-      if (!saved) continue;
-      const result = await hotkeys.registerSlot(slot, saved, this.#presses[slot]);
-      if (!result.success) {
-        logger.warn('Failed to restore a hotkey', { slot, hotkey: saved, error: result.error }, 'hotkey');
-      }
+      const { name, read } = TAP_SLOTS[slot];
+      const hotkey = settings[read]();
+      if (!hotkey) continue;
+      const result = await hotkeys.registerSlot(slot, hotkey, this.#presses[slot]);
+      if (result.success) continue;
+      logger.warn(`Failed to restore ${name.toLowerCase()}`, { hotkey, error: result.error }, 'hotkey');
     }
   }
 

@@ -1,11 +1,11 @@
 import type { SessionBus } from '../../../shell/index.ts';
 import type { DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
 
-const NAME = 'ai.marrowfin.Orvane';
-const PATH = '/ai/marrowfin/Orvane';
+const DBUS_SERVICE_NAME = 'ai.marrowfin.Orvane';
+const DBUS_OBJECT_PATH = '/ai/marrowfin/Orvane';
 
 /** What a press of each slot's keys calls. */
-export const SLOT_METHODS: Readonly<Record<DesktopSlot, string>> = {
+export const SLOT_TOGGLE_METHOD: Readonly<Record<DesktopSlot, string>> = {
   dictation: 'Toggle',
   meeting: 'ToggleMeeting',
   voiceAgent: 'ToggleVoiceAgent',
@@ -14,7 +14,7 @@ export const SLOT_METHODS: Readonly<Record<DesktopSlot, string>> = {
 /** Where a desktop can bind the two ends of a press, dictation is called with both. */
 export const HOLD_METHODS = { down: 'PttDown', up: 'PttUp' } as const;
 
-export const COMMAND_START = `--dest=${NAME} ${PATH} ${NAME}.`;
+export const COMMAND_START = `--dest=${DBUS_SERVICE_NAME} ${DBUS_OBJECT_PATH} ${DBUS_SERVICE_NAME}.`;
 /** The command line that a desktop runs when the keys of a binding are pressed. */
 export const commandFor = (method: string): string =>
   `dbus-send --session --type=method_call ${COMMAND_START}${method}`;
@@ -36,12 +36,15 @@ export async function serveDesktopCalls(
       return [];
     },
   });
-  const toggles = Object.entries(SLOT_METHODS).map(([slot, method]) => [method, answer(slot as DesktopSlot)]);
+  const toggles = Object.entries(SLOT_TOGGLE_METHOD).map(([slot, method]) => [
+    method,
+    answer(slot as DesktopSlot),
+  ]);
   const holds = Object.entries(HOLD_METHODS).map(([phase, method]) => [
     method,
     answer('dictation', phase as keyof typeof HOLD_METHODS),
   ]);
   const methods = Object.fromEntries([...toggles, ...(withHold ? holds : [])]);
-  bus.serve(PATH, { interface: NAME, properties: {}, methods });
-  return bus.requestName(NAME);
+  bus.serve(DBUS_OBJECT_PATH, { interface: DBUS_SERVICE_NAME, properties: {}, methods });
+  return bus.requestName(DBUS_SERVICE_NAME);
 }

@@ -151,9 +151,9 @@ describe('a held key', () => {
     press('Control+Shift+Space');
     vi.advanceTimersByTime(200);
     press('Control+Shift+Space');
-    dispatch.releaseMacModifier('command');
+    dispatch.handleMacPushModifierUp('command');
     expect(take()).toEqual(['capture target', 'show at the cursor', PREPARE, ...START]);
-    dispatch.releaseMacModifier('shift');
+    dispatch.handleMacPushModifierUp('shift');
     expect(take()).toEqual([['onStopDictation']]);
   });
 });

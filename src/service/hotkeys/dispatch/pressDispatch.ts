@@ -58,7 +58,10 @@ export class PressDispatch {
     },
     discard: () => this.sendCancelDictation(),
     // Keys that are still down would garble a paste, so the pill holds the text back
-    forced: (reason) => this.#tellPill('onDictationForceStopped', { reason }),
+    forced: (reason) => {
+      if (reason === 'timeout') this.#needs.logger.warn('Native PTT safety timeout', undefined, 'ptt');
+      this.#tellPill('onDictationForceStopped', { reason });
+    },
   });
 
   constructor(needs: PressDispatchNeeds) {
@@ -76,7 +79,7 @@ export class PressDispatch {
         if (phase === 'up') return this.releasePushToTalk(hotkey);
         // A plain press tells nothing of the release: a key listener does
         if (platform !== 'darwin') return;
-        if (pressed.includes('+')) return this.#startChord(pressed);
+        if (pressed.includes('+')) return this.#startMacCompoundPushToTalk(pressed);
       }
       if (phase !== 'up' && isNewPress()) this.sendToggleDictation();
     };
@@ -175,11 +178,11 @@ export class PressDispatch {
     this.#pushToTalk.force('reset');
   }
 
-  releaseMacModifier(modifier: string): void {
+  handleMacPushModifierUp(modifier: string): void {
     this.#pushToTalk.release(modifier);
   }
 
-  #startChord(hotkey: string): void {
+  #startMacCompoundPushToTalk(hotkey: string): void {
     const modifiers = getMacRequiredModifiers(hotkey);
     if (modifiers.size > 0) this.#hold((released) => modifiers.has(released));
   }

@@ -7,10 +7,15 @@ const TAGS: Record<Modifier, string> = {
   Shift: '<Shift>',
   Super: '<Super>',
 };
-const PORTAL_NAMES: Record<Modifier, string> = { Control: 'CTRL', Alt: 'ALT', Shift: 'SHIFT', Super: 'LOGO' };
+const PORTAL_MODIFIER_NAMES: Record<Modifier, string> = {
+  Control: 'CTRL',
+  Alt: 'ALT',
+  Shift: 'SHIFT',
+  Super: 'LOGO',
+};
 
 /** GNOME tells upper from lower case in a key's name. */
-const NAMED_KEYS: ReadonlyMap<string, string> = new Map([
+const HOTKEY_TO_GNOME_KEY_MAP: ReadonlyMap<string, string> = new Map([
   ...KEYSYMS,
   ['space', 'space'],
   ['tab', 'Tab'],
@@ -30,7 +35,7 @@ const NAMED_KEYS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** Hotkeys name the keys of a US keyboard, GNOME the character that comes out: with Shift held, another one. */
-const SHIFTED_KEYS: ReadonlyMap<string, string> = new Map([
+const SHIFTED_PUNCTUATION_TO_GNOME_KEY_MAP: ReadonlyMap<string, string> = new Map([
   ['`', 'asciitilde'],
   ['1', 'exclam'],
   ['2', 'at'],
@@ -58,7 +63,7 @@ const SHIFTED_KEYS: ReadonlyMap<string, string> = new Map([
 export function convertToGnomeFormat(hotkey: string): string | null {
   const { modifiers, key } = readDesktopHotkey(hotkey) ?? NO_KEY;
   if (key === null) return null;
-  const shifted = modifiers.includes('Shift') ? SHIFTED_KEYS.get(key) : undefined;
+  const shifted = modifiers.includes('Shift') ? SHIFTED_PUNCTUATION_TO_GNOME_KEY_MAP.get(key) : undefined;
   const keysym = shifted ?? keysymOf(key);
   if (keysym === null) return null;
   const tags = modifiers.filter((modifier) => !(shifted && modifier === 'Shift')).map((name) => TAGS[name]);
@@ -69,7 +74,7 @@ export function convertToGnomeFormat(hotkey: string): string | null {
 export function convertToPortalFormat(hotkey: string): string | null {
   const { modifiers, key } = readDesktopHotkey(hotkey) ?? NO_KEY;
   const keysym = key === null ? null : keysymOf(key);
-  return keysym && [...modifiers.map((name) => PORTAL_NAMES[name]), keysym].join('+');
+  return keysym && [...modifiers.map((name) => PORTAL_MODIFIER_NAMES[name]), keysym].join('+');
 }
 
 const NO_KEY = { modifiers: [], key: null };
@@ -77,5 +82,5 @@ const NO_KEY = { modifiers: [], key: null };
 function keysymOf(key: string): string | null {
   const name = key.toLowerCase();
   if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return name.toUpperCase();
-  return /^[a-z\d]$/.test(name) ? name : (NAMED_KEYS.get(name) ?? null);
+  return /^[a-z\d]$/.test(name) ? name : (HOTKEY_TO_GNOME_KEY_MAP.get(name) ?? null);
 }

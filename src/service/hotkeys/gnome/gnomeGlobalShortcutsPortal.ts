@@ -10,13 +10,15 @@ import {
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 import type { HotkeyPress } from '../desktopShortcuts.ts';
 
-const SHORTCUTS = 'org.freedesktop.portal.GlobalShortcuts';
+const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.portal.GlobalShortcuts';
+const SESSION_INTERFACE = 'org.freedesktop.portal.Session';
+const REGISTRY_INTERFACE = 'org.freedesktop.host.portal.Registry';
 /** The desktop entry by which the desktop knows the application. */
 const APP_ID = 'orvane';
 /** The one shortcut that can be held. */
 const SHORTCUT = 'dictation';
 /** The user is asked whether to allow it. */
-const REQUEST_MS = 120_000;
+const PORTAL_REQUEST_TIMEOUT_MS = 120_000;
 
 /** Binds the dictation hotkey through the desktop's portal, which tells when the keys are let go as well. */
 export class GnomeGlobalShortcutsPortal {
@@ -41,12 +43,12 @@ export class GnomeGlobalShortcutsPortal {
         interface: 'org.freedesktop.DBus.Properties',
         member: 'Get',
         signature: 'ss',
-        body: [SHORTCUTS, 'version'],
+        body: [GLOBAL_SHORTCUTS_INTERFACE, 'version'],
       });
       return Number((version as PortalOptions[string]).value) >= 1 ? portal : null;
     } catch (error) {
       needs.logger.debug(
-        'The desktop does not tell when a hotkey is let go',
+        '[GnomeGlobalShortcutsPortal] Global Shortcuts portal unavailable',
         { error: String(error) },
         'hotkey',
       );
@@ -61,11 +63,12 @@ export class GnomeGlobalShortcutsPortal {
     this.#session = session;
     try {
       const handle = await this.#openSession(session);
-      await this.#listen(session, handle, press);
+      await this.#listenForShortcutEvents(session, handle, press);
       await this.#bindShortcut(handle, trigger);
       return true;
     } catch (error) {
-      this.#needs.logger.warn('The dictation hotkey cannot be held', { error: String(error) }, 'hotkey');
+      const failure = '[GnomeGlobalShortcutsPortal] Failed to register dictation shortcut';
+      this.#needs.logger.warn(failure, { error: String(error) }, 'hotkey');
       await this.unregisterKeybinding();
       return false;
     }
@@ -75,7 +78,8 @@ export class GnomeGlobalShortcutsPortal {
     const session = this.#session;
     this.#session = null;
     await session?.stop().catch((error: unknown) => {
-      this.#needs.logger.debug('The shortcut session was not closed', { error: String(error) }, 'hotkey');
+      const failure = '[GnomeGlobalShortcutsPortal] Failed to close session';
+      this.#needs.logger.debug(failure, { error: String(error) }, 'hotkey');
     });
   }
 
@@ -91,7 +95,7 @@ export class GnomeGlobalShortcutsPortal {
     const call = {
       destination: PORTAL,
       path: PORTAL_PATH,
-      interface: 'org.freedesktop.host.portal.Registry',
+      interface: REGISTRY_INTERFACE,
     };
     try {
       await this.#bus.call({ ...call, member: 'Register', signature: 'sa{sv}', body: [APP_ID, {}] });
@@ -105,26 +109,28 @@ export class GnomeGlobalShortcutsPortal {
     const token = this.#bus.variant('s', portalToken());
     const results = await this.#ask('CreateSession', 'a{sv}', [], { session_handle_token: token });
     const handle = String(results.session_handle?.value ?? '');
-    if (!handle) throw new Error('The portal opened no session');
+    if (!handle) throw new Error('Portal did not return a session handle');
     session.onStop(() =>
       this.#bus.call({
         destination: PORTAL,
         path: handle,
-        interface: 'org.freedesktop.portal.Session',
+        interface: SESSION_INTERFACE,
         member: 'Close',
       }),
     );
     return handle;
   }
 
-  async #listen(session: Scope, handle: string, press: HotkeyPress): Promise<void> {
+  async #listenForShortcutEvents(session: Scope, handle: string, press: HotkeyPress): Promise<void> {
     const phases = { Activated: 'down', Deactivated: 'up' } as const;
     for (const [signal, phase] of Object.entries(phases)) {
       const tell = ([sender, shortcut]: unknown[]) => {
         if (sender === handle && shortcut === SHORTCUT) press(undefined, phase);
       };
       const portal = { sender: PORTAL, path: PORTAL_PATH };
-      session.onStop(await this.#bus.listen(SHORTCUTS, signal, ({ body }) => tell(body), portal));
+      session.onStop(
+        await this.#bus.listen(GLOBAL_SHORTCUTS_INTERFACE, signal, ({ body }) => tell(body), portal),
+      );
     }
   }
 
@@ -135,20 +141,20 @@ export class GnomeGlobalShortcutsPortal {
     const noParent = '';
     const results = await this.#ask('BindShortcuts', 'oa(sa{sv})sa{sv}', [handle, [shortcut], noParent]);
     const bound = (results.shortcuts?.value ?? []) as Array<[id: string, properties: PortalOptions]>;
-    if (!bound.some(([id]) => id === SHORTCUT)) throw new Error('The portal did not bind the shortcut');
+    if (!bound.some(([id]) => id === SHORTCUT)) throw new Error('Portal did not bind the dictation shortcut');
   }
 
   async #ask(member: string, signature: string, body: unknown[], options: PortalOptions = {}) {
-    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(REQUEST_MS)]);
+    const signal = AbortSignal.any([this.#closing.signal, AbortSignal.timeout(PORTAL_REQUEST_TIMEOUT_MS)]);
     const answer = await askPortal(this.#bus, {
-      interface: SHORTCUTS,
+      interface: GLOBAL_SHORTCUTS_INTERFACE,
       member,
       signature,
       body,
       options,
       signal,
     });
-    if (!answer.granted) throw new Error(`${member} was refused`);
+    if (!answer.granted) throw new Error(`Portal request was rejected (${member})`);
     return answer.results;
   }
 }

@@ -1,18 +1,19 @@
-import { commandFor, SLOT_METHODS } from '../desktop/desktopCalls.ts';
+import { commandFor, SLOT_TOGGLE_METHOD } from '../desktop/desktopCalls.ts';
 import type { DesktopTools } from '../desktop/desktopTools.ts';
 import type { DesktopSlot } from '../desktopShortcuts.ts';
 
 const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
+const KEYBINDING_SCHEMA = `${SETTINGS}.custom-keybinding`;
 const LIST = 'custom-keybindings';
 const FOLDER = `/org/gnome/settings-daemon/plugins/media-keys/${LIST}`;
 
-const ENTRIES: Readonly<Record<DesktopSlot, { path: string; name: string }>> = {
+const SLOT_CONFIG: Readonly<Record<DesktopSlot, { path: string; name: string }>> = {
   dictation: { path: `${FOLDER}/orvane/`, name: 'Orvane Toggle' },
   meeting: { path: `${FOLDER}/orvane-meeting/`, name: 'Orvane Meeting' },
   voiceAgent: { path: `${FOLDER}/orvane-voice-agent/`, name: 'Orvane Voice Assistant' },
   translation: { path: `${FOLDER}/orvane-translation/`, name: 'Orvane Translation' },
 };
-const entryAt = (path: string) => `${SETTINGS}.custom-keybinding:${path}`;
+const entryAt = (path: string) => `${KEYBINDING_SCHEMA}:${path}`;
 
 /**
  * The keybindings that users see in GNOME's own settings. Each is an entry of its own, and counts once its path
@@ -27,11 +28,11 @@ export class GnomeKeybindings {
 
   /** Also in place of what the slot had. Answers the path of another keybinding that has the keys, null when it is set. */
   async set(slot: DesktopSlot, accelerator: string): Promise<string | null> {
-    const { path, name } = ENTRIES[slot];
+    const { path, name } = SLOT_CONFIG[slot];
     const listed = await this.#readList();
     const conflict = await this.#findConflict(accelerator, listed.map(unquote), path);
     if (conflict !== null) return conflict;
-    const entry = { name, binding: accelerator, command: commandFor(SLOT_METHODS[slot]) };
+    const entry = { name, binding: accelerator, command: commandFor(SLOT_TOGGLE_METHOD[slot]) };
     for (const [key, value] of Object.entries(entry))
       await this.#run('gsettings', 'set', entryAt(path), key, value);
     if (!listed.map(unquote).includes(path)) await this.#writeList([...listed, `'${path}'`]);
@@ -39,7 +40,7 @@ export class GnomeKeybindings {
   }
 
   async remove(slot: DesktopSlot): Promise<void> {
-    const { path } = ENTRIES[slot];
+    const { path } = SLOT_CONFIG[slot];
     const listed = await this.#readList();
     const others = listed.filter((text) => unquote(text) !== path);
     if (others.length < listed.length) await this.#writeList(others);
@@ -52,7 +53,7 @@ export class GnomeKeybindings {
     const text = await this.#run('gsettings', 'get', SETTINGS, LIST);
     const list = /^(?:@as )?\[(.*)\]$/s.exec(text)?.[1];
     // An empty list in its place would cost the user every other keybinding
-    if (list === undefined) throw new Error(`GNOME's keybindings cannot be read: ${text}`);
+    if (list === undefined) throw new Error(`Failed to read existing keybindings: ${text}`);
     return list.match(/'(?:[^'\\]|\\.)*'|"(?:[^"\\]|\\.)*"/gs) ?? [];
   }
 

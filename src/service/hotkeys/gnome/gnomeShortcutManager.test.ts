@@ -12,7 +12,7 @@ import { GnomeKeybindings } from './gnomeKeybindings.ts';
 const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
 const FOLDER = '/org/gnome/settings-daemon/plugins/media-keys/custom-keybindings';
 const BACKEND = 'org.freedesktop.impl.portal.desktop.test';
-const SHORTCUTS = 'org.freedesktop.impl.portal.GlobalShortcuts';
+const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.impl.portal.GlobalShortcuts';
 const THEIRS = `${FOLDER}/custom0/`;
 
 let desktop: VirtualDesktop;
@@ -31,7 +31,7 @@ function serveShortcuts(message: Message): boolean {
     return true;
   };
   if (member === 'GetAll') return reply('a{sv}', [{ version: new Variant('u', 1) }]);
-  if (of !== SHORTCUTS) return false;
+  if (of !== GLOBAL_SHORTCUTS_INTERFACE) return false;
   if (member === 'CreateSession') {
     session = String(body[1]);
     return reply('ua{sv}', [0, {}]);
@@ -42,7 +42,7 @@ function serveShortcuts(message: Message): boolean {
 }
 const signal = (member: string, shortcut = 'dictation', from = session) =>
   portal.send(
-    Message.newSignal('/org/freedesktop/portal/desktop', SHORTCUTS, member, 'osta{sv}', [
+    Message.newSignal('/org/freedesktop/portal/desktop', GLOBAL_SHORTCUTS_INTERFACE, member, 'osta{sv}', [
       from,
       shortcut,
       1n,
@@ -68,7 +68,7 @@ beforeAll(async () => {
   await mkdir(portals);
   await writeFile(
     join(portals, 'test.portal'),
-    `[portal]\nDBusName=${BACKEND}\nInterfaces=${SHORTCUTS}\nUseIn=GNOME\n`,
+    `[portal]\nDBusName=${BACKEND}\nInterfaces=${GLOBAL_SHORTCUTS_INTERFACE}\nUseIn=GNOME\n`,
   );
   Object.assign(desktop.env, { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', XDG_DESKTOP_PORTAL_DIR: portals });
   portal = sessionBus({ busAddress: desktop.env.DBUS_SESSION_BUS_ADDRESS as string });
@@ -93,7 +93,7 @@ beforeAll(async () => {
   gnome = (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
 });
 afterAll(async () => {
-  await gnome?.stop();
+  await gnome?.close();
   portal?.disconnect();
   await desktop?.stop();
 });
@@ -104,27 +104,27 @@ beforeEach(() => {
 
 test('a tapped hotkey is one of the keybindings that GNOME shows', async () => {
   const press = vi.fn();
-  expect(await gnome.bind('meeting', 'Control+Alt+M', press, 'tap')).toBe('bound');
+  expect(await gnome.registerKeybinding('meeting', 'Control+Alt+M', press, 'tap')).toBe('bound');
   expect(await list()).toBe(`['${THEIRS}', '${FOLDER}/orvane-meeting/']`);
   expect(await get(`${FOLDER}/orvane-meeting/`, 'binding')).toBe("'<Control><Alt>m'");
   const command = (await get(`${FOLDER}/orvane-meeting/`, 'command')).slice(1, -1);
   await desktop.run('sh', ['-c', command]);
   await expect.poll(() => press.mock.calls).toEqual([[]]);
-  expect(await gnome.unbind('meeting')).toBe(true);
+  expect(await gnome.unregisterKeybinding('meeting')).toBe(true);
   expect(await list()).toBe(`['${THEIRS}']`);
   expect(await get(`${FOLDER}/orvane-meeting/`, 'command')).toBe("''");
 });
 
 test('keys of another keybinding are refused, however they are written', async () => {
-  expect(await gnome.bind('dictation', 'Alt+Control+K', vi.fn(), 'tap')).toBe('refused');
+  expect(await gnome.registerKeybinding('dictation', 'Alt+Control+K', vi.fn(), 'tap')).toBe('refused');
   expect(await list()).toBe(`['${THEIRS}']`);
 });
 
 test('a hotkey is held through the portal, in place of its keybinding', async () => {
   const press = vi.fn();
-  expect(gnome.reportsRelease()).toBe(true);
-  await gnome.bind('dictation', 'F8', press, 'tap');
-  expect(await gnome.bind('dictation', 'Control+F8', press, 'push')).toBe('bound');
+  expect(gnome.supportsPushToTalk()).toBe(true);
+  await gnome.registerKeybinding('dictation', 'F8', press, 'tap');
+  expect(await gnome.registerKeybinding('dictation', 'Control+F8', press, 'push')).toBe('bound');
   expect([asked, await list()]).toEqual([[['dictation', 'CTRL+F8']], `['${THEIRS}']`]);
   signal('Activated');
   signal('Activated', 'another');
@@ -139,9 +139,9 @@ test('a hotkey is held through the portal, in place of its keybinding', async ()
 
 test('a user who refuses to have it held can still tap it', async () => {
   answer = 1;
-  expect(await gnome.bind('dictation', 'F9', vi.fn(), 'push')).toBe('tap-only');
-  expect(await gnome.bind('dictation', 'F9', vi.fn(), 'tap')).toBe('bound');
-  await gnome.stop();
+  expect(await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'push')).toBe('tap-only');
+  expect(await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'tap')).toBe('bound');
+  await gnome.close();
   expect(await list()).toBe(`['${THEIRS}']`);
 });
 

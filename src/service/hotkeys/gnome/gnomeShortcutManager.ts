@@ -49,25 +49,30 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     return new GnomeShortcutManager({ bus, presses, portal, keybindings }, needs.logger);
   }
 
-  reportsRelease(): boolean {
+  supportsPushToTalk(): boolean {
     return this.#parts.portal !== null;
   }
 
-  bind(slot: DesktopSlot, hotkey: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome> {
+  registerKeybinding(
+    slot: DesktopSlot,
+    hotkey: string,
+    press: HotkeyPress,
+    mode: ActivationMode,
+  ): Promise<BindOutcome> {
     return this.#changes.run(() => {
       this.#parts.presses.set(slot, withoutRepeats(press));
       return mode === 'push' ? this.#bindHeld(hotkey, press) : this.#bindTapped(slot, hotkey);
     });
   }
 
-  unbind(slot: DesktopSlot): Promise<boolean> {
+  unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     return this.#changes.run(async () => {
       if (slot === 'dictation') await this.#parts.portal?.unregisterKeybinding();
       return this.#removeKeybinding(slot);
     });
   }
 
-  async stop(): Promise<void> {
+  async close(): Promise<void> {
     await Promise.all([
       this.#parts.portal?.stop(),
       this.#changes.run(async () => {
@@ -85,7 +90,8 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     this.#written.add(slot);
     const holder = await keybindings.set(slot, accelerator);
     if (holder === null) return 'bound';
-    this.#logger.warn('Another keybinding has these keys', { slot, accelerator, holder }, 'hotkey');
+    const conflict = `[GnomeShortcut] Shortcut conflict — "${accelerator}" already used by "${holder}"`;
+    this.#logger.warn(conflict, { slot }, 'hotkey');
     return 'refused';
   }
 
@@ -104,7 +110,8 @@ export class GnomeShortcutManager implements DesktopShortcuts {
       this.#written.delete(slot);
       return true;
     } catch (error) {
-      this.#logger.warn('A keybinding was not removed', { slot, error: String(error) }, 'hotkey');
+      const failure = `[GnomeShortcut] Failed to unregister keybinding for slot "${slot}"`;
+      this.#logger.warn(failure, { error: String(error) }, 'hotkey');
       return false;
     }
   }

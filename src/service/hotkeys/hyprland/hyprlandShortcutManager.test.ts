@@ -70,11 +70,11 @@ beforeEach(async () => {
   await asked();
   hyprland = (await open()).shortcuts as DesktopShortcuts;
 });
-afterEach(() => hyprland?.stop());
+afterEach(() => hyprland?.close());
 
 test('a tapped hotkey is bound now and for the next start, and calls back', async () => {
   const press = vi.fn();
-  expect(await hyprland.bind('meeting', 'Alt+R', press, 'tap')).toBe('bound');
+  expect(await hyprland.registerKeybinding('meeting', 'Alt+R', press, 'tap')).toBe('bound');
   const bind = `ALT, R, exec, ${CALL}.ToggleMeeting`;
   expect(await asked()).toEqual(['keyword|unbind|ALT, R', `keyword|bind|${bind}`]);
   expect(await file('orvane-binds.conf')).toBe(`${HEADER}bind = ${bind}\n`);
@@ -84,17 +84,17 @@ test('a tapped hotkey is bound now and for the next start, and calls back', asyn
   await desktop.run('sh', ['-c', `${CALL}.ToggleMeeting`]);
   await expect.poll(() => press.mock.calls).toEqual([[]]);
 
-  expect(await hyprland.bind('meeting', 'alt+r', press, 'tap')).toBe('bound');
+  expect(await hyprland.registerKeybinding('meeting', 'alt+r', press, 'tap')).toBe('bound');
   expect(await asked()).toEqual([]);
-  expect(await hyprland.unbind('meeting')).toBe(true);
+  expect(await hyprland.unregisterKeybinding('meeting')).toBe(true);
   expect([await asked(), await file('orvane-binds.conf')]).toEqual([['keyword|unbind|ALT, R'], HEADER]);
 });
 
 test('a held hotkey is bound at both ends', async () => {
   const press = vi.fn();
-  await hyprland.bind('dictation', 'F8', press, 'tap');
+  await hyprland.registerKeybinding('dictation', 'F8', press, 'tap');
   await asked();
-  expect(await hyprland.bind('dictation', 'F8', press, 'push')).toBe('bound');
+  expect(await hyprland.registerKeybinding('dictation', 'F8', press, 'push')).toBe('bound');
   expect(await asked()).toEqual([
     'keyword|unbind|, F8',
     `keyword|bindt|, F8, exec, ${CALL}.PttDown`,
@@ -107,7 +107,9 @@ test('a held hotkey is bound at both ends', async () => {
       [undefined, 'down'],
       [undefined, 'up'],
     ]);
-  expect(await hyprland.bind('dictation', 'Control+Super', press, 'push')).toBe('modifier-only');
+  expect(await hyprland.registerKeybinding('dictation', 'Control+Super', press, 'push')).toBe(
+    'modifier-only',
+  );
 });
 
 describe('a refusal of the compositor leaves the old hotkey', () => {
@@ -135,11 +137,11 @@ describe('a refusal of the compositor leaves the old hotkey', () => {
       ],
     ],
   ] as const)('%s', async (_, hotkey, mode, refused, requests) => {
-    await hyprland.bind('dictation', 'F8', nothing, 'tap');
+    await hyprland.registerKeybinding('dictation', 'F8', nothing, 'tap');
     const binds = await file('orvane-binds.conf');
     await asked();
     await refuse(refused);
-    expect(await hyprland.bind('dictation', hotkey, nothing, mode)).toBe('refused');
+    expect(await hyprland.registerKeybinding('dictation', hotkey, nothing, mode)).toBe('refused');
     expect([await asked(), await file('orvane-binds.conf')]).toEqual([requests, binds]);
     await refuse();
   });
@@ -165,7 +167,7 @@ bind = SUPER, D, exec, ${CALL.replace('--session ', '')}.Toggle
 bind = SUPER, T, exec, kitty
 `,
     );
-    await hyprland.bind('dictation', 'F8', nothing, 'tap');
+    await hyprland.registerKeybinding('dictation', 'F8', nothing, 'tap');
     expect(await readFile(dotfiles, 'utf8')).toBe(
       `# orvane-binds.conf is loaded above\nbind = SUPER, Q, killactive\n${load}\n\n`,
     );
@@ -181,18 +183,18 @@ bind = SUPER, T, exec, kitty
   test('is not touched when it could not be written back as it was', async () => {
     const latin1 = Buffer.from('# Lautst\xe4rke\n', 'latin1');
     await writeFile(join(folder, 'hyprland.conf'), latin1);
-    expect(await hyprland.bind('dictation', 'F8', nothing, 'tap')).toBe('bound');
+    expect(await hyprland.registerKeybinding('dictation', 'F8', nothing, 'tap')).toBe('bound');
     expect(await readFile(join(folder, 'hyprland.conf'))).toEqual(latin1);
   });
 
   test('is never made; binds are written down once it is there', async () => {
-    const status = () => hyprland.configStatus?.();
+    const status = () => hyprland.getHyprlandConfigStatus?.();
     const path = join(folder, 'hyprland.conf');
     await rm(path);
-    expect(await hyprland.bind('dictation', 'F8', nothing, 'tap')).toBe('bound');
+    expect(await hyprland.registerKeybinding('dictation', 'F8', nothing, 'tap')).toBe('bound');
     expect([await readdir(folder), await status()]).toEqual([[], { path, canWrite: false }]);
     await write('hyprland.conf', '');
-    expect(await hyprland.bind('dictation', 'F8', nothing, 'tap')).toBe('bound');
+    expect(await hyprland.registerKeybinding('dictation', 'F8', nothing, 'tap')).toBe('bound');
     expect([await file('hyprland.conf'), await status()]).toEqual([
       `source = ${folder}/orvane-binds.conf\n`,
       { path, canWrite: true },
@@ -201,15 +203,15 @@ bind = SUPER, T, exec, kitty
 });
 
 test('a Lua configuration gets its binds in Lua, and the classic files lose theirs', async () => {
-  await hyprland.bind('dictation', 'F8', nothing, 'tap');
+  await hyprland.registerKeybinding('dictation', 'F8', nothing, 'tap');
   const left = [await file('hyprland.conf'), await file('orvane-binds.conf')] as const;
-  await hyprland.stop();
+  await hyprland.close();
   await write('hyprland.conf', left[0]);
   await write('orvane-binds.conf', left[1]);
   await write('hyprland.lua', 'hl.config({})\nreturn {\n  1,\n}\n-- the end\n');
   await asked();
   hyprland = (await open({ PROVIDER: 'lua' })).shortcuts as DesktopShortcuts;
-  await hyprland.bind('dictation', 'Alt+R', nothing, 'push');
+  await hyprland.registerKeybinding('dictation', 'Alt+R', nothing, 'push');
   const down = `hl.bind("ALT + R", hl.dsp.exec_cmd("${CALL}.PttDown"), { transparent = true })`;
   const up = `hl.bind("ALT + R", hl.dsp.exec_cmd("${CALL}.PttUp"), { release = true, transparent = true })`;
   expect(await asked()).toEqual(['eval|hl.unbind("ALT + R")', `eval|${down}`, `eval|${up}`]);

@@ -2,15 +2,15 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
-import { commandFor, HOLD_METHODS, SLOT_METHODS, serveDesktopCalls } from '../desktop/desktopCalls.ts';
+import { commandFor, HOLD_METHODS, SLOT_TOGGLE_METHOD, serveDesktopCalls } from '../desktop/desktopCalls.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 import { type DesktopTools, desktopTools } from '../desktop/desktopTools.ts';
 import type {
   BindOutcome,
-  DesktopConfigStatus,
   DesktopShortcuts,
   DesktopSlot,
   HotkeyPress,
+  HyprlandConfigStatus,
 } from '../desktopShortcuts.ts';
 import type { Bind } from './dialects.ts';
 import { checkWritable, getHyprlandConfig, type HyprlandConfig } from './hyprlandConfig.ts';
@@ -64,22 +64,28 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
     }
   }
 
-  reportsRelease(): boolean {
+  supportsPushToTalk(): boolean {
     return true;
   }
 
-  async configStatus(): Promise<DesktopConfigStatus> {
+  async getHyprlandConfigStatus(): Promise<HyprlandConfigStatus> {
     const { config } = this.#parts;
     try {
       await checkWritable(config);
       return { path: config.path, canWrite: true };
     } catch (error) {
-      this.#logger.debug('Binds will not outlast this session', { error: String(error) }, 'hotkey');
+      const failure = '[HyprlandShortcut] Hyprland config or managed binds path is not writable';
+      this.#logger.debug(failure, { error: String(error) }, 'hotkey');
       return { path: config.path, canWrite: false };
     }
   }
 
-  bind(slot: DesktopSlot, text: string, press: HotkeyPress, mode: ActivationMode): Promise<BindOutcome> {
+  registerKeybinding(
+    slot: DesktopSlot,
+    text: string,
+    press: HotkeyPress,
+    mode: ActivationMode,
+  ): Promise<BindOutcome> {
     return this.#changes.run(async () => {
       const hotkey = convertToHyprlandFormat(text);
       if (!hotkey) return 'refused';
@@ -92,7 +98,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
           await this.#replace(before, binding);
         } catch (error) {
           this.#logger.warn(
-            'The compositor did not bind a hotkey',
+            '[HyprlandShortcut] Failed to register keybinding',
             { slot, hotkey: text, error: String(error) },
             'hotkey',
           );
@@ -107,18 +113,18 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
     });
   }
 
-  unbind(slot: DesktopSlot): Promise<boolean> {
+  unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     return this.#changes.run(() => this.#unbind([slot]));
   }
 
-  async stop(): Promise<void> {
+  async close(): Promise<void> {
     await this.#changes.run(() => this.#unbind([...this.#bindings.keys()]));
     this.#parts.bus.stop();
   }
 
   #bindsFor(slot: DesktopSlot, hotkey: HyprlandHotkey, mode: ActivationMode): Bind[] {
     const { dialect } = this.#parts.config;
-    if (mode === 'tap') return [dialect.bind(hotkey, 'tap', commandFor(SLOT_METHODS[slot]))];
+    if (mode === 'tap') return [dialect.bind(hotkey, 'tap', commandFor(SLOT_TOGGLE_METHOD[slot]))];
     return [
       dialect.bind(hotkey, 'down', commandFor(HOLD_METHODS.down)),
       dialect.bind(hotkey, 'up', commandFor(HOLD_METHODS.up)),
@@ -130,7 +136,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
     const sameKeys = before?.hotkey.combination === next.hotkey.combination;
     // One of an earlier run, or the user's own, would answer beside it
     await this.#release(next.hotkey).catch((error: unknown) =>
-      this.#logger.debug('Nothing was bound to these keys', { error: String(error) }, 'hotkey'),
+      this.#logger.debug('[HyprlandShortcut] Pre-bind unbind failed', { error: String(error) }, 'hotkey'),
     );
     try {
       await this.#hold(next);
@@ -150,7 +156,8 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       try {
         await this.#release(binding.hotkey);
       } catch (error) {
-        this.#logger.warn('The compositor kept a hotkey', { slot, error: String(error) }, 'hotkey');
+        const failure = '[HyprlandShortcut] Failed to unregister keybinding';
+        this.#logger.warn(failure, { slot, error: String(error) }, 'hotkey');
         released = false;
         continue;
       }
@@ -174,7 +181,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       this.#saved = true;
     } catch (error) {
       this.#logger.warn(
-        'The hotkeys are active for this session but will not persist',
+        '[HyprlandShortcut] Keybindings are active for this session but will not persist',
         { error: String(error) },
         'hotkey',
       );

@@ -9,7 +9,7 @@ import type { HyprlandConfig } from './hyprlandConfig.ts';
 export async function persistBinds(config: HyprlandConfig, binds: readonly string[]): Promise<void> {
   const { path, bindsPath, dialect } = config;
   const main = await readText(path);
-  if (main === null) throw new Error(`${path} is missing`);
+  if (main === null) throw new Error(`Hyprland config not found: ${path}`);
   await writeChanged(bindsPath, await readText(bindsPath), (text) => withBinds(text, binds, dialect));
   await writeChanged(path, main, (text) => withLoadLine(text, bindsPath, dialect));
   if (dialect === lua) await removeClassicBinds(dirname(path));

@@ -17,7 +17,7 @@ beforeAll(async () => {
   kde = (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
 });
 afterAll(async () => {
-  await kde?.stop();
+  await kde?.close();
   await desktop?.stop();
 });
 
@@ -31,7 +31,7 @@ const UP = [undefined, 'up'];
 
 test('tells both ends of a press once, however long the key is held', async () => {
   const press = vi.fn();
-  expect(await kde.bind('dictation', 'Control+Alt+D', press, 'push')).toBe('bound');
+  expect(await kde.registerKeybinding('dictation', 'Control+Alt+D', press, 'push')).toBe('bound');
   await hold('ctrl+alt+d', 900);
   await expect.poll(() => press.mock.calls).toEqual([DOWN, UP]);
   await hold('ctrl+alt+d', 0);
@@ -40,12 +40,12 @@ test('tells both ends of a press once, however long the key is held', async () =
 
 test('tells only the press of a hotkey that is never held, until it is let go of', async () => {
   const press = vi.fn();
-  expect(await kde.bind('meeting', 'F7', press, 'tap')).toBe('bound');
-  expect(await kde.bind('meeting', 'F9', press, 'tap')).toBe('bound');
+  expect(await kde.registerKeybinding('meeting', 'F7', press, 'tap')).toBe('bound');
+  expect(await kde.registerKeybinding('meeting', 'F9', press, 'tap')).toBe('bound');
   await desktop.key('F7');
   await desktop.key('F9');
   await expect.poll(() => press.mock.calls).toEqual([DOWN]);
-  expect(await kde.unbind('meeting')).toBe(true);
+  expect(await kde.unregisterKeybinding('meeting')).toBe(true);
   await desktop.key('F9');
   await delay(100);
   expect(press.mock.calls).toEqual([DOWN]);
@@ -65,7 +65,7 @@ test('leaves a key with the program that has it', async () => {
   const action = ['player', 'pause', 'Player', 'Pause'];
   await call('doRegister', 'as', action);
   await call('setShortcut', 'asaiu', action, [convertToQtKeyCode('F6')], 2);
-  expect(await kde.bind('translation', 'F6', vi.fn(), 'tap')).toBe('conflict');
+  expect(await kde.registerKeybinding('translation', 'F6', vi.fn(), 'tap')).toBe('conflict');
   expect((await call('shortcut', 'as', action))[0]).toEqual([convertToQtKeyCode('F6')]);
   other.stop();
 });
@@ -74,7 +74,7 @@ test.each([
   ['Control+Super', 'modifier-only'],
   ['Control+F13', 'unavailable'],
 ])('cannot bind %s here', async (hotkey, outcome) => {
-  expect(await kde.bind('voiceAgent', hotkey, vi.fn(), 'tap')).toBe(outcome);
+  expect(await kde.registerKeybinding('voiceAgent', hotkey, vi.fn(), 'tap')).toBe(outcome);
 });
 
 test.each([

@@ -8,13 +8,19 @@ import { createHeldKeys } from './heldKeys.ts';
 import { convertToQtKeyCode, isModifierOnly } from './qtKeyCode.ts';
 
 const SERVICE = 'org.kde.kglobalaccel';
-const COMPONENT = 'orvane';
-const COMPONENT_PATH = `/component/${COMPONENT}`;
+const COMPONENT_NAME = 'orvane';
+const COMPONENT_FRIENDLY_NAME = 'Orvane';
+const COMPONENT_PATH = `/component/${COMPONENT_NAME}`;
 /** In place of whatever key KDE keeps from an earlier run. */
 const SET_PRESENT = 2;
 const SAME_KEYS = 0;
 
-const actionOf = (slot: DesktopSlot) => [COMPONENT, slot, 'Orvane', `Orvane ${slot}`];
+const actionIdFor = (slot: DesktopSlot) => [
+  COMPONENT_NAME,
+  slot,
+  COMPONENT_FRIENDLY_NAME,
+  `${COMPONENT_FRIENDLY_NAME} ${slot}`,
+];
 
 /** Hotkeys are actions of the application in KDE's registry of global shortcuts, which reports press and release. */
 export class KDEShortcutManager implements DesktopShortcuts {
@@ -37,7 +43,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
     try {
       const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' };
       await bus.call({ destination: SERVICE, path: '/kglobalaccel', ...ping });
-      await manager.#listen();
+      await manager.#listenForComponent();
       return manager;
     } catch (error) {
       bus.stop();
@@ -45,11 +51,11 @@ export class KDEShortcutManager implements DesktopShortcuts {
     }
   }
 
-  reportsRelease(): boolean {
+  supportsPushToTalk(): boolean {
     return true;
   }
 
-  async bind(
+  async registerKeybinding(
     slot: DesktopSlot,
     hotkey: string,
     press: HotkeyPress,
@@ -61,24 +67,25 @@ export class KDEShortcutManager implements DesktopShortcuts {
     if (isModifierOnly(code) && (mode === 'push' || !isWayland(this.#needs.environment)))
       return 'modifier-only';
     if (await this.#isTaken(code)) return 'conflict';
-    const action = actionOf(slot);
+    const action = actionIdFor(slot);
     await this.#call('unRegister', 'as', action).catch(() => undefined);
     this.#registered.add(slot);
     await this.#call('doRegister', 'as', action);
     const [assigned] = await this.#call('setShortcut', 'asaiu', action, [code], SET_PRESENT);
     if (Array.isArray(assigned) && assigned.length > 0 && assigned[0] !== code) {
-      await this.unbind(slot);
+      await this.unregisterKeybinding(slot);
       return 'conflict';
     }
     this.#presses.set(slot, press);
     return 'bound';
   }
 
-  async unbind(slot: DesktopSlot): Promise<boolean> {
+  async unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     try {
-      await this.#call('unRegister', 'as', actionOf(slot));
+      await this.#call('unRegister', 'as', actionIdFor(slot));
     } catch (error) {
-      this.#needs.logger.warn('KDE kept a hotkey', { slot, error: String(error) }, 'hotkey');
+      const failure = `[KDEShortcut] Unregister failed for "${slot}"`;
+      this.#needs.logger.warn(failure, { error: String(error) }, 'hotkey');
       return false;
     }
     this.#registered.delete(slot);
@@ -86,8 +93,8 @@ export class KDEShortcutManager implements DesktopShortcuts {
     return true;
   }
 
-  async stop(): Promise<void> {
-    await Promise.all([...this.#registered].map((slot) => this.unbind(slot)));
+  async close(): Promise<void> {
+    await Promise.all([...this.#registered].map((slot) => this.unregisterKeybinding(slot)));
     this.#bus.stop();
   }
 
@@ -97,15 +104,16 @@ export class KDEShortcutManager implements DesktopShortcuts {
       // The registry crashes on a sequence of less than four
       const sequence = [code, 0, 0, 0];
       const [owners] = await this.#call('globalShortcutsByKey', '(ai)(i)', [sequence], [SAME_KEYS]);
-      return (owners as unknown[][]).some((owner) => !owner.includes(COMPONENT));
+      return (owners as unknown[][]).some((owner) => !owner.includes(COMPONENT_NAME));
     } catch (error) {
       // Older versions do not tell; then the answer to the registration does
-      this.#needs.logger.debug('KDE does not tell who has a key', { error: String(error) }, 'hotkey');
+      const failure = '[KDEShortcut] Could not check for conflicts, proceeding';
+      this.#needs.logger.debug(failure, { error: String(error) }, 'hotkey');
       return false;
     }
   }
 
-  async #listen(): Promise<void> {
+  async #listenForComponent(): Promise<void> {
     const from = { sender: SERVICE, path: COMPONENT_PATH };
     const listen = (signal: string, run: (slot: string) => void) =>
       this.#bus.listen(`${SERVICE}.Component`, signal, ({ body }) => run(String(body[1])), from);

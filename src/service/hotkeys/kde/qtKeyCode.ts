@@ -1,6 +1,6 @@
 import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
 
-const MODIFIER_BITS: Record<Modifier, number> = {
+const QT_MODIFIERS: Record<Modifier, number> = {
   Shift: 0x02000000,
   Control: 0x04000000,
   Alt: 0x08000000,
@@ -10,7 +10,7 @@ const KEY_MASK = 0x01ffffff;
 const FIRST_FUNCTION_KEY = 0x01000030;
 
 /** Letters, digits and signs have the number of their character, letters that of the upper case. */
-const NAMED_KEYS: ReadonlyMap<string, number> = new Map([
+const QT_KEYS: ReadonlyMap<string, number> = new Map([
   ['escape', 0x01000000],
   ['tab', 0x01000001],
   ['backspace', 0x01000003],
@@ -39,7 +39,7 @@ export function convertToQtKeyCode(hotkey: string): number | null {
   const read = readDesktopHotkey(hotkey);
   const key = read?.key == null ? 0 : keyNumber(read.key.toLowerCase());
   if (!read || key === null) return null;
-  return read.modifiers.reduce((code, modifier) => code | MODIFIER_BITS[modifier], key);
+  return read.modifiers.reduce((code, modifier) => code | QT_MODIFIERS[modifier], key);
 }
 
 export const isModifierOnly = (code: number): boolean => (code & KEY_MASK) === 0;
@@ -48,5 +48,5 @@ function keyNumber(name: string): number | null {
   const functionKey = /^f([1-9]|1[0-2])$/.exec(name)?.[1];
   if (functionKey) return FIRST_FUNCTION_KEY + Number(functionKey) - 1;
   if (/^[a-z\d',\-./;=[\\\]`]$/.test(name)) return name.toUpperCase().charCodeAt(0);
-  return NAMED_KEYS.get(name.replace(/^arrow/, '')) ?? null;
+  return QT_KEYS.get(name.replace(/^arrow/, '')) ?? null;
 }

@@ -1,10 +1,19 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import { GlobeKeyManager } from './globeKeyManager.ts';
-import { checkArchMismatch } from './globeListener.ts';
+import { checkArchMismatch, resolveListenerBinary } from './globeListener.ts';
 
 let userData: string;
 let manager: GlobeKeyManager;
@@ -106,4 +115,15 @@ test.each([
   const answer = checkArchMismatch(Buffer.from(start, 'hex'), arch);
   if (mismatch === null) expect(answer).toBeNull();
   else expect(answer).toMatch(mismatch);
+});
+
+test('gives a listener back the right to run, which unpacking can take away', () => {
+  const machine = { arm64: '0c000001', x64: '07000001' }[process.arch as 'x64'];
+  const folders = { source: userData, resources: null };
+  expect(() => resolveListenerBinary(silentLogger, folders)).toThrow('binary not found');
+  mkdirSync(join(userData, 'resources'));
+  const program = join(userData, 'resources', 'macos-globe-listener');
+  writeFileSync(program, Buffer.from(`cffaedfe${machine}`, 'hex'), { mode: 0o644 });
+  expect(resolveListenerBinary(silentLogger, folders)).toBe(program);
+  expect(statSync(program).mode & 0o777).toBe(0o755);
 });

@@ -8,7 +8,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { killProcess, waitForClose } from '../../core/processes/stopProcess.ts';
 import type { MacNativeListenerConfig } from '../hotkeyManager.ts';
-import { findGlobeListener } from './globeListener.ts';
+import { resolveListenerBinary } from './globeListener.ts';
 
 const MAX_RESTART_ATTEMPTS = 3;
 const RESTART_DELAY_MS = 1000;
@@ -110,6 +110,10 @@ export class GlobeKeyManager extends EventEmitter<GlobeKeyEvents> {
       killProcess(recovery, 'SIGKILL');
       // Two programs must not change the setting at once
       this.#isBlocked = !(await waitForClose(recovery, PREFERENCE_RECOVERY_TERMINATION_TIMEOUT_MS));
+      const outcome = this.#isBlocked
+        ? `Preference recovery helper did not exit within ${PREFERENCE_RECOVERY_TERMINATION_TIMEOUT_MS}ms after SIGKILL`
+        : 'Preference recovery helper was terminated after timing out';
+      logger.warn(outcome, undefined, 'hotkey');
     } catch (error) {
       logger.warn('Preference recovery skipped', { error: String(error) }, 'hotkey');
     }
@@ -117,7 +121,7 @@ export class GlobeKeyManager extends EventEmitter<GlobeKeyEvents> {
 
   #findProgram(): string {
     const { findProgram, logger } = this.#needs;
-    return findProgram ? findProgram() : findGlobeListener(logger);
+    return findProgram ? findProgram() : resolveListenerBinary(logger);
   }
 
   #arguments(): string[] {
@@ -136,6 +140,7 @@ export class GlobeKeyManager extends EventEmitter<GlobeKeyEvents> {
     watchHelperProcess?.(listener, 'macos-globe-listener');
     const isCurrent = () => this.#listener === listener;
     const proved = setTimeout(() => {
+      if (this.#restarts > 0) logger.debug('Sustained uptime — restart counter reset', undefined, 'hotkey');
       this.#restarts = 0;
     }, RESTART_RESET_MS);
     // It may end before it has read what it is told
@@ -159,6 +164,8 @@ export class GlobeKeyManager extends EventEmitter<GlobeKeyEvents> {
     if (signal === 'SIGINT' || signal === 'SIGTERM') return;
     if (code === 0 && this.#restarts < MAX_RESTART_ATTEMPTS) {
       this.#restarts += 1;
+      const attempts = { attempt: this.#restarts, of: MAX_RESTART_ATTEMPTS };
+      this.#needs.logger.warn('Globe key listener ended and is started again', attempts, 'hotkey');
       this.#nextStart = setTimeout(() => this.start(), RESTART_DELAY_MS);
       return;
     }

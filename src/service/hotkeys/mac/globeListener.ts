@@ -1,7 +1,8 @@
-import { closeSync, openSync, readSync } from 'node:fs';
+import { chmodSync, closeSync, openSync, readSync, statSync } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { resolveBundledBinary } from '../../core/processes/binaryResolver.ts';
+import { applicationFolders } from '../../core/processes/applicationFolders.ts';
+import { helperPlaces, mayExecute } from '../../core/processes/binaryResolver.ts';
 
 const PROGRAM = 'macos-globe-listener';
 const HOW_TO_BUILD = `Build ${PROGRAM} for this machine and put it into resources/bin.`;
@@ -15,14 +16,24 @@ const MACHINES: ReadonlyMap<number, string> = new Map([
 const WANTED: Partial<Record<NodeJS.Architecture, string>> = { arm64: 'arm64', x64: 'x86_64' };
 
 /** The listener's place. Throws a text for the user when there is none that runs on this machine. */
-export function findGlobeListener(logger: Logger): string {
-  const path = resolveBundledBinary(PROGRAM, 'hotkey', { logger });
-  if (path === null) throw new Error(`macOS Globe listener binary not found. ${HOW_TO_BUILD}`);
+export function resolveListenerBinary(logger: Logger, folders = applicationFolders()): string {
+  const path = helperPlaces(PROGRAM, folders).find((place) => attempt(() => statSync(place).isFile(), false));
+  if (path === undefined) throw new Error(`macOS Globe listener binary not found. ${HOW_TO_BUILD}`);
   const start = attempt(() => readStart(path), null);
   if (!start) logger.warn('Could not verify binary architecture', { path }, 'hotkey');
   const mismatch = start && checkArchMismatch(start);
   if (mismatch !== null) throw new Error(mismatch);
+  if (!mayExecute(path)) makeExecutable(path);
   return path;
+}
+
+/** Some ways to unpack the application lose the right. */
+function makeExecutable(path: string): void {
+  try {
+    chmodSync(path, 0o755);
+  } catch {
+    throw new Error(`macOS Globe listener is not executable and chmod failed: ${path}`);
+  }
 }
 
 /** Why a program that begins so does not run here, which the system itself says less clearly. Null when it does. */

@@ -13,7 +13,7 @@ const ACCESSIBILITY_CHECK_DELAY_MS = 3000;
 export interface MacKeysNeeds {
   hotkeys: HotkeyManager;
   listener: GlobeKeyManager;
-  dispatch: Pick<PressDispatch, 'releaseMacModifier' | 'interruptPushToTalk'>;
+  dispatch: Pick<PressDispatch, 'handleMacPushModifierUp' | 'interruptPushToTalk'>;
   input: InputState;
   dialogs: Pick<Dialogs, 'message'>;
   push: Push;
@@ -38,7 +38,7 @@ export class MacKeys {
     listener.on('key-down', (hotkey) => this.#pressed(hotkey));
     listener.on('key-up', (hotkey) => this.#released(hotkey));
     listener.on('globe-interrupted', () => dispatch.interruptPushToTalk('GLOBE'));
-    listener.on('modifier-up', (modifier) => dispatch.releaseMacModifier(modifier));
+    listener.on('modifier-up', (modifier) => dispatch.handleMacPushModifierUp(modifier));
     listener.on('failed', (error) => this.#explain(error));
     hotkeys.on('changed', () => this.#configure());
     input.on('changed', (now, before) => {
@@ -78,7 +78,7 @@ export class MacKeys {
     const { hotkeys, dispatch, push, controlPanel } = this.#needs;
     if (hotkey === 'GLOBE') push.to(controlPanel(), 'onGlobeKeyReleased');
     hotkeys.press(hotkey, 'up');
-    for (const modifier of getMacRequiredModifiers(hotkey)) dispatch.releaseMacModifier(modifier);
+    for (const modifier of getMacRequiredModifiers(hotkey)) dispatch.handleMacPushModifierUp(modifier);
   }
 
   /** While a hotkey is chosen the mouse works as ever, and the Globe key opens nothing over the page. */

@@ -15,6 +15,13 @@ const PROGRAMS: Record<Platform, readonly string[]> = {
   darwin: [],
 };
 
+/** As the log calls them. */
+const LISTENER_NAMES: Record<Platform, string> = {
+  linux: 'Linux key listener',
+  win32: 'Windows key listener',
+  darwin: '',
+};
+
 /** A listener that dies more often than this within a minute is not started again. */
 const RESTARTS = { most: 3, withinMs: 60_000 };
 
@@ -24,7 +31,7 @@ interface NativeKeyEvents {
   /** It cannot be kept running. Once until a listener is started again. */
   failed: [error: Error];
   /** The program is missing; told once. */
-  unavailable: [];
+  unavailable: [error: Error];
   /** This desktop shows its keys to nobody. */
   'permission-denied': [];
 }
@@ -50,7 +57,7 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
   }
 
   isAvailable(): boolean {
-    return this.#resolveProgram() !== null;
+    return this.#resolveListenerBinary() !== null;
   }
 
   /** Watches exactly these hotkeys from now on. Running listeners stay. */
@@ -59,11 +66,11 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     for (const hotkey of this.#listeners.keys()) if (!wanted.has(hotkey)) this.#stop(hotkey);
     const missing = [...wanted].filter((hotkey) => !this.#listeners.has(hotkey));
     if (missing.length === 0) return;
-    const program = this.#resolveProgram();
+    const program = this.#resolveListenerBinary();
     if (program !== null) for (const hotkey of missing) this.#start(program, hotkey);
     else if (!this.#hasReportedUnavailable) {
       this.#hasReportedUnavailable = true;
-      this.emit('unavailable');
+      this.emit('unavailable', new Error(`${this.#name} binary not found`));
     }
   }
 
@@ -71,7 +78,11 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     this.setKeys([]);
   }
 
-  #resolveProgram(): string | null {
+  get #name(): string {
+    return LISTENER_NAMES[this.#needs.platform];
+  }
+
+  #resolveListenerBinary(): string | null {
     const { platform, logger } = this.#needs;
     const find = this.#needs.findProgram ?? ((name) => resolveBundledBinary(name, 'ptt', { logger }));
     for (const name of PROGRAMS[platform]) {
@@ -88,22 +99,23 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     });
     this.#hasReportedError = false;
     this.#listeners.set(hotkey, child);
-    createInterface(child.stdout as Readable).on('line', (line) => this.#read(line.trim(), hotkey));
+    createInterface(child.stdout as Readable).on('line', (line) =>
+      this.#handleOutputLine(line.trim(), hotkey),
+    );
     createInterface(child.stderr as Readable).on('line', (line) =>
       this.#needs.logger.debug('Key listener', { hotkey, line }, 'ptt'),
     );
     child.on('error', (error) => {
-      if (this.#forget(hotkey, child)) this.#report(error);
+      if (this.#forget(hotkey, child)) this.#reportError(error);
     });
     child.on('close', (code, signal) => {
       if (!this.#forget(hotkey, child)) return;
       // Nobody would see the release of a key that is down now
-      if (this.#held.has(hotkey)) this.#read('KEY_UP', hotkey);
+      if (this.#held.has(hotkey)) this.#handleOutputLine('KEY_UP', hotkey);
       if (code === 0) return;
       if (this.#mayRestart()) this.#start(program, hotkey);
       else {
-        const listener = this.#needs.platform === 'win32' ? 'Windows key listener' : 'Linux key listener';
-        this.#report(new Error(`${listener} exited with code ${code} signal ${signal}`));
+        this.#reportError(new Error(`${this.#name} exited with code ${code} signal ${signal}`));
       }
     });
   }
@@ -127,7 +139,7 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     return this.#listeners.get(hotkey) === child && this.#listeners.delete(hotkey);
   }
 
-  #read(line: string, hotkey: string): void {
+  #handleOutputLine(line: string, hotkey: string): void {
     if (line === 'KEY_DOWN') this.#held.add(hotkey);
     if (line === 'KEY_UP') this.#held.delete(hotkey);
     if (line === 'KEY_DOWN') this.emit('key-down', hotkey);
@@ -136,7 +148,7 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     else if (line !== '') this.#needs.logger.debug('Key listener', { hotkey, line }, 'ptt');
   }
 
-  #report(error: Error): void {
+  #reportError(error: Error): void {
     if (this.#hasReportedError) return;
     this.#hasReportedError = true;
     this.emit('failed', error);

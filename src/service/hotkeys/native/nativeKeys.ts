@@ -32,16 +32,16 @@ export class NativeKeys {
     const { hotkeys, listeners, input } = needs;
     hotkeys.on('changed', (slot) => this.#follow(slot));
     input.on('changed', (now, before) => {
-      if (now.capturingHotkey !== before.capturingHotkey) this.reconcile();
+      if (now.capturingHotkey !== before.capturingHotkey) this.reconcileNativeKeyListeners();
     });
     listeners.on('key-down', (hotkey) => hotkeys.press(hotkey, 'down'));
     listeners.on('key-up', (hotkey) => hotkeys.press(hotkey, 'up'));
     listeners.on('failed', (error) => this.#reportFailure(error));
-    listeners.on('unavailable', () => this.#reportMissingProgram());
+    listeners.on('unavailable', (error) => this.#reportMissingProgram(error));
     listeners.on('permission-denied', () => this.#reportMissingPermission());
   }
 
-  reconcile(): void {
+  reconcileNativeKeyListeners(): void {
     const { hotkeys, listeners, input } = this.#needs;
     listeners.setKeys(input.now.capturingHotkey ? [] : hotkeys.getNativeListenerKeys());
   }
@@ -50,7 +50,7 @@ export class NativeKeys {
     // The cancel key comes and goes with every recording
     if (slot === 'cancel') return;
     this.#needs.dispatch.resetPushToTalk();
-    this.reconcile();
+    this.reconcileNativeKeyListeners();
   }
 
   #reportFailure(error: Error): void {
@@ -62,9 +62,9 @@ export class NativeKeys {
     void hotkeys.fallBackToTap();
   }
 
-  #reportMissingProgram(): void {
+  #reportMissingProgram(error: Error): void {
     const { platform, hotkeys, push, pill, logger, translate } = this.#needs;
-    logger.warn('[Push-to-Talk] Native key listener not found', undefined, 'ptt');
+    logger.warn('[Push-to-Talk] Native key listener not available', { error: error.message }, 'ptt');
     const notice = { reason: 'binary_not_found', message: translate(PUSH_TO_TALK_UNAVAILABLE) } as const;
     if (platform === 'win32') push.to(pill(), 'onWindowsPushToTalkUnavailable', notice);
     if (hotkeys.desktop === null) void hotkeys.fallBackToTap();
@@ -72,7 +72,8 @@ export class NativeKeys {
 
   #reportMissingPermission(): void {
     const { hotkeys, push, pill, controlPanel, logger } = this.#needs;
-    logger.warn('[Push-to-Talk] The desktop does not let the key listener see any keys', undefined, 'ptt');
+    const warning = '[Push-to-Talk] Linux key listener has no permission to access input devices';
+    logger.warn(warning, undefined, 'ptt');
     // A desktop that binds hotkeys itself reports their release too
     if (hotkeys.desktop !== null) return;
     push.to(pill(), 'onLinuxPttPermissionDenied');

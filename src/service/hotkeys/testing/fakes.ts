@@ -44,19 +44,24 @@ export class FakeDesktopShortcuts implements DesktopShortcuts {
   readonly held = new Map<DesktopSlot, string>();
   releases = true;
 
-  async bind(slot: DesktopSlot, hotkey: string, _press: HotkeyPress, mode: string): Promise<BindOutcome> {
+  async registerKeybinding(
+    slot: DesktopSlot,
+    hotkey: string,
+    _press: HotkeyPress,
+    mode: string,
+  ): Promise<BindOutcome> {
     const outcome = this.outcomes.get(`${hotkey} ${mode}`) ?? this.outcomes.get(hotkey) ?? 'bound';
     if (outcome === 'bound') this.held.set(slot, `${hotkey} ${mode}`);
     else this.held.delete(slot);
     return outcome;
   }
-  async unbind(slot: DesktopSlot): Promise<boolean> {
+  async unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     return this.held.delete(slot);
   }
-  reportsRelease(): boolean {
+  supportsPushToTalk(): boolean {
     return this.releases;
   }
-  async stop(): Promise<void> {
+  async close(): Promise<void> {
     this.held.clear();
   }
 }
