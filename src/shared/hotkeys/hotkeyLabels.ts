@@ -19,15 +19,19 @@ export function formatHotkeyLabelForPlatform(hotkey: string | null | undefined, 
   if (isMouseButtonHotkey(hotkey)) return `Mouse Button ${hotkey.at(-1)}`;
   return hotkey
     .split('+')
-    .map((token) => formatToken(token, platform))
+    .map((part) => formatSideModifierPart(part, platform) ?? formatModifierPart(part, platform))
     .join('+');
 }
 
-function formatToken(token: string, platform: Platform): string {
-  const [, side, modifier = token] = SIDED_MODIFIER.exec(token) ?? [];
-  const label = LABELS[side && modifier === 'Option' ? 'Alt' : modifier] ?? modifier;
-  const text = typeof label === 'string' ? label : label[platform];
-  return side ? `${side} ${text}` : text;
+/** "RightOption" is the Alt key on the right, whatever a Mac calls it. */
+function formatSideModifierPart(part: string, platform: Platform): string | null {
+  const [, side, modifier = ''] = SIDED_MODIFIER.exec(part) ?? [];
+  return side ? `${side} ${formatModifierPart(modifier === 'Option' ? 'Alt' : modifier, platform)}` : null;
+}
+
+function formatModifierPart(part: string, platform: Platform): string {
+  const label = LABELS[part] ?? part;
+  return typeof label === 'string' ? label : label[platform];
 }
 
 /** Taken for the dictation hotkey until the real one is known. */

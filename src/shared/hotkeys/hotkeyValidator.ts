@@ -9,7 +9,7 @@ import {
   readSidedModifier,
   splitTokens,
 } from './normalizeHotkey.ts';
-import { RESERVED_SHORTCUTS } from './reservedShortcuts.ts';
+import { getReservedShortcuts } from './reservedShortcuts.ts';
 
 export type ValidationErrorCode =
   | 'TOO_MANY_KEYS'
@@ -46,22 +46,31 @@ export const VALIDATION_RULES = [
   'Is not reserved by the system',
 ] as const;
 
+const MAC_EXAMPLES = [
+  'Control+Shift+K',
+  'Alt+F7',
+  'Command+Shift+9',
+  'Control+Space',
+  'Control+Alt+M',
+  'Shift+F9',
+];
+const WINDOWS_EXAMPLES = ['Control+Shift+K', 'Alt+F7', 'Control+Space', 'Control+Alt+M', 'Shift+F9'];
+const LINUX_EXAMPLES = [
+  'Control+Super+K',
+  'Control+Shift+K',
+  'Super+Shift+R',
+  'Control+Shift+Space',
+  'Shift+F9',
+  'Control+Super+M',
+];
 const EXAMPLES: Readonly<Record<Platform, readonly string[]>> = {
-  darwin: ['Control+Shift+K', 'Alt+F7', 'Command+Shift+9', 'Control+Space', 'Control+Alt+M', 'Shift+F9'],
-  win32: ['Control+Shift+K', 'Alt+F7', 'Control+Space', 'Control+Alt+M', 'Shift+F9'],
-  linux: [
-    'Control+Super+K',
-    'Control+Shift+K',
-    'Super+Shift+R',
-    'Control+Shift+Space',
-    'Shift+F9',
-    'Control+Super+M',
-  ],
+  darwin: MAC_EXAMPLES,
+  win32: WINDOWS_EXAMPLES,
+  linux: LINUX_EXAMPLES,
 };
 
 export const getValidExamples = (platform: Platform): readonly string[] => EXAMPLES[platform];
 
-export const getReservedShortcuts = (platform: Platform): readonly string[] => RESERVED_SHORTCUTS[platform];
 /** Keys that may stand alone: pressing them writes no text. */
 const SPECIAL_KEYS: ReadonlySet<string> = new Set([
   'GLOBE',
