@@ -18,6 +18,8 @@ interface TapNeeds extends HelperNeeds {
   arch?: string;
 }
 
+type PermissionStatus = 'granted' | 'denied' | 'unknown';
+
 interface Access {
   granted: boolean;
   status: AccessStatus;
@@ -25,7 +27,8 @@ interface Access {
 }
 
 const HELPER = 'macos-audio-tap';
-const ARGUMENTS = ['--sample-rate', String(MEETING_SAMPLE_RATE), '--chunk-ms', '100'];
+const DEFAULT_CHUNK_MS = 100;
+const ARGUMENTS = ['--sample-rate', MEETING_SAMPLE_RATE, '--chunk-ms', DEFAULT_CHUNK_MS].map(String);
 const PERMISSION_FILE = '.system-audio-permission';
 const MACH_O_64 = 0xfeedfacf;
 const ARCH_CPU_TYPE: Record<string, number> = { arm64: 0x0100000c, x64: 0x01000007 };
@@ -61,7 +64,7 @@ export function findArchMismatch(head: Buffer, arch: string): string | null {
 /** The computer's sound on macOS, and whether the user allows recording it. */
 export class AudioTapManager extends CaptureHelper {
   readonly #needs: TapNeeds;
-  #permission: 'granted' | 'denied' | 'unknown' | undefined;
+  #permission: PermissionStatus | undefined;
   #request: Promise<Access> | null = null;
 
   constructor(needs: TapNeeds) {
@@ -79,10 +82,14 @@ export class AudioTapManager extends CaptureHelper {
     return compareVersions(this.#needs.systemVersion ?? getMacOSVersion() ?? '0', '14.2') >= 0;
   }
 
+  getPermissionStatus(): PermissionStatus {
+    this.#permission ??= this.#readPermission();
+    return this.process ? 'granted' : this.#permission;
+  }
+
   checkAccess(): Access {
     if (!this.isSupported()) return UNSUPPORTED;
-    this.#permission ??= this.#readPermission();
-    const status = this.process ? 'granted' : this.#permission;
+    const status = this.getPermissionStatus();
     return { granted: status === 'granted', status };
   }
 
@@ -151,7 +158,7 @@ export class AudioTapManager extends CaptureHelper {
     return { granted: false, status, ...(child.exitCode ? { error } : {}) };
   }
 
-  #readPermission(): 'granted' | 'denied' | 'unknown' {
+  #readPermission(): PermissionStatus {
     const word = attempt(() => readFileSync(join(this.#needs.userData, PERMISSION_FILE), 'utf8').trim(), '');
     return word === 'granted' || word === 'denied' ? word : 'unknown';
   }

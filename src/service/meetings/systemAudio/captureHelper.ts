@@ -36,6 +36,7 @@ function inWholeSamples(onChunk: (bytes: Uint8Array) => void): (bytes: Buffer) =
 export class CaptureHelper implements SystemAudioSource {
   readonly #launches = new SerialQueue();
   #run: HelperRun | null = null;
+  #callbacks: CaptureCallbacks = { onChunk: () => undefined };
 
   constructor(
     private readonly needs: {
@@ -52,12 +53,12 @@ export class CaptureHelper implements SystemAudioSource {
   }
 
   /** While one runs, only its callbacks are replaced. */
-  async start({ onChunk, ...others }: CaptureCallbacks): Promise<void> {
-    const listener = { ...others, onData: inWholeSamples(onChunk) };
+  async start(callbacks: CaptureCallbacks): Promise<void> {
     const run = await this.#launches.run(async () => {
-      if (!this.#run?.isAlive) return this.#launch(listener);
-      this.#run.listener = listener;
-      return this.#run;
+      const running = this.#run?.isAlive ? this.#run : null;
+      if (!running) await this.#run?.stop();
+      this.#callbacks = callbacks;
+      return running ?? this.#launch();
     });
     await run.started;
   }
@@ -66,8 +67,12 @@ export class CaptureHelper implements SystemAudioSource {
     return this.#launches.run(() => this.#run?.stop());
   }
 
-  async #launch(listener: HelperListener): Promise<HelperRun> {
-    await this.#run?.stop();
+  async #launch(): Promise<HelperRun> {
+    const listener: HelperListener = {
+      onData: inWholeSamples((bytes) => this.#callbacks.onChunk(bytes)),
+      onWarning: (warning) => this.#callbacks.onWarning?.(warning),
+      onError: (error) => this.#callbacks.onError?.(error),
+    };
     this.#run = new HelperRun({ ...this.needs, ...(await this.needs.commandLine()), listener });
     this.needs.onLaunch?.(this.#run.child);
     return this.#run;

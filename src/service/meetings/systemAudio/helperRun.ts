@@ -64,7 +64,7 @@ export function makeExecutable(path: string): string {
 /** One run of a helper that streams data on its output and says how it fares in JSON lines on its error output. */
 export class HelperRun {
   readonly child: ChildProcess;
-  listener: HelperListener;
+  readonly #listener: HelperListener;
   readonly #dialect: HelperDialect;
   readonly #logger: Logger;
   readonly #start = deferred<void>();
@@ -80,7 +80,7 @@ export class HelperRun {
     listener: HelperListener;
     logger: Logger;
   }) {
-    ({ listener: this.listener, dialect: this.#dialect, logger: this.#logger } = launch);
+    ({ listener: this.#listener, dialect: this.#dialect, logger: this.#logger } = launch);
     const { endsBy, startTimeoutMs, timedOut } = launch.dialect;
     this.child = launchChild(launch.program, launch.args, {
       stdio: [endsBy === 'end-of-input' ? 'pipe' : 'ignore', 'pipe', 'pipe'],
@@ -89,7 +89,7 @@ export class HelperRun {
     this.#startTimer = setTimeout(() => this.#failStart(new Error(timedOut)), startTimeoutMs);
     // It may close its input between two writes.
     this.child.stdin?.on('error', () => undefined);
-    this.child.stdout?.on('data', (bytes) => this.#phase !== 'ended' && this.listener.onData?.(bytes));
+    this.child.stdout?.on('data', (bytes) => this.#phase !== 'ended' && this.#listener.onData?.(bytes));
     if (this.child.stderr) createInterface(this.child.stderr).on('line', (line) => this.#read(line.trim()));
     this.child.on('error', (error) => this.#ended(error, error.message));
     this.child.on('close', (code, signal) => {
@@ -128,7 +128,7 @@ export class HelperRun {
     if (!text || !this.isAlive) return;
     const line = attempt<StatusLine | null>(() => JSON.parse(text), null);
     if (!line) this.#logger.warn(`[${this.#dialect.tag}] Non-JSON stderr output`, { line: text }, 'meeting');
-    else if (line.type === 'warning') this.listener.onWarning?.(line);
+    else if (line.type === 'warning') this.#listener.onWarning?.(line);
     else if (line.type === 'error') this.#readError(line);
     else if (line.type === 'start') {
       this.#phase = 'running';
@@ -141,7 +141,7 @@ export class HelperRun {
     const error = Object.assign(new Error(message || this.#dialect.failed), { code, status, operation });
     this.#hasReportedError = true;
     if (this.#phase === 'starting') this.#failStart(error);
-    else this.listener.onError?.(error);
+    else this.#listener.onError?.(error);
   }
 
   #failStart(error: Error): void {
@@ -155,6 +155,6 @@ export class HelperRun {
     clearTimeout(this.#startTimer);
     this.#start.reject(failedStart);
     this.#end.resolve();
-    if (wasRunning && news) this.listener.onError?.(new Error(news));
+    if (wasRunning && news) this.#listener.onError?.(new Error(news));
   }
 }

@@ -84,6 +84,15 @@ describe('a capturing helper', () => {
     expect(source.process).toBeNull();
   });
 
+  it('keeps whole samples whole when another listener takes over', async () => {
+    const start = `${STARTED}; printf abc; sleep 0.5; printf def; exec cat`;
+    const source = new LinuxPortalAudioManager(machineWith('linux', { start }).needs);
+    const { heard: first } = listenTo(source);
+    await expect.poll(() => first.bytes).toEqual(['ab']);
+    const { heard: second } = listenTo(source);
+    await expect.poll(() => second.bytes, { timeout: 5000 }).toEqual(['cdef']);
+  });
+
   it('runs once for two starts, and anew for a start that comes while it stops', async () => {
     const { needs, runs } = machineWith('win32');
     const source = new WindowsLoopbackAudioManager(needs);
