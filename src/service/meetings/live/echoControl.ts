@@ -3,52 +3,54 @@ import { MEETING_BYTES_PER_SECOND } from '../../../shared/speech/audioUtils.ts';
 import { MeetingEchoLeakDetector } from '../sound/meetingEchoLeakDetector.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import type { MeetingAecManager } from '../systemAudio/meetingAecManager.ts';
-import type { MicSegmentSuppression } from './records.ts';
+import type { MeetingChunk, MicSegmentSuppression } from './records.ts';
 
 export type EchoCanceller = Pick<
   MeetingAecManager,
   'start' | 'stop' | 'processSystemBuffer' | 'processMicBuffer'
 >;
 
+type HeardChunk = Required<Pick<MeetingChunk, 'bytes' | 'capturedAt'>>;
+
 interface EchoControlNeeds {
   canceller: EchoCanceller;
   /** The system's sound comes in periods, so the microphone is judged only once that of its moment is here. */
   waitsForReference: boolean;
   /** The microphone's sound for the transcriber. */
-  onMicChunk(bytes: Uint8Array): void;
+  onMicChunk(chunk: HeardChunk): void;
   /** A chunk that was nothing but echo. */
   onMuted(byteLength: number): void;
   logger: Logger;
 }
 
 /** What the transcribers ask about the echo. */
-export type EchoEvidence = Pick<
-  EchoControl,
-  'isSystemSpeakingSince' | 'mayHearEcho' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine'
->;
+export type EchoEvidence = Pick<EchoControl, 'mayHearEcho' | 'gateMic' | 'isMicMostlyEcho' | 'judgeMicLine'>;
 
 const MEETING_MIC_REFERENCE_ALIGNMENT_MS = 320;
 const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
 /** The detector's limits are made for pieces of 33 ms. */
 const PIECE_BYTES = 1600;
+const CLEANED_BYTES = PIECE_BYTES * 3;
+
+const msOf = (byteCount: number): number => (byteCount / MEETING_BYTES_PER_SECOND) * 1000;
 
 /** Keeps the loudspeakers out of one meeting's microphone: by the canceller, or without it by muting. */
 export class EchoControl {
   readonly #needs: EchoControlNeeds;
   readonly #detector = new MeetingEchoLeakDetector();
-  readonly #waiting: Array<{ bytes: Uint8Array; queuedAt: number; analysisOnly: boolean }> = [];
+  readonly #waiting: Array<{ chunk: HeardChunk; analysisOnly: boolean }> = [];
   #isCancelling = false;
+  #bytesInCanceller = 0;
 
   constructor(needs: EchoControlNeeds) {
     this.#needs = needs;
   }
 
   async startCanceller(): Promise<void> {
-    const { canceller, logger, onMicChunk } = this.#needs;
+    const { canceller, logger } = this.#needs;
     try {
       this.#isCancelling = await canceller.start({
-        // The faint rest of an echo is enough for a recogniser to make up words.
-        onMicChunk: (bytes) => onMicChunk(this.gateMic(bytes)),
+        onMicChunk: (bytes) => this.#takeCleaned(bytes),
         onWarning: (warning) => logger.debug('Meeting AEC helper warning', warning, 'meeting'),
         onError: (error) => this.#doWithoutCanceller(error.message),
       });
@@ -66,14 +68,16 @@ export class EchoControl {
   }
 
   takeMic(bytes: Uint8Array): void {
-    if (this.#isCancelling && !this.#needs.canceller.processMicBuffer(bytes)) this.#doWithoutCanceller();
+    const chunk = { bytes, capturedAt: Date.now() - msOf(bytes.byteLength) };
+    if (this.#isCancelling) {
+      this.#bytesInCanceller += bytes.byteLength;
+      if (!this.#needs.canceller.processMicBuffer(bytes)) this.#doWithoutCanceller();
+    }
     if (this.#isCancelling || this.#needs.waitsForReference) {
-      // Counted from its first piece, whose echo would else be older than the detector looks back
-      const queuedAt = Date.now() - ((bytes.byteLength - PIECE_BYTES) / MEETING_BYTES_PER_SECOND) * 1000;
-      this.#waiting.push({ bytes, queuedAt, analysisOnly: this.#isCancelling });
+      this.#waiting.push({ chunk, analysisOnly: this.#isCancelling });
       this.#flush();
     } else {
-      this.#passOn(bytes);
+      this.#passOn(chunk);
     }
   }
 
@@ -83,22 +87,18 @@ export class EchoControl {
     await this.#needs.canceller.stop();
   }
 
-  isSystemSpeakingSince(start: number): boolean {
-    return this.#detector.isSystemSpeaking(start);
-  }
-
-  /** The loudspeakers play, or have just now. */
-  mayHearEcho(): boolean {
-    return this.isSystemSpeakingSince(Date.now() - MEETING_MIC_BLEED_LOOKBACK_MS);
+  /** The loudspeakers played at that time, or just before. */
+  mayHearEcho(at = Date.now()): boolean {
+    return this.#detector.isSystemSpeaking(at - MEETING_MIC_BLEED_LOOKBACK_MS, at);
   }
 
   /** Silence in the place of a chunk in which the user cannot have spoken. */
-  gateMic(bytes: Uint8Array): Uint8Array {
+  gateMic({ bytes, capturedAt }: MeetingChunk): Uint8Array {
     const chunk = {
       ...computeChunkStats(bytes),
       mode: 'streaming',
       source: 'mic',
-      isSystemSpeaking: () => this.mayHearEcho(),
+      isSystemSpeaking: () => this.mayHearEcho(capturedAt),
     } as const;
     return resolveMicChunkAction(chunk).action === 'zero' ? new Uint8Array(bytes.byteLength) : bytes;
   }
@@ -116,17 +116,29 @@ export class EchoControl {
     return this.#isCancelling ? { ...verdict, suppress: false } : verdict;
   }
 
+  /** It may have waited for the others' sound, and then comes all at once: what was said before they spoke is no echo. */
+  #takeCleaned(bytes: Uint8Array): void {
+    for (let start = 0; start < bytes.byteLength; start += CLEANED_BYTES) {
+      const piece = bytes.subarray(start, start + CLEANED_BYTES);
+      const chunk = { bytes: piece, capturedAt: Date.now() - msOf(this.#bytesInCanceller) };
+      this.#bytesInCanceller -= piece.byteLength;
+      // The faint rest of an echo is enough for a recogniser to make up words.
+      this.#needs.onMicChunk({ ...chunk, bytes: this.gateMic(chunk) });
+    }
+  }
+
   #doWithoutCanceller(error = 'It takes no more sound'): void {
     this.#needs.logger.warn('Meeting AEC helper disabled', { error }, 'meeting');
     this.#isCancelling = false;
     void this.#needs.canceller.stop();
   }
 
-  #flush(until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS): void {
-    for (let next = this.#waiting[0]; next && next.queuedAt <= until; next = this.#waiting[0]) {
+  /** Counted from a chunk's first piece, whose echo would else be older than the detector looks back. */
+  #flush(until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS - msOf(PIECE_BYTES)): void {
+    for (let next = this.#waiting[0]; next && next.chunk.capturedAt <= until; next = this.#waiting[0]) {
       this.#waiting.shift();
-      if (next.analysisOnly) this.#findEchoes(next.bytes);
-      else this.#passOn(next.bytes);
+      if (next.analysisOnly) this.#findEchoes(next.chunk.bytes);
+      else this.#passOn(next.chunk);
     }
   }
 
@@ -140,7 +152,7 @@ export class EchoControl {
     return starts;
   }
 
-  #passOn(bytes: Uint8Array): void {
+  #passOn({ bytes, capturedAt }: HeardChunk): void {
     const echoes = this.#findEchoes(bytes);
     if (echoes.length * PIECE_BYTES >= bytes.byteLength) {
       this.#needs.onMuted(bytes.byteLength);
@@ -149,6 +161,6 @@ export class EchoControl {
     // A copy, because the raw capture may still be writing these bytes
     const cleaned = new Uint8Array(bytes);
     for (const start of echoes) cleaned.fill(0, start, start + PIECE_BYTES);
-    this.#needs.onMicChunk(cleaned);
+    this.#needs.onMicChunk({ bytes: cleaned, capturedAt });
   }
 }

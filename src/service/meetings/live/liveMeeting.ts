@@ -64,7 +64,7 @@ export class LiveMeeting {
     this.#echo = new EchoControl({
       ...needs,
       waitsForReference: plan.mode === 'native',
-      onMicChunk: (bytes) => this.#transcriber.take('mic', { bytes }),
+      onMicChunk: (chunk) => this.#transcriber.take('mic', chunk),
       onMuted: (length) =>
         this.#transcriber.needsSteadySound &&
         this.#transcriber.take('mic', { bytes: new Uint8Array(length) }),

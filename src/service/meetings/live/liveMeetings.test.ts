@@ -12,7 +12,7 @@ const voice =
     const period = noise(800, level, seed + step * 7919);
     return toPcm(Float32Array.of(...period, ...period, ...period));
   };
-const [others, user, silence] = [voice(1), voice(500_009), voice(1, 0)];
+const [others, user, quietUser, silence] = [voice(1), voice(500_009), voice(500_009, 0.025), voice(1, 0)];
 const echoOfOthers = voice(1, 0.1);
 const heard = (text: string) => ({ success: true as const, text });
 const STREAMING = { provider: 'deepgram-realtime' } as const;
@@ -28,7 +28,7 @@ describe('a meeting on a local server', () => {
     });
     await bed.play(1000, { mic: user, system: silence });
     await bed.play(4000, { mic: silence, system: others });
-    expect(bed.lines()).toEqual(['final system: Shall we start?']);
+    expect(bed.lines()).toEqual(['final system: Shall we start?', 'final mic: Ready.']);
     expect(bed.transcribe.mock.calls[0]?.[1]).toMatchObject({
       skipDecoderThresholds: true,
       vadEnabled: true,
@@ -88,6 +88,32 @@ describe('a meeting on a local server', () => {
     await bed.play(11_000, { mic: user, system: others });
     await bed.stop();
     expect(bed.payloads('onMeetingTranscriptionError').toSorted()).toEqual(['No model', 'soundNotSaved']);
+  });
+
+  it('takes nothing for an echo that was said before the others spoke, also when the canceller kept it for long', async () => {
+    const kept: Uint8Array[] = [];
+    let helper: AecCallbacks | undefined;
+    const bed = liveMeetingTestBed(undefined, {
+      canceller: {
+        async start(callbacks) {
+          helper = callbacks;
+          return true;
+        },
+        stop: async () => undefined,
+        processSystemBuffer: () => true,
+        processMicBuffer: (bytes) => kept.push(bytes) > 0,
+      },
+    });
+    bed.transcribe
+      .mockResolvedValueOnce(heard('Send it to us.'))
+      .mockResolvedValueOnce(heard('Send it to us.'));
+    await bed.start();
+    await bed.play(2500, { mic: quietUser, system: silence });
+    await bed.play(400, { mic: silence, system: silence });
+    await bed.play(1500, { mic: silence, system: others });
+    helper?.onMicChunk(Buffer.concat(kept));
+    await bed.play(600, { mic: silence, system: others });
+    expect(bed.lines()).toEqual(['final system: Send it to us.', 'final mic: Send it to us.']);
   });
 
   it("keeps the user's words that share a batch with an echo, without a canceller", async () => {

@@ -12,8 +12,8 @@ const VERDICTS = {
   echo: { suppress: true, reason: 'render_bleed' },
 } satisfies Record<string, MicSegmentSuppression>;
 
-/** Something said on one side, or the milliseconds that pass. */
-type Step = number | [who: 'system' | keyof typeof VERDICTS, text: string];
+/** Something said on one side, or the milliseconds that pass. `own`: the part of it that is surely the user's. */
+type Step = number | [who: 'system' | keyof typeof VERDICTS, text: string, own?: string];
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -70,6 +70,21 @@ it.each<[string, Step[], string[]]>([
     ],
     ['system'],
   ],
+  [
+    'keeps a held line in which a word of the others stands',
+    [2000, ['overOthers', SAID], 2000, ['system', 'The'], 900, ['system', 'to the mountains'], 3000],
+    ['system', 'system', 'mic'],
+  ],
+  [
+    "keeps the user's own part of a line that proves an echo while it is held",
+    [2000, ['bleeding', `Fine. ${SAID}`, 'Fine.'], 2900, ['system', SAID]],
+    ['system', 'mic'],
+  ],
+  [
+    "keeps the user's own part of a line that proves an echo once it is shown",
+    [2000, ['bleeding', `Fine. ${SAID}`, 'Fine.'], 5500, ['system', SAID]],
+    ['mic', 'retract', 'system', 'mic'],
+  ],
   ['lets go of a held line at the stop', [2000, ['overOthers', SAID]], ['mic']],
 ])('%s', (_case, steps, shown) => {
   const pushed: string[] = [];
@@ -83,7 +98,11 @@ it.each<[string, Step[], string[]]>([
   for (const step of steps) {
     if (typeof step === 'number') vi.advanceTimersByTime(step);
     else if (step[0] === 'system') transcript.addSystemFinal({ text: step[1], timestamp: Date.now() });
-    else transcript.addMicFinal({ text: step[1], timestamp: Date.now() }, VERDICTS[step[0]], 3000);
+    else {
+      const [who, text, own] = step;
+      const line = { text, timestamp: Date.now(), own: own ? { text: own, timestamp: Date.now() } : null };
+      transcript.addMicFinal(line, VERDICTS[who], 3000);
+    }
   }
   const kept = transcript.finish();
   transcript.addSystemFinal({ text: 'Too late.' });

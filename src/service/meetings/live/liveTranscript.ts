@@ -1,10 +1,6 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import {
-  buildMergedCandidates,
-  transcriptsLooselyOverlap,
-  transcriptsOverlap,
-} from '../../../shared/meetings/transcript/transcriptText.ts';
+import { buildMergedCandidates, isRepeatOf } from '../../../shared/meetings/transcript/transcriptText.ts';
 import {
   DUPLICATE_TRANSCRIPT_WINDOW_MS,
   isDuplicateMicSegment,
@@ -15,8 +11,13 @@ import {
 } from '../sound/meetingMicHoldback.ts';
 import type { LiveTranscriptEntry, MicSegmentSuppression, PushToOwner } from './records.ts';
 
-interface PendingMicFinal extends SpokenText {
-  suppression: MicSegmentSuppression;
+interface MicLine extends SpokenText {
+  /** What of it was said while the others were silent. That stays if the line proves to be their echo. */
+  own?: SpokenText | null;
+}
+
+interface PendingMicFinal extends MicLine {
+  suppression: MicSegmentSuppression | undefined;
   releaseAt: number;
 }
 
@@ -29,7 +30,7 @@ export class LiveTranscript {
   readonly #push: PushToOwner;
   readonly #logger: Logger;
   readonly #startedAt = Date.now();
-  #entries: LiveTranscriptEntry[] = [];
+  #entries: Array<LiveTranscriptEntry & MicLine> = [];
   #pending: PendingMicFinal[] = [];
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
@@ -50,29 +51,29 @@ export class LiveTranscript {
 
   addSystemFinal(line: SpokenText): void {
     if (this.#isClosed) return;
-    this.#setPending(
-      this.#pending.filter(
-        (held) =>
-          !this.#matches(held, { relaxed: held.suppression.reason === 'double_talk', extraSegment: line }),
-      ),
+    const held = this.#pending.filter((final) =>
+      this.#matches(final, { relaxed: final.suppression?.reason === 'double_talk', extraSegment: line }),
     );
-    const echoes = selectRacingMicEntries(this.#entries, line, this.#matches);
-    this.#entries = this.#entries.filter((entry) => !echoes.includes(entry));
-    for (const { text, timestamp } of echoes) {
+    this.#setPending(this.#pending.filter((final) => !held.includes(final)));
+    const shown = selectRacingMicEntries(this.#entries, line, this.#matches);
+    this.#entries = this.#entries.filter((entry) => !shown.includes(entry));
+    for (const { text, timestamp } of shown) {
       this.#push('onMeetingTranscriptionSegment', { text, source: 'mic', type: 'retract', timestamp });
     }
     this.#commit('system', line);
+    for (const echo of [...held, ...shown]) this.#keepOwnWords(echo);
   }
 
   /** A line that may be an echo waits `holdbackMs` for the system's text. */
   addMicFinal(
-    line: SpokenText,
-    suppression: MicSegmentSuppression,
+    line: MicLine,
+    suppression: MicSegmentSuppression | undefined,
     holdbackMs: number,
   ): 'committed' | 'held' | 'dropped' {
     if (this.#isClosed) return 'dropped';
-    if (suppression.suppress || isDuplicateMicSegment(line, suppression, this.#matches)) {
-      this.#logger.debug('Dropping mic segment as an echo', { reason: suppression.reason }, 'meeting');
+    if (suppression?.suppress || isDuplicateMicSegment(line, suppression, this.#matches)) {
+      this.#logger.debug('Dropping mic segment as an echo', { reason: suppression?.reason }, 'meeting');
+      this.#keepOwnWords(line);
       return 'dropped';
     }
     const now = Date.now();
@@ -89,7 +90,9 @@ export class LiveTranscript {
   finish(): LiveTranscriptEntry[] {
     this.#release(Number.POSITIVE_INFINITY);
     this.abandon();
-    return this.#entries.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0));
+    return this.#entries
+      .map(({ own: _own, ...entry }) => entry)
+      .sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0));
   }
 
   abandon(): void {
@@ -104,7 +107,11 @@ export class LiveTranscript {
       extraSegment,
       windowMs: DUPLICATE_TRANSCRIPT_WINDOW_MS,
       mergeLimit: DUPLICATE_TRANSCRIPT_MERGE_LIMIT,
-    }).some((candidate) => (relaxed ? transcriptsLooselyOverlap : transcriptsOverlap)(text, candidate));
+    }).some((said) => isRepeatOf(said, text, { relaxed }));
+
+  #keepOwnWords({ own }: MicLine): void {
+    if (own) this.#commit('mic', own);
+  }
 
   #setPending(pending: PendingMicFinal[]): void {
     clearTimeout(this.#timer);
@@ -118,21 +125,25 @@ export class LiveTranscript {
     const due = this.#pending.filter(({ releaseAt }) => releaseAt <= until);
     this.#setPending(this.#pending.slice(due.length));
     for (const held of due) {
-      if (!isDuplicateMicSegment(held, held.suppression, this.#matches))
+      if (!isDuplicateMicSegment(held, held.suppression, this.#matches)) {
         this.#commit('mic', held, held.suppression);
-      else this.#logger.debug('Dropping buffered mic segment after system context confirmed duplicate');
+        continue;
+      }
+      this.#logger.debug('Dropping buffered mic segment after system context confirmed duplicate');
+      this.#keepOwnWords(held);
     }
   }
 
   #commit(
     source: MeetingTrackKind,
-    { text, timestamp }: SpokenText,
+    { text, timestamp, own }: MicLine,
     suppression?: MicSegmentSuppression,
   ): void {
     this.#entries.push({
       text,
       source,
       timestamp,
+      own,
       committedAt: Date.now(),
       suppressionReason: suppression?.reason,
       hasBleedEvidence: suppression?.hasBleedEvidence ?? false,

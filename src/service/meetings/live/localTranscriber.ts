@@ -14,9 +14,10 @@ import type { ParakeetManager } from '../../speech/sherpa/parakeetManager.ts';
 import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.ts';
 import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
+import { showsEcho } from '../sound/meetingMicHoldback.ts';
 import type { EchoEvidence } from './echoControl.ts';
 import type { LiveTranscript } from './liveTranscript.ts';
-import type { MeetingChunk, MeetingTranscriber, MicSegmentSuppression, PushToOwner } from './records.ts';
+import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 
 export interface LocalSpeech {
   whisper: Pick<WhisperManager, 'transcribeLocalWhisper'>;
@@ -48,6 +49,12 @@ const speechStartOf = (batch: Batch) => (batch.find(({ isSpeech }) => isSpeech) 
 const speechBytesOf = (batch: Batch): number =>
   batch.reduce((sum, { isSpeech, bytes }) => sum + (isSpeech ? bytes.byteLength : 0), 0);
 
+/** A quiet batch is judged by all its sound, any other by what was said. */
+function mayBeEcho(batch: Batch): boolean {
+  const speech = batch.filter(({ isSpeech }) => isSpeech);
+  return (speech.length > 0 ? speech : batch).some((chunk) => chunk.mayBeEcho);
+}
+
 /** Hands what has been heard to a local speech server every few seconds. A slow server makes the batches longer. */
 export class LocalTranscriber implements MeetingTranscriber {
   readonly needsSteadySound = false;
@@ -65,13 +72,14 @@ export class LocalTranscriber implements MeetingTranscriber {
     this.#timer = setInterval(this.#pass, LOCAL_MEETING_CHUNK_INTERVAL_MS);
   }
 
-  take(source: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): void {
+  take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
     if (synthetic) return;
+    const at = Math.round(capturedAt ?? Date.now() - (bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000);
     this.#batches[source].push({
       bytes,
-      at: Date.now() - Math.round((bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000),
+      at,
       isSpeech: computePcm16Rms(bytes) >= ACTIVITY_RMS[source],
-      mayBeEcho: source === 'mic' && this.#needs.echo.mayHearEcho(),
+      mayBeEcho: source === 'mic' && this.#needs.echo.mayHearEcho(at),
     });
   }
 
@@ -99,31 +107,34 @@ export class LocalTranscriber implements MeetingTranscriber {
     const { transcript, echo } = this.#needs;
     const { system, mic } = this.#batches;
     this.#batches = { system: [], mic: [] };
-    const [systemWav, micWav] = [this.#toWav('system', system), this.#toWav('mic', mic)];
-    const verdict = echo.judgeMicLine(mic[0]?.at);
-    const text = systemWav && (await this.#transcribe('system', systemWav));
-    if (text) transcript.addSystemFinal({ text, timestamp: speechStartOf(system) });
-    const isEcho = verdict.suppress || (await this.#writeDownMic(mic, micWav, verdict)) === 'dropped';
+    const own = mic.filter((chunk) => !chunk.mayBeEcho);
+    const [systemWav, micWav, ownWav] = [
+      this.#toWav('system', system),
+      this.#toWav('mic', mic),
+      speechBytesOf(own) >= SHORTEST_WORD_BYTES ? this.#toWav('mic', own) : null,
+    ];
+    // What was said while the others were silent is no echo, whatever they said before and after.
+    const verdict = mayBeEcho(mic) ? echo.judgeMicLine(mic[0]?.at) : undefined;
+    const systemLine = await this.#hear('system', system, systemWav);
+    if (systemLine) transcript.addSystemFinal(systemLine);
+    const line = verdict?.suppress ? null : await this.#hear('mic', mic, micWav);
     // One batch can hold the others' question and the user's answer, which must not go with its echo.
-    const own = isEcho ? mic.filter(({ mayBeEcho }) => !mayBeEcho) : [];
-    if (speechBytesOf(own) >= SHORTEST_WORD_BYTES)
-      await this.#writeDownMic(own, this.#toWav('mic', own), { ...verdict, suppress: false });
+    const ownLine = showsEcho(verdict) ? await this.#hear('mic', own, ownWav) : null;
+    if (line) transcript.addMicFinal({ ...line, own: ownLine }, verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
+    else if (ownLine) transcript.addMicFinal(ownLine, undefined, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
   });
 
-  async #writeDownMic(batch: Batch, wav: Uint8Array | null, verdict: MicSegmentSuppression) {
-    const text = wav && (await this.#transcribe('mic', wav));
-    if (!text) return null;
-    const line = { text, timestamp: speechStartOf(batch) };
-    return this.#needs.transcript.addMicFinal(line, verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
+  async #hear(source: MeetingTrackKind, batch: Batch, wav: Uint8Array | null) {
+    const text = wav && (await this.#transcribe(source, wav));
+    return text ? { text, timestamp: speechStartOf(batch) } : null;
   }
 
   /** Null where nobody spoke: servers invent text for silence. */
   #toWav(source: MeetingTrackKind, batch: Batch): Uint8Array | null {
-    const [first] = batch;
-    if (!first) return null;
+    if (batch.length === 0) return null;
     const pcm = downsample24kTo16k(Buffer.concat(batch.map(({ bytes }) => bytes)));
     const stats = computeChunkStats(pcm);
-    const isSystemSpeaking = () => this.#needs.echo.isSystemSpeakingSince(first.at);
+    const isSystemSpeaking = () => mayBeEcho(batch);
     const verdict = resolveMicChunkAction({ ...stats, mode: 'local', source, isSystemSpeaking });
     if (verdict.action === 'send') return pcm.byteLength > 0 ? pcm16ToWav(pcm) : null;
     this.#needs.logger.debug(

@@ -20,14 +20,14 @@ const RACING_MIC_RETRACT_WINDOW_MS = 4000;
 const showsBleed = (flags?: Pick<MicSegmentSuppression, 'hasBleedEvidence' | 'likelyRenderBleed'>): boolean =>
   Boolean(flags?.hasBleedEvidence || flags?.likelyRenderBleed);
 
+/** Whether the loudspeakers can be heard in the line's sound, alone or beside the user. */
+export const showsEcho = (suppression: MicSegmentSuppression | undefined): boolean =>
+  suppression?.suppress === true || suppression?.reason === 'double_talk' || showsBleed(suppression);
+
 export const isRiskyMicDuplicateProfile = (
   suppression: MicSegmentSuppression | undefined,
   inStartupWarmup = false,
-): boolean =>
-  inStartupWarmup ||
-  suppression?.systemSpeaking === true ||
-  suppression?.reason === 'double_talk' ||
-  showsBleed(suppression);
+): boolean => inStartupWarmup || suppression?.systemSpeaking === true || showsEcho(suppression);
 
 export const isDuplicateMicSegment = (
   line: SpokenText,
@@ -45,12 +45,12 @@ function isWithinRetractWindow(entry: LiveTranscriptEntry, spokenAt: number, sys
 }
 
 /** The committed microphone lines that an arriving system line shows to be its echo, newest first. */
-export function selectRacingMicEntries(
-  entries: readonly LiveTranscriptEntry[],
+export function selectRacingMicEntries<Entry extends LiveTranscriptEntry>(
+  entries: readonly Entry[],
   system: SpokenText,
   matches: MatchesSystemText,
-): LiveTranscriptEntry[] {
-  const racing: LiveTranscriptEntry[] = [];
+): Entry[] {
+  const racing: Entry[] = [];
   for (const entry of entries.toReversed()) {
     if (entry.source !== 'mic' || entry.timestamp === undefined) continue;
     if (system.timestamp !== undefined && !isWithinRetractWindow(entry, entry.timestamp, system.timestamp)) {

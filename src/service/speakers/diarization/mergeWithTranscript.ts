@@ -1,9 +1,5 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
-import {
-  buildMergedCandidates,
-  transcriptsLooselyOverlap,
-  transcriptsOverlap,
-} from '../../../shared/meetings/transcript/transcriptText.ts';
+import { buildMergedCandidates, isRepeatOf } from '../../../shared/meetings/transcript/transcriptText.ts';
 import {
   type MeetingTrackKind,
   type StoredTranscriptSegment,
@@ -30,9 +26,8 @@ export function dedupeMicAgainstSystem<Line extends LiveLine>(lines: readonly Li
     const isDoubleTalk = gate.suppressionReason === 'double_talk';
     if (source !== 'mic' || !text || !(isDoubleTalk || gate.likelyRenderBleed || gate.hasBleedEvidence))
       return false;
-    const repeats = isDoubleTalk ? transcriptsLooselyOverlap : transcriptsOverlap;
     const around = { segments: call, timestamp, windowMs: ECHO_WINDOW_SECONDS, mergeLimit: ECHO_MERGE_LIMIT };
-    return buildMergedCandidates(around).some((said) => repeats(text, said));
+    return buildMergedCandidates(around).some((said) => isRepeatOf(said, text, { relaxed: isDoubleTalk }));
   };
   return lines.filter((line) => !isEcho(line));
 }

@@ -14,7 +14,12 @@ import {
   resolveSegmentSpeakerName,
   serializeTranscriptSegments,
 } from './transcriptSegments.ts';
-import { buildMergedCandidates, transcriptsLooselyOverlap, transcriptsOverlap } from './transcriptText.ts';
+import {
+  buildMergedCandidates,
+  isRepeatOf,
+  transcriptsLooselyOverlap,
+  transcriptsOverlap,
+} from './transcriptText.ts';
 import { buildTurns } from './transcriptTurns.ts';
 
 const EPOCH = 1_800_000_000_000;
@@ -47,6 +52,19 @@ describe('two texts', () => {
       strictly,
       loosely,
     ]);
+  });
+
+  it.each([
+    ['No.', 'No, I know that much.', false],
+    ['Now I know.', 'No.', false],
+    ['to the', 'I will send the letter to the office.', false],
+    ['Bring it to the house in', 'Send the letter to the office in town', false],
+    ['The children travel to the mountains.', 'Children will travel to the mountains, the', true],
+    ['Is Friday fine for all of you?', 'It works for me. Is Friday fine for all of you?', true],
+    ['Yes, of course.', 'Yes.', true],
+    ['今天我们讨论预算', '我们讨论预算', true],
+  ])('after "%s" the line "%s" is a repeat: %s', (said, line, repeats) => {
+    expect(isRepeatOf(said, line, { relaxed: false })).toBe(repeats);
   });
 
   it('are compared with the neighbours in time, alone and joined', () => {

@@ -8,6 +8,8 @@ const MIN_TOKENS_FOR_OVERLAP = 3;
 const TOKEN_COVERAGE_THRESHOLD = 0.6;
 const MIN_MEANINGFUL_TOKENS_FOR_OVERLAP = 4;
 const MEANINGFUL_TOKEN_COVERAGE_THRESHOLD = 0.55;
+/** So few letters stand in longer words too: a "no" in "know". */
+const LONGEST_CHANCE_FIND = 4;
 
 /** "ll", "re" and "ve" are what is left of contractions. */
 const LOW_SIGNAL_TOKENS = new Set(
@@ -35,6 +37,8 @@ function countCommon(first: readonly string[], second: readonly string[]): numbe
   }).length;
 }
 
+const isMeaningful = (token: string): boolean => token.length > 1 && !LOW_SIGNAL_TOKENS.has(token);
+
 const overlapTest =
   (counts: (token: string) => boolean, leastTokens: number, coverage: number) =>
   (one: Text, other: Text): boolean => {
@@ -52,10 +56,23 @@ export const transcriptsOverlap = overlapTest(() => true, MIN_TOKENS_FOR_OVERLAP
 
 /** The same by the words that carry meaning, for lines spoken while the other side spoke too. */
 export const transcriptsLooselyOverlap = overlapTest(
-  (token) => token.length > 1 && !LOW_SIGNAL_TOKENS.has(token),
+  isMeaningful,
   MIN_MEANINGFUL_TOKENS_FOR_OVERLAP,
   MEANINGFUL_TOKEN_COVERAGE_THRESHOLD,
 );
+
+/**
+ * Whether a line of the user only repeats the others. Overlap alone is no proof of that: a "No" of theirs, or the "to the"
+ * at which a batch was cut, stands in many a sentence.
+ */
+export function isRepeatOf(said: string, line: string, { relaxed }: { relaxed: boolean }): boolean {
+  if (!(relaxed ? transcriptsLooselyOverlap : transcriptsOverlap)(line, said)) return false;
+  const [own, theirs] = [normalize(line), normalize(said)];
+  if (theirs.includes(own)) return own.length > LONGEST_CHANCE_FIND || theirs.split(' ').includes(own);
+  if (own.includes(theirs)) return theirs.length >= own.length / 2;
+  const words = own.split(' ').filter(isMeaningful);
+  return countCommon(theirs.split(' '), words) >= words.length / 2;
+}
 
 /** The texts to compare a line with: its neighbours in time, alone and joined, as two tracks are cut differently. */
 export function buildMergedCandidates({

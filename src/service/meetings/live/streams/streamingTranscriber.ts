@@ -43,7 +43,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
     if (this.#chunkCounts[source]++ % CHUNKS_BETWEEN_LEVEL_LINES === 0) {
       logger.debug(`Meeting ${source} audio stats`, computeChunkStats(chunk.bytes), 'meeting');
     }
-    streams.send(source, source === 'mic' ? { bytes: echo.gateMic(chunk.bytes) } : chunk);
+    streams.send(source, source === 'mic' ? { bytes: echo.gateMic(chunk) } : chunk);
   }
 
   dropSystem(): Promise<void> {
