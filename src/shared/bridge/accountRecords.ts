@@ -1,4 +1,4 @@
-import type { ConsentPolicy } from './notes.ts';
+import type { ConsentMode } from './notes.ts';
 
 // No record here carries the device's token or a key: they stay in the service. Times are epoch milliseconds.
 
@@ -6,7 +6,7 @@ export type TeamRole = 'admin' | 'member';
 
 export interface TeamPolicy {
   /** Whether a meeting reminds of the others' consent, or waits until the user confirms it. */
-  consent: ConsentPolicy;
+  consent: ConsentMode;
   consentText: string | null;
   /** How long shared notes are kept; null keeps them. */
   retentionDays: number | null;

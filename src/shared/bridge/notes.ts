@@ -26,7 +26,7 @@ interface ActionResult extends IpcResult {
   action?: ActionItem;
 }
 
-export type ConsentPolicy = 'off' | 'remind' | 'required';
+export type ConsentMode = 'off' | 'remind' | 'required';
 
 type SearchNotes = (
   query: string,
@@ -102,7 +102,7 @@ export const meetingNoteMembers = {
   markNoteConsent: request<
     (
       noteId: number,
-      options?: { policy?: ConsentPolicy },
+      options?: { policy?: ConsentMode },
     ) => IpcResult & { at?: string | null; policy?: string | null }
   >({ prefix: 'db' }),
 };

@@ -1,4 +1,4 @@
-import type { ConsentPolicy } from '../bridge/notes.ts';
+import type { ConsentMode } from '../bridge/notes.ts';
 
 export const CONSENT_MESSAGE_MAX = 2000;
 
@@ -15,7 +15,7 @@ export interface ConsentCardState {
   noteId: number | null;
   message: string;
   /** In force when the card appeared; a copy stamps the note with it. */
-  policy: ConsentPolicy;
+  policy: ConsentMode;
   status: 'shown' | 'copied' | 'copyFailed';
 }
 

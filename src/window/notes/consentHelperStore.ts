@@ -1,6 +1,6 @@
 // Helps the user to tell the other people in a meeting that it is being recorded.
 import { create } from 'zustand';
-import type { ConsentPolicy } from '../../shared/bridge/notes.ts';
+import type { ConsentMode } from '../../shared/bridge/notes.ts';
 import {
   type ConsentCardEvent,
   type ConsentCardState,
@@ -52,7 +52,7 @@ export function showConsentCard({
   autoCopy,
   policy = 'off',
   ...card
-}: Pick<ConsentCardState, 'noteId' | 'message'> & { autoCopy: boolean; policy?: ConsentPolicy }): void {
+}: Pick<ConsentCardState, 'noteId' | 'message'> & { autoCopy: boolean; policy?: ConsentMode }): void {
   changeCard({ type: 'show', ...card, policy });
   if (autoCopy) void copyConsentMessage();
 }
@@ -77,7 +77,7 @@ export const endConsentCardForRecording = (noteId: number | null): void =>
 /** Never fails: a missing stamp must not keep a meeting from being recorded. */
 export async function markConsentAcknowledged(
   noteId: number | null,
-  policy: ConsentPolicy = 'off',
+  policy: ConsentMode = 'off',
 ): Promise<void> {
   if (noteId !== null) await bridge.markNoteConsent(noteId, { policy }).catch(() => undefined);
 }

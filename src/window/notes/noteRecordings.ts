@@ -33,7 +33,7 @@ export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
   startRecording(recordingArgsOf(note));
 
 /** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */
-export async function recordRequestedMeeting(note: NoteItem, folderId: number | null): Promise<void> {
+export async function handleMeetingRecordingRequest(note: NoteItem, folderId: number | null): Promise<void> {
   await startRecording({
     ...recordingArgsOf(note),
     folderId: note.folder_id ?? folderId,

@@ -18,7 +18,7 @@ function endOf({ at = {}, mic = 0, system = 0, asleep = [0, 0] }: Course): strin
     if (second > asleep[0] && second < asleep[1]) continue;
     const happening = at[second];
     if (happening === 'app ends') controller.handleMeetingProcessExit(second * 1000);
-    else if (happening) controller.handleOwnership(happening, second * 1000);
+    else if (happening) controller.handleExternalMicState(happening, second * 1000);
     controller.recordChunk('mic', second <= mic ? LOUD : new Uint8Array(480));
     if (second <= system) controller.recordChunk('system', LOUD);
     const reason = controller.tick(second * 1000);

@@ -66,7 +66,7 @@ export class AutoEndController {
     this.#channels[source].record(bytes);
   }
 
-  handleOwnership(ownership: MicOwnership, now: number): void {
+  handleExternalMicState(ownership: MicOwnership, now: number): void {
     const evidence = this.#evidenceAt(now);
     if (ownership === 'unknown') this.#evidence = silenceFrom(now);
     else if (ownership === 'held' && evidence.kind !== 'held') this.#evidence = { kind: 'held', since: now };

@@ -85,7 +85,7 @@ export function createMeetingDetection(
   });
   reminders.on('reminder', (event) => engine.handleCalendarReminder(event));
   windows.input.on('changed', ({ lifecycle }) => engine.setOwnUse('dictation', lifecycle === 'recording'));
-  windows.on('meeting-mode-left', () => engine.leaveMeetingMode());
+  windows.on('meeting-mode-left', () => engine.setMeetingModeActive(false));
   new MicHolds(hub).on('changed', (isHeld) => engine.setOwnUse('warm-hold', isHeld));
   registerDetectionChannels(hub, engine);
   return engine;

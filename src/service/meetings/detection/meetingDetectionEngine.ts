@@ -11,14 +11,15 @@ import type { RecordingWatcher } from '../recordingWatcher.ts';
 import { AutoEndController } from './autoEndController.ts';
 import { type MeetingEvent, MeetingNotes, type MeetingNotesNeeds } from './meetingNotes.ts';
 import type { MeetingProcessDetector } from './meetingProcessDetector.ts';
-import { MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
+import { type Detection, MeetingPrompts, type MeetingPromptsNeeds } from './meetingPrompts.ts';
 import type { AudioActivityDetector } from './microphone/audioActivityDetector.ts';
 
 const AUTO_END_TICK_MS = 1000;
 /** From the opening of a note until its recording runs, at the most: a window may have to open and a provider to answer. */
 const RECORDING_START_MS = 15_000;
 
-type TrackedRecording = Parameters<RecordingWatcher['beginRecordingSession']>[0];
+type PromptKind = 'notifyMeetingDetection' | 'notifyCalendarReminders';
+type TrackedRecordingSession = Parameters<RecordingWatcher['beginRecordingSession']>[0];
 
 export interface MeetingDetectionNeeds
   extends MeetingNotesNeeds,
@@ -45,9 +46,8 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   /** Why the application itself has the microphone open. */
   readonly #ownUses = new Set<'dictation' | 'meeting' | 'warm-hold'>();
   #isStarted = false;
-  /** When a note was opened for a meeting; null once its recording has ended or come to nothing. */
   #meetingModeSince: number | null = null;
-  #tracked: TrackedRecording | null = null;
+  #tracked: TrackedRecordingSession | null = null;
   #autoEnd: { controller: AutoEndController; ticker: NodeJS.Timeout } | null = null;
 
   constructor(needs: MeetingDetectionNeeds) {
@@ -59,23 +59,24 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       notes: this.#notes,
       isMeetingMode: () => this.#meetingModeSince !== null,
     });
-    processes.on('detected', () => audio.activity.weighAgain());
-    processes.on(
-      'ended',
-      () => processes.isAnyRunning || this.#autoEnd?.controller.handleMeetingProcessExit(Date.now()),
-    );
+    processes.on('meeting-process-detected', () => audio.activity.weighAgain());
+    processes.on('meeting-process-ended', () => {
+      if (processes.isAnyRunning || !this.#autoEnd) return;
+      this.#log('Last tracked meeting app exited during recording');
+      this.#autoEnd.controller.handleMeetingProcessExit(Date.now());
+    });
     audio.on('external-mic-state-changed', (ownership) =>
-      this.#autoEnd?.controller.handleOwnership(ownership, Date.now()),
+      this.#autoEnd?.controller.handleExternalMicState(ownership, Date.now()),
     );
     audio.on('sustained-audio-detected', (times) => {
-      if (this.#preferences.audioDetection && this.#wants('notifyMeetingDetection')) {
-        this.#prompts.offer({ source: 'audio', key: 'sustained-audio', ...times });
-      }
+      if (this.#preferences.audioDetection)
+        this.#takeIn({ source: 'audio', key: 'sustained-audio', ...times }, 'notifyMeetingDetection');
     });
   }
 
   start(): void {
     this.#isStarted = true;
+    this.#log('Meeting detection engine started', this.#preferences);
     this.#alignDetectors();
   }
 
@@ -83,6 +84,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     this.#isStarted = false;
     this.#disarm();
     this.#prompts.stop();
+    this.#log('Meeting detection engine stopped');
   }
 
   getPreferences(): MeetingDetectionPreferences {
@@ -97,29 +99,26 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   setNotificationPreferences(changes: Partial<NotificationPreferences>): void {
     for (const key of Object.keys(this.#notifications) as Array<keyof NotificationPreferences>) {
-      if (key in changes) this.#notifications[key] = Boolean(changes[key]);
+      if (key in changes) this.#notifications[key] = changes[key] !== false;
     }
     this.setPreferences({ audioDetection: this.#wants('notifyMeetingDetection') });
   }
 
   /** An event without a link is a meeting in a room. A call without one is still noticed by its microphone. */
   handleCalendarReminder(event: CalendarEvent): void {
-    if (!this.#wants('notifyCalendarReminders')) return;
-    if (this.#notifications.notifyCalendarCallsOnly && !getMeetingJoinUrl(event)) return;
-    this.#prompts.offer({
-      source: 'calendar',
-      key: event.id,
-      event,
-      detectedAt: Date.now(),
-      activeSince: null,
-    });
+    if (this.#notifications.notifyCalendarCallsOnly && !getMeetingJoinUrl(event)) {
+      this.#log('Calendar reminder skipped: no call link', { eventId: event.id });
+      return;
+    }
+    const detection = { source: 'calendar', key: event.id, event, activeSince: null } as const;
+    this.#takeIn({ ...detection, detectedAt: Date.now() }, 'notifyCalendarReminders');
   }
 
   async handleNotificationResponse(detectionId: string, action: string): Promise<void> {
     const { audio, openExternalUrl, logger } = this.#needs;
     const failed = (text: string) => (error: unknown) =>
       logger.error(text, { error: messageOf(error), detectionId, action }, 'meeting');
-    logger.info('Notification response', { detectionId, action }, 'meeting');
+    this.#log('Notification response', { detectionId, action });
     const prompt = this.#prompts.takeAnswered(detectionId);
     if (prompt && action === 'dismiss') audio.activity.dismiss();
     if (!prompt || (action !== 'start' && action !== 'join')) return;
@@ -133,7 +132,11 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   /** Never a new note over a running recording, nor over one that is just being started. */
   async startManualMeeting(): Promise<void> {
     const { database, showNote } = this.#needs;
-    if (this.#tracked) return this.#tracked.noteId === null ? undefined : showNote(this.#tracked.noteId);
+    if (this.#tracked) {
+      const { noteId } = this.#tracked;
+      this.#log('Manual meeting ignored — a recording is live', { noteId });
+      return noteId === null ? undefined : showNote(noteId);
+    }
     if (Date.now() - (this.#meetingModeSince ?? -Infinity) < RECORDING_START_MS) return;
     const [event = this.#notes.placeholderEvent('manual')] = database.calendars.getActiveEvents();
     await this.#openMeeting(event, 'hotkey', 'manual');
@@ -145,9 +148,11 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     await this.#openMeeting(event, 'calendar-join', 'calendar-join');
   }
 
-  leaveMeetingMode(): void {
-    if (this.#meetingModeSince !== null) this.#needs.audio.activity.resetPrompt();
-    this.#meetingModeSince = null;
+  /** From the opening of a note for a meeting to the end of its recording, or until nothing comes of it. */
+  setMeetingModeActive(active: boolean): void {
+    if (active || this.#meetingModeSince !== null) this.#log('Meeting mode active state changed', { active });
+    if (!active && this.#meetingModeSince !== null) this.#needs.audio.activity.resetPrompt();
+    this.#meetingModeSince = active ? Date.now() : null;
   }
 
   setOwnUse(use: 'dictation' | 'meeting' | 'warm-hold', isInUse: boolean): void {
@@ -165,7 +170,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     return this.#notes.consumeRecordingTrigger(noteId);
   }
 
-  beginRecordingSession(session: TrackedRecording): void {
+  beginRecordingSession(session: TrackedRecordingSession): void {
     this.#disarm();
     this.#tracked = session;
   }
@@ -184,14 +189,26 @@ export class MeetingDetectionEngine implements RecordingWatcher {
 
   endRecordingSession(sessionId: string): void {
     if (this.#tracked && this.#tracked.sessionId !== sessionId) return;
-    if (this.#tracked) this.#needs.audio.activity.passOverCurrentUse();
+    if (this.#tracked) {
+      this.#log('Recording session ended', { sessionId });
+      this.#needs.audio.activity.passOverCurrentUse();
+    }
     this.#tracked = null;
     this.#disarm();
-    this.leaveMeetingMode();
+    this.setMeetingModeActive(false);
   }
 
-  #wants(kind: 'notifyMeetingDetection' | 'notifyCalendarReminders'): boolean {
+  #wants(kind: PromptKind): boolean {
     return this.#notifications.notificationsEnabled && this.#notifications[kind];
+  }
+
+  #takeIn(detection: Detection, kind: PromptKind): void {
+    if (this.#wants(kind)) this.#prompts.offer(detection);
+    else this.#log('Notification disabled by preference, ignoring', { source: detection.source });
+  }
+
+  #log(message: string, fields?: object): void {
+    this.#needs.logger.info(message, fields, 'meeting');
   }
 
   async #openMeeting(
@@ -199,32 +216,28 @@ export class MeetingDetectionEngine implements RecordingWatcher {
     trigger: 'hotkey' | 'calendar-join',
     source: string,
   ): Promise<void> {
-    this.#meetingModeSince = Date.now();
+    this.setMeetingModeActive(true);
     try {
       await this.#notes.open(event, trigger, source);
     } catch (error) {
-      this.leaveMeetingMode();
+      this.setMeetingModeActive(false);
       throw error;
     }
   }
 
   /** The window that records is asked to stop, once; it does so in its ordinary way. */
-  #arm({ sessionId, owner }: TrackedRecording): void {
-    const { audio, push, logger } = this.#needs;
+  #arm({ sessionId, owner }: TrackedRecordingSession): void {
+    const { audio, push } = this.#needs;
     const controller = new AutoEndController(audio.ownership, Date.now());
     const ticker = setInterval(() => {
       const reason = controller.tick(Date.now());
       if (!reason) return;
       clearInterval(ticker);
-      logger.info('Meeting end detected, requesting automatic stop', { sessionId, reason }, 'meeting');
+      this.#log('Meeting end detected, requesting automatic stop', { sessionId, reason });
       push.to(owner, 'onMeetingAutoEndRequested', { sessionId, reason });
     }, AUTO_END_TICK_MS);
     this.#autoEnd = { controller, ticker };
-    logger.info(
-      'Auto-end armed for recording session',
-      { sessionId, microphone: audio.ownership },
-      'meeting',
-    );
+    this.#log('Auto-end armed for recording session', { sessionId, microphone: audio.ownership });
     this.#alignDetectors();
   }
 

@@ -44,7 +44,10 @@ export interface ProcessDetectorNeeds {
 }
 
 /** Knows which meeting applications run. That alone is no meeting: some of them idle all day. */
-export class MeetingProcessDetector extends EventEmitter<{ detected: []; ended: [] }> {
+export class MeetingProcessDetector extends EventEmitter<{
+  'meeting-process-detected': [];
+  'meeting-process-ended': [];
+}> {
   readonly #needs: ProcessDetectorNeeds;
   readonly #running = new Set<MeetingApp>();
   #stopWatching: (() => void) | null = null;
@@ -93,8 +96,8 @@ export class MeetingProcessDetector extends EventEmitter<{ detected: []; ended: 
     if (isRunning === this.#running.has(app)) return;
     if (isRunning) this.#running.add(app);
     else this.#running.delete(app);
-    const event = isRunning ? 'detected' : 'ended';
-    this.#needs.logger.info(`Meeting process ${event}`, { appName: app.appName }, 'meeting');
-    this.emit(event);
+    const message = isRunning ? 'Meeting process detected' : 'Meeting process ended';
+    this.#needs.logger.info(message, { appName: app.appName }, 'meeting');
+    this.emit(isRunning ? 'meeting-process-detected' : 'meeting-process-ended');
   }
 }

@@ -43,11 +43,20 @@ export class MeetingPrompts {
   }
 
   offer(detection: Detection): void {
-    const id = idOf(detection);
-    const isKnown = this.#shown?.detectionId === id || this.#held.some((held) => idOf(held) === id);
-    if (isKnown || this.#needs.isMeetingMode()) return;
-    if (this.#isRecording || this.#cooldown) this.#held.push(detection);
-    else this.#show(detection);
+    const detectionId = idOf(detection);
+    const log = (message: string) => this.#needs.logger.info(message, { detectionId }, 'meeting');
+    const isHeld = this.#held.some((held) => idOf(held) === detectionId);
+    if (isHeld || this.#shown?.detectionId === detectionId) {
+      log('Detection already active, skipping');
+    } else if (this.#needs.isMeetingMode()) {
+      log('Suppressing detection — meeting mode already active');
+    } else if (this.#isRecording || this.#cooldown) {
+      log('Detection queued — user is recording');
+      this.#held.push(detection);
+    } else {
+      log('Meeting detection triggered');
+      this.#show(detection);
+    }
   }
 
   /** Closes the prompt. An answer settles all that was held as well. Null for the answer to an earlier prompt. */

@@ -1,5 +1,5 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { ConsentPolicy } from '../../../shared/bridge/notes.ts';
+import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import type { Store } from '../store.ts';
 import { isPlainObject, parseJsonObject } from '../values.ts';
 import type { NoteAnswer, Notes } from './notes.ts';
@@ -43,7 +43,7 @@ export class MeetingNotes {
     const note = this.#notes.getNote(id);
     if (!note) return { success: false, error: 'Note not found' };
     if (note.deleted_at !== null) return { success: false, error: 'Note is deleted' };
-    const known: ConsentPolicy = policy === 'remind' || policy === 'required' ? policy : 'off';
+    const known: ConsentMode = policy === 'remind' || policy === 'required' ? policy : 'off';
     const isStricter = known === 'required' && note.consent_acknowledged_policy !== 'required';
     if (note.consent_acknowledged_at && !isStricter) return { success: true, changed: false, note };
     const mark = this.#store.sql<NoteItem>(`

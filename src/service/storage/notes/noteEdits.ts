@@ -1,5 +1,5 @@
 import type { RecordingWriteOptions, TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
-import type { ConsentPolicy } from '../../../shared/bridge/notes.ts';
+import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../values.ts';
@@ -59,7 +59,7 @@ export class NoteEdits {
 
   markNoteConsent(
     id: number,
-    { policy }: { policy?: ConsentPolicy } = {},
+    { policy }: { policy?: ConsentMode } = {},
   ): IpcResult & { at?: string | null; policy?: string | null } {
     if (positiveIdOrNull(id) === null) return INVALID_ID;
     try {

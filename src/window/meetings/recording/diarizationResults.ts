@@ -18,7 +18,7 @@ import {
 } from './meetingRecordingState.ts';
 import { AS_RECORDING, transcriptTurns, writeTranscript } from './noteTranscript.ts';
 
-interface DiarizationResult {
+interface DiarizationCompleteEvent {
   sessionId?: string;
   noteId?: number | null;
   segments: TranscriptSegment[];
@@ -35,7 +35,7 @@ function noteBeingRecorded(): number | null {
 /** Null where there is no note to take it. */
 async function mergeIntoNote(
   noteId: number,
-  { segments }: DiarizationResult,
+  { segments }: DiarizationCompleteEvent,
 ): Promise<TranscriptSegment[] | null> {
   const note = segments.length > 0 ? await bridge.getNote(noteId) : null;
   if (!note || note.deleted_at) return null;
@@ -54,7 +54,7 @@ async function mergeIntoNote(
   return merged;
 }
 
-async function handleDiarizationComplete(result: DiarizationResult): Promise<void> {
+async function handleDiarizationComplete(result: DiarizationCompleteEvent): Promise<void> {
   const { targetNoteId: noteId, isCurrentSession } = resolveDiarizationTarget({
     payloadNoteId: result.noteId,
     payloadSessionId: result.sessionId,

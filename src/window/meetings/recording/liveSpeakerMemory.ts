@@ -6,14 +6,14 @@ import {
 import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcriptSegment.ts';
 
 /** Who spoke from when to when, in epoch milliseconds. */
-export interface SpeakerIdentification {
+export interface SpeakerIdentifiedEvent {
   speakerId: string;
   displayName?: string | null;
   startTime: number;
   endTime: number;
 }
 
-export interface SpeakerMerge {
+export interface SpeakersMergedEvent {
   keep: string;
   remove: string;
   displayName?: string | null;
@@ -27,7 +27,7 @@ interface KnownSpeaker {
 const IDENTIFICATION_KEPT_MS = 30_000;
 const RECENT_SPEAKER_MS = 8000;
 
-function applyIdentification(segment: TranscriptSegment, found: SpeakerIdentification): TranscriptSegment {
+function applyIdentification(segment: TranscriptSegment, found: SpeakerIdentifiedEvent): TranscriptSegment {
   const { source, timestamp, speaker, speakerIsPlaceholder, speakerStatus, speakerLocked } = segment;
   const isInside = timestamp !== undefined && timestamp >= found.startTime && timestamp <= found.endTime;
   const isOpen = !speakerLocked && (!speaker || speakerIsPlaceholder || speakerStatus === 'provisional');
@@ -52,7 +52,7 @@ const lockWithName = (segment: TranscriptSegment, speakerName: string): Transcri
 export class LiveSpeakerMemory {
   readonly #expectedCount: () => number;
   readonly #namesGiven = new Map<string, string>();
-  #identifications: SpeakerIdentification[] = [];
+  #identifications: SpeakerIdentifiedEvent[] = [];
   #last: (KnownSpeaker & { speakerIsPlaceholder: boolean; updatedAt: number }) | null = null;
   #partial: KnownSpeaker | null = null;
   #nextIndex = 0;
@@ -104,7 +104,7 @@ export class LiveSpeakerMemory {
     return segment;
   }
 
-  identify(found: SpeakerIdentification, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
+  identify(found: SpeakerIdentifiedEvent, segments: readonly TranscriptSegment[]): TranscriptSegment[] {
     const oldestEnd = found.endTime - IDENTIFICATION_KEPT_MS;
     this.#identifications = this.#identifications.filter(({ endTime }) => endTime >= oldestEnd);
     this.#remember(found, found.endTime);
@@ -112,7 +112,7 @@ export class LiveSpeakerMemory {
   }
 
   merge(
-    { keep, remove, displayName }: SpeakerMerge,
+    { keep, remove, displayName }: SpeakersMergedEvent,
     segments: readonly TranscriptSegment[],
   ): TranscriptSegment[] {
     const renamed = displayName ? { speakerName: displayName } : {};
@@ -142,7 +142,7 @@ export class LiveSpeakerMemory {
     );
   }
 
-  #remember(found: SpeakerIdentification, updatedAt: number): void {
+  #remember(found: SpeakerIdentifiedEvent, updatedAt: number): void {
     this.#reserve(found.speakerId);
     this.#partial = { speaker: found.speakerId, speakerName: found.displayName ?? undefined };
     this.#last = { ...this.#partial, speakerIsPlaceholder: false, updatedAt };

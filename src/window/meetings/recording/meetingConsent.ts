@@ -1,17 +1,17 @@
 import type { AccountState } from '../../../shared/bridge/accountRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import type { ConsentPolicy } from '../../../shared/bridge/notes.ts';
+import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import { type ConsentPrefs, normalizeConsentMessage } from '../../../shared/meetings/consentCard.ts';
 
 /** What the user's team asks for. */
 export interface OrgConsentPolicy {
-  mode: ConsentPolicy;
+  mode: ConsentMode;
   text: string | null;
   orgName: string | null;
 }
 
 export interface EffectiveConsent {
-  mode: ConsentPolicy;
+  mode: ConsentMode;
   /** The card appears when a meeting's recording starts. */
   helperOn: boolean;
   /** By the team: the user can change neither the switch nor the text. */

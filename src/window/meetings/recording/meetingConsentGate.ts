@@ -1,4 +1,4 @@
-import type { ConsentPolicy } from '../../../shared/bridge/notes.ts';
+import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import { bridge } from '../../bridge/index.ts';
 import {
   getConsentPrefs,
@@ -25,7 +25,7 @@ export interface ConsentCardRequest {
   noteId: number | null;
   message: string;
   autoCopy: boolean;
-  policy: ConsentPolicy;
+  policy: ConsentMode;
 }
 
 export interface ConsentGateResult {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useShallow } from 'zustand/react/shallow';
 import { inBackground } from '../../notes/inBackground.ts';
-import { recordRequestedMeeting } from '../../notes/noteRecordings.ts';
+import { handleMeetingRecordingRequest } from '../../notes/noteRecordings.ts';
 import { noteDrafts } from '../../notes/openNote.ts';
 import {
   containerKeyOf,
@@ -48,7 +48,7 @@ function useMeetingRecordingRequest(): void {
     // Taken at once: each change of the note would otherwise start it again
     setMeetingRecordingRequest(null);
     inBackground(
-      recordRequestedMeeting(note, request.folderId),
+      handleMeetingRecordingRequest(note, request.folderId),
       'Failed to handle automatic meeting recording request',
     );
   }, [request, note]);
