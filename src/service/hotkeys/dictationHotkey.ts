@@ -62,40 +62,40 @@ export class DictationHotkey {
   }
 
   /** The user's choice through the shell, else the default, else whatever key is free. */
-  async restoreThroughShell(press: HotkeyPress): Promise<void> {
+  async loadSavedHotkeyOrDefault(press: HotkeyPress): Promise<void> {
     const saved = this.#needs.settings.getDictationKey().trim() || (await this.#adoptWindowSetting());
     if (saved && (await this.#bindSaved(saved, press))) return;
     const wanted = this.defaultHotkey;
     const result = await this.#binder.bind('dictation', wanted, press);
     if (result.success) {
-      if (wanted === 'GLOBE') this.#keepUnlessStored(wanted);
-      this.#announce(wanted);
+      if (wanted === 'GLOBE') this.#persistHotkeyToEnvFile(wanted);
+      this.#notifyActiveHotkey(wanted);
       return;
     }
-    const bindFallback = async (hotkey: string) =>
-      (await this.#binder.bind('dictation', hotkey, press)).success;
-    if (!(await this.#bindFallback(wanted, bindFallback))) this.reportFailure(wanted, result);
+    const bind = async (hotkey: string) => (await this.#binder.bind('dictation', hotkey, press)).success;
+    if (!(await this.#tryNativeFallbacks(wanted, bind))) this.notifyHotkeyFailure(wanted, result);
   }
 
   /** The desktop binds one hotkey only. False: it cannot be relied on. */
   async restoreOnDesktop(press: HotkeyPress): Promise<boolean> {
-    const wanted = await this.wantedOnDesktop();
+    const wanted = await this.getSavedHotkey();
     const bind = (hotkey: string) => this.#binder.restoreOnDesktop(hotkey, press);
     const outcome = await bind(wanted);
     if (outcome === 'bound') {
-      this.#announce(wanted);
+      this.#notifyActiveHotkey(wanted);
       return true;
     }
     if (outcome === 'unavailable') return false;
-    if (await this.#bindFallback(wanted, async (hotkey) => (await bind(hotkey)) === 'bound')) return true;
+    if (await this.#tryNativeFallbacks(wanted, async (hotkey) => (await bind(hotkey)) === 'bound'))
+      return true;
     if (outcome === 'refused') return false;
     // The desktop does its work, only the keys are taken: the user has to choose another one
     this.#binder.slots.set('dictation', { hotkeys: [{ hotkey: wanted, accelerator: null }], press: null });
-    this.reportFailure(wanted);
+    this.notifyHotkeyFailure(wanted);
     return true;
   }
 
-  async wantedOnDesktop(): Promise<string> {
+  async getSavedHotkey(): Promise<string> {
     const saved = (await this.#readWindowSetting()) || this.#needs.settings.getDictationKey();
     return parseHotkeyList(saved)[0] ?? this.defaultHotkey;
   }
@@ -105,7 +105,7 @@ export class DictationHotkey {
     const hotkeys = parseHotkeyList(input);
     const [primary] = hotkeys;
     if (primary === undefined) return { success: false, message: this.#text('registrationFailed', '') };
-    const conflict = this.#binder.findConflict('dictation', hotkeys);
+    const conflict = this.#binder.findSlotConflict('dictation', hotkeys);
     if (conflict) return { success: false, message: conflict.error, reason: 'slot_conflict' };
 
     const list = serializeHotkeyList(hotkeys);
@@ -129,7 +129,7 @@ export class DictationHotkey {
     return { success: true, message: `Hotkey updated to: ${list}` };
   }
 
-  reportFailure(hotkey: string, refusal?: Partial<Refusal>): void {
+  notifyHotkeyFailure(hotkey: string, refusal?: Partial<Refusal>): void {
     this.#needs.push.to(this.#needs.pill(), 'onHotkeyRegistrationFailed', {
       hotkey,
       error: refusal?.error ?? this.#text('registrationFailed', hotkey),
@@ -140,20 +140,20 @@ export class DictationHotkey {
   async #bindSaved(saved: string, press: HotkeyPress): Promise<boolean> {
     const result = await this.#binder.bind('dictation', saved, press);
     if (!result.success) {
-      this.reportFailure(saved, result);
+      this.notifyHotkeyFailure(saved, result);
       return false;
     }
-    this.#announce(result.hotkeys.join(','));
-    for (const { hotkey, error } of result.failures ?? []) this.reportFailure(hotkey, { error });
+    this.#notifyActiveHotkey(result.hotkeys.join(','));
+    for (const { hotkey, error } of result.failures ?? []) this.notifyHotkeyFailure(hotkey, { error });
     return true;
   }
 
   /** The windows keep the user's own choice, so that the next start tries it again. */
-  async #bindFallback(original: string, bind: (hotkey: string) => Promise<boolean>): Promise<boolean> {
+  async #tryNativeFallbacks(original: string, bind: (hotkey: string) => Promise<boolean>): Promise<boolean> {
     for (const fallback of FALLBACK_HOTKEYS) {
       if (!(await bind(fallback))) continue;
-      this.#keepUnlessStored(fallback);
-      this.#announce(fallback);
+      this.#persistHotkeyToEnvFile(fallback);
+      this.#notifyActiveHotkey(fallback);
       this.#needs.push.to(this.#needs.pill(), 'onHotkeyFallbackUsed', { original, fallback });
       return true;
     }
@@ -162,7 +162,7 @@ export class DictationHotkey {
 
   async #adoptWindowSetting(): Promise<string> {
     const hotkeys = await this.#readWindowSetting();
-    if (hotkeys) this.#keepUnlessStored(hotkeys);
+    if (hotkeys) this.#persistHotkeyToEnvFile(hotkeys);
     return hotkeys;
   }
 
@@ -175,18 +175,18 @@ export class DictationHotkey {
     }
   }
 
-  #keepUnlessStored(hotkeys: string): void {
+  #persistHotkeyToEnvFile(hotkeys: string): void {
     const { settings } = this.#needs;
     if (!settings.getDictationKey().trim()) settings.saveDictationKey(hotkeys);
   }
 
   #keep(chosen: string, active: string): void {
-    this.#announce(active);
+    this.#notifyActiveHotkey(active);
     this.#needs.settings.saveDictationKey(chosen);
     this.#needs.push.to(this.#needs.pill(), 'onSettingUpdated', { key: 'dictationKey', value: chosen });
   }
 
-  #announce(active: string): void {
+  #notifyActiveHotkey(active: string): void {
     this.#needs.push.broadcastToWindows('onDictationKeyActive', active);
   }
 

@@ -116,7 +116,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
   /** For whoever watches keys without the shell: the slot that holds the hotkey acts. */
   press(hotkey: string, phase: 'down' | 'up'): void {
     const { slots } = this.#binder;
-    const slot = slots.find(hotkey);
+    const slot = slots.findSlotByHotkey(hotkey);
     if (slot) slots.get(slot).press?.(hotkey, phase);
   }
 
@@ -200,11 +200,11 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     this.#binder.enterDesktop(await this.#needs.openDesktop());
     if (this.desktop) {
       await delay(HOTKEY_REGISTRATION_DELAY_MS);
-      this.#leavePushUnlessPossible(await this.#dictation.wantedOnDesktop());
+      this.#leavePushUnlessPossible(await this.#dictation.getSavedHotkey());
       if (await this.#dictation.restoreOnDesktop(press)) return;
       await this.#binder.leaveDesktop();
     }
-    await this.#dictation.restoreThroughShell(press);
+    await this.#dictation.loadSavedHotkeyOrDefault(press);
     this.#leavePushUnlessPossible(this.currentHotkey);
   }
 
@@ -213,12 +213,12 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     const hotkey = this.currentHotkey;
     if (mode === 'push' && !this.supportsPushToTalk()) {
       if (hotkey) {
-        this.#dictation.reportFailure(hotkey, { error: this.getPushToTalkUnavailableReason() });
+        this.#dictation.notifyHotkeyFailure(hotkey, { error: this.getPushToTalkUnavailableReason() });
       }
       return false;
     }
     if (!(await this.#binder.changeMode(mode))) {
-      if (hotkey) this.#dictation.reportFailure(hotkey);
+      if (hotkey) this.#dictation.notifyHotkeyFailure(hotkey);
       return false;
     }
     return true;

@@ -27,8 +27,8 @@ export type RegistrationResult =
     }
   | ({ success: false } & Refusal);
 
-const SINGLE_KEYS = ['F8', 'F9', 'F10', 'Pause', 'ScrollLock'];
-const COMBINATIONS: Record<Platform, string[]> = {
+const SUGGESTED_HOTKEYS: Record<'single' | Platform, string[]> = {
+  single: ['F8', 'F9', 'F10', 'Pause', 'ScrollLock'],
   darwin: ['Control+Alt', 'Alt+Command', 'Command+Shift+Space'],
   win32: ['Control+Super', 'Control+Alt', 'Control+Shift+K'],
   linux: ['Control+Super', 'Control+Shift+K', 'Super+Shift+R'],
@@ -36,7 +36,7 @@ const COMBINATIONS: Record<Platform, string[]> = {
 
 /** At most three hotkeys of the same kind as the one that failed. */
 export function getSuggestions(failedHotkey: string, platform: Platform): string[] {
-  const candidates = failedHotkey.includes('+') ? COMBINATIONS[platform] : SINGLE_KEYS;
+  const candidates = SUGGESTED_HOTKEYS[failedHotkey.includes('+') ? platform : 'single'];
   return candidates.filter((hotkey) => hotkey !== failedHotkey).slice(0, 3);
 }
 

@@ -38,7 +38,7 @@ export class ShellBinding {
    * Gives a slot a new list. New keys are taken before old ones are let go, so a refusal costs the slot nothing.
    * `atomic` refuses the whole list when one member cannot be bound.
    */
-  async bind(
+  async setupShortcuts(
     slot: HotkeySlot,
     hotkeys: readonly string[],
     press: HotkeyPress,
@@ -48,7 +48,7 @@ export class ShellBinding {
     const bound: BoundHotkey[] = [];
     const failures: Array<Refusal & { hotkey: string }> = [];
     for (const hotkey of hotkeys) {
-      const outcome = this.#alreadyHeld(before, hotkey) ?? (await this.#bindOne(slot, hotkey));
+      const outcome = this.#alreadyHeld(before, hotkey) ?? (await this.#registerSingleHotkey(slot, hotkey));
       if ('error' in outcome) failures.push({ hotkey, ...outcome });
       else bound.push(outcome);
     }
@@ -78,7 +78,7 @@ export class ShellBinding {
     const { shortcuts, logger } = this.#needs;
     for (const { hotkey, accelerator } of this.#slots.get(slot).hotkeys) {
       if (accelerator === null || shortcuts.isRegistered(accelerator)) continue;
-      const outcome = await this.#bindOne(slot, hotkey);
+      const outcome = await this.#registerSingleHotkey(slot, hotkey);
       if ('error' in outcome) logger.warn('Hotkey not restored', { slot, hotkey }, 'hotkey');
     }
   }
@@ -94,7 +94,7 @@ export class ShellBinding {
     return held && { ...held, hotkey };
   }
 
-  async #bindOne(slot: HotkeySlot, hotkey: string): Promise<BoundHotkey | Refusal> {
+  async #registerSingleHotkey(slot: HotkeySlot, hotkey: string): Promise<BoundHotkey | Refusal> {
     const { platform, translate, shortcuts, logger } = this.#needs;
     if (isMouseButtonHotkey(hotkey) || isGlobeLikeHotkey(hotkey)) {
       if (platform === 'darwin') return { hotkey, accelerator: null };
@@ -118,7 +118,7 @@ export class ShellBinding {
       return { error: messageOf(failure) };
     }
     logger.error('Failed to register hotkey', hotkey);
-    return this.#explainRefusal(accelerator);
+    return this.#getFailureReason(accelerator);
   }
 
   /** A Mac has no listener for them. */
@@ -127,7 +127,7 @@ export class ShellBinding {
     return platform !== 'darwin' && isModifierOnlyHotkey(hotkey) && canWatchKeys();
   }
 
-  #explainRefusal(accelerator: string): Refusal {
+  #getFailureReason(accelerator: string): Refusal {
     const { platform, translate, shortcuts } = this.#needs;
     const suggestions = getSuggestions(accelerator, platform);
     const explain = (text: string, reason: Refusal['reason']): Refusal => ({

@@ -80,12 +80,12 @@ export class SlotBinder {
     const [primary] = hotkeys;
     if (primary === undefined) return this.#refuse('registrationFailed', String(input));
     const throughShell = slot === 'cancel' || !this.desktop;
-    const conflict = this.findConflict(slot, throughShell ? hotkeys : [primary]);
+    const conflict = this.findSlotConflict(slot, throughShell ? hotkeys : [primary]);
     if (conflict) return { success: false, ...conflict };
     if (throughShell) {
       const arrives = slot === 'cancel' || slot === 'dictation' || this.#session.shellReachesDesktop;
       return arrives
-        ? this.#shell.bind(slot, hotkeys, press, atomic)
+        ? this.#shell.setupShortcuts(slot, hotkeys, press, atomic)
         : this.#refuse('registrationFailed', primary);
     }
     const outcome = await this.bindOnDesktop(slot, primary, press);
@@ -117,9 +117,9 @@ export class SlotBinder {
   }
 
   /** The first member that another slot answers to. */
-  findConflict(slot: HotkeySlot, hotkeys: readonly string[]): Refusal | null {
+  findSlotConflict(slot: HotkeySlot, hotkeys: readonly string[]): Refusal | null {
     for (const hotkey of hotkeys) {
-      const holder = this.slots.find(hotkey, slot);
+      const holder = this.slots.findSlotByHotkey(hotkey, slot);
       if (holder === null) continue;
       this.#needs.logger.warn('Hotkey is held by another slot', { slot, hotkey, holder }, 'hotkey');
       return {

@@ -61,7 +61,7 @@ export class SlotTable {
   }
 
   /** The first slot, apart from `except`, that answers to these keys, however they are written there. */
-  find(hotkey: string, except?: HotkeySlot): HotkeySlot | null {
+  findSlotByHotkey(hotkey: string, except?: HotkeySlot): HotkeySlot | null {
     const keys = this.identify(hotkey);
     const answers = (slot: HotkeySlot) => this.hotkeysOf(slot).some((held) => this.identify(held) === keys);
     return this.slots().find((slot) => slot !== except && answers(slot)) ?? null;

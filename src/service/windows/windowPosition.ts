@@ -21,7 +21,7 @@ export function clampToWorkArea(bounds: Rect, { workArea }: OnDisplay): Rect {
 }
 
 /** In the middle of a display, and no larger than it. */
-export const centredBounds = (size: Size, display: OnDisplay): Rect => {
+export const centeredBounds = (size: Size, display: OnDisplay): Rect => {
   const { workArea } = display;
   const width = Math.min(size.width, workArea.width);
   const height = Math.min(size.height, workArea.height);

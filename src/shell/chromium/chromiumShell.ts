@@ -110,7 +110,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       ...options,
       browser: browser.pipe.browser,
       firstPage: (token) => opener.firstPage(token),
-      mayShow: (frameId, url) => opener.mayShow(frameId, url),
+      isAllowedAppNavigation: (frameId, url) => opener.isAllowedAppNavigation(frameId, url),
       onForeignNavigation: (frameId, url) => opener.foreignNavigation(frameId, url),
     });
     const [displays] = await Promise.all([

@@ -7,7 +7,7 @@ export interface PrivateOriginNeeds extends Pick<ShellOptions, 'origin' | 'serve
   /** The first page of a new window, by the token it was opened with, once the window is ready for it. */
   firstPage(token: string): Promise<string> | undefined;
   /** Whether a frame may show this address of the private origin. */
-  mayShow(frameId: string, url: URL): boolean;
+  isAllowedAppNavigation(frameId: string, url: URL): boolean;
   /** A window's page wanted to leave for another address. */
   onForeignNavigation(frameId: string, url: string): void;
 }
@@ -54,7 +54,7 @@ export class PrivateOrigin {
   }
 
   async #respond(paused: PausedRequest): Promise<PageResponse | null> {
-    const { origin, serve, firstPage, mayShow, onForeignNavigation, log } = this.#needs;
+    const { origin, serve, firstPage, isAllowedAppNavigation, onForeignNavigation, log } = this.#needs;
     const url = new URL(paused.request.url);
     const isDocument = paused.resourceType === 'Document';
     if (url.origin !== origin) {
@@ -66,7 +66,7 @@ export class PrivateOrigin {
       const page = await firstPage(url.pathname.slice(OPENING_PATH.length));
       return page === undefined ? null : { status: 302, headers: { location: page } };
     }
-    if (isDocument && !mayShow(paused.frameId, url)) {
+    if (isDocument && !isAllowedAppNavigation(paused.frameId, url)) {
       log?.('Blocked navigation', url.href);
       return null;
     }

@@ -73,7 +73,7 @@ export class WindowOpener {
   }
 
   /** A window keeps its page: a link to a path beside it would leave the window without one. */
-  mayShow(frameId: string, { pathname }: URL): boolean {
+  isAllowedAppNavigation(frameId: string, { pathname }: URL): boolean {
     const shown = this.#pages.get(frameId)?.url;
     return !shown || new URL(shown).pathname === pathname;
   }

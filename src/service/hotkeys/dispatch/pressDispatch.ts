@@ -212,14 +212,14 @@ export class PressDispatch {
   #accepts(inputKind: DictationInputKind): boolean {
     const { onboardingActive, onboardingDemoKind, capturingHotkey, lifecycle } = this.#needs.input.now;
     if (!isOnboardingInputAllowed(onboardingActive, onboardingDemoKind, inputKind)) return false;
-    if (this.#isBlockedByPanel(inputKind) || capturingHotkey) return false;
+    if (this.#shouldBlockDictationInput(inputKind) || capturingHotkey) return false;
     if (!shouldIgnoreDictationHotkey(lifecycle)) return true;
     const ignored = 'Ignoring dictation toggle while transcription is processing';
     this.#needs.logger.debug(ignored, { inputKind }, 'hotkey');
     return false;
   }
 
-  #isBlockedByPanel(inputKind: DictationInputKind): boolean {
+  #shouldBlockDictationInput(inputKind: DictationInputKind): boolean {
     const { input, agentPill } = this.#needs;
     const { assistantPanelOpen, assistantPanelBusy } = input.now;
     const blocked = shouldBlockDictationWhilePanelOpen({

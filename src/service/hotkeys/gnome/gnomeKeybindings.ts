@@ -29,8 +29,8 @@ export class GnomeKeybindings {
   /** Also in place of what the slot had. Answers the path of another keybinding that has the keys, null when it is set. */
   async set(slot: DesktopSlot, accelerator: string): Promise<string | null> {
     const { path, name } = SLOT_CONFIG[slot];
-    const listed = await this.#readList();
-    const conflict = await this.#findConflict(accelerator, listed.map(unquote), path);
+    const listed = await this.#getExistingKeybindings();
+    const conflict = await this.#findConflictingBinding(accelerator, listed.map(unquote), path);
     if (conflict !== null) return conflict;
     const entry = { name, binding: accelerator, command: commandFor(SLOT_TOGGLE_METHOD[slot]) };
     for (const [key, value] of Object.entries(entry))
@@ -41,7 +41,7 @@ export class GnomeKeybindings {
 
   async remove(slot: DesktopSlot): Promise<void> {
     const { path } = SLOT_CONFIG[slot];
-    const listed = await this.#readList();
+    const listed = await this.#getExistingKeybindings();
     const others = listed.filter((text) => unquote(text) !== path);
     if (others.length < listed.length) await this.#writeList(others);
     for (const key of ['name', 'binding', 'command'])
@@ -49,7 +49,7 @@ export class GnomeKeybindings {
   }
 
   /** The paths as they are written, quotes and all, so that those of others go back unchanged. */
-  async #readList(): Promise<string[]> {
+  async #getExistingKeybindings(): Promise<string[]> {
     const text = await this.#run('gsettings', 'get', SETTINGS, LIST);
     const list = /^(?:@as )?\[(.*)\]$/s.exec(text)?.[1];
     // An empty list in its place would cost the user every other keybinding
@@ -61,7 +61,7 @@ export class GnomeKeybindings {
     await this.#run('gsettings', 'set', SETTINGS, LIST, `[${paths.join(', ')}]`);
   }
 
-  async #findConflict(accelerator: string, paths: string[], own: string): Promise<string | null> {
+  async #findConflictingBinding(accelerator: string, paths: string[], own: string): Promise<string | null> {
     const wanted = normalize(accelerator);
     const others = paths.filter((path) => path !== own);
     const bindings = await Promise.all(

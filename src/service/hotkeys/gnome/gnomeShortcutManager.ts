@@ -61,7 +61,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   ): Promise<BindOutcome> {
     return this.#changes.run(() => {
       this.#parts.presses.set(slot, withoutRepeats(press));
-      return mode === 'push' ? this.#bindHeld(hotkey, press) : this.#bindTapped(slot, hotkey);
+      return mode === 'push' ? this.#registerPushToTalk(hotkey, press) : this.#bindTapped(slot, hotkey);
     });
   }
 
@@ -95,7 +95,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     return 'refused';
   }
 
-  async #bindHeld(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
+  async #registerPushToTalk(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
     const { portal } = this.#parts;
     const trigger = convertToPortalFormat(hotkey);
     if (trigger === null || !portal) return 'refused';

@@ -9,8 +9,8 @@ test.each([
   ['Win+PageUp', 'SUPER, Page_Up', 'SUPER + PAGE_UP', 'SUPER, page_up'],
   ['F4', ', F4', 'F4', ', f4'],
   ['Control+Super', 'CTRL, Super_L', 'CTRL + SUPER_L', 'CTRL, super_l'],
-])('%s is %j to the compositor', (hotkey, bindKey, luaKeys, combination) => {
-  expect(convertToHyprlandFormat(hotkey)).toMatchObject({ bindKey, luaKeys, combination });
+])('%s is %j to the compositor', (hotkey, bindKey, luaKeys, canonicalBinding) => {
+  expect(convertToHyprlandFormat(hotkey)).toMatchObject({ bindKey, luaKeys, canonicalBinding });
 });
 
 test.each(['Control', 'Fn+A', 'GLOBE', 'F25', 'Control+A, exec, rm', 'A\nbind = B', 'A+B', ''])(

@@ -7,7 +7,7 @@ export interface HyprlandHotkey {
   /** `CTRL + SHIFT + SPACE`, as the Lua configuration does. */
   luaKeys: string;
   /** The same for two hotkeys that the compositor takes for one. */
-  combination: string;
+  canonicalBinding: string;
   modifierOnly: boolean;
 }
 
@@ -32,7 +32,7 @@ export function convertToHyprlandFormat(hotkey: string): HyprlandHotkey | null {
   return {
     bindKey: `${names.join(' ')}, ${key}`,
     luaKeys: [...names, key].join(' + ').toUpperCase(),
-    combination: `${names.sort().join(' ')}, ${key.toLowerCase()}`,
+    canonicalBinding: `${names.sort().join(' ')}, ${key.toLowerCase()}`,
     modifierOnly: read.key === null,
   };
 }

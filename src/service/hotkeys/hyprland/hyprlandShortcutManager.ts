@@ -91,7 +91,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       if (!hotkey) return 'refused';
       if (hotkey.modifierOnly && mode === 'push') return 'modifier-only';
       const before = this.#bindings.get(slot);
-      const isSame = before?.hotkey.combination === hotkey.combination && before.mode === mode;
+      const isSame = before?.hotkey.canonicalBinding === hotkey.canonicalBinding && before.mode === mode;
       if (!isSame) {
         const binding = { hotkey, mode, binds: this.#bindsFor(slot, hotkey, mode) };
         try {
@@ -133,17 +133,17 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
 
   /** New keys are taken before old ones are let go. A failure leaves the compositor as it was. */
   async #replace(before: Binding | undefined, next: Binding): Promise<void> {
-    const sameKeys = before?.hotkey.combination === next.hotkey.combination;
+    const sameKeys = before?.hotkey.canonicalBinding === next.hotkey.canonicalBinding;
     // One of an earlier run, or the user's own, would answer beside it
-    await this.#release(next.hotkey).catch((error: unknown) =>
+    await this.#unbindRuntime(next.hotkey).catch((error: unknown) =>
       this.#logger.debug('[HyprlandShortcut] Pre-bind unbind failed', { error: String(error) }, 'hotkey'),
     );
     try {
-      await this.#hold(next);
-      if (before && !sameKeys) await this.#release(before.hotkey);
+      await this.#bindRuntime(next);
+      if (before && !sameKeys) await this.#unbindRuntime(before.hotkey);
     } catch (error) {
-      await this.#release(next.hotkey).catch(() => undefined);
-      if (before && sameKeys) await this.#hold(before).catch(() => undefined);
+      await this.#unbindRuntime(next.hotkey).catch(() => undefined);
+      if (before && sameKeys) await this.#bindRuntime(before).catch(() => undefined);
       throw error;
     }
   }
@@ -154,7 +154,7 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
       const binding = this.#bindings.get(slot);
       if (!binding) continue;
       try {
-        await this.#release(binding.hotkey);
+        await this.#unbindRuntime(binding.hotkey);
       } catch (error) {
         const failure = '[HyprlandShortcut] Failed to unregister keybinding';
         this.#logger.warn(failure, { slot, error: String(error) }, 'hotkey');
@@ -188,15 +188,15 @@ export class HyprlandShortcutManager implements DesktopShortcuts {
     }
   }
 
-  async #hold({ binds }: Binding): Promise<void> {
-    for (const { request } of binds) await this.#ask(request);
+  async #bindRuntime({ binds }: Binding): Promise<void> {
+    for (const { request } of binds) await this.#runHyprctl(request);
   }
 
-  #release(hotkey: HyprlandHotkey): Promise<void> {
-    return this.#ask(this.#parts.config.dialect.unbind(hotkey));
+  #unbindRuntime(hotkey: HyprlandHotkey): Promise<void> {
+    return this.#runHyprctl(this.#parts.config.dialect.unbind(hotkey));
   }
 
-  async #ask(request: readonly string[]): Promise<void> {
+  async #runHyprctl(request: readonly string[]): Promise<void> {
     const answer = await this.#parts.run('hyprctl', ...request);
     if (answer !== 'ok') throw new Error(answer || `hyprctl ${request[0]} returned an empty response`);
   }

@@ -12,11 +12,11 @@ export async function persistBinds(config: HyprlandConfig, binds: readonly strin
   if (main === null) throw new Error(`Hyprland config not found: ${path}`);
   await writeChanged(bindsPath, await readText(bindsPath), (text) => withBinds(text, binds, dialect));
   await writeChanged(path, main, (text) => withLoadLine(text, bindsPath, dialect));
-  if (dialect === lua) await removeClassicBinds(dirname(path));
+  if (dialect === lua) await removeLegacyArtifacts(dirname(path));
 }
 
 /** Whoever moved on to Lua still has our lines in the classic files. */
-async function removeClassicBinds(folder: string): Promise<void> {
+async function removeLegacyArtifacts(folder: string): Promise<void> {
   const bindsPath = join(folder, classic.binds);
   const binds = await readText(bindsPath);
   const lines = binds?.split('\n') ?? [];

@@ -6,7 +6,7 @@ const QT_MODIFIERS: Record<Modifier, number> = {
   Alt: 0x08000000,
   Super: 0x10000000,
 };
-const KEY_MASK = 0x01ffffff;
+const QT_MODIFIER_MASK = 0xfe000000;
 const FIRST_FUNCTION_KEY = 0x01000030;
 
 /** Letters, digits and signs have the number of their character, letters that of the upper case. */
@@ -42,7 +42,7 @@ export function convertToQtKeyCode(hotkey: string): number | null {
   return read.modifiers.reduce((code, modifier) => code | QT_MODIFIERS[modifier], key);
 }
 
-export const isModifierOnly = (code: number): boolean => (code & KEY_MASK) === 0;
+export const isModifierOnly = (code: number): boolean => (code & ~QT_MODIFIER_MASK) === 0;
 
 function keyNumber(name: string): number | null {
   const functionKey = /^f([1-9]|1[0-2])$/.exec(name)?.[1];

@@ -7,11 +7,11 @@ import type { InputState } from '../inputState.ts';
 import { pageLoaded } from '../pageLoad.ts';
 import { type Desktop, notificationWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
 import { getNotificationPosition } from '../windowPosition.ts';
+import { NotificationDismissTimer } from './notificationDismissTimer.ts';
 
 /** A reminder comes a minute before its meeting, and has to outlast the start. */
-const TIMEOUT_MS = { audio: 30_000, calendar: 120_000 };
-/** The card never goes at the moment that the pointer leaves it. */
-const MIN_RESUME_MS = 5000;
+const getNotificationTimeoutMs = (source: MeetingNotificationData['source']): number =>
+  source === 'calendar' ? 120_000 : 30_000;
 const FORCE_SHOW_MS = 3000;
 
 export interface MeetingPromptNeeds {
@@ -27,8 +27,6 @@ interface OpenPrompt {
   requestedAt: number;
   window?: ShellWindow;
   forceShow?: NodeJS.Timeout;
-  /** With a timer it runs, and `ms` is the moment of its end; without one that is the time left. */
-  countdown?: { ms: number; timer?: NodeJS.Timeout };
 }
 
 type Ending = 'expired' | 'vanished' | 'withdrawn';
@@ -36,6 +34,7 @@ type Ending = 'expired' | 'vanished' | 'withdrawn';
 /** The card at the top of the screen that offers to record a meeting. Each prompt has a window of its own. */
 export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: string, how: Ending] }> {
   readonly #needs: MeetingPromptNeeds;
+  readonly #dismissTimer = new NotificationDismissTimer(() => this.#end(this.#open, 'expired'));
   #open: OpenPrompt | null = null;
 
   constructor(needs: MeetingPromptNeeds) {
@@ -66,7 +65,7 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
     }
     if (this.#open !== prompt) return false;
     if (!prompt.window?.visible) prompt.forceShow = setTimeout(() => this.#forceShow(prompt), FORCE_SHOW_MS);
-    this.#countDown(prompt, TIMEOUT_MS[data.source]);
+    this.#dismissTimer.start(getNotificationTimeoutMs(data.source));
     return true;
   }
 
@@ -74,7 +73,7 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
     const prompt = this.#open;
     this.#open = null;
     clearTimeout(prompt?.forceShow);
-    clearTimeout(prompt?.countdown?.timer);
+    this.#dismissTimer.cancel();
     if (prompt?.window && !prompt.window.destroyed) prompt.window.destroy();
   }
 
@@ -100,12 +99,8 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
     if (prompt?.window !== from) return;
     // On Linux a window that lets clicks through never hears of the pointer again
     if (this.#needs.desktop.platform !== 'linux') from.setInputRegion(isInteractive ? null : []);
-    const { countdown } = prompt;
-    if (isInteractive && countdown?.timer) {
-      clearTimeout(countdown.timer);
-      prompt.countdown = { ms: countdown.ms - Date.now() };
-    } else if (!isInteractive && countdown && !countdown.timer)
-      this.#countDown(prompt, Math.max(countdown.ms, MIN_RESUME_MS));
+    if (isInteractive) this.#dismissTimer.pause();
+    else this.#dismissTimer.resume();
   }
 
   async #load(prompt: OpenPrompt): Promise<void> {
@@ -136,10 +131,6 @@ export class MeetingPromptWindow extends EventEmitter<{ ended: [detectionId: str
     );
     this.#needs.push.to(window ?? null, 'onMeetingNotificationData', data);
     void window?.showInactive();
-  }
-
-  #countDown(prompt: OpenPrompt, ms: number): void {
-    prompt.countdown = { ms: Date.now() + ms, timer: setTimeout(() => this.#end(prompt, 'expired'), ms) };
   }
 
   #end(prompt: OpenPrompt | null, how: Ending): void {

@@ -22,7 +22,7 @@ import {
   type Desktop,
   ONBOARDING_WINDOW_SIZES,
 } from '../windowConfig.ts';
-import { centredBounds, dragWithinDisplays } from '../windowPosition.ts';
+import { centeredBounds, dragWithinDisplays } from '../windowPosition.ts';
 import { offerEditMenu } from './editMenu.ts';
 import { PendingNavigation, type PendingNote } from './pendingNavigation.ts';
 import {
@@ -128,7 +128,7 @@ export class ControlPanelWindow {
     const saved = await readSavedBounds(this.#boundsFile);
     const workAreas = shell.displays.all().map(({ workArea }) => workArea);
     const restored = saved && restoredBounds(saved, workAreas);
-    const bounds = restored ?? centredBounds(CONTROL_PANEL_SIZE, shell.displays.primary());
+    const bounds = restored ?? centeredBounds(CONTROL_PANEL_SIZE, shell.displays.primary());
     const window = await shell.open({ ...controlPanelSpec(desktop), bounds });
     this.#window = window;
     if (restored && saved.maximized) window.maximize();
@@ -248,7 +248,7 @@ export class ControlPanelWindow {
     const window = this.#window;
     if (!window) return;
     const display = this.#needs.shell.displays.matching(window.getBounds());
-    const bounds = this.#beforeMeeting ?? centredBounds(CONTROL_PANEL_SIZE, display);
+    const bounds = this.#beforeMeeting ?? centeredBounds(CONTROL_PANEL_SIZE, display);
     this.#beforeMeeting = null;
     await window.setBounds(bounds);
   }
@@ -269,7 +269,7 @@ export class ControlPanelWindow {
     if (window.maximized) window.unmaximize();
     this.#beforeOnboarding ??= { bounds: window.getNormalBounds(), chrome: window.chrome };
     const display = this.#needs.shell.displays.matching(window.getBounds());
-    const bounds = centredBounds(ONBOARDING_WINDOW_SIZES[frame], display);
+    const bounds = centeredBounds(ONBOARDING_WINDOW_SIZES[frame], display);
     this.#applyOnboardingWindowChrome(window, bounds);
     // The size that the user gave this frame stays
     if (this.#onboardingFrame !== frame) await window.setBounds(bounds);

@@ -16,7 +16,7 @@ import type { LoadFailureDialog } from '../loadFailureDialog.ts';
 import type { MenuManager } from '../menuManager.ts';
 import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
 import { type Desktop, mainWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
-import { toWindowRegion } from './inputRegion.ts';
+import { toWindowRegion } from './linuxWindowInputRegion.ts';
 import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
 
 export interface ShowDictationPanelOptions {
@@ -83,7 +83,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     const window = await shell.open({ ...mainWindowSpec(desktop), bounds });
     this.#window = window;
     this.setMainWindowInteractivity(false);
-    this.#updateContentProtection();
+    this.#updateMainContentProtection();
     this.#follow(window);
     this.emit('opened', window);
     await pageLoaded(window);
@@ -131,7 +131,7 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
       window.setFocusable(false);
     }
     this.enforceMainWindowOnTop();
-    this.#updateContentProtection();
+    this.#updateMainContentProtection();
   }
 
   #offerCopy(window: ShellWindow, request: ContextMenuRequest): void {
@@ -231,10 +231,10 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   /** While the assistant may look at the screen, it must not see its own pill. */
   setScreenContextProtection(enabled: boolean): void {
     this.#hidesScreenContext = enabled;
-    this.#updateContentProtection();
+    this.#updateMainContentProtection();
   }
 
-  #updateContentProtection(): void {
+  #updateMainContentProtection(): void {
     const { assistantPanelOpen } = this.#needs.input.now;
     this.#window?.setContentProtection(this.#hidesScreenContext || assistantPanelOpen);
   }
