@@ -1,4 +1,5 @@
 import type { VoiceClip } from '../../../shared/bridge/speakerRecords.ts';
+import { groupBy } from '../../../shared/groupBy.ts';
 import { toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
 import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
 import type { Transcript } from '../storedTranscript.ts';
@@ -17,6 +18,8 @@ export interface SpeakerTalk {
 
 interface Turn {
   speaker: string;
+  /** Epoch milliseconds of second 0; infinite where that is the start of the audio. */
+  origin: number;
   start: number;
   end: number;
   text: string;
@@ -24,8 +27,21 @@ interface Turn {
   spoken: number;
 }
 
+/** A resumed note holds two until its next pass: rebuilt lines in seconds, then live ones in epoch milliseconds. */
+function clocksOf(transcript: Transcript): Iterable<Transcript> {
+  let isLive = false;
+  return groupBy(transcript, ({ timestamp }) => {
+    isLive = timestamp === undefined ? isLive : isEpochStamp(timestamp);
+    return isLive;
+  }).values();
+}
+
 /** Cut as the note's own view cuts them, so that a clip is a turn that the note shows. */
 function turnsOf(transcript: Transcript): Turn[] {
+  const origin = transcript.reduce(
+    (earliest, { timestamp = 0 }) => (isEpochStamp(timestamp) ? Math.min(earliest, timestamp) : earliest),
+    Number.POSITIVE_INFINITY,
+  );
   const turns: Turn[] = [];
   let open = null as Turn | null;
   for (const { speaker, start, end, text } of toTimeline(transcript)) {
@@ -38,7 +54,7 @@ function turnsOf(transcript: Transcript): Turn[] {
       start - open.end >= MAX_TURN_GAP_SECONDS ||
       end - open.start > MAX_TURN_SECONDS
     ) {
-      open = { speaker, start, end, text: '', spoken: 0 };
+      open = { speaker, origin, start, end, text: '', spoken: 0 };
       turns.push(open);
     }
     open.end = Math.max(open.end, end);
@@ -48,7 +64,7 @@ function turnsOf(transcript: Transcript): Turn[] {
   return turns;
 }
 
-function clipOf({ start, end, text }: Turn, origin: number): VoiceClip {
+function clipOf({ origin, start, end, text }: Turn): VoiceClip {
   const words = text.replace(/\s+/g, ' ').trim();
   return {
     start: roundTo(3, start),
@@ -59,18 +75,14 @@ function clipOf({ start, end, text }: Turn, origin: number): VoiceClip {
 }
 
 export function speakerTurns(transcript: Transcript): Map<string, SpeakerTalk> {
-  const turns = turnsOf(transcript);
-  const origin = transcript.reduce(
-    (earliest, { timestamp = 0 }) => (isEpochStamp(timestamp) ? Math.min(earliest, timestamp) : earliest),
-    Number.POSITIVE_INFINITY,
-  );
+  const turns = [...clocksOf(transcript)].flatMap(turnsOf);
   const talkOf = (speaker: string): SpeakerTalk => {
     const own = turns.filter((turn) => turn.speaker === speaker);
     // What lies before 0 was said before the kept audio begins.
     const playable = own.filter(({ start, end }) => start >= 0 && end > start);
     const [longest] = playable.sort((a, b) => b.end - b.start - (a.end - a.start));
     const seconds = own.reduce((sum, { spoken }) => sum + spoken, 0);
-    return { talkSeconds: roundTo(1, seconds), clip: longest ? clipOf(longest, origin) : null };
+    return { talkSeconds: roundTo(1, seconds), clip: longest ? clipOf(longest) : null };
   };
   return new Map(
     [...new Set(turns.map(({ speaker }) => speaker))].map((speaker) => [speaker, talkOf(speaker)]),

@@ -264,4 +264,10 @@ it('cuts clips as the note cuts its turns, on either clock', () => {
     },
     b: { talkSeconds: 0, clip: null },
   });
+
+  const rebuilt = { ...line('a', 0, 1), timestamp: 3, endTimestamp: 7 };
+  expect(speakerTurns([rebuilt, line('a', 0, 2)]).get('a')).toEqual({
+    talkSeconds: 6,
+    clip: { start: 3, end: 7, epochStartMs: null, text: 'word' },
+  });
 });

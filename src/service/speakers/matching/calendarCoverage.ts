@@ -64,8 +64,11 @@ export function spanFromAudioMeta(meta: RecordingFacts['meta']): Span | null {
 function spanFromTranscript(transcript: Transcript, created: number | undefined): Span | null {
   const end = latest(transcript.flatMap((line) => [line.endTimestamp, line.timestamp].find(isTime) ?? []));
   if (!isTime(end)) return null;
-  if (isEpochStamp(end))
-    return { start: earliest(transcript.map((line) => line.timestamp).filter(isTime)), end };
+  // The older lines of a resumed note count from its start.
+  const startOf = (stamp: number) => (isEpochStamp(stamp) ? stamp : (created ?? Number.POSITIVE_INFINITY));
+  if (isEpochStamp(end)) {
+    return { start: earliest(transcript.flatMap((line) => line.timestamp ?? []).map(startOf)), end };
+  }
   return created === undefined ? null : { start: created, end: created + end * 1000 };
 }
 

@@ -87,6 +87,7 @@ describe('an event of one hour', () => {
     [{ createdAt, audioDurationSeconds: 60, meta }, 'audio', 'incomplete'],
     [{ createdAt, audioDurationSeconds: 0, transcript: [line(5000)] }, 'transcript', 'incomplete'],
     [{ transcript: [line(NINE - 660_000), line(NINE)] }, 'transcript', 'incomplete'],
+    [{ createdAt, transcript: [line(5), line(NINE + 60_000)] }, 'transcript', 'complete'],
     [{ transcript: [line(5000)] }, undefined, 'complete'],
     [{ createdAt, endedAt: NINE + 7_200_000 }, 'clock', 'incomplete'],
   ])('covers recording %#', (facts, source, coverage) => {
