@@ -60,6 +60,11 @@ describe('two texts', () => {
     ['to the', 'I will send the letter to the office.', false],
     ['Bring it to the house in', 'Send the letter to the office in town', false],
     ['The children travel to the mountains.', 'Children will travel to the mountains, the', true],
+    [
+      'Aldrin will travel to the mountains in the summer',
+      'Children try to alter the mountains in the summer',
+      true,
+    ],
     ['Is Friday fine for all of you?', 'It works for me. Is Friday fine for all of you?', true],
     ['Yes, of course.', 'Yes.', true],
     ['今天我们讨论预算', '我们讨论预算', true],

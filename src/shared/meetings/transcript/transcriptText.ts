@@ -70,8 +70,9 @@ export function isRepeatOf(said: string, line: string, { relaxed }: { relaxed: b
   const [own, theirs] = [normalize(line), normalize(said)];
   if (theirs.includes(own)) return own.length > LONGEST_CHANCE_FIND || theirs.split(' ').includes(own);
   if (own.includes(theirs)) return theirs.length >= own.length / 2;
-  const words = own.split(' ').filter(isMeaningful);
-  return countCommon(theirs.split(' '), words) >= words.length / 2;
+  const words = relaxed ? own.split(' ').filter(isMeaningful) : own.split(' ');
+  const coverage = relaxed ? MEANINGFUL_TOKEN_COVERAGE_THRESHOLD : TOKEN_COVERAGE_THRESHOLD;
+  return countCommon(theirs.split(' '), words) >= coverage * words.length;
 }
 
 /** The texts to compare a line with: its neighbours in time, alone and joined, as two tracks are cut differently. */
