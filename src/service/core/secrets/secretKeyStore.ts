@@ -53,6 +53,8 @@ export class SecretKeyStore {
     else this.#values.delete(key);
     const written = value ? sealedFiles.save(key, value) : sealedFiles.delete(key);
     written.catch((error) => {
+      // That the keychain is missing stands in the log already
+      if (error instanceof NoEncryptionError) return;
       logger.error('Failed to persist encrypted secret', { key, ...factsOf(error) }, 'environment');
     });
   }
