@@ -19,7 +19,7 @@ export interface HotkeyChannelNeeds extends HotkeyCaptureNeeds {
   settings: HotkeySettings & TapSlotSettings;
   pill(): ShellWindow | null;
   /** Only on a Mac. */
-  macKeys: Pick<MacKeys, 'start' | 'checkAccessibilityTrusted'> | null;
+  macKeys: Pick<MacKeys, 'startMacAccessibilityFeatures' | 'checkAndNotifyAccessibility'> | null;
 }
 
 export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): void {
@@ -87,7 +87,7 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
     'checkAccessibilityTrusted',
   );
   hub.handle(keyAccess, {
-    markMacAccessibilityFeaturesReady: () => void macKeys?.start(),
-    checkAccessibilityTrusted: () => macKeys?.checkAccessibilityTrusted() ?? true,
+    markMacAccessibilityFeaturesReady: () => void macKeys?.startMacAccessibilityFeatures(),
+    checkAccessibilityTrusted: () => macKeys?.checkAndNotifyAccessibility() ?? true,
   });
 }

@@ -24,7 +24,7 @@ export function createWindows(needs: WindowsNeeds): WindowManager {
     sendCancelDictation: () => needs.presses().sendCancelDictation(),
     sendCancelActiveDictation: () => needs.presses().sendCancelActiveDictation(),
   };
-  registerWindowChannels(hub, { windows, settings: needs.environment });
+  registerWindowChannels(hub, { ...needs, windows, settings: needs.environment });
   registerAssistantChannels(hub, { windows, presses });
   registerOnboardingChannels(hub, { ...needs, windows, presses });
   return windows;

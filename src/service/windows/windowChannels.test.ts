@@ -24,7 +24,7 @@ it('takes reports about the dictation from the page of the pill only', async () 
     savePanelStartPosition: save,
     saveStartMinimized: save,
   };
-  registerWindowChannels(hub, { windows, settings });
+  registerWindowChannels(hub, { windows, settings, logger: silentLogger });
   void windows.pill.createMainWindow();
   const pill = await vi.waitUntil(() => windows.pill.window);
   const other = await shell.open({ path: '/' });

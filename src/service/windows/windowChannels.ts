@@ -5,6 +5,7 @@ import { noteNavigationMembers } from '../../shared/bridge/notes.ts';
 import { windowPreferenceMembers } from '../../shared/bridge/preferences.ts';
 import { screenContextMembers } from '../../shared/bridge/systemAccess.ts';
 import { controlPanelMembers, mainWindowMembers } from '../../shared/bridge/windows.ts';
+import type { Logger } from '../../shared/logger.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { registerMeetingPromptChannels } from './meetingPrompt/meetingPromptChannels.ts';
@@ -17,6 +18,7 @@ export interface WindowChannelNeeds {
     savePanelStartPosition(position: string): unknown;
     saveStartMinimized(enabled: boolean): unknown;
   };
+  logger: Pick<Logger, 'info'>;
 }
 
 type PillMembers = Omit<
@@ -24,7 +26,7 @@ type PillMembers = Omit<
   'setAssistantPanelOpen' | 'setAssistantPanelBusy' | 'setNotificationInteractivity'
 >;
 
-export function registerWindowChannels(hub: Hub, { windows, settings }: WindowChannelNeeds): void {
+export function registerWindowChannels(hub: Hub, { windows, settings, logger }: WindowChannelNeeds): void {
   const { pill, controlPanel, input } = windows;
   const { placement } = pill;
   const isPill = (window: ShellWindow) => window === pill.window;
@@ -98,6 +100,9 @@ export function registerWindowChannels(hub: Hub, { windows, settings }: WindowCh
       void placement.setPanelStartPosition(position);
       settings.savePanelStartPosition(position);
     },
-    notifyStartMinimizedChanged: (_from, enabled) => void settings.saveStartMinimized(enabled),
+    notifyStartMinimizedChanged: (_from, enabled) => {
+      logger.info('Start minimized changed', { enabled });
+      settings.saveStartMinimized(enabled);
+    },
   });
 }

@@ -95,7 +95,7 @@ test('a side button of the mouse toggles', async () => {
 test('the listener starts once, and leaves the mouse alone while a hotkey is chosen', async () => {
   const { input, start, configured, macKeys, told } = await aMac({ hotkey: 'MouseButton4' });
   expect(configured).toHaveBeenLastCalledWith({ mouseButtons: ['MouseButton4'], suppressGlobeAction: false });
-  await macKeys.start();
+  await macKeys.startMacAccessibilityFeatures();
   input.change({ capturingHotkey: true });
   expect(configured).toHaveBeenLastCalledWith({ mouseButtons: [], suppressGlobeAction: true });
   input.change({ capturingHotkey: false });

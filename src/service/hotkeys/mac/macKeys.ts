@@ -29,7 +29,7 @@ export class MacKeys {
   readonly #needs: MacKeysNeeds;
   readonly #recovered: Promise<void>;
   #isStarted = false;
-  #isExplained = false;
+  #globeKeyAlertShown = false;
 
   constructor(needs: MacKeysNeeds) {
     this.#needs = needs;
@@ -40,28 +40,28 @@ export class MacKeys {
     listener.on('globe-interrupted', () => dispatch.interruptPushToTalk('GLOBE'));
     listener.on('modifier-up', (modifier) => dispatch.handleMacPushModifierUp(modifier));
     listener.on('failed', (error) => this.#explain(error));
-    hotkeys.on('changed', () => this.#configure());
+    hotkeys.on('changed', () => this.#syncMacNativeHotkeyConfiguration());
     input.on('changed', (now, before) => {
       if (now.capturingHotkey === before.capturingHotkey) return;
-      this.#configure();
-      if (now.capturingHotkey) void this.start();
+      this.#syncMacNativeHotkeyConfiguration();
+      if (now.capturingHotkey) void this.startMacAccessibilityFeatures();
     });
   }
 
   /** Not before the first run has come to the user's permission, which the system asks for then. Once a run. */
-  async start(): Promise<void> {
+  async startMacAccessibilityFeatures(): Promise<void> {
     if (this.#isStarted) return;
     this.#isStarted = true;
     await this.#recovered;
     this.#needs.listener.start();
-    setTimeout(() => this.checkAccessibilityTrusted(), ACCESSIBILITY_CHECK_DELAY_MS);
+    setTimeout(() => this.checkAndNotifyAccessibility(), ACCESSIBILITY_CHECK_DELAY_MS);
   }
 
   stop(): void {
     this.#needs.listener.stop();
   }
 
-  checkAccessibilityTrusted(): boolean {
+  checkAndNotifyAccessibility(): boolean {
     const { isAccessibilityTrusted, push, controlPanel } = this.#needs;
     const isTrusted = isAccessibilityTrusted();
     if (!isTrusted) push.to(controlPanel(), 'onAccessibilityMissing');
@@ -82,15 +82,15 @@ export class MacKeys {
   }
 
   /** While a hotkey is chosen the mouse works as ever, and the Globe key opens nothing over the page. */
-  #configure(): void {
+  #syncMacNativeHotkeyConfiguration(): void {
     const { hotkeys, listener, input } = this.#needs;
     const captures = { mouseButtons: [], suppressGlobeAction: true };
     listener.setConfiguration(input.now.capturingHotkey ? captures : hotkeys.getMacNativeListenerConfig());
   }
 
   #explain(error: Error): void {
-    if (this.#isExplained) return;
-    this.#isExplained = true;
+    if (this.#globeKeyAlertShown) return;
+    this.#globeKeyAlertShown = true;
     const { dialogs, translate } = this.#needs;
     const text = (key: string) => translate(`startup.globeHotkey.${key}`);
     const hint = process.env.NODE_ENV === 'development' ? 'devHint' : 'reinstallHint';

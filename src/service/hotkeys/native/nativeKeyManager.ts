@@ -28,6 +28,7 @@ const RESTARTS = { most: 3, withinMs: 60_000 };
 interface NativeKeyEvents {
   'key-down': [hotkey: string];
   'key-up': [hotkey: string];
+  ready: [];
   /** It cannot be kept running. Once until a listener is started again. */
   failed: [error: Error];
   /** The program is missing; told once. */
@@ -144,6 +145,7 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     if (line === 'KEY_UP') this.#held.delete(hotkey);
     if (line === 'KEY_DOWN') this.emit('key-down', hotkey);
     else if (line === 'KEY_UP') this.emit('key-up', hotkey);
+    else if (line === 'READY') this.emit('ready');
     else if (line === 'NO_PERMISSION') this.emit('permission-denied');
     else if (line !== '') this.#needs.logger.debug('Key listener', { hotkey, line }, 'ptt');
   }

@@ -36,8 +36,11 @@ export class NativeKeys {
     });
     listeners.on('key-down', (hotkey) => hotkeys.press(hotkey, 'down'));
     listeners.on('key-up', (hotkey) => hotkeys.press(hotkey, 'up'));
-    listeners.on('failed', (error) => this.#reportFailure(error));
-    listeners.on('unavailable', (error) => this.#reportMissingProgram(error));
+    listeners.on('ready', () =>
+      needs.logger.debug('[Push-to-Talk] Native key listener ready and listening', undefined, 'ptt'),
+    );
+    listeners.on('failed', (error) => this.#onNativeKeyListenerError(error));
+    listeners.on('unavailable', (error) => this.#onNativeKeyListenerUnavailable(error));
     listeners.on('permission-denied', () => this.#reportMissingPermission());
   }
 
@@ -53,7 +56,7 @@ export class NativeKeys {
     this.reconcileNativeKeyListeners();
   }
 
-  #reportFailure(error: Error): void {
+  #onNativeKeyListenerError(error: Error): void {
     const { hotkeys, push, pill, logger } = this.#needs;
     logger.warn('[Push-to-Talk] Native key listener error', { error: error.message }, 'ptt');
     // A desktop that binds hotkeys itself reports their release too
@@ -62,7 +65,7 @@ export class NativeKeys {
     void hotkeys.fallBackToTap();
   }
 
-  #reportMissingProgram(error: Error): void {
+  #onNativeKeyListenerUnavailable(error: Error): void {
     const { platform, hotkeys, push, pill, logger, translate } = this.#needs;
     logger.warn('[Push-to-Talk] Native key listener not available', { error: error.message }, 'ptt');
     const notice = { reason: 'binary_not_found', message: translate(PUSH_TO_TALK_UNAVAILABLE) } as const;
