@@ -47,8 +47,8 @@ export function createSpeech(needs: SpeechNeeds) {
   const voiceActivity = new VoiceActivitySettings();
   const downloads = new LocalModelDownloadStatus();
   const gpuFailures = new GpuFailures({ logger, settings: environment, whisper, push: hub.push });
-  sidecars.register('whisper', () => whisper.server.shutDown());
-  sidecars.register('parakeet', () => parakeet.serverManager.server.shutDown());
+  sidecars.register('whisper', () => whisper.serverManager.shutDown());
+  sidecars.register('parakeet', () => parakeet.serverManager.wsServer.shutDown());
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, trackTelemetry });
   registerParakeetChannels(hub, { ...needs, parakeet, downloads, trackTelemetry });
   registerRecordingLockChannels(hub);

@@ -21,11 +21,11 @@ let hub: ReturnType<typeof fakeHub>;
 const transcribeLocalWhisper = vi.fn<RetryNeeds['whisper']['transcribeLocalWhisper']>();
 const transcribeLocalParakeet = vi.fn<NonNullable<RetryNeeds['parakeet']>['transcribeLocalParakeet']>();
 const transcribeStoredDictation = vi.fn<RetryNeeds['cloud']['transcribeStoredDictation']>();
-const server = { isAvailable: vi.fn(() => true) };
+const serverManager = { isAvailable: vi.fn(() => true) };
 
 beforeEach(() => {
   vi.resetAllMocks();
-  server.isAvailable.mockReturnValue(true);
+  serverManager.isAvailable.mockReturnValue(true);
   transcribeLocalWhisper.mockResolvedValue({ success: true, text: 'heard' });
   transcribeLocalParakeet.mockResolvedValue({ success: true, text: 'heard' });
   hub = fakeHub();
@@ -34,7 +34,7 @@ beforeEach(() => {
   registerRetryChannel(hub.hub, {
     audio,
     archive,
-    whisper: { server, transcribeLocalWhisper },
+    whisper: { serverManager, transcribeLocalWhisper },
     parakeet: { transcribeLocalParakeet },
     cloud: { transcribeStoredDictation },
     voiceActivity: new VoiceActivitySettings(),
@@ -87,7 +87,7 @@ it.each([
   [
     'no engine',
     () => {
-      server.isAvailable.mockReturnValue(false);
+      serverManager.isAvailable.mockReturnValue(false);
       return retry();
     },
     { error: 'No transcription engine available' },

@@ -31,7 +31,7 @@ interface Heard {
 export interface RetryNeeds {
   audio: { getAudioBuffer(id: number): Promise<Uint8Array | null> };
   archive: { completeTranscription(id: number, heard: Heard): TranscriptionItem | null };
-  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'> & { server: { isAvailable(): boolean } };
+  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'> & { serverManager: { isAvailable(): boolean } };
   parakeet?: {
     transcribeLocalParakeet(
       audio: Uint8Array,
@@ -57,7 +57,7 @@ async function transcribeHere(
   if (isSherpaLocalProvider(settings.localTranscriptionProvider)) {
     const model = chosenSherpaModel(settings) || DEFAULT_SHERPA_MODEL;
     answer = await parakeet?.transcribeLocalParakeet(audio, { model, language });
-  } else if (whisper.server.isAvailable()) {
+  } else if (whisper.serverManager.isAvailable()) {
     const activity = voiceActivity.optionsFor('noteRecording');
     const options = { model: settings.whisperModel, language, ...activity };
     answer = await whisper.transcribeLocalWhisper(audio, options);

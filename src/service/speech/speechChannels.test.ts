@@ -33,7 +33,7 @@ afterEach(() => whisper.stopServer());
 
 describe('a transcription asked for by a window', () => {
   test('uses voice activity as the settings say, unless the request skips it', async () => {
-    const use = vi.spyOn(whisper.server, 'use');
+    const use = vi.spyOn(whisper.serverManager, 'use');
     const isOn = () => use.mock.lastCall?.[1].vadEnabled;
     await channels.call('transcribeLocalWhisper', clip);
     expect(isOn()).toBe(false);

@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { compareAppVersions } from '../../shared/appVersion.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { downloadFile, USER_AGENT } from '../core/network/downloads/downloadFile.ts';
-import { requireDiskSpace } from '../core/network/downloads/downloadFolder.ts';
+import { requireDiskSpace } from '../core/network/downloads/downloadUtils.ts';
 import { type Release, readRelease } from './release.ts';
 import type { UpdateConfig } from './updateConfig.ts';
 import type { UpdateClient } from './updateManager.ts';

@@ -6,7 +6,7 @@ import type { BinaryReleases } from '../../../shared/config/binaryReleases.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { resolveBinaryAsset, verifySha256 } from '../../core/network/downloads/binaryReleases.ts';
 import { downloadFile } from '../../core/network/downloads/downloadFile.ts';
-import { cleanupStaleDownloads, requireDiskSpace } from '../../core/network/downloads/downloadFolder.ts';
+import { cleanupStaleDownloads, requireDiskSpace } from '../../core/network/downloads/downloadUtils.ts';
 import { extractArchive, findFile, findFiles } from '../../core/network/downloads/extractArchive.ts';
 import { findReleaseAsset, type ReleaseAsset } from '../../core/network/downloads/findReleaseAsset.ts';
 import { platformToken } from '../../core/processes/helperPrograms.ts';

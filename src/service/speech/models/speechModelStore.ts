@@ -65,6 +65,10 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
     return getModelsDirForService(this.#layout.engine);
   }
 
+  getValidModelNames(): string[] {
+    return Object.keys(this.#layout.rows);
+  }
+
   /** Fails for an id that no model has. */
   validateModelName(id: string): true {
     return this.#entryOf(id) && true;
@@ -94,7 +98,7 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
   }
 
   async listModels(): Promise<WhisperModelsListResult> {
-    const models = await Promise.all(Object.keys(this.#layout.rows).map((id) => this.checkModelStatus(id)));
+    const models = await Promise.all(this.getValidModelNames().map((id) => this.checkModelStatus(id)));
     return { models, cache_dir: this.getModelsDir(), success: true };
   }
 
@@ -169,7 +173,7 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
 
   /** The known models on disk, with their sizes, for the log. */
   describeDownloaded(): Array<{ name: string; size: string }> {
-    return Object.keys(this.#layout.rows)
+    return this.getValidModelNames()
       .filter((id) => this.isModelDownloaded(id))
       .map((id) => ({ name: id, size: `${mebibytes(this.#layout.sizeOf(this.getModelPath(id)))}MB` }));
   }
@@ -178,7 +182,7 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
     const { rows, invalidId } = this.#layout;
     const entry = Object.hasOwn(rows, id) ? rows[id] : undefined;
     if (entry) return entry;
-    throw new Error(`${invalidId}: ${id}. Valid models: ${Object.keys(rows).join(', ')}`);
+    throw new Error(`${invalidId}: ${id}. Valid models: ${this.getValidModelNames().join(', ')}`);
   }
 
   #onDisk(id: string): WhisperModelResult {

@@ -61,7 +61,7 @@ describe('a recording', () => {
 
   test('without a sound is never sent', async () => {
     installTestModel(OFFLINE);
-    const sent = vi.spyOn(manager.serverManager.server, 'transcribe');
+    const sent = vi.spyOn(manager.serverManager.wsServer, 'transcribe');
     expect(await transcribe(silence)).toEqual(nothingHeard);
     expect(sent).not.toHaveBeenCalled();
   });
@@ -69,7 +69,7 @@ describe('a recording', () => {
   test('in which nothing is recognised is tried again, and a long one counts as cut off', async () => {
     installTestModel(OFFLINE);
     vi.stubEnv('SMALL_RECOGNISER_ANSWER', '');
-    const sent = vi.spyOn(manager.serverManager.server, 'transcribe');
+    const sent = vi.spyOn(manager.serverManager.wsServer, 'transcribe');
     expect(await transcribe(hum(1))).toEqual(nothingHeard);
     expect(sent).toHaveBeenCalledTimes(2);
     expect(await transcribe(hum(16))).toMatchObject({ success: false, error: 'invalid_response' });
@@ -92,7 +92,7 @@ describe('a recording', () => {
   test('whose upload is cancelled stops at once', async () => {
     installTestModel(OFFLINE);
     await manager.startServer(OFFLINE);
-    const sent = vi.spyOn(manager.serverManager.server, 'transcribe');
+    const sent = vi.spyOn(manager.serverManager.wsServer, 'transcribe');
     const cancelling = new AbortController();
     sent.mockImplementationOnce(async () => {
       cancelling.abort();

@@ -16,8 +16,8 @@ import {
   getModelRuntime,
   isSherpaLocalProvider,
 } from '../../../shared/speech/parakeetModelInfo.ts';
-import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
 import type { DownloadHost } from '../../core/network/downloads/downloadManager.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadUtils.ts';
 import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { getMacOSVersion } from '../../core/processes/systemVersion.ts';
@@ -110,7 +110,7 @@ export class ParakeetManager {
   }
 
   stopServer(): Promise<void> {
-    return this.serverManager.server.stop();
+    return this.serverManager.wsServer.stop();
   }
 
   stopServerWhenIdle(): Promise<void> {
@@ -118,7 +118,7 @@ export class ParakeetManager {
   }
 
   getServerStatus(): ParakeetServerStatus {
-    return this.serverManager.server.getStatus();
+    return this.serverManager.wsServer.getStatus();
   }
 
   supportsOnlineStreaming(id: string): boolean {

@@ -45,7 +45,7 @@ const isAudible = (samples: Float32Array) => computeFloat32RMS(samples) >= SILEN
 
 /** Turns recordings of any length and format into text on the sherpa server. */
 export class ParakeetServerManager {
-  readonly server: ParakeetWsServer;
+  readonly wsServer: ParakeetWsServer;
   readonly #needs: ParakeetWsServerNeeds;
   readonly #models: SpeechModelStore<ParakeetModelInfo>;
   #users = 0;
@@ -53,14 +53,14 @@ export class ParakeetServerManager {
   constructor(needs: ParakeetWsServerNeeds, models: SpeechModelStore<ParakeetModelInfo>) {
     this.#needs = needs;
     this.#models = models;
-    this.server = new ParakeetWsServer(needs);
+    this.wsServer = new ParakeetWsServer(needs);
   }
 
   async startServer(id: string, language?: string | null): Promise<ServerStart> {
     try {
       this.#assertAvailable(id);
-      await this.server.start(this.#serve(id, language));
-      return { success: true, port: this.server.getStatus().port ?? 0 };
+      await this.wsServer.start(this.#serve(id, language));
+      return { success: true, port: this.wsServer.getStatus().port ?? 0 };
     } catch (failure) {
       const reason = (failure as Error).message;
       this.#needs.logger.error('Failed to start parakeet WS server', { model: id, reason });
@@ -70,12 +70,12 @@ export class ParakeetServerManager {
 
   /** For a server that no setting asks for any more: a meeting or an upload may still be using it. */
   async stopServerWhenIdle(): Promise<void> {
-    if (this.#users === 0) await this.server.stop();
+    if (this.#users === 0) await this.wsServer.stop();
   }
 
   async createOnlineStream(id: string, callbacks: OnlineStreamCallbacks): Promise<OnlineTranscriptionStream> {
     this.#assertAvailable(id);
-    const stream = await this.#use(() => this.server.createOnlineStream(this.#serve(id), callbacks));
+    const stream = await this.#use(() => this.wsServer.createOnlineStream(this.#serve(id), callbacks));
     void this.#use(() => stream.ended);
     return stream;
   }
@@ -91,7 +91,7 @@ export class ParakeetServerManager {
     assertNotCancelled(signal);
     const wav = await toEngineWav(audio, { signal, logger });
     const model = this.#serve(id, language);
-    await this.server.start(model, signal);
+    await this.wsServer.start(model, signal);
     const samples = wavToFloat32Samples(wav);
     if (!isAudible(samples)) return { text: '', elapsed: 0 };
 
@@ -116,7 +116,7 @@ export class ParakeetServerManager {
     signal: AbortSignal | undefined,
   ): Promise<DecodedAudio> {
     assertNotCancelled(signal);
-    const first = await this.server.transcribe(model, samples, signal);
+    const first = await this.wsServer.transcribe(model, samples, signal);
     if (first.text || !isAudible(samples)) return first;
     assertNotCancelled(signal);
     const warn = (message: string) =>
@@ -126,7 +126,7 @@ export class ParakeetServerManager {
         ? 'Parakeet segment returned empty text, retrying'
         : 'Parakeet returned empty text for non-silent audio, retrying',
     );
-    const second = await this.server.transcribe(model, samples, signal);
+    const second = await this.wsServer.transcribe(model, samples, signal);
     const answer = { ...second, elapsed: first.elapsed + second.elapsed };
     // A whole recording without a word is nothing that was cut off.
     if (second.text || !isPart) return answer;

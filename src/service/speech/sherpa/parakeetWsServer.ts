@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { ParakeetServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
-import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { getModelRuntime, isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
@@ -44,7 +44,7 @@ export interface DecodedAudio {
 
 /** How many clips of this model may be decoded beside each other. One stream is decoded in order. */
 export const maxConcurrentDecodes = (model: string): number =>
-  getModelRuntime(model) === 'online' ? 1 : OFFLINE_DECODE_CONCURRENCY;
+  isOnlineParakeetModel(model) ? 1 : OFFLINE_DECODE_CONCURRENCY;
 
 /** The program for a kind of model. Both come with the application. */
 export const getWsBinaryPath = (runtime: SherpaRuntime): string | null =>
@@ -192,13 +192,12 @@ export class ParakeetWsServer {
     signal?: AbortSignal,
   ): Promise<DecodedAudio> {
     const startedAt = Date.now();
-    const { text, truncated } =
-      getModelRuntime(model.id) === 'online'
-        ? await decodeOnline(port, samples, this.#needs.logger, signal)
-        : { text: await decodeOffline(port, samples, signal), truncated: false };
+    const { text, truncated } = isOnlineParakeetModel(model.id)
+      ? await decodeOnline(port, samples, this.#needs.logger, signal)
+      : { text: await decodeOffline(port, samples, signal), truncated: false };
     const elapsed = Date.now() - startedAt;
     const facts = { elapsed, audioSeconds: samples.length / SAMPLE_RATE, textLength: text.length };
-    const kind = getModelRuntime(model.id) === 'online' ? 'streaming transcription' : 'transcription';
+    const kind = isOnlineParakeetModel(model.id) ? 'streaming transcription' : 'transcription';
     this.#needs.logger.debug(`parakeet-ws ${kind} completed`, facts, 'whisper');
     return { text, elapsed, ...(truncated && { truncated }) };
   }

@@ -26,18 +26,18 @@ export class GpuFailures {
   constructor(needs: GpuFailuresNeeds) {
     this.#needs = needs;
     const { settings, push, whisper } = needs;
-    whisper.server.on('cuda-fallback', () => {
+    whisper.serverManager.on('cuda-fallback', () => {
       this.record('cuda');
       push.broadcastToWindows('onCudaFallbackNotification');
     });
-    whisper.server.on('gpu-fallback', () => {
+    whisper.serverManager.on('gpu-fallback', () => {
       this.record('vulkan');
       push.broadcastToWindows('onGpuFallbackNotification');
     });
-    whisper.server.on('vulkan-device-pinned', ({ index }) =>
+    whisper.serverManager.on('vulkan-device-pinned', ({ index }) =>
       settings.syncStartupEnv({ WHISPER_VULKAN_DEVICE: String(index) }),
     );
-    whisper.server.on('vulkan-device-pin-cleared', () =>
+    whisper.serverManager.on('vulkan-device-pin-cleared', () =>
       settings.syncStartupEnv({ WHISPER_VULKAN_DEVICE: null }),
     );
   }

@@ -9,7 +9,7 @@ import type {
 import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { cleanupStaleDownloads } from '../../core/network/downloads/downloadFolder.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadUtils.ts';
 import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
 import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
@@ -54,7 +54,7 @@ export const shouldRewarmOnWake = (state: {
 /** The local whisper engine: its models, the one server that runs them, and the text it hears. */
 export class WhisperManager {
   readonly models: SpeechModelStore<WhisperModelInfo>;
-  readonly server: WhisperServerManager;
+  readonly serverManager: WhisperServerManager;
   /** The registry's name of the model that the server was last started with. */
   currentServerModel: string | null = null;
 
@@ -68,7 +68,7 @@ export class WhisperManager {
   constructor(needs: WhisperManagerNeeds) {
     this.#needs = needs;
     this.models = new SpeechModelStore(whisperLayout(needs.whisperRows), needs);
-    this.server = new WhisperServerManager(needs);
+    this.serverManager = new WhisperServerManager(needs);
   }
 
   /** The downloadable graphics builds of the server. Without them it runs on the processor. */
@@ -94,14 +94,14 @@ export class WhisperManager {
     } catch (failure) {
       logger.warn('Whisper initialization error', { error: (failure as Error).message }, 'whisper');
     }
-    const facts = { totalMs: Date.now() - startedAt, serverReady: this.server.ready };
+    const facts = { totalMs: Date.now() - startedAt, serverReady: this.serverManager.ready };
     logger.debug('Whisper initialization complete', facts, 'whisper');
     this.logDependencyStatus();
   }
 
   logDependencyStatus(): void {
     const { logger } = this.#needs;
-    const [server, ffmpeg] = [this.server.getServerBinaryPath(), getFFmpegPath(logger)];
+    const [server, ffmpeg] = [this.serverManager.getServerBinaryPath(), getFFmpegPath(logger)];
     const models = this.models.describeDownloaded();
     logger.info('Orvane dependency check', {
       whisperServer: { available: server !== null, path: server },
@@ -116,14 +116,15 @@ export class WhisperManager {
 
   /** Fails only for a name that no model has; every other refusal is an answer. */
   async startServer(model: string, options: WhisperStartOptions = {}): Promise<ServerStart> {
-    if (!this.server.isAvailable()) return { success: false, reason: 'whisper-server binary not found' };
+    if (!this.serverManager.isAvailable())
+      return { success: false, reason: 'whisper-server binary not found' };
     const path = this.models.getModelPath(model);
     if (!existsSync(path)) return { success: false, reason: `Model "${model}" not downloaded` };
     const { logger } = this.#needs;
     try {
-      await this.server.start(path, options);
+      await this.serverManager.start(path, options);
       this.currentServerModel = model;
-      const port = this.server.port ?? 0;
+      const port = this.serverManager.port ?? 0;
       logger.debug('whisper-server started', { model, port }, 'whisper');
       return { success: true, port };
     } catch (failure) {
@@ -139,7 +140,7 @@ export class WhisperManager {
   }
 
   async stopServer(): Promise<void> {
-    await this.server.stop();
+    await this.serverManager.stop();
     this.currentServerModel = null;
   }
 
@@ -160,7 +161,7 @@ export class WhisperManager {
   async onWakeFromSleep(): Promise<boolean> {
     const { logger } = this.#needs;
     const model = this.currentServerModel;
-    const state = { backend: this.server.backend, transcriptions: this.#transcriptions };
+    const state = { backend: this.serverManager.backend, transcriptions: this.#transcriptions };
     if (!model || !shouldRewarmOnWake({ ...state, rewarming: this.#rewarming })) return false;
     this.#rewarming = true;
     try {
@@ -178,11 +179,11 @@ export class WhisperManager {
   }
 
   getServerStatus(): WhisperServerStatus {
-    return this.server.getStatus();
+    return this.serverManager.getStatus();
   }
 
   checkWhisperInstallation(): WhisperCheckResult {
-    const path = this.server.getServerBinaryPath();
+    const path = this.serverManager.getServerBinaryPath();
     return path ? { installed: true, working: true, path } : { installed: false, working: false };
   }
 
@@ -191,7 +192,7 @@ export class WhisperManager {
     audio: unknown,
     options: WhisperTranscriptionOptions = {},
   ): Promise<LocalTranscriptionResult> {
-    if (!this.server.isAvailable()) {
+    if (!this.serverManager.isAvailable()) {
       throw new Error('whisper-server binary not found. Please ensure the app is installed correctly.');
     }
     const model = options.model || DEFAULT_MODEL;
@@ -210,12 +211,12 @@ export class WhisperManager {
     if (options.signal?.aborted) throw createAbortError('whisper-server transcription cancelled');
     this.#transcriptions++;
     try {
-      const answer = await this.server.use(
+      const answer = await this.serverManager.use(
         this.models.getModelPath(model),
         { ...this.resolveGpuStartOptions(), ...this.#voiceActivity(options) },
         () => {
           this.currentServerModel = model;
-          return this.server.transcribe(toAudioBytes(audio), {
+          return this.serverManager.transcribe(toAudioBytes(audio), {
             ...options,
             skipDecoderThresholds: options.skipDecoderThresholds === true,
           });
@@ -244,7 +245,7 @@ export class WhisperManager {
   async getDiagnostics(): Promise<AudioDiagnosticsResult> {
     clearCache();
     const ffmpeg = getFFmpegPath(this.#needs.logger);
-    const server = this.server.getServerBinaryPath();
+    const server = this.serverManager.getServerBinaryPath();
     const { resources } = applicationFolders();
     return {
       platform: process.platform,
@@ -268,7 +269,7 @@ export class WhisperManager {
     const skip = (reason: string) => logger.debug('Skipping whisper-server pre-warm', { reason }, 'whisper');
     if (localTranscriptionProvider !== 'whisper') return skip('provider not whisper');
     if (!whisperModel) return skip('no model selected');
-    if (!this.server.isAvailable()) return skip('server binary not available');
+    if (!this.serverManager.isAvailable()) return skip('server binary not available');
     if (!this.models.isModelDownloaded(whisperModel)) return skip('model not downloaded');
     logger.info('Pre-warming whisper-server', { model: whisperModel }, 'whisper');
     // Dictation leaves voice activity off, so its first request finds the server as it needs it.
@@ -277,7 +278,7 @@ export class WhisperManager {
   }
 
   async #restartServer(model: string): Promise<ServerStart> {
-    const options = { ...this.server.lastStartOptions, ...this.resolveGpuStartOptions() };
+    const options = { ...this.serverManager.lastStartOptions, ...this.resolveGpuStartOptions() };
     await this.stopServer();
     return this.startServer(model, options);
   }

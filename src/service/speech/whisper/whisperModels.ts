@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
-import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadFolder.ts';
+import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadUtils.ts';
 import { smallRecogniserFolder } from '../models/modelDirectories.ts';
 import type { ModelLayout } from '../models/speechModelStore.ts';
 
