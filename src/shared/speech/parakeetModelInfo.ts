@@ -15,6 +15,8 @@ const entryOf = (id: string): ParakeetModelInfo | undefined =>
   Object.hasOwn(parakeetModels, id) ? parakeetModels[id] : undefined;
 
 export const getModelRuntime = (id: string): Runtime => entryOf(id)?.runtime ?? 'offline';
+/** It recognises while the sound streams in. */
+export const isOnlineParakeetModel = (id: string): boolean => getModelRuntime(id) === 'online';
 export const getModelType = (id: string): ModelType => entryOf(id)?.modelType ?? 'transducer';
 export const getRequiredModelFiles = (id: string): readonly string[] => REQUIRED_FILES[getModelType(id)];
 

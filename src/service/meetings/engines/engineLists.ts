@@ -6,7 +6,7 @@ import type {
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
-import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { translate } from '../../core/i18nMain.ts';
 import {
   type LocalTranscriptionModel,
@@ -32,7 +32,7 @@ function unavailable<Reason extends ReprocessEngineUnavailableReason>(...checks:
 export const sherpaServerFor = (
   model: string,
   { binaries }: Pick<TranscriptionEngineDeps, 'binaries'>,
-): string | null => (getModelRuntime(model) === 'online' ? binaries.sherpaOnline : binaries.sherpaOffline);
+): string | null => (isOnlineParakeetModel(model) ? binaries.sherpaOnline : binaries.sherpaOffline);
 
 function registryLabel(provider: LocalTranscriptionModel['provider'], model: string, downloaded: boolean) {
   if (provider !== 'whisper') return { label: parakeetModels[model]?.name ?? model };

@@ -3,7 +3,7 @@ import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { baseLanguage } from '../../../shared/meetings/words/timedWords.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
-import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { translate } from '../../core/i18nMain.ts';
 import { programName } from '../../core/processes/helperPrograms.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
@@ -131,6 +131,6 @@ function modelOptions(
     ];
   }
   const served = { id: model, folder: parakeet.getModelPath(model), language: null };
-  const streaming = getModelRuntime(model) === 'online' ? ['--streaming'] : [];
+  const streaming = isOnlineParakeetModel(model) ? ['--streaming'] : [];
   return [...buildParakeetWsArgs(served, { port: 0, threads: sherpaThreads() }), ...streaming];
 }

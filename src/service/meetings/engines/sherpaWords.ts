@@ -5,7 +5,7 @@ import { planChunks, toFloats } from '../../../shared/meetings/words/planChunks.
 import { finishWords, SAMPLE_RATE, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { type SherpaResult, sherpaTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import type { ServerProcess, ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { findAvailablePort } from '../../core/processes/serverUtils.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
@@ -54,7 +54,7 @@ export async function sherpaWords(
   const port = await findAvailablePort(...SHERPA_PORTS);
   const args = sherpaArgs(model, folder, port);
   const isReady = (server: ServerProcess) => server.startupOutput.includes('Listening on:');
-  const isOnline = getModelRuntime(model) === 'online';
+  const isOnline = isOnlineParakeetModel(model);
   return withServer(
     { program, args, pidFile: 'reprocess-sherpa', isReady, signal },
     needs,

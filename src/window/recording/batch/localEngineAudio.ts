@@ -1,6 +1,6 @@
 import type { DictationPreviewOptions } from '../../../shared/bridge/dictation.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { getModelRuntime } from '../../../shared/speech/parakeetModelInfo.ts';
+import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { getBaseLanguageCode } from '../../text/languageSupport.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { PcmTap } from '../audio/pcmTap.ts';
@@ -50,11 +50,7 @@ export class LocalEngineAudio {
   /** An online model recognises while the audio streams in, and its text becomes the transcript. */
   #commitsText(): boolean {
     const { useLocalWhisper, localTranscriptionProvider, parakeetModel } = this.#needs.getSettings();
-    return (
-      useLocalWhisper &&
-      localTranscriptionProvider === 'nvidia' &&
-      getModelRuntime(parakeetModel) === 'online'
-    );
+    return useLocalWhisper && localTranscriptionProvider === 'nvidia' && isOnlineParakeetModel(parakeetModel);
   }
 
   #attempt<Part>(failure: string, create: () => Part): Part | null {
