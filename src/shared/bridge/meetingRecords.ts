@@ -125,21 +125,21 @@ export interface MeetingTranscriptionOptions {
   keyterms?: string[];
 }
 
-export interface MeetingTranscriptionStartOptions extends MeetingTranscriptionOptions {
+export interface MeetingStartOptions extends MeetingTranscriptionOptions {
   noteId?: number | null;
   /** Made by the window; later calls name it. */
   sessionId: string;
   autoEndEligible: boolean;
 }
 
-export interface MeetingTranscriptionStartResult extends IpcResult {
+export interface MeetingStartResult extends IpcResult {
   sessionId?: string;
   systemAudioMode?: SystemAudioMode;
   systemAudioStrategy?: SystemAudioStrategy;
   oneOnOneAttendee?: { displayName: string; email: string | null } | null;
 }
 
-export interface MeetingTranscriptionStopResult extends IpcResult {
+export interface MeetingStopResult extends IpcResult {
   transcript?: string;
   /** Comes back with the speakers, which are found later. */
   diarizationSessionId?: string;

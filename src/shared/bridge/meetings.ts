@@ -4,12 +4,12 @@ import type {
   MeetingCaptureEvent,
   MeetingDetectionPreferences,
   MeetingNotificationData,
+  MeetingStartOptions,
+  MeetingStartResult,
+  MeetingStopResult,
   MeetingSystemAudioInterruption,
   MeetingTrackKind,
   MeetingTranscriptionOptions,
-  MeetingTranscriptionStartOptions,
-  MeetingTranscriptionStartResult,
-  MeetingTranscriptionStopResult,
   NotificationPreferences,
   PendingMeetingNote,
 } from './meetingRecords.ts';
@@ -20,13 +20,12 @@ import type { SystemAudioStrategy } from './systemAccess.ts';
 export const meetingTranscriptionMembers = {
   meetingTranscriptionPrepare:
     request<(options: MeetingTranscriptionOptions) => IpcResult & { alreadyPrepared?: boolean }>(),
-  meetingTranscriptionStart:
-    request<(options: MeetingTranscriptionStartOptions) => MeetingTranscriptionStartResult>(),
+  meetingTranscriptionStart: request<(options: MeetingStartOptions) => MeetingStartResult>(),
   meetingTranscriptionSend: send<[buffer: Uint8Array, source: MeetingTrackKind]>(),
   meetingCaptureEvent: send<[sessionId: string, event: MeetingCaptureEvent]>(),
   meetingTranscriptionSetSystemAudioAvailable:
     request<(sessionId: string, available: boolean) => IpcResult & { reason?: 'stale-session' }>(),
-  meetingTranscriptionStop: request<(expectedSessionId?: string) => MeetingTranscriptionStopResult>(),
+  meetingTranscriptionStop: request<(expectedSessionId?: string) => MeetingStopResult>(),
   meetingTranscriptionCancel: request<() => IpcResult & { reason?: 'recording-active' }>(),
   onMeetingTranscriptionSegment: push<{
     text: string;

@@ -1,8 +1,8 @@
 // Samples are signed, 16 bits, little-endian. A buffer may start at any address; an odd last byte is left out.
 
 /** Of every live sound of a meeting. */
-export const MEETING_SAMPLE_RATE = 24_000;
-export const MEETING_BYTES_PER_SECOND = MEETING_SAMPLE_RATE * 2;
+export const MEETING_STREAM_SAMPLE_RATE = 24_000;
+export const MEETING_BYTES_PER_SECOND = MEETING_STREAM_SAMPLE_RATE * 2;
 
 /** A channel below its floor counts as silent. */
 export const MEETING_MIC_ACTIVITY_RMS = 0.006;

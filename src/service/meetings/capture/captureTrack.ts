@@ -1,6 +1,6 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import { MEETING_BYTES_PER_SECOND, MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_BYTES_PER_SECOND, MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import type { ArchiveTrack, CaptureGap, CaptureTrackStats } from './records.ts';
 
 /** 20 ms. A smaller shortfall after a restart is the jitter of delivery. */
@@ -114,7 +114,7 @@ export class CaptureTrack {
 
   /** What is skipped in a file reads as zeros. */
   #padUpTo(at: number): number {
-    const expected = Math.round(((at - this.#startedAt) / 1000) * MEETING_SAMPLE_RATE) * 2;
+    const expected = Math.round(((at - this.#startedAt) / 1000) * MEETING_STREAM_SAMPLE_RATE) * 2;
     const missing = expected - this.#bytes;
     if (missing < MINIMUM_PAD_BYTES) return 0;
     this.#noteGap(this.#bytes, missing);

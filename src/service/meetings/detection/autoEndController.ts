@@ -6,6 +6,9 @@ import {
 } from '../../../shared/speech/audioUtils.ts';
 import type { MicOwnership } from './microphone/audioActivityDetector.ts';
 
+/** For so long a channel counts as active after its last sound: others pause between their words. */
+const MIC_ACTIVITY_TAIL_MS = 2000;
+const SYSTEM_ACTIVITY_TAIL_MS = 1000;
 const SILENCE_WINDOW_MS = 60_000;
 const FAST_SILENCE_MS = 10_000;
 const OWNERSHIP_CONFIRM_MS = 5000;
@@ -51,8 +54,8 @@ const silenceFrom = (now: number): Evidence => ({ kind: 'silence', quietSince: n
 /** Decides when the meeting of one recording is over. It owns no timer; `tick` is called about once a second. */
 export class AutoEndController {
   readonly #channels: Record<MeetingTrackKind, Channel> = {
-    mic: new Channel(MEETING_MIC_ACTIVITY_RMS, 2000),
-    system: new Channel(MEETING_SYSTEM_ACTIVITY_RMS, 1000),
+    mic: new Channel(MEETING_MIC_ACTIVITY_RMS, MIC_ACTIVITY_TAIL_MS),
+    system: new Channel(MEETING_SYSTEM_ACTIVITY_RMS, SYSTEM_ACTIVITY_TAIL_MS),
   };
   #evidence: Evidence;
   #lastLookAt: number;

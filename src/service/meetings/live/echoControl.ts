@@ -46,13 +46,13 @@ export class EchoControl {
     this.#needs = needs;
   }
 
-  async startCanceller(): Promise<void> {
+  async startMeetingAec(): Promise<void> {
     const { canceller, logger } = this.#needs;
     try {
       this.#isCancelling = await canceller.start({
         onMicChunk: (bytes) => this.#takeCleaned(bytes),
         onWarning: (warning) => logger.debug('Meeting AEC helper warning', warning, 'meeting'),
-        onError: (error) => this.#doWithoutCanceller(error.message),
+        onError: (error) => this.#stopMeetingAec(error.message),
       });
       if (this.#isCancelling) logger.info('Meeting AEC helper started', {}, 'meeting');
     } catch (error) {
@@ -63,19 +63,19 @@ export class EchoControl {
   /** Only real chunks: silence that fills a gap says nothing about what the microphone hears now. */
   takeSystem(bytes: Uint8Array): void {
     this.#detector.recordSystemChunk(bytes);
-    if (this.#isCancelling && !this.#needs.canceller.processSystemBuffer(bytes)) this.#doWithoutCanceller();
-    this.#flush();
+    if (this.#isCancelling && !this.#needs.canceller.processSystemBuffer(bytes)) this.#stopMeetingAec();
+    this.#flushPendingMeetingMicChunks();
   }
 
   takeMic(bytes: Uint8Array): void {
     const chunk = { bytes, capturedAt: Date.now() - msOf(bytes.byteLength) };
     if (this.#isCancelling) {
       this.#bytesInCanceller += bytes.byteLength;
-      if (!this.#needs.canceller.processMicBuffer(bytes)) this.#doWithoutCanceller();
+      if (!this.#needs.canceller.processMicBuffer(bytes)) this.#stopMeetingAec();
     }
     if (this.#isCancelling || this.#needs.waitsForReference) {
       this.#waiting.push({ chunk, analysisOnly: this.#isCancelling });
-      this.#flush();
+      this.#flushPendingMeetingMicChunks();
     } else {
       this.#passOn(chunk);
     }
@@ -83,7 +83,7 @@ export class EchoControl {
 
   /** Everything that still waits is passed on first. */
   async stop(): Promise<void> {
-    this.#flush(Number.POSITIVE_INFINITY);
+    this.#flushPendingMeetingMicChunks(Number.POSITIVE_INFINITY);
     await this.#needs.canceller.stop();
   }
 
@@ -127,14 +127,16 @@ export class EchoControl {
     }
   }
 
-  #doWithoutCanceller(error = 'It takes no more sound'): void {
+  #stopMeetingAec(error = 'It takes no more sound'): void {
     this.#needs.logger.warn('Meeting AEC helper disabled', { error }, 'meeting');
     this.#isCancelling = false;
     void this.#needs.canceller.stop();
   }
 
   /** Counted from a chunk's first piece, whose echo would else be older than the detector looks back. */
-  #flush(until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS - msOf(PIECE_BYTES)): void {
+  #flushPendingMeetingMicChunks(
+    until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS - msOf(PIECE_BYTES),
+  ): void {
     for (let next = this.#waiting[0]; next && next.chunk.capturedAt <= until; next = this.#waiting[0]) {
       this.#waiting.shift();
       if (next.analysisOnly) this.#findEchoes(next.chunk.bytes);

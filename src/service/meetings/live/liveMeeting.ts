@@ -1,8 +1,8 @@
 import type {
+  MeetingStartOptions,
+  MeetingStartResult,
+  MeetingStopResult,
   MeetingTrackKind,
-  MeetingTranscriptionStartOptions,
-  MeetingTranscriptionStartResult,
-  MeetingTranscriptionStopResult,
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -23,7 +23,7 @@ import type { MeetingStreams } from './streams/meetingStreams.ts';
 import { StreamingTranscriber } from './streams/streamingTranscriber.ts';
 
 export interface MeetingSetup {
-  options: MeetingTranscriptionStartOptions;
+  options: MeetingStartOptions;
   owner: ShellWindow;
   push: PushToOwner;
   plan: MeetingSystemAudioPlan;
@@ -77,7 +77,7 @@ export class LiveMeeting {
     this.#systemAudio = new MeetingSystemAudio({
       ...parts,
       plan,
-      onChunk: (chunk) => this.take('system', chunk),
+      onChunk: (chunk) => this.sendMeetingAudio('system', chunk),
       onRestart: () => this.capture.markRestart('system'),
       log: (event, fields) => needs.log(event, { noteId, ...fields }),
     });
@@ -92,7 +92,7 @@ export class LiveMeeting {
   }
 
   /** Only the transcriber can fail it. Everything else falls back or stays off. */
-  async start(): Promise<MeetingTranscriptionStartResult> {
+  async start(): Promise<MeetingStartResult> {
     const { options, owner, plan } = this.#setup;
     const { noteId, sessionId, source } = this.capture.stats();
     const planned = { systemAudioMode: plan.mode, systemAudioStrategy: plan.strategy };
@@ -100,9 +100,13 @@ export class LiveMeeting {
     this.#needs.speakers.meeting.begin(noteId);
     await this.#transcriber.start();
     if (plan.mode !== 'unsupported')
-      await Promise.all([this.#speakers.start(plan.mode), this.#echo.startCanceller()]);
-    const { mode, strategy } = await this.#systemAudio.start();
-    if (mode === 'unsupported') await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stop()]);
+      await Promise.all([
+        this.#speakers.startLiveSpeakerIdentification(plan.mode),
+        this.#echo.startMeetingAec(),
+      ]);
+    const { mode, strategy } = await this.#systemAudio.startMeetingSystemAudio();
+    if (mode === 'unsupported')
+      await Promise.all([this.#transcriber.dropSystem(), this.#speakers.stopLiveSpeakerIdentification()]);
     const autoEndEligible = options.autoEndEligible === true;
     await this.#needs.watcher.beginRecordingSession({
       sessionId: options.sessionId,
@@ -120,9 +124,9 @@ export class LiveMeeting {
   }
 
   /** The raw capture and the automatic end see every chunk before anything can change or swallow it. */
-  take(source: MeetingTrackKind, chunk: MeetingChunk): void {
+  sendMeetingAudio(source: MeetingTrackKind, chunk: MeetingChunk): void {
     const { bytes, synthetic } = chunk;
-    if (!this.#recorder.write(source, chunk)) return;
+    if (!this.#recorder.writeMeetingCapture(source, chunk)) return;
     if (!synthetic) this.#needs.watcher.recordMeetingAudioChunk(source, bytes);
     if (source === 'mic') {
       this.#echo.takeMic(bytes);
@@ -137,11 +141,11 @@ export class LiveMeeting {
   }
 
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
-  async stop(): Promise<MeetingTranscriptionStopResult> {
+  async stop(): Promise<MeetingStopResult> {
     try {
       await this.#systemAudio.stop();
       await this.#echo.stop();
-      const liveSpeakerState = await this.#speakers.stop();
+      const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
       const heardText = await this.#transcriber.finish();
       return await this.#handOver(heardText, liveSpeakerState);
     } catch (failure) {
@@ -171,8 +175,8 @@ export class LiveMeeting {
 
   async #handOver(
     heardText: string,
-    liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stop']>>,
-  ): Promise<MeetingTranscriptionStopResult> {
+    liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stopLiveSpeakerIdentification']>>,
+  ): Promise<MeetingStopResult> {
     const { atStop, speakers, controlPanel, log } = this.#needs;
     const { noteId } = this;
     const { owner } = this.#setup;
@@ -202,7 +206,7 @@ export class LiveMeeting {
     const parts = [
       this.#systemAudio.stop(),
       this.#echo.stop(),
-      this.#speakers.stop(),
+      this.#speakers.stopLiveSpeakerIdentification(),
       this.#transcriber.abandon(),
     ];
     await Promise.allSettled(parts);

@@ -12,12 +12,13 @@ export function registerLiveMeetingChannels(
   { watcher, log }: Pick<LiveMeetingNeeds, 'watcher' | 'log'>,
 ): void {
   hub.handle(meetingTranscriptionMembers, {
-    meetingTranscriptionPrepare: (window, options) => live.prepare(window, options),
-    meetingTranscriptionCancel: () => live.cancelPrepare(),
-    meetingTranscriptionStart: (window, options) => live.start(window, options),
+    meetingTranscriptionPrepare: (window, options) => live.prepareMeetingTranscription(window, options),
+    meetingTranscriptionCancel: () => live.cancelMeetingTranscriptionPrepare(),
+    meetingTranscriptionStart: (window, options) => live.startMeetingTranscriptionSession(window, options),
     meetingTranscriptionStop: (_window, sessionId) => live.stop(sessionId),
     meetingTranscriptionSend: (_window, bytes, source) => {
-      if (bytes instanceof Uint8Array && isTrackKind(source)) live.current?.take(source, { bytes });
+      if (bytes instanceof Uint8Array && isTrackKind(source))
+        live.current?.sendMeetingAudio(source, { bytes });
     },
     meetingCaptureEvent: (_window, sessionId, event) =>
       recordMeetingCaptureEvent(live.current?.capture, sessionId, event, log),

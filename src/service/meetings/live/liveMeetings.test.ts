@@ -317,7 +317,7 @@ describe("the others' sound", () => {
   it('has its voices told apart on macOS, counted from its first chunk', async () => {
     const bed = liveMeetingTestBed({ mode: 'native', strategy: 'native' }, { platform: 'darwin' });
     const { live, meeting } = bed.speakers;
-    meeting.resolveOneOnOneAttendee.mockReturnValue({ displayName: 'Dana', email: null });
+    meeting.resolveOneOnOneAttendeeForNote.mockReturnValue({ displayName: 'Dana', email: null });
     live.recluster.mockResolvedValueOnce([
       { keep: 'speaker_0', remove: 'speaker_1', displayName: null, similarity: 0.9 },
     ]);
@@ -336,7 +336,7 @@ describe("the others' sound", () => {
     expect(bed.stopped[0]?.segments).toMatchObject([
       { speaker: 'speaker_0', speakerName: 'Dana', speakerStatus: 'confirmed' },
     ]);
-    expect(meeting.bindAttendee).toHaveBeenCalledOnce();
+    expect(meeting.bindOneOnOneAttendeeToSpeaker).toHaveBeenCalledOnce();
   });
 
   it('has no voices told apart on Linux', async () => {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type {
+  MeetingStartOptions,
+  MeetingStartResult,
+  MeetingStopResult,
   MeetingTranscriptionOptions,
-  MeetingTranscriptionStartOptions,
-  MeetingTranscriptionStartResult,
-  MeetingTranscriptionStopResult,
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -17,15 +17,19 @@ import {
   OPERATION_IN_PROGRESS,
 } from './meetingTranscriptionLifecycle.ts';
 import type { PushToOwner } from './records.ts';
-import { isStreamingOptions, type StreamingOptions } from './streams/meetingStreamingProviders.ts';
+import {
+  ALLOWED_MEETING_PROVIDERS,
+  isStreamingOptions,
+  type StreamingOptions,
+} from './streams/meetingStreamingProviders.ts';
 import { MeetingStreams } from './streams/meetingStreams.ts';
 
 const PREPARE_LIMIT_MS = 15_000;
 
-const refuseProvider = (options: MeetingTranscriptionOptions): IpcResult | null =>
-  options.provider === 'local' || isStreamingOptions(options)
+const refuseProvider = ({ provider }: MeetingTranscriptionOptions): IpcResult | null =>
+  ALLOWED_MEETING_PROVIDERS.has(provider)
     ? null
-    : { success: false, error: `Unsupported provider: ${options.provider}` };
+    : { success: false, error: `Unsupported provider: ${provider}` };
 
 /** Holds the one meeting that can be live, and the connections that were opened ahead of one. */
 export class LiveMeetings {
@@ -36,14 +40,14 @@ export class LiveMeetings {
   #warm: MeetingStreams | null = null;
   #preparing: Promise<IpcResult> | null = null;
 
-  readonly #lifecycle = createMeetingTranscriptionLifecycle<MeetingTranscriptionStartOptions>({
-    start: (sessionId, owner, options) => this.#start(owner, { ...options, sessionId }),
-    stop: (sessionId) => this.#needs.wrapUps.track(this.#stop(sessionId)),
+  readonly #lifecycle = createMeetingTranscriptionLifecycle<MeetingStartOptions>({
+    start: (sessionId, owner, options) => this.#startMeetingTranscription(owner, { ...options, sessionId }),
+    stop: (sessionId) => this.#needs.wrapUps.track(this.#stopMeetingTranscription(sessionId)),
     onError: (error, sessionId) =>
       this.#needs.logger.error(
         'Meeting transcription owner-loss teardown failed',
-        messageOf(error),
-        sessionId,
+        { error: messageOf(error), sessionId },
+        'meeting',
       ),
   });
 
@@ -60,7 +64,7 @@ export class LiveMeetings {
   }
 
   /** Opens the connections of a start that is about to come. */
-  async prepare(
+  async prepareMeetingTranscription(
     window: ShellWindow,
     options: MeetingTranscriptionOptions,
   ): Promise<IpcResult & { alreadyPrepared?: boolean }> {
@@ -79,22 +83,22 @@ export class LiveMeetings {
   }
 
   /** Gives up what a prepare has opened. */
-  cancelPrepare(): IpcResult & { reason?: 'recording-active' } {
+  cancelMeetingTranscriptionPrepare(): IpcResult & { reason?: 'recording-active' } {
     if (this.#isBusy) return { success: false, reason: 'recording-active' };
     this.#dropWarm();
     return { success: true };
   }
 
-  start(
+  startMeetingTranscriptionSession(
     window: ShellWindow,
-    options: MeetingTranscriptionStartOptions,
-  ): Promise<MeetingTranscriptionStartResult> {
+    options: MeetingStartOptions,
+  ): Promise<MeetingStartResult> {
     const sessionId =
       typeof options.sessionId === 'string' && options.sessionId ? options.sessionId : randomUUID();
     return this.#lifecycle.startSession(sessionId, window, options);
   }
 
-  stop(sessionId?: string): Promise<MeetingTranscriptionStopResult> {
+  stop(sessionId?: string): Promise<MeetingStopResult> {
     return this.#lifecycle.stopSession(sessionId);
   }
 
@@ -109,14 +113,14 @@ export class LiveMeetings {
     const hasSystemAudio = (await this.#needs.planSystemAudio()).mode !== 'unsupported';
     if (this.#warm?.canServe(options, hasSystemAudio)) return { success: true, alreadyPrepared: true };
     this.#warm = this.#takeStreams(window, options, hasSystemAudio);
-    await this.#warm.connect();
+    await this.#warm.connectRealtimeStreaming();
     return { success: true };
   }
 
-  async #start(
+  async #startMeetingTranscription(
     owner: ShellWindow,
-    options: MeetingTranscriptionStartOptions,
-  ): Promise<MeetingTranscriptionStartResult> {
+    options: MeetingStartOptions,
+  ): Promise<MeetingStartResult> {
     const { watcher, planSystemAudio, log, logger } = this.#needs;
     const refusal = refuseProvider(options);
     if (refusal) return refusal;
@@ -146,7 +150,7 @@ export class LiveMeetings {
     }
   }
 
-  async #stop(sessionId: string): Promise<MeetingTranscriptionStopResult> {
+  async #stopMeetingTranscription(sessionId: string): Promise<MeetingStopResult> {
     return (await this.#end(sessionId, (meeting) => meeting.stop())) ?? { success: true };
   }
 

@@ -45,11 +45,11 @@ export class LiveSpeakers {
 
   constructor(needs: LiveSpeakersNeeds) {
     this.#needs = needs;
-    this.attendee = needs.speakers.meeting.resolveOneOnOneAttendee(needs.noteId);
+    this.attendee = needs.speakers.meeting.resolveOneOnOneAttendeeForNote(needs.noteId);
   }
 
   /** Labels never take a recording down, so this doesn't fail. */
-  async start(mode: SystemAudioMode): Promise<void> {
+  async startLiveSpeakerIdentification(mode: SystemAudioMode): Promise<void> {
     const { speakers, noteId, platform, logger } = this.#needs;
     const { live, meeting } = speakers;
     try {
@@ -57,7 +57,7 @@ export class LiveSpeakers {
         return;
       const hasStarted = await live.start({
         onSpeakerIdentified: (found) => this.#identified(found),
-        getSpeakerProfiles: () => meeting.profilesOfInvitees(noteId),
+        getSpeakerProfiles: () => meeting.getLiveSpeakerProfiles(noteId),
         maxSpeakers: meeting.maxOtherSpeakers,
         enabled: true,
       });
@@ -74,7 +74,7 @@ export class LiveSpeakers {
   }
 
   /** Answers the voices that were heard, or null where none were listened for. */
-  async stop() {
+  async stopLiveSpeakerIdentification() {
     if (!this.#timer) return null;
     clearInterval(this.#timer);
     this.#timer = undefined;
@@ -87,7 +87,8 @@ export class LiveSpeakers {
     const anchor = this.#firstChunkAt;
     if (anchor === undefined) return;
     // In a meeting of two, the first voice on this side is the other one's.
-    if (this.attendee) this.#isAttendeeBound ||= speakers.meeting.bindAttendee(this.attendee, speakerId);
+    if (this.attendee)
+      this.#isAttendeeBound ||= speakers.meeting.bindOneOnOneAttendeeToSpeaker(this.attendee, speakerId);
     const displayName = this.attendee?.displayName ?? found.displayName;
     const startTime = Math.max(anchor, anchor + found.startTime * 1000);
     const endTime = Math.max(startTime, anchor + found.endTime * 1000);

@@ -3,9 +3,9 @@ import type { Logger } from '../../../shared/logger.ts';
 import { buildMergedCandidates, isRepeatOf } from '../../../shared/meetings/transcript/transcriptText.ts';
 import {
   DUPLICATE_TRANSCRIPT_WINDOW_MS,
+  type HasNearbyTranscriptMatch,
   isDuplicateMicSegment,
   isRiskyMicDuplicateProfile,
-  type MatchesSystemText,
   type SpokenText,
   selectRacingMicEntries,
 } from '../sound/meetingMicHoldback.ts';
@@ -17,7 +17,7 @@ interface MicLine extends SpokenText {
 }
 
 interface PendingMicFinal extends MicLine {
-  suppression: MicSegmentSuppression | undefined;
+  micSuppression: MicSegmentSuppression | undefined;
   releaseAt: number;
 }
 
@@ -52,43 +52,50 @@ export class LiveTranscript {
   addSystemFinal(line: SpokenText): void {
     if (this.#isClosed) return;
     const held = this.#pending.filter((final) =>
-      this.#matches(final, { relaxed: final.suppression?.reason === 'double_talk', extraSegment: line }),
+      this.#hasNearbyTranscriptMatch(final, {
+        relaxed: final.micSuppression?.reason === 'double_talk',
+        extraSegment: line,
+      }),
     );
     this.#setPending(this.#pending.filter((final) => !held.includes(final)));
-    const shown = selectRacingMicEntries(this.#entries, line, this.#matches);
+    const shown = selectRacingMicEntries(this.#entries, line, this.#hasNearbyTranscriptMatch);
     this.#entries = this.#entries.filter((entry) => !shown.includes(entry));
     for (const { text, timestamp } of shown) {
       this.#push('onMeetingTranscriptionSegment', { text, source: 'mic', type: 'retract', timestamp });
     }
-    this.#commit('system', line);
+    this.#sendMeetingFinalSegment('system', line);
     for (const echo of [...held, ...shown]) this.#keepOwnWords(echo);
   }
 
   /** A line that may be an echo waits `holdbackMs` for the system's text. */
   addMicFinal(
     line: MicLine,
-    suppression: MicSegmentSuppression | undefined,
+    micSuppression: MicSegmentSuppression | undefined,
     holdbackMs: number,
   ): 'committed' | 'held' | 'dropped' {
     if (this.#isClosed) return 'dropped';
-    if (suppression?.suppress || isDuplicateMicSegment(line, suppression, this.#matches)) {
-      this.#logger.debug('Dropping mic segment as an echo', { reason: suppression?.reason }, 'meeting');
+    if (
+      micSuppression?.suppress ||
+      isDuplicateMicSegment(line, micSuppression, this.#hasNearbyTranscriptMatch)
+    ) {
+      this.#logger.debug('Dropping mic segment as an echo', { reason: micSuppression?.reason }, 'meeting');
       this.#keepOwnWords(line);
       return 'dropped';
     }
     const now = Date.now();
     const isRisky = isRiskyMicDuplicateProfile(
-      suppression,
+      micSuppression,
       now - this.#startedAt < MEETING_STARTUP_WARMUP_MS,
     );
-    if (isRisky) this.#setPending([...this.#pending, { ...line, suppression, releaseAt: now + holdbackMs }]);
-    else this.#commit('mic', line, suppression);
+    if (isRisky)
+      this.#setPending([...this.#pending, { ...line, micSuppression, releaseAt: now + holdbackMs }]);
+    else this.#sendMeetingFinalSegment('mic', line, micSuppression);
     return isRisky ? 'held' : 'committed';
   }
 
   /** Lets go of what is held back, and answers all lines in the order in which they were spoken. */
   finish(): LiveTranscriptEntry[] {
-    this.#release(Number.POSITIVE_INFINITY);
+    this.#flushPendingMicFinals(Number.POSITIVE_INFINITY);
     this.abandon();
     return this.#entries
       .map(({ own: _own, ...entry }) => entry)
@@ -100,7 +107,10 @@ export class LiveTranscript {
     this.#setPending([]);
   }
 
-  readonly #matches: MatchesSystemText = ({ text, timestamp }, { relaxed, extraSegment }) =>
+  readonly #hasNearbyTranscriptMatch: HasNearbyTranscriptMatch = (
+    { text, timestamp },
+    { relaxed, extraSegment },
+  ) =>
     buildMergedCandidates({
       segments: this.#entries.filter((entry) => entry.source === 'system' && entry.timestamp !== undefined),
       timestamp,
@@ -110,7 +120,7 @@ export class LiveTranscript {
     }).some((said) => isRepeatOf(said, text, { relaxed }));
 
   #keepOwnWords({ own }: MicLine): void {
-    if (own) this.#commit('mic', own);
+    if (own) this.#sendMeetingFinalSegment('mic', own);
   }
 
   #setPending(pending: PendingMicFinal[]): void {
@@ -118,26 +128,37 @@ export class LiveTranscript {
     this.#pending = pending.sort((a, b) => a.releaseAt - b.releaseAt);
     const [next] = this.#pending;
     if (next)
-      this.#timer = setTimeout(() => this.#release(Date.now()), Math.max(0, next.releaseAt - Date.now()));
+      this.#timer = setTimeout(
+        () => this.#flushPendingMicFinals(Date.now()),
+        Math.max(0, next.releaseAt - Date.now()),
+      );
   }
 
-  #release(until: number): void {
+  #flushPendingMicFinals(until: number): void {
     const due = this.#pending.filter(({ releaseAt }) => releaseAt <= until);
     this.#setPending(this.#pending.slice(due.length));
     for (const held of due) {
-      if (!isDuplicateMicSegment(held, held.suppression, this.#matches)) {
-        this.#commit('mic', held, held.suppression);
-        continue;
+      const { micSuppression } = held;
+      const log = (message: string) =>
+        this.#logger.debug(message, { reason: micSuppression?.reason }, 'meeting');
+      if (isDuplicateMicSegment(held, micSuppression, this.#hasNearbyTranscriptMatch)) {
+        log('Dropping buffered mic segment after system context confirmed duplicate');
+        this.#keepOwnWords(held);
+      } else {
+        log(
+          micSuppression?.hasBleedEvidence
+            ? 'Releasing bleed-flagged mic segment after holdback (no transcript match)'
+            : 'Releasing buffered mic segment after duplicate holdback',
+        );
+        this.#sendMeetingFinalSegment('mic', held, micSuppression);
       }
-      this.#logger.debug('Dropping buffered mic segment after system context confirmed duplicate');
-      this.#keepOwnWords(held);
     }
   }
 
-  #commit(
+  #sendMeetingFinalSegment(
     source: MeetingTrackKind,
     { text, timestamp, own }: MicLine,
-    suppression?: MicSegmentSuppression,
+    micSuppression?: MicSegmentSuppression,
   ): void {
     this.#entries.push({
       text,
@@ -145,9 +166,9 @@ export class LiveTranscript {
       timestamp,
       own,
       committedAt: Date.now(),
-      suppressionReason: suppression?.reason,
-      hasBleedEvidence: suppression?.hasBleedEvidence ?? false,
-      likelyRenderBleed: suppression?.likelyRenderBleed ?? false,
+      suppressionReason: micSuppression?.reason,
+      hasBleedEvidence: micSuppression?.hasBleedEvidence ?? false,
+      likelyRenderBleed: micSuppression?.likelyRenderBleed ?? false,
     });
     this.#push('onMeetingTranscriptionSegment', { text, source, type: 'final', timestamp });
   }

@@ -69,7 +69,7 @@ export class LocalTranscriber implements MeetingTranscriber {
   }
 
   async start(): Promise<void> {
-    this.#timer = setInterval(this.#pass, LOCAL_MEETING_CHUNK_INTERVAL_MS);
+    this.#timer = setInterval(this.#transcribeAllLocalBuffers, LOCAL_MEETING_CHUNK_INTERVAL_MS);
   }
 
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
@@ -89,8 +89,8 @@ export class LocalTranscriber implements MeetingTranscriber {
   async finish(): Promise<string> {
     clearInterval(this.#timer);
     // The first call may only join a pass that began before the last words.
-    await this.#pass();
-    await this.#pass();
+    await this.#transcribeAllLocalBuffers();
+    await this.#transcribeAllLocalBuffers();
     return '';
   }
 
@@ -103,7 +103,7 @@ export class LocalTranscriber implements MeetingTranscriber {
    * Both batches are cut and judged at one moment, as the evidence of an echo fades while a server works. The
    * system's text comes first: the microphone's is compared with it.
    */
-  readonly #pass = singleFlight(async () => {
+  readonly #transcribeAllLocalBuffers = singleFlight(async () => {
     const { transcript, echo } = this.#needs;
     const { system, mic } = this.#batches;
     this.#batches = { system: [], mic: [] };
@@ -137,11 +137,9 @@ export class LocalTranscriber implements MeetingTranscriber {
     const isSystemSpeaking = () => mayBeEcho(batch);
     const verdict = resolveMicChunkAction({ ...stats, mode: 'local', source, isSystemSpeaking });
     if (verdict.action === 'send') return pcm.byteLength > 0 ? pcm16ToWav(pcm) : null;
-    this.#needs.logger.debug(
-      'Skipping meeting chunk',
-      { source, reason: verdict.reason, ...stats },
-      'meeting',
-    );
+    const message =
+      verdict.reason === 'silence' ? 'Skipping silent meeting chunk' : 'Skipping system-dominant mic chunk';
+    this.#needs.logger.debug(message, { source, ...stats }, 'meeting');
     return null;
   }
 

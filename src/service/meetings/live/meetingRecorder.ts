@@ -63,7 +63,7 @@ export class MeetingRecorder {
   }
 
   /** False once the capture has ended. */
-  write(track: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): boolean {
+  writeMeetingCapture(track: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): boolean {
     const { written, paddedSeconds } = this.capture.write(track, bytes, { synthetic });
     if (written && !synthetic && !this.#tracksHeard.has(track)) {
       this.#tracksHeard.add(track);

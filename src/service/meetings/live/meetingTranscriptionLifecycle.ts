@@ -1,15 +1,12 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import type {
-  MeetingTranscriptionStartResult,
-  MeetingTranscriptionStopResult,
-} from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingStartResult, MeetingStopResult } from '../../../shared/bridge/meetingRecords.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 
-type StartResult = MeetingTranscriptionStartResult & { reason?: 'canceled' };
+type StartResult = MeetingStartResult & { reason?: 'canceled' };
 
 interface Operations<Options> {
   start(sessionId: string, owner: ShellWindow, options: Options): Promise<StartResult>;
-  stop(sessionId: string): Promise<MeetingTranscriptionStopResult>;
+  stop(sessionId: string): Promise<MeetingStopResult>;
   /** Hears of a failed stop that nobody waits for. */
   onError(error: unknown, sessionId: string): void;
 }
@@ -19,7 +16,7 @@ interface Session {
   owner: ShellWindow;
   hasStarted: boolean;
   /** Its one stop, once that was asked for. */
-  stop: Promise<MeetingTranscriptionStopResult> | null;
+  stop: Promise<MeetingStopResult> | null;
   onOwnerLost(): void;
 }
 
@@ -51,7 +48,7 @@ export function createMeetingTranscriptionLifecycle<Options>(operations: Operati
     }
   }
 
-  function stop(session: Session): Promise<MeetingTranscriptionStopResult> {
+  function stop(session: Session): Promise<MeetingStopResult> {
     session.stop ??= chain
       .run(() => (session.hasStarted ? operations.stop(session.id) : { success: true }))
       .finally(() => remove(session));
@@ -75,7 +72,7 @@ export function createMeetingTranscriptionLifecycle<Options>(operations: Operati
     },
 
     /** Without an id, the oldest. */
-    async stopSession(id?: string | null): Promise<MeetingTranscriptionStopResult> {
+    async stopSession(id?: string | null): Promise<MeetingStopResult> {
       const session = id ? sessions.get(id) : sessions.values().next().value;
       return session ? stop(session) : STALE_SESSION;
     },

@@ -1,9 +1,9 @@
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import type { MeetingChunk } from '../live/records.ts';
 
 /** 100 ms, which stays below the largest frame that a streaming provider takes. */
 const SILENCE = new Uint8Array(4800);
-const SAMPLES_PER_MS = MEETING_SAMPLE_RATE / 1000;
+const SAMPLES_PER_MS = MEETING_STREAM_SAMPLE_RATE / 1000;
 
 export interface MeetingAudioTimeline {
   markRestart(): void;

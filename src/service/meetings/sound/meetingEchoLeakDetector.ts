@@ -1,5 +1,5 @@
 import {
-  MEETING_SAMPLE_RATE,
+  MEETING_STREAM_SAMPLE_RATE,
   MEETING_MIC_ACTIVITY_RMS as MIN_RMS,
   MEETING_SYSTEM_ACTIVITY_RMS as MIN_SYSTEM_RMS,
 } from '../../../shared/speech/audioUtils.ts';
@@ -48,7 +48,7 @@ const isBleed = (chunk: MicChunkAnalysis, profile: BleedProfile): boolean =>
 
 const levelOf = (samples: Float32Array, timestampMs: number): TimedLevel => ({
   timestampMs,
-  durationMs: (samples.length / MEETING_SAMPLE_RATE) * 1000,
+  durationMs: (samples.length / MEETING_STREAM_SAMPLE_RATE) * 1000,
   rms: computeFloat32RMS(samples),
 });
 

@@ -9,7 +9,7 @@ export interface SpokenText {
 }
 
 /** Whether the system's side said this near that time. `extraSegment` counts as if it were committed. */
-export type MatchesSystemText = (
+export type HasNearbyTranscriptMatch = (
   line: SpokenText,
   options: { relaxed: boolean; extraSegment?: SpokenText },
 ) => boolean;
@@ -32,10 +32,10 @@ export const isRiskyMicDuplicateProfile = (
 export const isDuplicateMicSegment = (
   line: SpokenText,
   suppression: MicSegmentSuppression | undefined,
-  matches: MatchesSystemText,
+  hasNearbyTranscriptMatch: HasNearbyTranscriptMatch,
 ): boolean =>
-  (showsBleed(suppression) && matches(line, { relaxed: false })) ||
-  (suppression?.reason === 'double_talk' && matches(line, { relaxed: true }));
+  (showsBleed(suppression) && hasNearbyTranscriptMatch(line, { relaxed: false })) ||
+  (suppression?.reason === 'double_talk' && hasNearbyTranscriptMatch(line, { relaxed: true }));
 
 /** A line that was held back is committed late, and the system's text races that commit, not its sound. */
 function isWithinRetractWindow(entry: LiveTranscriptEntry, spokenAt: number, systemAt: number): boolean {
@@ -48,7 +48,7 @@ function isWithinRetractWindow(entry: LiveTranscriptEntry, spokenAt: number, sys
 export function selectRacingMicEntries<Entry extends LiveTranscriptEntry>(
   entries: readonly Entry[],
   system: SpokenText,
-  matches: MatchesSystemText,
+  hasNearbyTranscriptMatch: HasNearbyTranscriptMatch,
 ): Entry[] {
   const racing: Entry[] = [];
   for (const entry of entries.toReversed()) {
@@ -58,7 +58,7 @@ export function selectRacingMicEntries<Entry extends LiveTranscriptEntry>(
       continue;
     }
     const relaxed = entry.suppressionReason === 'double_talk';
-    if ((relaxed || showsBleed(entry)) && matches(entry, { relaxed, extraSegment: system }))
+    if ((relaxed || showsBleed(entry)) && hasNearbyTranscriptMatch(entry, { relaxed, extraSegment: system }))
       racing.push(entry);
   }
   return racing;

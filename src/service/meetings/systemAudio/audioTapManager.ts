@@ -5,7 +5,7 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { AccessStatus } from '../../../shared/bridge/systemAccess.ts';
 import { detailsOf } from '../../../shared/codedError.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { compareVersions } from '../../../shared/speech/parakeetCapability.ts';
 import { getMacOSVersion } from '../../core/processes/systemVersion.ts';
 import { type CaptureCallbacks, CaptureHelper } from './captureHelper.ts';
@@ -28,7 +28,7 @@ interface Access {
 
 const HELPER = 'macos-audio-tap';
 const DEFAULT_CHUNK_MS = 100;
-const ARGUMENTS = ['--sample-rate', MEETING_SAMPLE_RATE, '--chunk-ms', DEFAULT_CHUNK_MS].map(String);
+const ARGUMENTS = ['--sample-rate', MEETING_STREAM_SAMPLE_RATE, '--chunk-ms', DEFAULT_CHUNK_MS].map(String);
 const PERMISSION_FILE = '.system-audio-permission';
 const MACH_O_64 = 0xfeedfacf;
 const ARCH_CPU_TYPE: Record<string, number> = { arm64: 0x0100000c, x64: 0x01000007 };

@@ -1,4 +1,4 @@
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
 import {
   findHelper,
@@ -65,7 +65,7 @@ export class MeetingAecManager {
     await this.stop();
     this.#run = new HelperRun({
       program: makeExecutable(path),
-      args: ['--sample-rate', String(MEETING_SAMPLE_RATE)],
+      args: ['--sample-rate', String(MEETING_STREAM_SAMPLE_RATE)],
       dialect: DIALECT,
       listener: { ...others, onData: readFrames(onMicChunk) },
       logger,

@@ -1,3 +1,4 @@
+import type { SystemAudioStrategy } from '../../../shared/bridge/systemAccess.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { MeetingChunk, PushToOwner } from '../live/records.ts';
@@ -17,8 +18,15 @@ interface SystemAudioNeeds {
   logger: Logger;
 }
 
-const SILENCE_WARNING_MS = 45_000;
-const TICK_MS = 2000;
+const MEETING_SYSTEM_AUDIO_SILENCE_WARNING_MS = 45_000;
+const MEETING_SYSTEM_AUDIO_TICK_MS = 2000;
+
+/** What the log calls each capture of the service's own. */
+const CAPTURE_NAMES: Partial<Record<SystemAudioStrategy, { start: string; warning: string }>> = {
+  native: { start: 'Native system audio tap', warning: 'macOS system audio tap warning' },
+  'wasapi-loopback': { start: 'Windows system audio helper', warning: 'Windows system audio warning' },
+  'pipewire-loopback': { start: 'Linux PipeWire helper', warning: 'Linux PipeWire system audio warning' },
+};
 
 /** The others' side of one meeting: its capture, the fallbacks, and the warnings when it is silent or lost. */
 export class MeetingSystemAudio {
@@ -41,15 +49,19 @@ export class MeetingSystemAudio {
   }
 
   /** Answers the plan that is in force. A capture that fails never fails the meeting. */
-  async start(): Promise<MeetingSystemAudioPlan> {
+  async startMeetingSystemAudio(): Promise<MeetingSystemAudioPlan> {
     const { source, strategy } = this.#plan;
     try {
       this.#startSource = source && this.#starterOf(source);
       await this.#startSource?.();
     } catch (error) {
       this.#plan = strategy === 'wasapi-loopback' ? WINDOW_LOOPBACK : MICROPHONE_ONLY;
-      const fields = { strategy, fallback: this.#plan.strategy, error: messageOf(error) };
-      this.#needs.logger.warn('System audio helper failed, falling back', fields, 'meeting');
+      const next = this.#plan === WINDOW_LOOPBACK ? 'renderer loopback' : 'mic-only';
+      this.#needs.logger.warn(
+        `${CAPTURE_NAMES[strategy]?.start} failed, falling back to ${next}`,
+        { error: messageOf(error) },
+        'meeting',
+      );
     }
     if (this.#plan.strategy !== 'unsupported') this.#watch();
     return this.#plan;
@@ -89,12 +101,13 @@ export class MeetingSystemAudio {
 
   #warned({ code, message }: StatusLine): void {
     const { strategy } = this.#plan;
-    this.#needs.logger.warn('System audio warning', { strategy, code, message }, 'meeting');
+    this.#needs.logger.warn(CAPTURE_NAMES[strategy]?.warning ?? strategy, { code, message }, 'meeting');
     if (strategy === 'native' && code === 'device_invalidated') this.#watchdog?.reportDeviceInvalidated();
-    if (strategy === 'wasapi-loopback' && code === 'capture_silent') void this.#handOverToWindow();
+    if (strategy === 'wasapi-loopback' && code === 'capture_silent')
+      void this.#degradeMeetingSystemAudioToLoopback();
   }
 
-  async #handOverToWindow(): Promise<void> {
+  async #degradeMeetingSystemAudioToLoopback(): Promise<void> {
     if (this.#isHandedOver || this.#wasHeard) return;
     this.#isHandedOver = true;
     this.#needs.logger.warn(
@@ -123,8 +136,8 @@ export class MeetingSystemAudio {
     };
     this.#watchdog = watchdog;
     this.#timers.push(
-      setTimeout(warnOfSilence, SILENCE_WARNING_MS),
-      setInterval(() => watchdog.tick(), TICK_MS),
+      setTimeout(warnOfSilence, MEETING_SYSTEM_AUDIO_SILENCE_WARNING_MS),
+      setInterval(() => watchdog.tick(), MEETING_SYSTEM_AUDIO_TICK_MS),
     );
   }
 
@@ -133,9 +146,11 @@ export class MeetingSystemAudio {
     return {
       onInterrupted: (report) => {
         const interruption = { systemAudioStrategy: this.#plan.strategy, ...report };
-        const outcome = report.recovering ? 'interrupted, restarting' : 'capture gave up';
+        const message = report.recovering
+          ? 'Meeting system audio interrupted, restarting'
+          : 'Meeting system audio capture gave up';
         log('system-audio-interrupted', interruption);
-        logger.warn(`Meeting system audio ${outcome}`, interruption, 'meeting');
+        logger.warn(message, interruption, 'meeting');
         push('onMeetingSystemAudioInterrupted', interruption);
       },
       onResumed: (report) => {

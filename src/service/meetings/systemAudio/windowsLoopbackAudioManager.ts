@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/messageOf.ts';
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { CaptureHelper, probeHelper } from './captureHelper.ts';
 import { findHelper, type HelperDialect, type HelperNeeds } from './helperRun.ts';
 
@@ -93,7 +93,7 @@ export class WindowsLoopbackAudioManager extends CaptureHelper {
       '--exclude-pid',
       String(process.pid),
       '--sample-rate',
-      String(MEETING_SAMPLE_RATE),
+      String(MEETING_STREAM_SAMPLE_RATE),
     ];
     return { program: this.#program(), args };
   }

@@ -2,9 +2,9 @@ import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { onTestFinished, vi } from 'vitest';
 import type {
-  MeetingTranscriptionStartOptions,
-  MeetingTranscriptionStartResult,
-  MeetingTranscriptionStopResult,
+  MeetingStartOptions,
+  MeetingStartResult,
+  MeetingStopResult,
 } from '../../../shared/bridge/meetingRecords.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -99,11 +99,11 @@ function fakeSpeakers() {
       maxOtherSpeakers: 1,
       begin: () => undefined,
       end: () => null,
-      profilesOfInvitees: () => [],
-      resolveOneOnOneAttendee: vi.fn<LiveMeetingNeeds['speakers']['meeting']['resolveOneOnOneAttendee']>(
-        () => null,
-      ),
-      bindAttendee: vi.fn(() => true),
+      getLiveSpeakerProfiles: () => [],
+      resolveOneOnOneAttendeeForNote: vi.fn<
+        LiveMeetingNeeds['speakers']['meeting']['resolveOneOnOneAttendeeForNote']
+      >(() => null),
+      bindOneOnOneAttendeeToSpeaker: vi.fn(() => true),
     },
   };
 }
@@ -190,15 +190,14 @@ export function liveMeetingTestBed(
     },
     call,
     payloads,
-    start: (options: Partial<MeetingTranscriptionStartOptions> = {}, from = window) =>
+    start: (options: Partial<MeetingStartOptions> = {}, from = window) =>
       callFrom(from, 'meetingTranscriptionStart', {
         provider: 'local',
         noteId: 7,
         sessionId: 'one',
         ...options,
-      }) as Promise<MeetingTranscriptionStartResult>,
-    stop: (sessionId = 'one') =>
-      call('meetingTranscriptionStop', sessionId) as Promise<MeetingTranscriptionStopResult>,
+      }) as Promise<MeetingStartResult>,
+    stop: (sessionId = 'one') => call('meetingTranscriptionStop', sessionId) as Promise<MeetingStopResult>,
     /** What the window was told of the text, as "final mic: Hello". */
     lines: () =>
       (payloads('onMeetingTranscriptionSegment') as Array<Record<string, string>>)

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 
-export const samplesOf = (milliseconds: number): number => (milliseconds * MEETING_SAMPLE_RATE) / 1000;
+export const samplesOf = (milliseconds: number): number => (milliseconds * MEETING_STREAM_SAMPLE_RATE) / 1000;
 
 export const toPcm = (samples: ArrayLike<number>): Uint8Array =>
   new Uint8Array(Int16Array.from(samples, (sample) => Math.max(-1, Math.min(1, sample)) * 32_767).buffer);

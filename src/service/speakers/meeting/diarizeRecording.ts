@@ -5,7 +5,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcriptSegment.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { computeCentroid } from '../../../shared/speakers/voiceVector.ts';
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { convertRawPcmToWav } from '../diarization/convertRawPcmToWav.ts';
@@ -181,7 +181,7 @@ export function diarizeRecording<Line extends LiveLine>(
   const { pcmPath, diarizedSource, liveSpeakerState, noteId = null } = recording;
   const readNote = () => (noteId === null ? null : attempt(() => database.notes.getNote(noteId), null));
   return withPrivateFolder('diarize', async (folder) => {
-    const wav = await convertRawPcmToWav(pcmPath, MEETING_SAMPLE_RATE, folder);
+    const wav = await convertRawPcmToWav(pcmPath, MEETING_STREAM_SAMPLE_RATE, folder);
     needs.logger.debug('Raw PCM converted to WAV for diarization', { seconds: wavSeconds(wav) });
     const turns = await findTurns(needs, recording, readNote(), wav);
     const began = recording.segments.reduce(

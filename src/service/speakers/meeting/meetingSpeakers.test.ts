@@ -63,8 +63,8 @@ describe('the running meeting', () => {
     bed.person('Bo', BO, 'bo@firm.test');
     const noteId = bed.meeting([], { invited: ['ANN@firm.test'] });
     const { meeting } = bed.running.speakers;
-    expect(meeting.profilesOfInvitees(noteId)).toMatchObject([{ display_name: 'Ann' }]);
-    expect(meeting.resolveOneOnOneAttendee(noteId)).toEqual({
+    expect(meeting.getLiveSpeakerProfiles(noteId)).toMatchObject([{ display_name: 'Ann' }]);
+    expect(meeting.resolveOneOnOneAttendeeForNote(noteId)).toEqual({
       displayName: 'Ann',
       email: 'ann@firm.test',
     });

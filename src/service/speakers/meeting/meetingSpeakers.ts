@@ -103,7 +103,7 @@ export class MeetingSpeakers {
   }
 
   /** Once the event of a meeting of two is over, whoever joins is not its attendee. */
-  resolveOneOnOneAttendee(noteId: number | null): OneOnOneAttendee | null {
+  resolveOneOnOneAttendeeForNote(noteId: number | null): OneOnOneAttendee | null {
     const { database, readAudioMeta } = this.#needs;
     const note = this.#note(noteId);
     const other = resolveOneOnOneOtherParticipant(note, database);
@@ -116,7 +116,7 @@ export class MeetingSpeakers {
   }
 
   /** Only those who were invited are recognised while the meeting runs. */
-  profilesOfInvitees(noteId: number | null): SpeakerProfileRow[] {
+  getLiveSpeakerProfiles(noteId: number | null): SpeakerProfileRow[] {
     const { calendars, speakers } = this.#needs.database;
     const invited = nonSelfParticipants(this.#note(noteId), calendars).flatMap(
       ({ email }) => normalizeEmail(email) ?? [],
@@ -128,7 +128,7 @@ export class MeetingSpeakers {
   }
 
   /** Saves a live voice as the attendee's. False where that must be tried again. */
-  bindAttendee({ displayName, email }: OneOnOneAttendee, liveId: string): boolean {
+  bindOneOnOneAttendeeToSpeaker({ displayName, email }: OneOnOneAttendee, liveId: string): boolean {
     const { database, live, logger } = this.#needs;
     const voice = this.isEnabled ? live.getSpeakerEmbedding(liveId) : null;
     if (!voice) return false;

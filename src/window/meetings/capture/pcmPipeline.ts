@@ -1,5 +1,5 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
-import { MEETING_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { PCM_PROCESSOR, PcmWorklet } from '../../recording/audio/pcmWorklet.ts';
 import { stopTracks } from '../../recording/microphone/mediaTracks.ts';
 
@@ -18,7 +18,7 @@ export type OpenPcmPipeline = (
 ) => Promise<PcmPipeline>;
 
 /** 100 ms. Each frame wakes three processes, which costs more than all that is done with its samples. */
-const FRAME_SAMPLES = MEETING_SAMPLE_RATE / 10;
+const FRAME_SAMPLES = MEETING_STREAM_SAMPLE_RATE / 10;
 const LAST_FRAME_WAIT_MS = 50;
 
 const worklet = new PcmWorklet();
@@ -80,7 +80,7 @@ export const openPcmPipeline: OpenPcmPipeline = async (stream, onFrame) => {
   let context: AudioContext | undefined;
   try {
     // With the usual short buffers a busy machine loses samples, and the track drifts away from the others' sound.
-    context = new AudioContext({ sampleRate: MEETING_SAMPLE_RATE, latencyHint: 'playback' });
+    context = new AudioContext({ sampleRate: MEETING_STREAM_SAMPLE_RATE, latencyHint: 'playback' });
     await prepare(context);
     return buildGraph(context, stream, onFrame);
   } catch (error) {

@@ -1,9 +1,9 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type {
+  MeetingStartResult,
+  MeetingStopResult,
   MeetingTrackKind,
-  MeetingTranscriptionStartResult,
-  MeetingTranscriptionStopResult,
   TranscriptSegment,
 } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
@@ -55,14 +55,14 @@ function windowWith({
   const disk = { isFull: false };
   const systemAudioMode = inForce === 'unsupported' ? 'unsupported' : 'loopback';
   const answerStart = vi.fn(
-    async (): Promise<MeetingTranscriptionStartResult> => ({
+    async (): Promise<MeetingStartResult> => ({
       success: true,
       systemAudioMode,
       systemAudioStrategy: inForce,
     }),
   );
   const answerStop = vi.fn(
-    async (): Promise<MeetingTranscriptionStopResult> => ({ success: true, diarizationSessionId: 'diar-1' }),
+    async (): Promise<MeetingStopResult> => ({ success: true, diarizationSessionId: 'diar-1' }),
   );
   const service = fakeService({
     checkSystemAudioAccess: () => ({ granted: true, status: 'granted', mode: 'loopback', strategy: planned }),
@@ -254,7 +254,7 @@ describe('a start', () => {
 
   it('that a stop overtakes sends no sound and has the service stopped once', async () => {
     const { recorder, start, devices, answerStart, answerStop, sent } = windowWith();
-    const answer = deferred<MeetingTranscriptionStartResult>();
+    const answer = deferred<MeetingStartResult>();
     answerStart.mockReturnValueOnce(answer.promise);
     void start();
     await expect.poll(() => answerStart.mock.calls.length).toBe(1);

@@ -1,4 +1,4 @@
-import type { MeetingTranscriptionStartResult } from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingStartResult } from '../../../shared/bridge/meetingRecords.ts';
 import type { SystemAudioAccessResult } from '../../../shared/bridge/systemAccess.ts';
 import type { RecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
 import { resolveInitialSpeakerCountOverride } from '../../../shared/meetings/transcript/participants.ts';
@@ -183,31 +183,34 @@ export class NoteRecording {
     void logger.info('Meeting transcription started successfully', facts, 'meeting');
   }
 
-  async #startService(): Promise<MeetingTranscriptionStartResult> {
+  async #startService(): Promise<MeetingStartResult> {
     const { noteId, autoEndEligible = false } = this.#args;
     const options = { ...resolveNoteRecordingOptions(), noteId, sessionId: this.sessionId, autoEndEligible };
     this.#serviceMayRecord = true;
     const answer = await bridge.meetingTranscriptionStart(options);
     this.#serviceMayRecord = answer.success;
-    if (!answer.success) throw failureOf('startFailed', answer.error);
-    return answer;
+    if (answer.success) return answer;
+    void logger.error('Meeting transcription IPC start failed', { error: answer.error }, 'meeting');
+    throw failureOf('startFailed', answer.error);
   }
 
   /** The service may have fallen back from its plan. Answers whether the others' sound is captured at all. */
-  async #settleSources(
-    answer: MeetingTranscriptionStartResult,
-    access: SystemAudioAccessResult,
-  ): Promise<boolean> {
+  async #settleSources(answer: MeetingStartResult, access: SystemAudioAccessResult): Promise<boolean> {
     const { capture } = this;
     const isUnsupported = (answer.systemAudioMode ?? access.mode) === 'unsupported';
     const isWindowsTask = (answer.systemAudioStrategy ?? access.strategy) === 'loopback';
     await (isWindowsTask ? capture.acquireLoopback() : capture.dropLoopback());
     const hasSystemAudio = isWindowsTask ? capture.hasLoopback : !isUnsupported;
     if (capture.microphone.isPresent) {
-      if (capture.loopbackError) tellOf('microphoneOnly');
+      if (capture.loopbackError) {
+        const error = capture.loopbackError;
+        void logger.warn('System audio loopback failed, continuing with mic only', { error }, 'meeting');
+        tellOf('microphoneOnly');
+      }
     } else if (hasSystemAudio) {
       tellOf('systemAudioOnly');
     } else {
+      void logger.error('Meeting transcription has no available audio source', undefined, 'meeting');
       throw isUnsupported ? failureOf('noSoundOnDevice') : failureOf('noSound', capture.loopbackError);
     }
     return hasSystemAudio;
@@ -216,15 +219,14 @@ export class NoteRecording {
   /** Only with the others' sound may the service end the recording by itself. */
   async #confirmSystemAudio(available: boolean): Promise<void> {
     const { sessionId } = this;
-    const { success, reason } = await bridge
-      .meetingTranscriptionSetSystemAudioAvailable(sessionId, available)
-      .catch((error) => ({ success: false, reason: messageOf(error) }));
-    if (success) return;
-    void logger.warn(
-      'Meeting auto-end system-audio confirmation was rejected',
-      { sessionId, reason },
-      'meeting',
-    );
+    const warn = (how: string, why?: string) =>
+      logger.warn(`Meeting auto-end system-audio confirmation ${how}`, { sessionId, why }, 'meeting');
+    try {
+      const answer = await bridge.meetingTranscriptionSetSystemAudioAvailable(sessionId, available);
+      if (!answer.success) void warn('was rejected', answer.reason);
+    } catch (error) {
+      void warn('failed', messageOf(error));
+    }
   }
 
   async #undoStart(): Promise<void> {

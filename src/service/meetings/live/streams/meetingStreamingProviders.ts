@@ -16,10 +16,16 @@ export type StreamingOptions = Omit<MeetingTranscriptionOptions, 'provider'> & {
   provider: RealtimeProviderId;
 };
 
+/** "local" is a speech server on this machine. */
+export const ALLOWED_MEETING_PROVIDERS: ReadonlySet<string | undefined> = new Set([
+  'local',
+  ...MEETING_STREAMING_PROVIDER_IDS.map((id) => `${id}-realtime`),
+]);
+
 export const isStreamingOptions = (
   options: MeetingTranscriptionOptions,
 ): options is MeetingTranscriptionOptions & StreamingOptions =>
-  MEETING_STREAMING_PROVIDER_IDS.some((id) => options.provider === `${id}-realtime`);
+  options.provider !== 'local' && ALLOWED_MEETING_PROVIDERS.has(options.provider);
 
 /** Connections that were opened ahead serve a start only when its key is the same. */
 export function getMeetingConnectionKey(options: StreamingOptions): string {

@@ -2,7 +2,7 @@ import { delay } from '../../../../shared/async/delay.ts';
 import type { MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
-import { MEETING_SAMPLE_RATE } from '../../../../shared/speech/audioUtils.ts';
+import { MEETING_STREAM_SAMPLE_RATE } from '../../../../shared/speech/audioUtils.ts';
 import type { StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
 import type { MeetingChunk, PushToOwner } from '../records.ts';
 import {
@@ -68,7 +68,7 @@ export class MeetingStreams {
     );
   }
 
-  async connect(): Promise<void> {
+  async connectRealtimeStreaming(): Promise<void> {
     if (allConnected(this.#clients)) return;
     this.#clients = await this.#open('startup');
   }
@@ -125,7 +125,8 @@ export class MeetingStreams {
 
   #connect(client: StreamingClient, source: MeetingTrackKind, token: string): Promise<void> {
     const { model, language, environment, tenant, keyterms } = this.#needs.options;
-    const recover = (cause: string) => this.#clients.get(source) === client && void this.#recover(cause);
+    const recover = (cause: string) =>
+      this.#clients.get(source) === client && void this.#recoverConnection(cause);
     client.onPartialTranscript = (text) => this.#listener?.onPartial(source, text);
     client.onFinalTranscript = (text, startedAt) =>
       this.#listener?.onFinal(source, client.completedSegments.at(-1) ?? text, startedAt);
@@ -139,16 +140,16 @@ export class MeetingStreams {
     };
     return client.connect({
       ...{ token, model, language, environment, tenant, keyterms },
-      sampleRate: MEETING_SAMPLE_RATE,
+      sampleRate: MEETING_STREAM_SAMPLE_RATE,
       streamLabel: source,
       ...(source === 'system' && { vadThreshold: MEETING_SYSTEM_VAD_THRESHOLD }),
     });
   }
 
-  async #recover(cause: string): Promise<void> {
+  async #recoverConnection(cause: string): Promise<void> {
     if (this.#isRecovering) return;
     this.#isRecovering = true;
-    const isUsable = this.#listener !== null && (await this.#reconnectUntilLimit());
+    const isUsable = this.#listener !== null && (await this.#reconnectMeetingStreams());
     this.#isRecovering = false;
     for (const kept of Object.values(this.#kept)) kept.clear();
     if (isUsable || this.#isClosed) return;
@@ -156,7 +157,7 @@ export class MeetingStreams {
     await this.close({ inOrder: true });
   }
 
-  async #reconnectUntilLimit(): Promise<boolean> {
+  async #reconnectMeetingStreams(): Promise<boolean> {
     const { logger } = this.#needs;
     for (let tries = 0; this.#failedAttempts < MAX_MEETING_RECONNECTS && !this.#isClosed; tries++) {
       if (tries > 0) await delay(RECONNECT_PAUSES_MS[tries - 1] ?? 0);
@@ -173,6 +174,8 @@ export class MeetingStreams {
         if (allConnected(this.#clients)) return true;
       }
     }
+    if (!this.#isClosed)
+      logger.error('Meeting reconnect limit reached', { attempts: this.#failedAttempts }, 'meeting');
     return false;
   }
 

@@ -16,6 +16,7 @@ interface StreamingTranscriberNeeds {
 
 const STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS = 3000;
 const CHUNKS_BETWEEN_LEVEL_LINES = 200;
+const LEVEL_LINES = { mic: 'Meeting mic audio stats', system: 'Meeting system audio stats' };
 
 /** Sends a meeting's sound to a provider as it comes, and its text to the transcript. */
 export class StreamingTranscriber implements MeetingTranscriber {
@@ -29,7 +30,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
 
   async start(): Promise<void> {
     const { streams, transcript, echo, push } = this.#needs;
-    await streams.connect();
+    await streams.connectRealtimeStreaming();
     streams.serve({
       push,
       onPartial: (source, text) =>
@@ -41,7 +42,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
   take(source: MeetingTrackKind, chunk: MeetingChunk): void {
     const { streams, echo, logger } = this.#needs;
     if (this.#chunkCounts[source]++ % CHUNKS_BETWEEN_LEVEL_LINES === 0) {
-      logger.debug(`Meeting ${source} audio stats`, computeChunkStats(chunk.bytes), 'meeting');
+      logger.debug(LEVEL_LINES[source], computeChunkStats(chunk.bytes), 'meeting');
     }
     streams.send(source, source === 'mic' ? { bytes: echo.gateMic(chunk) } : chunk);
   }
