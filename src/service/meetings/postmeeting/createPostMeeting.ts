@@ -15,8 +15,6 @@ import { type PassRun, ReprocessQueue } from './reprocessQueue.ts';
 import { ReprocessRequests } from './reprocessRequests.ts';
 import { WrapUps } from './wrapUps.ts';
 
-export type PostMeeting = ReturnType<typeof createPostMeeting>;
-
 /** All that happens to a meeting after its stop: its speakers, its kept audio, its playback and the pass over it. */
 export function createPostMeeting(needs: PostMeetingNeeds) {
   const { hub, database, speech, speakers } = needs;
