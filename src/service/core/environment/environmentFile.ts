@@ -64,7 +64,7 @@ export function fillEnvironment(
 /** The settings file. All its writers take turns, each with the text that the one before has left. */
 export class EnvironmentFile {
   readonly path: string;
-  readonly #writes = new SerialQueue();
+  readonly #envWriteQueue = new SerialQueue();
 
   constructor(path: string) {
     this.path = path;
@@ -72,19 +72,19 @@ export class EnvironmentFile {
 
   /** `change` gets the present text, null when there is none, and answers the new one, or null to leave it alone. */
   edit(change: (text: string | null) => string | null | Promise<string | null>): Promise<void> {
-    return this.#writes.run(async () => {
+    return this.#envWriteQueue.run(async () => {
       const text = await change(await this.#read());
       if (text !== null) await replaceFile(this.path, text);
     });
   }
 
   remove(): Promise<void> {
-    return this.#writes.run(() => rm(this.path, { force: true }));
+    return this.#envWriteQueue.run(() => rm(this.path, { force: true }));
   }
 
   /** Settles when every write so far has ended. */
   idle(): Promise<void> {
-    return this.#writes.idle();
+    return this.#envWriteQueue.idle();
   }
 
   async #read(): Promise<string | null> {

@@ -39,8 +39,8 @@ export class DebugLogger implements Logger {
   readonly #console: Output | null;
   #level: LogLevel;
   #folder: LogFolder | null = null;
-  #file: WriteStream | null = null;
-  #filePending: boolean;
+  #logStream: WriteStream | null = null;
+  #fileLoggingPending: boolean;
 
   constructor({
     argv = process.argv.slice(2),
@@ -51,7 +51,7 @@ export class DebugLogger implements Logger {
     this.#env = env;
     this.#console = output;
     this.#level = resolveLogLevel(argv, env);
-    this.#filePending = this.isEnabled();
+    this.#fileLoggingPending = this.isEnabled();
   }
 
   trace(message: string, meta?: unknown, scope?: string, source?: string): void {
@@ -125,7 +125,7 @@ export class DebugLogger implements Logger {
     return LOG_LEVELS[this.#level] <= LOG_LEVELS.debug;
   }
   getLogPath(): string | null {
-    return (this.#file?.path as string | undefined) ?? null;
+    return (this.#logStream?.path as string | undefined) ?? null;
   }
 
   /** From now on a debug file may be opened. Until then no folder of the user is touched. */
@@ -135,7 +135,7 @@ export class DebugLogger implements Logger {
   }
 
   ensureFileLogging(): void {
-    if (this.#filePending) this.#openFile();
+    if (this.#fileLoggingPending) this.#initializeFileLogging();
   }
 
   /** Takes up a level that the settings file has brought since the last look. */
@@ -143,13 +143,13 @@ export class DebugLogger implements Logger {
     const level = resolveLogLevel(this.#argv, this.#env);
     if (level === this.#level) return;
     this.#level = level;
-    this.#filePending = this.isEnabled() && !this.#file;
+    this.#fileLoggingPending = this.isEnabled() && !this.#logStream;
     this.ensureFileLogging();
   }
 
   /** Settles when all lines so far have reached the file. */
   flush(): Promise<void> {
-    const file = this.#file;
+    const file = this.#logStream;
     return new Promise((resolve) => {
       if (file?.writable) file.write('', () => resolve());
       else resolve();
@@ -160,7 +160,7 @@ export class DebugLogger implements Logger {
     if (LOG_LEVELS[line.level] < LOG_LEVELS[this.#level]) return;
     this.ensureFileLogging();
     this.#print(line);
-    this.#file?.write(formatLine(line, new Date()));
+    this.#logStream?.write(formatLine(line, new Date()));
   }
 
   #print(line: LogLine): void {
@@ -177,15 +177,17 @@ export class DebugLogger implements Logger {
     else print('%s %s', text, onOneLine(line.meta));
   }
 
-  #openFile(): void {
-    if (this.#file || !this.#folder) return;
-    this.#filePending = false;
+  #initializeFileLogging(): void {
+    if (this.#logStream || !this.#folder) return;
+    this.#fileLoggingPending = false;
     const { userData, system } = this.#folder;
     try {
       const folder = join(userData, 'logs');
       mkdirSync(folder, { recursive: true });
       const path = join(folder, `debug-${new Date().toISOString().replace(/[:.]/g, '-')}.log`);
-      this.#file = createWriteStream(path, { flags: 'a' }).on('error', (error) => this.#giveUpFile(error));
+      this.#logStream = createWriteStream(path, { flags: 'a' }).on('error', (error) =>
+        this.#giveUpFile(error),
+      );
       this.debug('Debug logging enabled', { logFile: path });
       this.info('System Info', system);
     } catch (error) {
@@ -195,7 +197,7 @@ export class DebugLogger implements Logger {
 
   /** A full disk or a folder that cannot be written leaves the console. */
   #giveUpFile(error: unknown): void {
-    this.#file = null;
+    this.#logStream = null;
     console.error('Failed to initialize debug logging:', error);
   }
 }
