@@ -7,8 +7,8 @@ import type { SystemAudioMode, SystemAudioStrategy } from './systemAccess.ts';
 /** The call's other participants, or the user's microphone. */
 export type MeetingTrackKind = 'system' | 'mic';
 
-export type SpeakerStatus = 'provisional' | 'confirmed' | 'suggested' | 'locked';
-export type SpeakerLockSource = 'user' | 'diarization' | 'suggestion';
+export type TranscriptSpeakerStatus = 'provisional' | 'confirmed' | 'suggested' | 'locked';
+export type TranscriptSpeakerLockSource = 'user' | 'diarization' | 'suggestion';
 
 /** One line of a meeting's transcript. */
 export interface TranscriptSegment {
@@ -27,10 +27,10 @@ export interface TranscriptSegment {
   speakerIsPlaceholder?: boolean;
   suggestedName?: string;
   suggestedProfileId?: number;
-  speakerStatus?: SpeakerStatus;
+  speakerStatus?: TranscriptSpeakerStatus;
   /** Automatic passes leave its name alone. */
   speakerLocked?: boolean;
-  speakerLockSource?: SpeakerLockSource;
+  speakerLockSource?: TranscriptSpeakerLockSource;
 }
 
 export type MeetingPromptVariant = 'detected' | 'starting' | 'underway';

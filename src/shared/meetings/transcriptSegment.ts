@@ -1,10 +1,10 @@
-import type { SpeakerStatus, TranscriptSegment } from '../bridge/meetingRecords.ts';
+import type { TranscriptSegment, TranscriptSpeakerStatus } from '../bridge/meetingRecords.ts';
 
 export type {
   MeetingTrackKind,
-  SpeakerLockSource,
-  SpeakerStatus,
   TranscriptSegment,
+  TranscriptSpeakerLockSource,
+  TranscriptSpeakerStatus,
 } from '../bridge/meetingRecords.ts';
 
 /** A line as a note holds it. Windows drop the id when they save, so no reader may count on one. */
@@ -26,7 +26,7 @@ export interface SpeakerLockFields {
   speakerLockSource?: string;
 }
 
-const STATUS_BY_WORD = new Map<string | undefined, SpeakerStatus>([
+const STATUS_BY_WORD = new Map<string | undefined, TranscriptSpeakerStatus>([
   ['provisional', 'provisional'],
   ['confirmed', 'confirmed'],
   ['suggested', 'suggested'],
@@ -40,7 +40,7 @@ const STATUS_BY_WORD = new Map<string | undefined, SpeakerStatus>([
 export function canonicalizeSpeakerStatus(
   word: string | undefined,
   segment?: SpeakerLockFields | null,
-): SpeakerStatus | undefined {
+): TranscriptSpeakerStatus | undefined {
   if (segment?.speakerLocked || segment?.speakerLockSource === 'user') return 'locked';
   return STATUS_BY_WORD.get(word);
 }

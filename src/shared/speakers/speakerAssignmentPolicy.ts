@@ -2,7 +2,7 @@ import type { SpeakerPatch } from '../meetings/transcript/transcriptSegments.ts'
 import {
   isTranscriptSpeakerLocked,
   type SpeakerLockFields,
-  type SpeakerStatus,
+  type TranscriptSpeakerStatus,
 } from '../meetings/transcriptSegment.ts';
 
 // The one rule of every automatic step: a line whose speaker the user fixed keeps it.
@@ -12,7 +12,7 @@ export const SPEAKER_STATUS = {
   CONFIRMED: 'confirmed',
   SUGGESTED: 'suggested',
   LOCKED: 'locked',
-} as const satisfies Record<string, SpeakerStatus>;
+} as const satisfies Record<string, TranscriptSpeakerStatus>;
 
 export const isSpeakerLocked = isTranscriptSpeakerLocked;
 

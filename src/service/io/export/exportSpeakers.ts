@@ -2,7 +2,7 @@ import type { SpeakerMapping, SpeakerProfile } from '../../../shared/bridge/spea
 import { groupBy } from '../../../shared/groupBy.ts';
 import {
   canonicalizeSpeakerStatus,
-  type SpeakerStatus,
+  type TranscriptSpeakerStatus,
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcriptSegment.ts';
 import type { StoredSegment } from '../../../shared/transcripts/transcriptEntries.ts';
@@ -34,7 +34,7 @@ function rankOf(id: string): number {
 }
 
 /** Of equally frequent names the one that was heard first. */
-function usualName(lines: readonly StoredSegment[], status: SpeakerStatus): string | undefined {
+function usualName(lines: readonly StoredSegment[], status: TranscriptSpeakerStatus): string | undefined {
   const names = lines
     .filter(
       (line) => !line.speakerIsPlaceholder && canonicalizeSpeakerStatus(line.speakerStatus, line) === status,

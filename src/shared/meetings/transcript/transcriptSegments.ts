@@ -5,9 +5,9 @@ import {
   canonicalizeSpeakerStatus,
   isEpochStamp,
   isTranscriptSpeakerLocked,
-  type SpeakerStatus,
   type StoredTranscriptSegment,
   type TranscriptSegment,
+  type TranscriptSpeakerStatus,
   YOU_SPEAKER_KEY,
 } from '../transcriptSegment.ts';
 
@@ -53,7 +53,7 @@ function presentFields<Field extends keyof StoredTranscriptSegment>(
   >;
 }
 
-function statusOf(segment: StoredTranscriptSegment): SpeakerStatus | undefined {
+function statusOf(segment: StoredTranscriptSegment): TranscriptSpeakerStatus | undefined {
   const stored = canonicalizeSpeakerStatus(segment.speakerStatus, segment);
   if (stored) return stored;
   if (segment.suggestedName && !segment.speakerName) return 'suggested';
