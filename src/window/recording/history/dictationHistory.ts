@@ -98,8 +98,9 @@ export class DictationHistory implements HistoryPart {
         routeKind,
         analyticsOccurredAt,
       });
-      await this.#saveAudio(id, recording);
-      recording.release?.();
+      await this.#saveAudio(id, recording).then(recording.release, (error) =>
+        logger.warn('Failed to save audio for failed transcription', factsOf(error), 'audio'),
+      );
     } catch (error) {
       logger.error('Failed to save failed transcription record', factsOf(error));
     }

@@ -41,7 +41,7 @@ interface Session {
   live: LiveTranscript;
   audio: StreamedAudio;
   cancellation: AbortController;
-  isStopWanted: boolean;
+  stopRequested: boolean;
   /** The one stop or cancel, which later ones join. */
   ending?: Promise<boolean>;
 }
@@ -109,14 +109,14 @@ export class StreamingRecorder implements StreamingPart {
     state.isStreamingStartInProgress = false;
     if (session.cancellation.signal.aborted) return false;
     if (failure) return this.#giveUp(session, failure);
-    return session.isStopWanted ? this.stopStreamingRecording() : true;
+    return session.stopRequested ? this.stopStreamingRecording() : true;
   }
 
   async stopStreamingRecording(): Promise<boolean> {
     const session = this.#session;
     if (!session) return false;
     if (session.ending) return session.ending;
-    session.isStopWanted = true;
+    session.stopRequested = true;
     if (this.#needs.core.state.isStreamingStartInProgress) return true;
     return this.#end(session, () => this.#finalizeStreamingRecording(session));
   }
@@ -178,7 +178,7 @@ export class StreamingRecorder implements StreamingPart {
         );
       },
     });
-    this.#session = { provider, live, audio, cancellation: new AbortController(), isStopWanted: false };
+    this.#session = { provider, live, audio, cancellation: new AbortController(), stopRequested: false };
     return this.#session;
   }
 
