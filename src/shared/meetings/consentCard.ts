@@ -11,6 +11,8 @@ export interface ConsentPrefs {
   message: string;
 }
 
+export const DEFAULT_CONSENT_PREFS: ConsentPrefs = { enabled: true, autoCopy: false, message: '' };
+
 export interface ConsentCardState {
   noteId: number | null;
   message: string;

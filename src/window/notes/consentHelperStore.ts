@@ -6,6 +6,7 @@ import {
   type ConsentCardState,
   type ConsentConfirmRequest,
   type ConsentPrefs,
+  DEFAULT_CONSENT_PREFS,
   normalizeConsentMessage,
   reduceConsentCard,
 } from '../../shared/meetings/consentCard.ts';
@@ -22,8 +23,8 @@ interface ConsentHelperState {
 
 export const useConsentHelperStore = create<ConsentHelperState>()(() => ({
   prefs: {
-    enabled: readFlag('consentHelperEnabled', true),
-    autoCopy: readFlag('consentHelperAutoCopy'),
+    enabled: readFlag('consentHelperEnabled', DEFAULT_CONSENT_PREFS.enabled),
+    autoCopy: readFlag('consentHelperAutoCopy', DEFAULT_CONSENT_PREFS.autoCopy),
     message: normalizeConsentMessage(readPreference('consentHelperMessage')),
   },
   card: null,

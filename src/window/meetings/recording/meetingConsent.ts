@@ -28,6 +28,8 @@ export interface ConsentAcknowledgment {
   policy: string | null;
 }
 
+export const NOT_ACKNOWLEDGED: ConsentAcknowledgment = { at: null, policy: null };
+
 export type ConsentStartDecision = { action: 'start'; showCard: boolean } | { action: 'confirm' };
 
 type Team = { name?: string | null; policy?: { consent?: string; consentText?: string | null } };
@@ -65,10 +67,10 @@ export function effectiveConsent({
   };
 }
 
-export function noteConsentAcknowledgment(note: ConsentNote | null | undefined): ConsentAcknowledgment {
-  const at = note?.consent_acknowledged_at || null;
-  return { at, policy: (at && note?.consent_acknowledged_policy) || null };
-}
+export const noteConsentAcknowledgment = (note: ConsentNote | null | undefined): ConsentAcknowledgment =>
+  note?.consent_acknowledged_at
+    ? { at: note.consent_acknowledged_at, policy: note.consent_acknowledged_policy || null }
+    : NOT_ACKNOWLEDGED;
 
 export function consentStartDecision({
   effective,

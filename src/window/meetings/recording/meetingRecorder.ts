@@ -3,6 +3,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import type { ConsentCardRequest, ConsentGateRequest, ConsentGateResult } from './meetingConsentGate.ts';
+import { canStopMeetingRecordingSession } from './meetingRecordingRequest.ts';
 import {
   getMeetingRecordingState,
   type StartRecordingArgs,
@@ -76,12 +77,12 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
     return { diarizationSessionId, stopped: true };
   }
 
-  /** A stop that names a session never stops another one. One that comes during a start cancels it. */
+  /** One that comes during a start cancels it. */
   async function stopMeetingRecording(
     expectedSessionId?: string | null,
   ): Promise<MeetingRecordingStopResult> {
     const recording = current;
-    if (recording && expectedSessionId != null && expectedSessionId !== recording.sessionId)
+    if (recording && !canStopMeetingRecordingSession(recording.sessionId, expectedSessionId))
       return NOTHING_STOPPED;
     current = null;
     if (recording?.isCommitted) {

@@ -4,6 +4,10 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 export const isMeetingAutoEndEligible = (note?: Pick<NoteItem, 'note_type'> | null): boolean =>
   note?.note_type === 'meeting';
 
+/** A stop that names a session never stops another one. */
+export const canStopMeetingRecordingSession = (activeId: string, expectedId?: string | null): boolean =>
+  expectedId == null || expectedId === activeId;
+
 /** Answers whether the request named a session. Without one it would stop whatever records. */
 export function requestMeetingRecordingAutoEnd(
   request: Partial<MeetingAutoEndRequest> | null | undefined,
