@@ -73,12 +73,9 @@ export class LiveTranscript {
     }
     const answer = await this.#stop();
     this.#unsubscribe();
-    // After a break no final will come for the words that were heard last.
-    const heard =
-      this.failure === undefined
-        ? this.finalText
-        : buildLiveTranscriptionPreview(this.finalText, this.partialText);
-    return { text: heard || this.partialText || answer.text || '', model: answer.model };
+    // A break or a slow provider can leave the last turn without its final, and the user has seen its words.
+    const heard = buildLiveTranscriptionPreview(this.finalText, this.partialText);
+    return { text: heard || answer.text || '', model: answer.model };
   }
 
   /** Nothing more is heard of it; settles when the service has let go too. */

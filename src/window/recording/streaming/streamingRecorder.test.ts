@@ -187,6 +187,15 @@ it.each([
   expect(events).toContain('provider stopped');
 });
 
+it('keeps the last words although their final never comes', async () => {
+  const { engine, begin, push, settled } = setScene();
+  await begin();
+  push('final', 'One.');
+  push('partial', 'Two');
+  void engine.stopStreamingRecording();
+  expect(await settled()).toContain('result: One. Two, openai-realtime-streaming');
+});
+
 it('delivers all that was heard when the connection breaks, as a part', async () => {
   const { begin, push, settled } = setScene();
   await begin();

@@ -175,6 +175,8 @@ export abstract class SocketClient<Message> implements DictationClient {
 
   protected addFinal(transcript: string | undefined, startedAt: number): void {
     const text = transcript?.trim();
+    // The turn was no speech after all, and nobody is to wait for it or to keep its partial text.
+    if (text === '') this.onPartialTranscript?.('');
     if (!text) return;
     this.completedSegments.push(text);
     this.onFinalTranscript?.(this.completedSegments.join(' '), startedAt);

@@ -100,6 +100,18 @@ it.each([
   expect([await ending, events.filter(([kind]) => kind === 'error')]).toEqual([{ text }, []]);
 });
 
+it('takes the partial text back of a turn that was no speech after all', async () => {
+  const { session, events } = await connect('openai-realtime');
+  session.send({ type: `${TURN}.delta`, delta: 'Hm' });
+  session.send(completed(''));
+  await expect
+    .poll(() => events)
+    .toEqual([
+      ['partial', 'Hm'],
+      ['partial', ''],
+    ]);
+});
+
 it('does not wait out the handshake when OpenAI refuses the session', async () => {
   confirmOnly({ type: 'error', error: { message: 'No such model' } });
   await expect(connect('openai-realtime')).rejects.toThrow('No such model');
