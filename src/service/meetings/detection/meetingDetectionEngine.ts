@@ -59,6 +59,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       notes: this.#notes,
       isMeetingMode: () => this.#meetingModeSince !== null,
     });
+    // That alone is no meeting, but it gives a meaning to a microphone that nobody was named for.
     processes.on('meeting-process-detected', () => audio.activity.weighAgain());
     processes.on('meeting-process-ended', () => {
       if (processes.isAnyRunning || !this.#autoEnd) return;
@@ -92,6 +93,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   setPreferences({ processDetection, audioDetection }: Partial<MeetingDetectionPreferences>): void {
+    this.#log('Updating detection preferences', { processDetection, audioDetection });
     if (typeof processDetection === 'boolean') this.#preferences.processDetection = processDetection;
     if (typeof audioDetection === 'boolean') this.#preferences.audioDetection = audioDetection;
     this.#alignDetectors();
@@ -138,6 +140,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       return noteId === null ? undefined : showNote(noteId);
     }
     if (Date.now() - (this.#meetingModeSince ?? -Infinity) < RECORDING_START_MS) return;
+    this.#log('Starting manual meeting');
     const [event = this.#notes.placeholderEvent('manual')] = database.calendars.getActiveEvents();
     await this.#openMeeting(event, 'hotkey', 'manual');
   }
@@ -145,6 +148,7 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   async joinCalendarMeeting(eventId: string): Promise<void> {
     const event = this.#needs.database.calendars.getCalendarEventById(eventId);
     if (!event) throw new Error('Calendar event not found');
+    this.#log('Joining calendar meeting', { eventId });
     await this.#openMeeting(event, 'calendar-join', 'calendar-join');
   }
 
@@ -188,7 +192,10 @@ export class MeetingDetectionEngine implements RecordingWatcher {
   }
 
   endRecordingSession(sessionId: string): void {
-    if (this.#tracked && this.#tracked.sessionId !== sessionId) return;
+    if (this.#tracked && this.#tracked.sessionId !== sessionId) {
+      this.#log('Recording session end skipped — another session is live', { sessionId });
+      return;
+    }
     if (this.#tracked) {
       this.#log('Recording session ended', { sessionId });
       this.#needs.audio.activity.passOverCurrentUse();

@@ -1,6 +1,7 @@
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { Logger } from '../../../shared/logger.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { NoteEffects } from '../../storage/notes/noteEffects.ts';
@@ -18,6 +19,7 @@ export interface MeetingNotesNeeds {
   /** Opens the note in the control panel, which begins to record. */
   showMeetingNote(place: PendingMeetingNote): Promise<void>;
   translate: Translate;
+  logger: Logger;
 }
 
 /** Finds or makes the note that a meeting is recorded into, and remembers what led there. */
@@ -48,8 +50,11 @@ export class MeetingNotes {
 
   /** An event that has a note already gets no second one. */
   async open(event: MeetingEvent, trigger: 'hotkey' | 'calendar-join', source: string): Promise<void> {
-    const { database, showMeetingNote } = this.#needs;
-    const note = database.calendars.getNoteByCalendarEventId(event.id) ?? this.#create(event);
+    const { database, showMeetingNote, logger } = this.#needs;
+    const known = database.calendars.getNoteByCalendarEventId(event.id);
+    if (known)
+      logger.info('Reusing existing note for calendar meeting', { noteId: known.id, trigger }, 'meeting');
+    const note = known ?? this.#create(event);
     this.#trigger = { noteId: note.id, source, at: Date.now() };
     await showMeetingNote({ noteId: note.id, folderId: note.folder_id, event, trigger });
   }

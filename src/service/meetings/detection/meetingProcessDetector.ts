@@ -65,10 +65,12 @@ export class MeetingProcessDetector extends EventEmitter<{
     if (this.#stopWatching) return;
     this.#stopWatching =
       this.#needs.followApplications?.((id, isRunning) => this.#hear(id, isRunning)) ?? this.#keepPolling();
+    this.#needs.logger.info('Process detector started', { platform: this.#needs.platform }, 'meeting');
     void this.#poll();
   }
 
   stop(): void {
+    if (this.#stopWatching) this.#needs.logger.info('Stopped meeting process detector', undefined, 'meeting');
     this.#stopWatching?.();
     this.#stopWatching = null;
     this.#running.clear();

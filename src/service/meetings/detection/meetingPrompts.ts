@@ -38,6 +38,11 @@ export class MeetingPrompts {
     needs.window.on('ended', (detectionId, how) => {
       if (this.#shown?.detectionId !== detectionId) return;
       this.#shown = null;
+      const message =
+        how === 'expired'
+          ? 'Notification auto-dismissed, detections cleared'
+          : 'Detection notification closed without a response';
+      needs.logger.info(message, { detectionId }, 'meeting');
       if (how === 'vanished') this.#flush();
     });
   }
@@ -91,11 +96,16 @@ export class MeetingPrompts {
   }
 
   #flush(): void {
-    if (this.#isRecording) return;
+    if (this.#isRecording || this.#held.length === 0) return;
+    const { isMeetingMode, logger } = this.#needs;
+    const message = isMeetingMode()
+      ? 'Dropping queued notifications — meeting mode active'
+      : 'Flushing notification queue';
+    logger.info(message, { count: this.#held.length }, 'meeting');
     const oldest = this.#held
       .splice(0)
       .find(({ event }) => !event || Date.parse(event.end_time) > Date.now());
-    if (oldest && !this.#needs.isMeetingMode()) this.#show(oldest);
+    if (oldest && !isMeetingMode()) this.#show(oldest);
   }
 
   #show(detection: Detection): void {

@@ -111,9 +111,13 @@ export class LiveMeetings {
 
   async #warmUp(window: ShellWindow, options: StreamingOptions) {
     const hasSystemAudio = (await this.#needs.planSystemAudio()).mode !== 'unsupported';
-    if (this.#warm?.canServe(options, hasSystemAudio)) return { success: true, alreadyPrepared: true };
+    if (this.#warm?.canServe(options, hasSystemAudio)) {
+      this.#debug('Meeting transcription already prepared (warm connections)');
+      return { success: true, alreadyPrepared: true };
+    }
     this.#warm = this.#takeStreams(window, options, hasSystemAudio);
     await this.#warm.connectRealtimeStreaming();
+    this.#debug('Meeting transcription prepared (meeting streams warm)');
     return { success: true };
   }
 
@@ -127,6 +131,7 @@ export class LiveMeetings {
     this.#isBusy = true;
     try {
       watcher.setUserRecording(true);
+      if (this.#preparing) this.#debug('Meeting transcription start: waiting for in-flight prepare');
       await this.#preparing;
       const plan = await planSystemAudio({ refresh: true });
       const streams = isStreamingOptions(options)
@@ -171,7 +176,10 @@ export class LiveMeetings {
   /** The warm ones where they fit. Others are closed, also while they still connect. */
   #takeStreams(window: ShellWindow, options: StreamingOptions, hasSystemAudio: boolean): MeetingStreams {
     const fitting = this.#warm?.canServe(options, hasSystemAudio) ? this.#warm : null;
-    if (fitting) this.#warm = null;
+    if (fitting) {
+      this.#debug('Meeting transcription start: reusing warm connections');
+      this.#warm = null;
+    }
     this.#dropWarm();
     return (
       fitting ?? new MeetingStreams({ ...this.#needs, options, hasSystemAudio, push: this.#pushTo(window) })
@@ -181,6 +189,10 @@ export class LiveMeetings {
   #dropWarm(): void {
     void this.#warm?.close({ inOrder: false });
     this.#warm = null;
+  }
+
+  #debug(message: string): void {
+    this.#needs.logger.debug(message, undefined, 'meeting');
   }
 
   #pushTo(window: ShellWindow): PushToOwner {

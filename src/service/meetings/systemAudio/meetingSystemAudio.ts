@@ -21,11 +21,20 @@ interface SystemAudioNeeds {
 const MEETING_SYSTEM_AUDIO_SILENCE_WARNING_MS = 45_000;
 const MEETING_SYSTEM_AUDIO_TICK_MS = 2000;
 
-/** What the log calls each capture of the service's own. */
-const CAPTURE_NAMES: Partial<Record<SystemAudioStrategy, { start: string; warning: string }>> = {
-  native: { start: 'Native system audio tap', warning: 'macOS system audio tap warning' },
-  'wasapi-loopback': { start: 'Windows system audio helper', warning: 'Windows system audio warning' },
-  'pipewire-loopback': { start: 'Linux PipeWire helper', warning: 'Linux PipeWire system audio warning' },
+/** What the log says of each capture of the service's own. */
+const LOG_LINES: Partial<Record<SystemAudioStrategy, { failure: string; warning: string }>> = {
+  native: {
+    failure: 'Native system audio tap failed, falling back to mic-only',
+    warning: 'macOS system audio tap warning',
+  },
+  'wasapi-loopback': {
+    failure: 'Windows system audio helper failed, falling back to renderer loopback',
+    warning: 'Windows system audio warning',
+  },
+  'pipewire-loopback': {
+    failure: 'Linux PipeWire helper failed, falling back to mic-only',
+    warning: 'Linux PipeWire system audio warning',
+  },
 };
 
 /** The others' side of one meeting: its capture, the fallbacks, and the warnings when it is silent or lost. */
@@ -56,12 +65,8 @@ export class MeetingSystemAudio {
       await this.#startSource?.();
     } catch (error) {
       this.#plan = strategy === 'wasapi-loopback' ? WINDOW_LOOPBACK : MICROPHONE_ONLY;
-      const next = this.#plan === WINDOW_LOOPBACK ? 'renderer loopback' : 'mic-only';
-      this.#needs.logger.warn(
-        `${CAPTURE_NAMES[strategy]?.start} failed, falling back to ${next}`,
-        { error: messageOf(error) },
-        'meeting',
-      );
+      const failure = LOG_LINES[strategy]?.failure ?? strategy;
+      this.#needs.logger.warn(failure, { error: messageOf(error) }, 'meeting');
     }
     if (this.#plan.strategy !== 'unsupported') this.#watch();
     return this.#plan;
@@ -101,7 +106,7 @@ export class MeetingSystemAudio {
 
   #warned({ code, message }: StatusLine): void {
     const { strategy } = this.#plan;
-    this.#needs.logger.warn(CAPTURE_NAMES[strategy]?.warning ?? strategy, { code, message }, 'meeting');
+    this.#needs.logger.warn(LOG_LINES[strategy]?.warning ?? strategy, { code, message }, 'meeting');
     if (strategy === 'native' && code === 'device_invalidated') this.#watchdog?.reportDeviceInvalidated();
     if (strategy === 'wasapi-loopback' && code === 'capture_silent')
       void this.#degradeMeetingSystemAudioToLoopback();

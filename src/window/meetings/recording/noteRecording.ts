@@ -219,13 +219,13 @@ export class NoteRecording {
   /** Only with the others' sound may the service end the recording by itself. */
   async #confirmSystemAudio(available: boolean): Promise<void> {
     const { sessionId } = this;
-    const warn = (how: string, why?: string) =>
-      logger.warn(`Meeting auto-end system-audio confirmation ${how}`, { sessionId, why }, 'meeting');
+    const warn = (message: string, reason?: string) =>
+      void logger.warn(message, { sessionId, reason }, 'meeting');
     try {
       const answer = await bridge.meetingTranscriptionSetSystemAudioAvailable(sessionId, available);
-      if (!answer.success) void warn('was rejected', answer.reason);
+      if (!answer.success) warn('Meeting auto-end system-audio confirmation was rejected', answer.reason);
     } catch (error) {
-      void warn('failed', messageOf(error));
+      warn('Meeting auto-end system-audio confirmation failed', messageOf(error));
     }
   }
 
