@@ -57,8 +57,9 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
     shortcuts: shell.shortcuts,
     openDesktop: () => openDesktopShortcuts(common),
     readWindowSetting: (key) => shell.storageItem(key),
+    canWatchKeys: () => listeners.isAvailable(),
     // Wayland shows no program the keys of another, so there the listener reads the keyboards themselves
-    canWatchKeys: () =>
+    canWatchChords: () =>
       listeners.isAvailable() && (!getLinuxSessionInfo(environment).isWayland || canReadKeyboards()),
   });
   const presses = new PressDispatch({ ...common, hotkeys });

@@ -131,6 +131,16 @@ describe('the dictation hotkey at the start', () => {
     expect(push.sent).toEqual(told);
   });
 
+  test('is no chord that nobody would see', async () => {
+    const { hotkeys, shortcuts } = aHotkeyManager({
+      environment: { XDG_SESSION_TYPE: 'wayland' },
+      canWatchChords: () => false,
+    });
+    shortcuts.taken.add('Control+Super');
+    await hotkeys.initializeHotkey(nothing);
+    expect([hotkeys.currentHotkey, await hotkeys.chooseActivationMode('push')]).toEqual(['F8', true]);
+  });
+
   test('comes from the windows when the settings file has none', async () => {
     const { hotkeys, settings } = aHotkeyManager({ readWindowSetting: async () => 'F6' });
     await hotkeys.initializeHotkey(nothing);

@@ -28,6 +28,8 @@ import { SlotBinder } from './slotBinder.ts';
 const HOTKEY_REGISTRATION_DELAY_MS = 1000;
 
 export interface HotkeyManagerNeeds extends DictationHotkeyNeeds, ShellBindingNeeds {
+  /** A key listener is at hand, which sees the release of a key. That it is shown none, only the listener can tell. */
+  canWatchKeys(): boolean;
   /** Looks for a desktop that binds hotkeys itself and makes it ready. */
   openDesktop(): Promise<DesktopSession>;
 }

@@ -17,8 +17,8 @@ import { type BoundHotkey, normalizeToAccelerator, type SlotTable } from './slot
 
 export interface ShellBindingNeeds {
   shortcuts: Shortcuts;
-  /** A key listener is at hand, which sees what the shell cannot bind: modifiers alone, and the release of a key. */
-  canWatchKeys(): boolean;
+  /** A key listener will see modifiers alone, which the shell cannot bind. */
+  canWatchChords(): boolean;
   platform: Platform;
   translate: Translate;
   logger: Logger;
@@ -123,8 +123,8 @@ export class ShellBinding {
 
   /** A Mac has no listener for them. */
   #isWatchedChord(hotkey: string): boolean {
-    const { platform, canWatchKeys } = this.#needs;
-    return platform !== 'darwin' && isModifierOnlyHotkey(hotkey) && canWatchKeys();
+    const { platform, canWatchChords } = this.#needs;
+    return platform !== 'darwin' && isModifierOnlyHotkey(hotkey) && canWatchChords();
   }
 
   #getFailureReason(accelerator: string): Refusal {

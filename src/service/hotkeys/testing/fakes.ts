@@ -92,6 +92,7 @@ export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}, settings
     platform: 'linux',
     environment: {},
     canWatchKeys: () => true,
+    canWatchChords: () => true,
     openDesktop: async () => SHELL_ONLY,
     readWindowSetting: async () => null,
     logger: silentLogger,
