@@ -12,7 +12,7 @@ export interface OutsidePrograms {
   run: typeof runProgram;
   follow: typeof followProgram;
   /** Whether a program of this name is on the search path. */
-  has(command: string): boolean;
+  commandExists(command: string): boolean;
   /** A helper that comes with the application. Looked up once; a missing one stays missing until the next start. */
   helper(name: string): string | null;
   /** Any other file or folder that comes with the application. */
@@ -39,7 +39,7 @@ export function outsidePrograms(folders: ApplicationFolders = applicationFolders
     },
     follow: followProgram,
     stop: () => kept?.stop(),
-    has: (command) =>
+    commandExists: (command) =>
       (process.env.PATH ?? '').split(delimiter).some((folder) => folder && mayExecute(join(folder, command))),
     helper: (name) => {
       if (!helpers.has(name)) helpers.set(name, findHelper(name, folders));

@@ -52,7 +52,7 @@ export function registerTextChannels(hub: Hub, { text, corrections, ...windows }
     toggleMediaPlayback: () => media.toggleMedia(),
   });
   hub.handle(learningMembers, {
-    setAutoLearnEnabled: (_window, enabled) => corrections.setEnabled(Boolean(enabled)),
+    setAutoLearnEnabled: (_window, enabled) => corrections.setEnabled(enabled),
     undoLearnedCorrections: (_window, words) => corrections.undo(words),
   });
 }

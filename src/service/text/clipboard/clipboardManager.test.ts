@@ -21,9 +21,9 @@ function aManager(press?: PasteKeys['press']) {
     helper: null,
     press:
       press ??
-      (async ({ lent, lendMarked }) => {
+      (async ({ lent, lendPrimarySelection }) => {
         await lent;
-        await lendMarked();
+        await lendPrimarySelection();
         pasted.push(shell.held.clipboard.text);
         return { method: 'test', restoreAfterMs: 800 };
       }),

@@ -55,15 +55,16 @@ export class ClipboardManager {
     const restores = restoreClipboard !== false;
     const saving = restores ? this.#save() : Promise.resolve(null);
     const lent = saving.then(() => clipboard.writeText(text, sendingWindow));
-    let marked: string | null = null;
-    const lendMarked = async () => {
-      marked = restores ? await clipboard.readMarked() : null;
-      await clipboard.writeMarked(text);
+    let originalPrimary: string | null = null;
+    const lendPrimarySelection = async () => {
+      originalPrimary = restores ? await clipboard.readPrimarySelection() : null;
+      await clipboard.writePrimarySelection(text);
     };
-    const pressed = await keys.press({ ...options, text, lent, lendMarked });
+    const pressed = await keys.press({ ...options, text, lent, lendPrimarySelection });
     const saved = await saving;
     const restore = async () => {
-      if (marked !== null && (await clipboard.readMarked()) === text) await clipboard.writeMarked(marked);
+      if (originalPrimary !== null && (await clipboard.readPrimarySelection()) === text)
+        await clipboard.writePrimarySelection(originalPrimary);
       if (saved && (await this.#isStillLent(text))) await clipboard.restore(saved, sendingWindow);
     };
     return {

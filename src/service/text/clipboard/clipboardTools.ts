@@ -13,7 +13,7 @@ const WRITERS = {
   /** Its media type follows. */
   picture: [['xclip', '-selection', 'clipboard', '-t']],
   /** What is marked with the mouse: terminals paste it on Shift+Insert. */
-  marked: [
+  primary: [
     ['wl-copy', '--primary', '--type', 'text/plain'],
     ['xclip', '-selection', 'primary'],
     ['xsel', '--primary', '--input'],
@@ -22,7 +22,7 @@ const WRITERS = {
 
 const READERS = {
   wayland: [['wl-paste', '--no-newline']],
-  marked: [
+  primary: [
     ['wl-paste', '--primary', '--no-newline'],
     ['xclip', '-selection', 'primary', '-o'],
     ['xsel', '--primary', '--output'],
@@ -33,9 +33,9 @@ const TIMEOUT_MS = 200;
 
 /** Runs programs for one clipboard after the other until one does its work. */
 export class ClipboardTools {
-  readonly #programs: Pick<OutsidePrograms, 'run' | 'has'>;
+  readonly #programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
 
-  constructor(programs: Pick<OutsidePrograms, 'run' | 'has'>) {
+  constructor(programs: Pick<OutsidePrograms, 'run' | 'commandExists'>) {
     this.#programs = programs;
   }
 
@@ -46,7 +46,7 @@ export class ClipboardTools {
     ...further: string[]
   ): Promise<boolean> {
     for (const [program, ...args] of WRITERS[to]) {
-      if (!this.#programs.has(program)) continue;
+      if (!this.#programs.commandExists(program)) continue;
       // A part of it stays in the background to serve the text, and would hold its output open
       const options = { input, timeoutMs, readsOutput: false };
       if ((await this.#programs.run(program, [...args, ...further], options)).code === 0) return true;
@@ -56,7 +56,7 @@ export class ClipboardTools {
 
   async read(from: keyof typeof READERS): Promise<string | null> {
     for (const [program, ...args] of READERS[from]) {
-      if (!this.#programs.has(program)) continue;
+      if (!this.#programs.commandExists(program)) continue;
       const { code, stdout } = await this.#programs.run(program, args, { timeoutMs: TIMEOUT_MS });
       if (code === 0) return stdout;
     }

@@ -17,7 +17,7 @@ it.each([
 ])('reaches both clipboards of %s, with the text in no command line', async (_, session, runs) => {
   const { programs, shell, clipboard } = onWayland(session, ['wl-copy', 'xclip', 'xsel']);
   await clipboard.writeText('secret');
-  await clipboard.writeMarked('secret');
+  await clipboard.writePrimarySelection('secret');
   expect([programs.runs, programs.inputs]).toEqual([runs, ['secret', 'secret']]);
   expect(shell.held.clipboard).toEqual({ text: 'secret' });
 });

@@ -10,7 +10,7 @@ export interface DesktopClipboardNeeds {
   platform: Platform;
   session(): LinuxSessionInfo;
   clipboard: Clipboard;
-  programs: Pick<OutsidePrograms, 'run' | 'has'>;
+  programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
 }
 
 const MARKED_ANSWER_MS = 200;
@@ -50,12 +50,12 @@ export class DesktopClipboard {
   }
 
   /** A Wayland session may keep the clipboards of its two display servers apart. */
-  async readEverywhere(): Promise<string[]> {
+  async readClipboardTextAll(): Promise<string[]> {
     const texts = [this.readText().catch(() => null), this.#isWayland ? this.#tools.read('wayland') : null];
     return (await Promise.all(texts)).flatMap((text) => text || []);
   }
 
-  async writeEverywhere(text: string): Promise<void> {
+  async writeClipboardTextAll(text: string): Promise<void> {
     if (this.#isWayland) await this.#tools.write('wayland', text);
     await this.#serve({ text });
   }
@@ -72,17 +72,17 @@ export class DesktopClipboard {
   }
 
   /** Linux only: the text last marked with the mouse. Null where there is none. */
-  async readMarked(): Promise<string | null> {
-    const found = this.#isWayland ? await this.#tools.read('marked') : null;
+  async readPrimarySelection(): Promise<string | null> {
+    const found = this.#isWayland ? await this.#tools.read('primary') : null;
     if (found !== null) return found;
     const reading = this.#needs.clipboard.readText('primary').catch(() => null);
     return answerWithin(reading, MARKED_ANSWER_MS, null);
   }
 
   /** Linux only. What is marked somewhere may lose its mark. */
-  async writeMarked(text: string): Promise<void> {
+  async writePrimarySelection(text: string): Promise<void> {
     const { clipboard } = this.#needs;
-    if (this.#isWayland && (await this.#tools.write('marked', text))) return;
+    if (this.#isWayland && (await this.#tools.write('primary', text))) return;
     await (text ? clipboard.write({ text }, 'primary') : clipboard.clear('primary')).catch(() => undefined);
   }
 

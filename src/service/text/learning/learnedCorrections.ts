@@ -3,6 +3,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import type { Dictionary } from '../../storage/dictionary/dictionary.ts';
 import type { TextEditedEvent, TextEditMonitor } from '../target/textEditMonitor.ts';
+import { applyAutoLearnSetting } from './applyAutoLearnSetting.ts';
 import { extractCorrections } from './extractCorrections.ts';
 
 export interface LearnedCorrectionsNeeds {
@@ -32,9 +33,9 @@ export class LearnedCorrections {
     needs.monitor.on('text-edited', this.#follow);
   }
 
-  /** Every window tells it at its start. */
-  setEnabled(enabled: boolean): void {
-    if (enabled === this.#enabled) return;
+  setEnabled(setting: unknown): void {
+    const { changed, enabled } = applyAutoLearnSetting(this.#enabled, setting);
+    if (!changed) return;
     this.#enabled = enabled;
     if (!enabled) clearTimeout(this.#learning);
     this.#log('Setting changed', { enabled });

@@ -87,11 +87,11 @@ export class LinuxPaste implements PasteKeys {
     return this.#needs.programs.helper('linux-fast-paste');
   }
 
-  async press({ text, lent, lendMarked }: PasteRequest): Promise<PressedKeys> {
+  async press({ text, lent, lendPrimarySelection }: PasteRequest): Promise<PressedKeys> {
     const { logger } = this.#needs;
     const [facts] = await Promise.all([this.#look(), lent]);
     const { session, target } = facts;
-    if (target.chord !== 'plain') await lendMarked();
+    if (target.chord !== 'plain') await lendPrimarySelection();
     const failed: FailedAttempt[] = [];
     for await (const { method, press, tool } of this.#ways(facts, text)) {
       try {
@@ -112,8 +112,8 @@ export class LinuxPaste implements PasteKeys {
       session,
       isNobodyInFront: target.isNobody,
       ydotool: facts.ydotoolRuns ? 'running' : ydotool.installed ? 'stopped' : 'missing',
-      hasXdotool: programs.has('xdotool'),
-      hasWtype: programs.has('wtype'),
+      hasXdotool: programs.commandExists('xdotool'),
+      hasWtype: programs.commandExists('wtype'),
     });
   }
 
@@ -141,7 +141,7 @@ export class LinuxPaste implements PasteKeys {
     if (
       !session.isWayland &&
       target.isTerminalTarget &&
-      this.#needs.programs.has('xdotool') &&
+      this.#needs.programs.commandExists('xdotool') &&
       isSafeToType(text)
     ) {
       const args = [...activation(target), 'type', '--clearmodifiers', '--file', '-'];
@@ -152,8 +152,8 @@ export class LinuxPaste implements PasteKeys {
   *#compositorWays({ session, target }: PasteFacts): Generator<PasteWay> {
     const { wtype, hyprland } = CHORDS[target.chord];
     const { programs } = this.#needs;
-    if (programs.has('wtype')) yield this.#command('wtype', { program: 'wtype', args: [...wtype] });
-    if (!session.isHyprland || !programs.has('hyprctl')) return;
+    if (programs.commandExists('wtype')) yield this.#command('wtype', { program: 'wtype', args: [...wtype] });
+    if (!session.isHyprland || !programs.commandExists('hyprctl')) return;
     const [modifiers, key] = hyprland;
     const dispatches = [
       // Without a named window this compositor may hold the modifiers down
@@ -198,7 +198,7 @@ export class LinuxPaste implements PasteKeys {
     const reachesX11 = !session.isWayland || session.xwaylandAvailable;
     const args = [...activation(target), 'key', CHORDS[target.chord].xdotool];
     const xdotool =
-      reachesX11 && this.#needs.programs.has('xdotool')
+      reachesX11 && this.#needs.programs.commandExists('xdotool')
         ? [this.#systemTool('xdotool', { program: 'xdotool', args })]
         : [];
     // It also ends well when the window in front never got its keys

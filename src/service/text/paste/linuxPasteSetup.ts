@@ -14,7 +14,7 @@ import { canAccessUinput } from './ydotool.ts';
 export interface LinuxPasteSetupNeeds {
   platform: Platform;
   session(): LinuxSessionInfo;
-  programs: Pick<OutsidePrograms, 'run' | 'has'>;
+  programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
   dialogs: Pick<Dialogs, 'message'>;
   logger: Logger;
 }
@@ -59,9 +59,9 @@ function isNixOS(): boolean {
   return existsSync('/etc/NIXOS') || attempt(isNamed, false);
 }
 
-const look = async ({ run, has }: LinuxPasteSetupNeeds['programs']): Promise<Facts> => ({
-  hasYdotool: has('ydotool'),
-  hasYdotoold: has('ydotoold'),
+const look = async ({ run, commandExists }: LinuxPasteSetupNeeds['programs']): Promise<Facts> => ({
+  hasYdotool: commandExists('ydotool'),
+  hasYdotoold: commandExists('ydotoold'),
   daemonRunning: await isYdotooldRunning(run),
   hasService: serviceFileExists(),
   hasUinput: canAccessUinput(),
@@ -112,11 +112,11 @@ export class LinuxPasteSetup {
       isKde,
       isWlroots,
       ...(await look(programs)),
-      hasWtype: programs.has('wtype'),
+      hasWtype: programs.commandExists('wtype'),
       hasUdevRule: udevRuleExists(),
       isNixOS: isNixOS(),
-      hasXclip: isKde && programs.has('xclip'),
-      hasXsel: isKde && programs.has('xsel'),
+      hasXclip: isKde && programs.commandExists('xclip'),
+      hasXsel: isKde && programs.commandExists('xsel'),
     };
   }
 

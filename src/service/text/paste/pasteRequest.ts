@@ -21,7 +21,7 @@ export interface PasteRequest extends PasteOptions {
    * Linux only: puts the text also where terminals look for it, in place of what was last marked with the mouse. Any
    * other program would lose its selection, which the text is to replace.
    */
-  lendMarked(): Promise<void>;
+  lendPrimarySelection(): Promise<void>;
 }
 
 export interface PressedKeys {

@@ -103,9 +103,9 @@ export class PasteTools {
       uinput: canAccessUinput(),
       portal: asksPortal && (await this.#portal) === true,
       commands: {
-        xdotool: programs.has('xdotool'),
-        wtype: programs.has('wtype'),
-        hyprctl: programs.has('hyprctl'),
+        xdotool: programs.commandExists('xdotool'),
+        wtype: programs.commandExists('wtype'),
+        hyprctl: programs.commandExists('hyprctl'),
       },
       ydotool: await ydotool.isYdotoolUsable(),
     });

@@ -31,7 +31,7 @@ export class Ydotool {
   }
 
   get installed(): boolean {
-    return this.#programs.has('ydotool');
+    return this.#programs.commandExists('ydotool');
   }
 
   async isYdotoolUsable(): Promise<boolean> {

@@ -11,7 +11,7 @@ export type CopyStep = () => Promise<PasteTarget | null>;
 
 type SelectionClipboard = Pick<
   DesktopClipboard,
-  'save' | 'restore' | 'readEverywhere' | 'writeEverywhere' | 'wasCopiedBy'
+  'save' | 'restore' | 'readClipboardTextAll' | 'writeClipboardTextAll' | 'wasCopiedBy'
 >;
 
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
@@ -30,10 +30,10 @@ export async function copySelection(
   const saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
   const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
-  const old = new Set([marker, ...(await clipboard.readEverywhere())]);
-  await clipboard.writeEverywhere(marker);
+  const old = new Set([marker, ...(await clipboard.readClipboardTextAll())]);
+  await clipboard.writeClipboardTextAll(marker);
   // The marker does not reach every clipboard of every desktop
-  for (const text of await clipboard.readEverywhere()) old.add(text);
+  for (const text of await clipboard.readClipboardTextAll()) old.add(text);
 
   const target = await copy();
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
@@ -52,7 +52,7 @@ export async function copySelection(
 
 async function awaitNewText(clipboard: SelectionClipboard, old: ReadonlySet<string>): Promise<string | null> {
   for (const end = Date.now() + COPY_MS; Date.now() < end; await delay(POLL_MS)) {
-    const copied = (await clipboard.readEverywhere()).find((text) => !old.has(text));
+    const copied = (await clipboard.readClipboardTextAll()).find((text) => !old.has(text));
     if (copied !== undefined) return copied;
   }
   return null;
@@ -63,11 +63,11 @@ async function giveBack(
   saved: ClipboardContent,
   { old, ours }: { old: ReadonlySet<string>; ours: readonly string[] },
 ): Promise<void> {
-  const texts = await clipboard.readEverywhere();
+  const texts = await clipboard.readClipboardTextAll();
   const copiedByUser = texts.find((text) => !ours.includes(text) && !old.has(text));
-  if (copiedByUser !== undefined) return clipboard.writeEverywhere(copiedByUser);
+  if (copiedByUser !== undefined) return clipboard.writeClipboardTextAll(copiedByUser);
   if (!texts.some((text) => ours.includes(text))) return;
   const { text = '', ...others } = saved;
   if (Object.keys(others).length > 0) await clipboard.restore(saved);
-  else await clipboard.writeEverywhere(text);
+  else await clipboard.writeClipboardTextAll(text);
 }

@@ -29,7 +29,7 @@ function copyStep({ programs, portal }: SelectionNeeds, target: PasteTarget): Co
     if (target.kind === 'x11-window') {
       if (helper !== null) return succeeds(helper, '--copy', '--window', target.id);
       const keys = ['windowactivate', '--sync', target.id, 'key', 'ctrl+Insert'];
-      return programs.has('xdotool') && succeeds('xdotool', ...keys);
+      return programs.commandExists('xdotool') && succeeds('xdotool', ...keys);
     }
     // It may be a terminal
     if (helper === null || signatureOf(target) === '') return false;

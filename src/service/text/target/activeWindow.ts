@@ -25,7 +25,7 @@ export async function findActiveWindow(programs: OutsidePrograms): Promise<Activ
     if (code === 0) return readHelperAnswer(stdout);
     if (code === NOBODY_IN_FRONT) return { ...unknownWindow, isNobody: true };
   }
-  return programs.has('xdotool') ? askXdotool(programs) : unknownWindow;
+  return programs.commandExists('xdotool') ? askXdotool(programs) : unknownWindow;
 }
 
 function readHelperAnswer(text: string): ActiveWindow {

@@ -6,7 +6,7 @@ import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 export interface CompositorNeeds {
-  programs: Pick<OutsidePrograms, 'run' | 'has'>;
+  programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
   logger: Logger;
 }
 
@@ -27,12 +27,12 @@ const asker =
 export async function detectKdeWindowClass(needs: CompositorNeeds): Promise<string | null> {
   const { programs, logger } = needs;
   const ask = asker(needs);
-  if (programs.has('kdotool')) {
+  if (programs.commandExists('kdotool')) {
     const id = await ask('kdotool', 'getactivewindow');
     const windowClass = id && (await ask('kdotool', 'getwindowclassname', id));
     if (windowClass) return windowClass.toLowerCase();
   }
-  const bus = ['qdbus6', 'qdbus'].find((command) => programs.has(command));
+  const bus = ['qdbus6', 'qdbus'].find((command) => programs.commandExists(command));
   if (!bus) return null;
   try {
     // The compositor runs whatever stands in the file, so nobody else may write to its folder
@@ -75,7 +75,9 @@ export interface HyprlandWindow {
 }
 
 export async function findHyprlandWindow(needs: CompositorNeeds): Promise<HyprlandWindow> {
-  const answer = needs.programs.has('hyprctl') ? await asker(needs)('hyprctl', 'activewindow', '-j') : null;
+  const answer = needs.programs.commandExists('hyprctl')
+    ? await asker(needs)('hyprctl', 'activewindow', '-j')
+    : null;
   if (answer === null) return { address: null, windowClass: null };
   const textOf = (value: unknown) => (typeof value === 'string' && value) || null;
   try {

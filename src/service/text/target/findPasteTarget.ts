@@ -62,7 +62,7 @@ async function askAccessibilityBus({ programs }: FindTargetNeeds): Promise<Paste
 
 async function findKdeTarget(needs: FindTargetNeeds): Promise<PasteTarget | null> {
   const { programs } = needs;
-  if (!programs.has('kdotool')) return null;
+  if (!programs.commandExists('kdotool')) return null;
   const { code, stdout } = await programs.run('kdotool', ['getactivewindow'], { timeoutMs: LIMIT_MS.tool });
   const id = stdout.trim();
   if (code !== 0 || !id) return null;

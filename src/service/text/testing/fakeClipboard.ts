@@ -18,4 +18,4 @@ export class FakeClipboard implements Clipboard {
 }
 
 /** For tests of what presses the keys: the text is on the clipboard already. */
-export const lentText = { lent: Promise.resolve(), lendMarked: async () => undefined };
+export const lentText = { lent: Promise.resolve(), lendPrimarySelection: async () => undefined };

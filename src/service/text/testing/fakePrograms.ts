@@ -19,7 +19,7 @@ export class FakePrograms implements OutsidePrograms {
     this.answers = answers;
   }
 
-  has = (command: string) => command in this.answers;
+  commandExists = (command: string) => command in this.answers;
   stop = () => undefined;
   helper = (name: string) => (name in this.answers ? name : null);
   resource = this.helper;
