@@ -78,6 +78,8 @@ export class MeetingMicrophone {
 
   async listen(): Promise<void> {
     const stream = await this.#input.listen();
+    const label = stream.getAudioTracks()[0]?.label;
+    void logger.info('Mic capture started for meeting transcription', { label }, 'meeting');
     await this.#recovery.start(stream, { followDefault: this.#needs.devices.followsDefaultMicrophone() });
   }
 

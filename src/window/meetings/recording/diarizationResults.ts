@@ -1,4 +1,5 @@
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import {
   resolveDiarizationTarget,
   selectBaseSegments,
@@ -32,12 +33,22 @@ function noteBeingRecorded(): number | null {
   return isRecording ? recordingNoteId : null;
 }
 
+async function readNote(noteId: number): Promise<NoteItem | null> {
+  try {
+    return await bridge.getNote(noteId);
+  } catch (error) {
+    const facts = { noteId, error: messageOf(error) };
+    void logger.error('Diarization completion could not read its note', facts, 'meeting');
+    return null;
+  }
+}
+
 /** Null where there is no note to take it. */
 async function mergeIntoNote(
   noteId: number,
   { segments }: DiarizationCompleteEvent,
 ): Promise<TranscriptSegment[] | null> {
-  const note = segments.length > 0 ? await bridge.getNote(noteId) : null;
+  const note = segments.length > 0 ? await readNote(noteId) : null;
   if (!note || note.deleted_at) return null;
   // The service numbers the lines of every recording from 0; by such ids two parts of a note would be mixed up.
   const batch = ++resultsSoFar;

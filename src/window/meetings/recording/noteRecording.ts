@@ -272,7 +272,7 @@ export class NoteRecording {
     if (noteId !== null)
       inBackground(
         writeOnceThereIsRoom(noteId, storedFormOr(plainText)),
-        'Failed to persist meeting transcript',
+        'Failed to persist final meeting transcript',
       );
   }
 
