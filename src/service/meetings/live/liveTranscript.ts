@@ -6,6 +6,9 @@ import {
   type HasNearbyTranscriptMatch,
   isDuplicateMicSegment,
   isRiskyMicDuplicateProfile,
+  type PendingMicFinal,
+  partitionOverlappingPendingMicFinals,
+  partitionPendingMicFinals,
   type SpokenText,
   selectRacingMicEntries,
 } from '../sound/meetingMicHoldback.ts';
@@ -16,10 +19,7 @@ interface MicLine extends SpokenText {
   own?: SpokenText | null;
 }
 
-interface PendingMicFinal extends MicLine {
-  micSuppression: MicSegmentSuppression | undefined;
-  releaseAt: number;
-}
+type HeldLine = MicLine & PendingMicFinal;
 
 const DUPLICATE_TRANSCRIPT_MERGE_LIMIT = 3;
 /** The echo detector has no reference yet. */
@@ -31,7 +31,7 @@ export class LiveTranscript {
   readonly #logger: Logger;
   readonly #startedAt = Date.now();
   #entries: Array<LiveTranscriptEntry & MicLine> = [];
-  #pending: PendingMicFinal[] = [];
+  #pending: HeldLine[] = [];
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
 
@@ -51,20 +51,19 @@ export class LiveTranscript {
 
   addSystemFinal(line: SpokenText): void {
     if (this.#isClosed) return;
-    const held = this.#pending.filter((final) =>
-      this.#hasNearbyTranscriptMatch(final, {
-        relaxed: final.micSuppression?.reason === 'double_talk',
-        extraSegment: line,
-      }),
+    const { kept, removed } = partitionOverlappingPendingMicFinals(
+      this.#pending,
+      line,
+      this.#hasNearbyTranscriptMatch,
     );
-    this.#setPending(this.#pending.filter((final) => !held.includes(final)));
+    this.#setPending(kept);
     const shown = selectRacingMicEntries(this.#entries, line, this.#hasNearbyTranscriptMatch);
     this.#entries = this.#entries.filter((entry) => !shown.includes(entry));
     for (const { text, timestamp } of shown) {
       this.#push('onMeetingTranscriptionSegment', { text, source: 'mic', type: 'retract', timestamp });
     }
     this.#sendMeetingFinalSegment('system', line);
-    for (const echo of [...held, ...shown]) this.#keepOwnWords(echo);
+    for (const echo of [...removed, ...shown]) this.#keepOwnWords(echo);
   }
 
   /** A line that may be an echo waits `holdbackMs` for the system's text. */
@@ -78,7 +77,7 @@ export class LiveTranscript {
       micSuppression?.suppress ||
       isDuplicateMicSegment(line, micSuppression, this.#hasNearbyTranscriptMatch)
     ) {
-      this.#logger.debug('Dropping mic segment as an echo', { reason: micSuppression?.reason }, 'meeting');
+      this.#log('Dropping mic segment as an echo', micSuppression);
       this.#keepOwnWords(line);
       return 'dropped';
     }
@@ -123,7 +122,7 @@ export class LiveTranscript {
     if (own) this.#sendMeetingFinalSegment('mic', own);
   }
 
-  #setPending(pending: PendingMicFinal[]): void {
+  #setPending(pending: HeldLine[]): void {
     clearTimeout(this.#timer);
     this.#pending = pending.sort((a, b) => a.releaseAt - b.releaseAt);
     const [next] = this.#pending;
@@ -135,24 +134,30 @@ export class LiveTranscript {
   }
 
   #flushPendingMicFinals(until: number): void {
-    const due = this.#pending.filter(({ releaseAt }) => releaseAt <= until);
-    this.#setPending(this.#pending.slice(due.length));
-    for (const held of due) {
-      const { micSuppression } = held;
-      const log = (message: string) =>
-        this.#logger.debug(message, { reason: micSuppression?.reason }, 'meeting');
-      if (isDuplicateMicSegment(held, micSuppression, this.#hasNearbyTranscriptMatch)) {
-        log('Dropping buffered mic segment after system context confirmed duplicate');
-        this.#keepOwnWords(held);
-      } else {
-        log(
-          micSuppression?.hasBleedEvidence
-            ? 'Releasing bleed-flagged mic segment after holdback (no transcript match)'
-            : 'Releasing buffered mic segment after duplicate holdback',
-        );
-        this.#sendMeetingFinalSegment('mic', held, micSuppression);
-      }
+    const { deferred, duplicates, releases } = partitionPendingMicFinals(
+      this.#pending,
+      until,
+      this.#hasNearbyTranscriptMatch,
+    );
+    this.#setPending(deferred);
+    for (const held of duplicates) {
+      this.#log(
+        'Dropping buffered mic segment after system context confirmed duplicate',
+        held.micSuppression,
+      );
+      this.#keepOwnWords(held);
     }
+    for (const { micSuppression, ...held } of releases) {
+      const message = micSuppression?.hasBleedEvidence
+        ? 'Releasing bleed-flagged mic segment after holdback (no transcript match)'
+        : 'Releasing buffered mic segment after duplicate holdback';
+      this.#log(message, micSuppression);
+      this.#sendMeetingFinalSegment('mic', held, micSuppression);
+    }
+  }
+
+  #log(message: string, verdict?: MicSegmentSuppression): void {
+    this.#logger.debug(message, { reason: verdict?.reason }, 'meeting');
   }
 
   #sendMeetingFinalSegment(

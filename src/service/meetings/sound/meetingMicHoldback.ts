@@ -8,6 +8,12 @@ export interface SpokenText {
   timestamp?: number;
 }
 
+/** A line that may be an echo, and waits for the system's text. */
+export interface PendingMicFinal extends SpokenText {
+  micSuppression: MicSegmentSuppression | undefined;
+  releaseAt: number;
+}
+
 /** Whether the system's side said this near that time. `extraSegment` counts as if it were committed. */
 export type HasNearbyTranscriptMatch = (
   line: SpokenText,
@@ -36,6 +42,38 @@ export const isDuplicateMicSegment = (
 ): boolean =>
   (showsBleed(suppression) && hasNearbyTranscriptMatch(line, { relaxed: false })) ||
   (suppression?.reason === 'double_talk' && hasNearbyTranscriptMatch(line, { relaxed: true }));
+
+/** What becomes of the held lines at that time. Only a text drops one. */
+export function partitionPendingMicFinals<Final extends PendingMicFinal>(
+  pending: readonly Final[],
+  now: number,
+  hasNearbyTranscriptMatch: HasNearbyTranscriptMatch,
+): Record<'deferred' | 'duplicates' | 'releases', Final[]> {
+  const due = pending.filter(({ releaseAt }) => releaseAt <= now);
+  const duplicates = due.filter((final) =>
+    isDuplicateMicSegment(final, final.micSuppression, hasNearbyTranscriptMatch),
+  );
+  return {
+    deferred: pending.filter((final) => !due.includes(final)),
+    duplicates,
+    releases: due.filter((final) => !duplicates.includes(final)),
+  };
+}
+
+/** The held lines that an arriving system line repeats, and the others. */
+export function partitionOverlappingPendingMicFinals<Final extends PendingMicFinal>(
+  pending: readonly Final[],
+  system: SpokenText,
+  hasNearbyTranscriptMatch: HasNearbyTranscriptMatch,
+): Record<'kept' | 'removed', Final[]> {
+  const removed = pending.filter((final) =>
+    hasNearbyTranscriptMatch(final, {
+      relaxed: final.micSuppression?.reason === 'double_talk',
+      extraSegment: system,
+    }),
+  );
+  return { kept: pending.filter((final) => !removed.includes(final)), removed };
+}
 
 /** A line that was held back is committed late, and the system's text races that commit, not its sound. */
 function isWithinRetractWindow(entry: LiveTranscriptEntry, spokenAt: number, systemAt: number): boolean {
