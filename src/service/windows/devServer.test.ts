@@ -6,11 +6,11 @@ import { devServerPages, devServerPort, waitForDevServer } from './devServer.ts'
 let server: Server | undefined;
 afterEach(() => void server?.close());
 
-async function answering(statuses: number[]): Promise<string> {
+async function answering(statuses: number[], port = 0): Promise<string> {
   server = createServer((request, response) => {
     response.writeHead(statuses.shift() ?? 200, { 'content-type': 'text/javascript' }).end(request.url);
   });
-  await new Promise<void>((listening) => server?.listen(0, 'localhost', listening));
+  await new Promise<void>((listening) => server?.listen(port, 'localhost', listening));
   return `http://localhost:${(server.address() as AddressInfo).port}/`;
 }
 
@@ -38,4 +38,16 @@ it('hands on what the server answers', async () => {
     headers: { 'content-type': 'text/javascript' },
     body: new TextEncoder().encode('/main.tsx?t=1'),
   });
+});
+
+it('answers also what is asked while the server starts anew', async () => {
+  const address = await answering([]);
+  const serve = devServerPages(address);
+  const url = new URL('https://app.orvane.localhost/');
+  await serve({ url, method: 'GET', headers: {} });
+  server?.closeAllConnections();
+  await new Promise((closed) => server?.close(closed));
+  const asked = serve({ url, method: 'GET', headers: {} });
+  await answering([], Number(new URL(address).port));
+  expect((await asked).status).toBe(200);
 });

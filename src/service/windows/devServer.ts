@@ -33,15 +33,14 @@ export async function waitForDevServer(
   return false;
 }
 
-/** Answers the windows' requests with what that server says, as soon as it is up. */
+/** Answers the windows' requests with what that server says. While it is down they wait, so no page has to load again. */
 export function devServerPages(server = devServerUrl()): (request: PageRequest) => Promise<PageResponse> {
   const up = waitForDevServer(server);
   return async ({ url, method, headers }) => {
+    const accept = headers.accept ?? headers.Accept ?? '*/*';
+    const ask = () => fetch(new URL(url.pathname + url.search, server), { method, headers: { accept } });
     await up;
-    const answer = await fetch(new URL(url.pathname + url.search, server), {
-      method,
-      headers: { accept: headers.accept ?? headers.Accept ?? '*/*' },
-    });
+    const answer = await ask().catch(() => waitForDevServer(server).then(ask));
     return {
       status: answer.status,
       headers: { 'content-type': answer.headers.get('content-type') ?? 'text/plain' },
