@@ -147,9 +147,9 @@ it('goes on when its sound programs and its speech server are killed', async () 
   kill(/Meeting sound|meeting-aec-helper|whisper-server/);
   await expect.poll(() => processesOf(/Meeting sound/).some((id) => id !== capture), PATIENTLY).toBe(true);
   await userSays();
-  await meeting.untilHeard('mic', WORDS.answer);
   await theySay('remark');
   await meeting.untilHeard('system', WORDS.remark);
+  await meeting.untilHeard('mic', WORDS.answer);
 });
 
 it('goes on with the loudspeaker and the microphone of the computer when a headset is unplugged', async () => {
@@ -165,9 +165,9 @@ it('goes on with the loudspeaker and the microphone of the computer when a heads
   await pactl('set-default-sink', 'vspeaker');
   await pactl('set-default-source', 'vmic');
   await userSays();
-  await meeting.untilHeard('mic', WORDS.answer);
   await theySay('remark');
   await meeting.untilHeard('system', WORDS.remark);
+  await meeting.untilHeard('mic', WORDS.answer);
   expect(await meeting.heard('system')).not.toMatch(WORDS.answer);
 });
 

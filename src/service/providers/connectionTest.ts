@@ -10,9 +10,9 @@ import {
   getModelListBaseCandidates,
   normalizeBaseUrl,
 } from '../../shared/config/apiEndpoints.ts';
-import { ensureHttpsScheme, isSecureHttpEndpoint, parseUrl } from '../../shared/config/endpointRules.ts';
 import { ANTHROPIC_VERSION, keyHeaders, PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
 import { isSavedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
+import { ensureHttpsScheme, isSecureHttpEndpoint, parseUrl } from '../../shared/config/urlUtils.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ProviderFetch, ProviderRequest } from '../core/network/proxyFetch.ts';
 import { CortiRefusal, type CortiTokens } from './cortiTokens.ts';

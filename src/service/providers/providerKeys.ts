@@ -1,4 +1,3 @@
-import { ensureHttpsScheme } from '../../shared/config/endpointRules.ts';
 import { PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
 import {
   isSavedKeyPlaceholder,
@@ -6,6 +5,7 @@ import {
   SECRET_SLOTS,
   type SecretSlot,
 } from '../../shared/config/secretSlots.ts';
+import { ensureHttpsScheme } from '../../shared/config/urlUtils.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import type { CustomKeyBindings } from './customKeyBindings.ts';
 import { checkedTarget, ProviderProxyError } from './providerProxyError.ts';

@@ -1,5 +1,4 @@
 import type { HeaderList, ProviderProxyRequestPayload } from '../../shared/bridge/providerProxy.ts';
-import { isAzureOpenAIEndpoint, isSecureHttpEndpoint, parseUrl } from '../../shared/config/endpointRules.ts';
 import {
   ANTHROPIC_VERSION,
   CREDENTIAL_HEADERS,
@@ -13,6 +12,7 @@ import {
   SECRET_SLOT_BY_BASE,
   type SecretSlot,
 } from '../../shared/config/secretSlots.ts';
+import { isAzureOpenAIEndpoint, isSecureHttpEndpoint, parseUrl } from '../../shared/config/urlUtils.ts';
 import type { ProviderKeys } from './providerKeys.ts';
 import { checkedTarget, ProviderProxyError } from './providerProxyError.ts';
 

@@ -1,10 +1,10 @@
 import type { ProviderConnectionSettings } from '../../shared/bridge/cloudSpeech.ts';
 import { API_ENDPOINTS, normalizeBaseUrl } from '../../shared/config/apiEndpoints.ts';
-import { ensureHttpsScheme, parseUrl } from '../../shared/config/endpointRules.ts';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 import { BYOK_API_KEYS } from '../../shared/config/secretSlots.ts';
+import { ensureHttpsScheme, parseUrl } from '../../shared/config/urlUtils.ts';
 import { getSettings, type SettingsFields, setResolvedLLMConfig } from '../settings/index.ts';
 import type { ProviderStepDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';

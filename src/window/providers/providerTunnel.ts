@@ -7,9 +7,9 @@ import type {
   ProviderProxyEvent,
 } from '../../shared/bridge/providerProxy.ts';
 import { codedError } from '../../shared/codedError.ts';
-import { parseUrl } from '../../shared/config/endpointRules.ts';
 import { credentialsIn, PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
 import { isSavedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
+import { parseUrl } from '../../shared/config/urlUtils.ts';
 
 export interface TunnelNeeds {
   bridge: Pick<Bridge, 'providerProxyRequest' | 'providerProxyAbort' | 'onProviderProxyEvent'>;
