@@ -22,9 +22,13 @@ function SettingsWindow({ initialSection }: { initialSection?: string | null }) 
   }, []);
 
   const watchWidth = useCallback((grid: HTMLDivElement) => {
-    const observer = new ResizeObserver(() =>
-      setCompact(grid.offsetWidth > 0 && grid.offsetWidth < COMPACT_BELOW_PX),
-    );
+    let width = 0;
+    const observer = new ResizeObserver(() => {
+      // A window made higher must not take back the sidebar that the user has unfolded.
+      if (grid.offsetWidth === width) return;
+      width = grid.offsetWidth;
+      setCompact(width > 0 && width < COMPACT_BELOW_PX);
+    });
     observer.observe(grid);
     return () => observer.disconnect();
   }, []);

@@ -87,7 +87,11 @@ const succeeds = (asked: Promise<IpcResult>): Promise<boolean> =>
 function DebugLoggingRow() {
   const { t } = useTranslation();
   const { toast } = useToast();
-  const { answer: debug, isSettled, reload } = useServiceAnswer(bridge.getDebugState);
+  const {
+    answer: debug,
+    isSettled,
+    reload,
+  } = useServiceAnswer(bridge.getDebugState, 'Failed to load debug state');
   const [isSwitching, setSwitching] = useState(false);
   const tell = (name: string, variant: 'success' | 'destructive') =>
     toast({

@@ -116,9 +116,8 @@ export function CustomEndpointSettings({
   const [typed, setTyped] = useState<string | null>(null);
   const base = normalizeBaseUrl(baseUrl);
   const lacksKey = getKeyUrl !== undefined && !apiKey.trim();
-  const { probe, loading, refresh } = useEndpointModels(
-    { base: lacksKey ? '' : base, apiKey, isExact: !setBaseUrl },
-    (better) => setBaseUrl?.(better),
+  const { probe, loading, refresh } = useEndpointModels({ base, apiKey, isExact: !setBaseUrl }, (better) =>
+    setBaseUrl?.(better),
   );
   const isEdited = typed !== null && typed.trim() !== baseUrl.trim();
   const keyLabel = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
@@ -173,7 +172,7 @@ export function CustomEndpointSettings({
               </SettingsButton>
             )}
             <SettingsButton
-              disabled={loading || lacksKey || !(typed?.trim() || base)}
+              disabled={loading || !(typed?.trim() || base)}
               onClick={() => (isEdited ? apply(typed) : refresh())}
             >
               {loading ? t('common.loading') : refreshLabel}
@@ -190,7 +189,7 @@ export function CustomEndpointSettings({
         {isEdited ? (
           <p className="settings-note">{t('reasoning.custom.modelsReloadHint')}</p>
         ) : (
-          !lacksKey && <ProbeStatus probe={probe} loading={loading} hasChoice={model !== ''} />
+          <ProbeStatus probe={probe} loading={loading} hasChoice={model !== ''} />
         )}
         {!isEdited && probe && 'models' in probe && (
           <EndpointModelList models={probe.models} selectedModel={model} onModelSelect={setModel} />

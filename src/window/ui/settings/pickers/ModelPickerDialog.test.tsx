@@ -110,6 +110,24 @@ it("leaves a language model's choice alone until it is confirmed", async () => {
   });
 });
 
+it("lists a provider's models before there is a key for it, and says that one is needed", async () => {
+  const { press, service } = showSettings('dictation', {
+    answers: {
+      providerProxyRequest({ requestId }) {
+        const chunk = new TextEncoder().encode('{"data":[{"id":"meta/x"}]}');
+        service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
+        service.push('onProviderProxyEvent', { type: 'end', requestId });
+        return { ok: true, head: { status: 200, statusText: 'OK', headers: [] } };
+      },
+    },
+  });
+  await press('Change Tidy up');
+  await press('Your API key', 'radio');
+  await press('OpenRouter', 'radio');
+  await screen.findByRole('radio', { name: /meta\/x/ });
+  screen.getByText(/An API key is required/);
+});
+
 it('hands a key to the service, never shows it again, and says when it will not last', async () => {
   const { press, user, callsOf } = showSettings('models', {
     answers: { canKeepSecretKeys: () => false, saveOpenAIKey: () => ({ success: true }) },
