@@ -89,3 +89,13 @@ it('leaves nothing behind when the program does not copy', async () => {
   expect(await read(clipboard, async () => null, writer)).toEqual(failed);
   expect(held()).toEqual([{ text: '' }, '']);
 });
+
+it('copies nothing while another program keeps the clipboard for itself', async () => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' }, '');
+  shell.write = async () => {
+    throw new Error('Another program keeps the clipboard');
+  };
+  const copy = vi.fn(copyTo('selected'));
+  expect(await read(clipboard, copy, writer)).toEqual({ status: 'unavailable', code: 'copy_failed' });
+  expect(copy).not.toHaveBeenCalled();
+});

@@ -31,11 +31,15 @@ export async function copySelection(
   if (!saved) return unavailable('copy_failed');
   const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
   const old = new Set([marker, ...(await clipboard.readClipboardTextAll())]);
-  await clipboard.writeClipboardTextAll(marker);
+  // Where another program keeps the clipboard for itself, what shows up there could be anybody's
+  const isMarked = await clipboard.writeClipboardTextAll(marker).then(
+    () => true,
+    () => false,
+  );
   // The marker does not reach every clipboard of every desktop
   for (const text of await clipboard.readClipboardTextAll()) old.add(text);
 
-  const target = await copy();
+  const target = isMarked ? await copy() : null;
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
   const copied = isExpected ? await awaitNewText(clipboard, old) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected

@@ -144,8 +144,9 @@ export function App() {
       isProcessing: view.pillState === 'processing',
       isAgentThinking: view.isAgentThinking,
     });
-    if (view.canReopenLiveTranscript) liveTranscript.reopen();
-    else if (isAllowed) toggleListening();
+    if (view.canReopenLiveTranscript) {
+      if (!drag.hasDragged.current) liveTranscript.reopen();
+    } else if (isAllowed) toggleListening();
   };
   const footprint = VOICE_PILL_FOOTPRINT[view.isCompact ? 'recording' : 'idle'];
 

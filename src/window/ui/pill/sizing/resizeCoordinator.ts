@@ -43,17 +43,16 @@ export function createMainWindowResizeCoordinator({
   let active: Entry | null = null;
   let queued: Entry | null = null;
   let disposed = false;
-  let last: { signature: string | null; result: PageResizeResult } = {
-    signature: null,
-    result: { success: true },
-  };
+  /** Where the window stands; unknown after a failure, so that the next request is sent in any case. */
+  let last: { signature: string; result: PageResizeResult } | null = null;
 
   async function run(entry: Entry): Promise<void> {
     active = entry;
+    last = null;
     try {
       const result = await entry.invoke();
       if (result.success && result.bounds) await waitForBounds(result.bounds);
-      last = { signature: entry.signature, result };
+      if (result.success) last = { signature: entry.signature, result };
       entry.resolve(result);
     } catch (failure) {
       entry.reject(failure);
@@ -66,7 +65,7 @@ export function createMainWindowResizeCoordinator({
 
   function enqueue(request: Request): Promise<PageResizeResult> {
     if (disposed) return Promise.resolve(dropped('Resize queue disposed'));
-    if (!active && request.signature === last.signature) {
+    if (!active && request.signature === last?.signature) {
       return Promise.resolve({ ...last.result, changed: false });
     }
     return new Promise((resolve, reject) => {

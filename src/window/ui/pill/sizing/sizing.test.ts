@@ -74,18 +74,16 @@ describe('the queue of sizes', () => {
     expect(asked).toEqual(['BASE', 'WITH_MENU', 'BASE']);
   });
 
-  it('goes on after a size that failed', async () => {
-    let isBroken = true;
+  it('asks again after a size that failed or was refused', async () => {
+    const resizeMainWindow = vi.fn<() => Promise<ResizeResult>>(async () => ({ success: true }));
+    resizeMainWindow.mockRejectedValueOnce(new Error('gone')).mockResolvedValueOnce({ success: false });
     const queue = createMainWindowResizeCoordinator({
-      async resizeMainWindow() {
-        if (isBroken) throw new Error('gone');
-        return { success: true };
-      },
+      resizeMainWindow,
       resizeAssistantWindowToContent: async () => ({ success: true }),
       waitForBounds: async () => undefined,
     });
     await expect(queue.resizeMainWindow('BASE')).rejects.toThrow('gone');
-    isBroken = false;
+    expect(await queue.resizeMainWindow('BASE')).toEqual({ success: false });
     expect(await queue.resizeMainWindow('BASE')).toEqual({ success: true });
   });
 
