@@ -124,6 +124,10 @@ export class AccountCalendarManager {
     return this.#turns.run(async () => {
       const { emails } = this.#vault;
       const [first = ''] = emails;
+      // The network may have failed just after the sign-in
+      const isListed = (email: string) =>
+        this.getCalendars().some(({ account_email }) => account_email === email);
+      await this.#listCalendars(emails.filter((email) => !isListed(email)));
       // Calendars from before accounts were recorded belong to the first one
       const ownerOf = (calendar: CalendarRow) => calendar.account_email ?? first;
       const selected = this.getCalendars().filter(
@@ -143,17 +147,19 @@ export class AccountCalendarManager {
   }
 
   #fetchCalendars(emails = this.#vault.emails): Promise<void> {
-    return this.#turns.run(async () => {
-      for (const email of emails) {
-        try {
-          const listed = await this.provider.listCalendars(this.#api(email));
-          if (this.#vault.emails.includes(email)) this.#tables.saveCalendars(listed, email);
-        } catch (error) {
-          this.#log('Error fetching calendars', error, { email });
-        }
-        this.#tables.applyPrimaryOnlyToSelection(this.#primaryOnly);
+    return this.#turns.run(() => this.#listCalendars(emails));
+  }
+
+  async #listCalendars(emails: readonly string[]): Promise<void> {
+    for (const email of emails) {
+      try {
+        const listed = await this.provider.listCalendars(this.#api(email));
+        if (this.#vault.emails.includes(email)) this.#tables.saveCalendars(listed, email);
+      } catch (error) {
+        this.#log('Error fetching calendars', error, { email });
       }
-    });
+      this.#tables.applyPrimaryOnlyToSelection(this.#primaryOnly);
+    }
   }
 
   async #syncCalendar(calendar: CalendarRow, get: ApiGet): Promise<void> {

@@ -57,6 +57,33 @@ describe.each([
     expect(bed.events()).toContain('t');
   });
 
+  test('keeps an event that was moved to another calendar', async () => {
+    const { own, team } = makeWorld();
+    const { connect, call } = await bed.start();
+    await connect(family, ADA);
+    await call(`${family}SetPrimaryOnly`, false);
+    own.changes.push(['t', event('t', 90)]);
+    team.changes.push(['t', null]);
+    await bed.start();
+    expect(bed.events()).toEqual(['a', 'b', 'c', 't']);
+  });
+
+  test('lists the calendars of a new account later where the network has failed after the sign-in', async () => {
+    makeWorld();
+    let isOnline = false;
+    const { connect, calendar } = await bed.start({
+      fetch: (address, request) =>
+        !isOnline && /calendarList$|\/me\/calendars\?/.test(address)
+          ? Promise.reject(new Error('Offline'))
+          : bed.services.fetch(address, request),
+    });
+    await connect(family, ADA);
+    expect(bed.events()).toEqual([]);
+    isOnline = true;
+    calendar.onWakeFromSleep();
+    await expect.poll(bed.events).toEqual(['a', 'b', 'c']);
+  });
+
   test('stays disconnected although a refresh and a sync were under way', async () => {
     const { own } = makeWorld();
     bed.services.accessSeconds = 60;

@@ -145,7 +145,10 @@ export class CalendarAccounts {
           .run(this.#provider, calendarId, JSON.stringify(presentIds));
       }
       upsertCalendarEvents(store, events);
-      store.sql(`DELETE FROM calendar_events WHERE id ${IN_LIST}`).run(JSON.stringify(removedIds));
+      // An event that was moved keeps its id, and may be in its new calendar already
+      store
+        .sql(`DELETE FROM calendar_events WHERE calendar_id = ? AND id ${IN_LIST}`)
+        .run(calendarId, JSON.stringify(removedIds));
       if (!marker) return;
       const mark = store.sql(
         `UPDATE ${this.#calendars} SET sync_token = ?, sync_token_expires_at = ? WHERE id = ?`,
