@@ -7,8 +7,8 @@ import type { Calendars } from '../storage/calendars/calendars.ts';
 
 const MEETING_REMINDER_LEAD_MS = 60_000;
 const IMMINENT_THRESHOLD_MINUTES = 5;
-/** A longer wait would overflow its timer, which then fires at once. */
-const LONGEST_WAIT_MS = 2 ** 31 - 1;
+/** Events beyond a day are not looked at, and a calendar that does not change announces nothing when they come near. */
+const LOOK_AGAIN_MS = 6 * 3_600_000;
 
 const notificationKey = ({ provider, id }: CalendarEvent): string => `${provider}:${id}`;
 
@@ -57,17 +57,16 @@ export class CalendarReminderScheduler extends EventEmitter<{ reminder: [event: 
     const waiting = this.#calendars
       .getUpcomingEvents()
       .filter((event) => isReminderEligible(event) && !this.#notified.has(notificationKey(event)));
+    let waitMs = LOOK_AGAIN_MS;
     for (const event of waiting) {
-      const waitMs = Date.parse(event.start_time) - MEETING_REMINDER_LEAD_MS - Date.now();
-      if (waitMs > 0) {
-        this.#timer = setTimeout(
-          () => this.#safely(() => this.scheduleNextMeeting()),
-          Math.min(waitMs, LONGEST_WAIT_MS),
-        );
-        return;
+      const dueInMs = Date.parse(event.start_time) - MEETING_REMINDER_LEAD_MS - Date.now();
+      if (dueInMs > 0) {
+        waitMs = Math.min(dueInMs, LOOK_AGAIN_MS);
+        break;
       }
       this.#remind(event);
     }
+    this.#timer = setTimeout(() => this.#safely(() => this.scheduleNextMeeting()), waitMs);
   }
 
   /** A reminder that came before the sleep was lost with it. */

@@ -53,6 +53,14 @@ test('reminds of each meeting once, a minute ahead, and of nothing else', () => 
   ]);
 });
 
+test('reminds of a meeting days ahead although no calendar ever changes', () => {
+  const { reminded } = schedule(
+    meeting('later', '', { start_time: '2031-03-08T09:30:00Z', end_time: '2031-03-08T10:00:00Z' }),
+  );
+  vi.advanceTimersByTime(72 * 60 * MINUTE + 29 * MINUTE);
+  expect(reminded).toEqual(['later at 09:29']);
+});
+
 test('follows a meeting that was moved, knows the one at hand, and outlives its database', () => {
   const { scheduler, reminded, store } = schedule(meeting('talk', '09:10'));
   store(meeting('talk', '09:20'), meeting('later', '10:00'));

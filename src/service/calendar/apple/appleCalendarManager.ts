@@ -151,7 +151,10 @@ export class AppleCalendarManager {
     if (this.#connecting && status === 'granted') this.#connecting.isGranted = true;
     const isBeingAsked = this.#connecting && status === 'notDetermined';
     if (status === 'granted' || isBeingAsked) return;
-    if (this.isConnected()) this.#clear();
+    if (this.isConnected()) {
+      this.#needs.logger.warn('Calendar access no longer granted', { status }, 'acal');
+      this.#clear();
+    }
     this.#answer({ success: false, reason: 'denied' });
   }
 

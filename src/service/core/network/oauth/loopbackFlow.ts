@@ -59,8 +59,9 @@ export async function runOAuthLoopbackFlow<Result>(flow: LoopbackFlow<Result>): 
     outcome.reject(error);
   };
 
-  const server = createServer().on('error', fail);
+  const server = createServer();
   await once(server.listen(0, '127.0.0.1'), 'listening');
+  server.on('error', fail);
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const redirectUri = origin + callbackPath;
 
