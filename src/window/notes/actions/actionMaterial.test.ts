@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { i18n } from '../../settings/index.ts';
-import { buildActionMaterial, isSummaryStale } from './actionMaterial.ts';
+import { buildActionMaterial, hasActionMaterial, isSummaryStale } from './actionMaterial.ts';
 
 const build = (content: string, transcript: string | null) =>
   buildActionMaterial({ content, transcript, participants: null }, { speaker_0: 'Ana' }, i18n.t);
@@ -20,6 +20,15 @@ test('a transcript of plain text goes as it is, and makes no meeting', () => {
     material: '## Meeting Transcript\njust words',
     isMeetingNote: false,
   });
+});
+
+test('a recording in which nothing was said is nothing to write a summary of', () => {
+  const transcripts = [null, '[]', 'words'];
+  expect(transcripts.map((transcript) => hasActionMaterial({ content: ' ', transcript }))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test('a summary is stale once its note has changed', () => {

@@ -7,12 +7,13 @@ import {
 } from '../../../shared/meetings/llmTranscript.ts';
 import { parseTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { summarySourceHash } from '../../../shared/notes/noteContentHash.ts';
+import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import type { Translate } from '../../../shared/translate.ts';
 
 type Source = Pick<NoteItem, 'content' | 'transcript' | 'participants'>;
 
-export const hasActionMaterial = ({ content, transcript }: Source): boolean =>
-  Boolean(content.trim() || transcript);
+export const hasActionMaterial = ({ content, transcript }: Pick<Source, 'content' | 'transcript'>): boolean =>
+  content.trim() !== '' || hasTranscript({ transcript });
 
 /** What an action runs over: the user's own notes, who was there, and what was said. `names` are by speaker. */
 export function buildActionMaterial(
