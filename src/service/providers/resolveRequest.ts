@@ -1,7 +1,7 @@
 import type { HeaderList, ProviderProxyRequestPayload } from '../../shared/bridge/providerProxy.ts';
 import {
   ANTHROPIC_VERSION,
-  CREDENTIAL_HEADERS,
+  AUTH_HEADERS,
   credentialsIn,
   type KeyScheme,
   keyHeaders,
@@ -54,7 +54,7 @@ const TRANSPORT_HEADERS = new Set([
 ]);
 
 const isOurs = (name: string) => name.startsWith('x-orvane-');
-const isCredential = (name: string) => CREDENTIAL_HEADERS.has(name);
+const isCredential = (name: string) => AUTH_HEADERS.has(name);
 
 function headerEntries(headers: unknown): HeaderList {
   const entries: unknown[] = Array.isArray(headers) ? headers : Object.entries(Object(headers));

@@ -32,7 +32,7 @@ export const PROVIDER_ORIGINS: ReadonlyMap<string, ProviderOrigin> = new Map([
   row(API_ENDPOINTS.TINFOIL_BASE, 'tinfoil'),
 ]);
 
-export const CREDENTIAL_HEADERS: ReadonlySet<string> = new Set([
+export const AUTH_HEADERS: ReadonlySet<string> = new Set([
   'authorization',
   'proxy-authorization',
   'x-api-key',
@@ -44,7 +44,7 @@ export const CREDENTIAL_HEADERS: ReadonlySet<string> = new Set([
 /** What a request offers as keys: its credential headers without their scheme, in order. */
 export const credentialsIn = (headers: Iterable<readonly [string, string]>): string[] =>
   [...headers]
-    .filter(([name]) => CREDENTIAL_HEADERS.has(name.toLowerCase()))
+    .filter(([name]) => AUTH_HEADERS.has(name.toLowerCase()))
     .map(([, value]) => value.replace(/^(bearer|token)\s+/i, ''));
 
 export function keyHeaders(scheme: KeyScheme, key: string): Record<string, string> {
