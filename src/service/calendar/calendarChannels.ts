@@ -42,7 +42,7 @@ function getCalendarAvailability(
   const providers = Object.entries(sources).flatMap(([provider, source]) =>
     source.isConnected() ? [provider] : [],
   );
-  if (providers.length === 0) throw new Error(USER_CORRECTABLE_ERRORS.noCalendar);
+  if (providers.length === 0) throw new Error(USER_CORRECTABLE_ERRORS.noCalendarConnected);
   const events = calendars.getCalendarEventsInRange(widened(question, question.bufferMinutes), providers);
   return {
     range: isoInterval(question),

@@ -54,10 +54,10 @@ export function validateCalendarAvailabilityRequest(
   const horizon = new Date(now);
   horizon.setDate(horizon.getDate() + MAX_AVAILABILITY_HORIZON_DAYS);
   if (end <= start) throw new RangeError('end must be after start');
-  if (start < now - PAST_START_TOLERANCE_MS) throw new RangeError(USER_CORRECTABLE_ERRORS.startInThePast);
+  if (start < now - PAST_START_TOLERANCE_MS) throw new RangeError(USER_CORRECTABLE_ERRORS.startTooFarInPast);
   if (end + options.bufferMinutes * MINUTE_MS > horizon.getTime())
-    throw new RangeError(USER_CORRECTABLE_ERRORS.endTooFar);
-  if (end <= now) throw new RangeError(USER_CORRECTABLE_ERRORS.endInThePast);
+    throw new RangeError(USER_CORRECTABLE_ERRORS.endBeyondHorizon);
+  if (end <= now) throw new RangeError(USER_CORRECTABLE_ERRORS.endNotAfterNow);
   return { start: Math.max(start, now), end, ...options };
 }
 

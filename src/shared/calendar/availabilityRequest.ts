@@ -8,10 +8,10 @@ export const AVAILABILITY_OPTIONS = {
 
 /** They depend on the clock or on the connections, so a model may hear them and ask again. */
 export const USER_CORRECTABLE_ERRORS = {
-  startInThePast: 'start cannot be more than 5 minutes in the past',
-  endTooFar: 'end plus buffer cannot extend beyond 31 local calendar days from now',
-  endInThePast: 'end must be after the current time',
-  noCalendar: 'No calendar is connected',
+  startTooFarInPast: 'start cannot be more than 5 minutes in the past',
+  endBeyondHorizon: 'end plus buffer cannot extend beyond 31 local calendar days from now',
+  endNotAfterNow: 'end must be after the current time',
+  noCalendarConnected: 'No calendar is connected',
 } as const;
 
 const RFC_3339 = /^(\d{4}-\d\d-\d\d)T([01]\d|2[0-3]):[0-5]\d:[0-5]\d(\.\d+)?(Z|[+-]([01]\d|2[0-3]):[0-5]\d)$/;

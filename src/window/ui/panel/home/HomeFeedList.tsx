@@ -9,7 +9,11 @@ import {
   MINUTE_MS,
   parseDayKey,
 } from '../../../../shared/home/index.ts';
-import { HISTORY_PAGE, loadTranscriptionHistory, useHistoryStore } from '../../../home/historyStore.ts';
+import {
+  HISTORY_PAGE,
+  loadTranscriptionHistory,
+  useTranscriptionHistory,
+} from '../../../home/transcriptionHistoryStore.ts';
 import { useLabelLinksForNotes } from '../../../labels/labelStore.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -40,7 +44,7 @@ export function HomeFeedList({
 }: FeedProps & { actions: HistoryActions }) {
   const { t } = useTranslation();
   const locale = useUiLocale();
-  const { transcriptions: history, mayHaveMore, isLoading } = useHistoryStore();
+  const { transcriptions: history, mayHaveMore, isLoading } = useTranscriptionHistory();
   const { filter, lastSeenAt, highlightedId } = choices;
   const { items, groups, hasMore, newest } = useMemo(() => {
     const sources = { history, notes: digest?.notes ?? [] };

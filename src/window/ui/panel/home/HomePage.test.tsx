@@ -6,7 +6,7 @@ import type { HomeDigest } from '../../../../shared/bridge/home.ts';
 import { sumDailyStats } from '../../../../shared/home/index.ts';
 import { localDateKey } from '../../../../shared/labels/analytics.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
-import { removeHistoryItem } from '../../../home/historyStore.ts';
+import { removeHistoryItem } from '../../../home/transcriptionHistoryStore.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
 import { HomePage } from './HomePage.tsx';

@@ -7,7 +7,7 @@ import {
   weekStartFromLocale,
 } from '../../../../shared/home/index.ts';
 import { localDateKey } from '../../../../shared/labels/analytics.ts';
-import { useHistoryStore } from '../../../home/historyStore.ts';
+import { useTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
 import { useHomeDigest } from '../../../home/useDigest.ts';
 import { useNow } from '../../../home/useNow.ts';
 import { totalSuggestions, useLabels } from '../../../labels/labelStore.ts';
@@ -90,9 +90,9 @@ export function HomePage() {
   const { digest, isLoading } = useHomeDigest(weekStartFromLocale(locale), notesLimit, localDateKey(now));
   const typingWpm = useSettingsStore(({ typingWordsPerMinute }) => typingWordsPerMinute);
   const callsOnly = useSettingsStore(({ notifyCalendarCallsOnly }) => notifyCalendarCallsOnly);
-  const hasHistory = useHistoryStore(({ transcriptions }) => transcriptions.length > 0);
+  const hasHistory = useTranscriptionHistory(({ transcriptions }) => transcriptions.length > 0);
 
-  const isWaiting = !useHistoryStore(({ isKnown }) => isKnown) || isLoading;
+  const isWaiting = !useTranscriptionHistory(({ isKnown }) => isKnown) || isLoading;
   // The page comes in one piece, so that nothing jumps. Only when a part is slow does the rest go ahead.
   const isHeldBack = !useDelayedFlag(isWaiting, HOLD_BACK_MS) && isWaiting;
   const hasActivity = !isHeldBack && (hasHistory || Boolean(digest?.hasAnyActivity));

@@ -5,7 +5,11 @@ import type { IpcResult } from '../../../../shared/ipcResult.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
-import { clearHistory, removeHistoryItem, replaceHistoryItem } from '../../../home/historyStore.ts';
+import {
+  clearHistory,
+  removeHistoryItem,
+  replaceHistoryItem,
+} from '../../../home/transcriptionHistoryStore.ts';
 import { translateReason } from '../../../recording/rules/recordingError.ts';
 import type { ShowAlertDialog, ShowConfirmDialog } from '../../kit/dialogs/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';
@@ -88,8 +92,8 @@ export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDi
       if (!answer?.success) refuse(t('controlPanel.history.audioNotFound'));
     },
     async retry({ id, status }: TranscriptionItem): Promise<void> {
-      const answer = await import('../../../home/retryDictation.ts')
-        .then(({ retryDictation }) => retryDictation(id))
+      const answer = await import('../../../home/retryHistoryTranscription.ts')
+        .then(({ retryHistoryTranscription }) => retryHistoryTranscription(id))
         .catch(() => null);
       if (!answer?.success || !answer.transcription)
         return refuse(t('controlPanel.history.retryError'), reasonOf(answer));

@@ -79,7 +79,7 @@ async function refine({ text: raw, route_kind }: TranscriptionItem, settings: Se
 }
 
 /** Transcribes a kept recording again, and does to the text what today's settings do to a dictation. */
-export async function retryDictation(id: number): Promise<RetryResult> {
+export async function retryHistoryTranscription(id: number): Promise<RetryResult> {
   const settings = getSettings();
   const heard = await bridge.retryTranscription(id, speechSettings(settings));
   if (!heard.success || !heard.transcription) return heard;

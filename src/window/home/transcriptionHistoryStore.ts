@@ -17,7 +17,7 @@ interface HistoryState {
 
 export const HISTORY_PAGE = 50;
 
-export const useHistoryStore = create<HistoryState>()(() => ({
+export const useTranscriptionHistory = create<HistoryState>()(() => ({
   transcriptions: [],
   includeDiscarded: false,
   pageSize: HISTORY_PAGE,
@@ -26,7 +26,7 @@ export const useHistoryStore = create<HistoryState>()(() => ({
   isKnown: false,
 }));
 
-const { getState, setState } = useHistoryStore;
+const { getState, setState } = useTranscriptionHistory;
 const loads = new NewestRequest();
 
 export async function loadTranscriptionHistory({
