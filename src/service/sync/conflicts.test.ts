@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { settle, syncEach, syncTestBed } from './testing/syncTestBed.ts';
+import { ADA, settle, syncEach, syncTestBed } from './testing/syncTestBed.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -146,4 +146,16 @@ it('refuses records that the cloud has altered, swapped, emptied or replayed', a
       expect(device.notes()).toEqual(['Personal/Other: text', 'Work/Plan: second']);
   }
   expect(log.records.get(plan.rid)?.body).not.toBe(old.body);
+});
+
+it('gets past damaged records, also of rows that this device has never synced', async () => {
+  const { cloud, syncing, signedIn, join } = syncTestBed();
+  const a = await syncing();
+  a.database.dictionary.setDictionary(['Orvane']);
+  await a.sync();
+  const { log } = cloud.user(ADA);
+  for (const record of log.since(0)) log.store({ ...record, body: `AAAA${record.body?.slice(4)}` });
+  const b = await signedIn();
+  b.database.dictionary.setDictionary(['Orvane']);
+  expect((await (await join(b)).bridge.syncGetStatus()).pending).toBe(0);
 });

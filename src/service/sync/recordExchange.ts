@@ -138,7 +138,7 @@ export class RecordExchange {
         store.records.setWaiting(space.id, rid, seq, version);
       } else {
         logger.warn("Sync record didn't open", { kind: change.kind, code: errorInfo(error).code }, 'sync');
-        store.records.passOver(space.id, rid, seq);
+        store.records.passOver(space.id, rid, seq, space.cipher.recordId);
       }
       return null;
     }

@@ -25,12 +25,17 @@ export class OutgoingRecords {
     this.#ground = ground;
   }
 
-  /** Without their content, which may be long. A note stays back while a pulled transcript waits for it. */
+  /**
+   * Without their content, which may be long. A note stays back while a pulled transcript waits for it, and a record
+   * while a newer version of it waits for its key: the cloud would only refuse it.
+   */
   listDirty(space: string): RecordKey[] {
     return this.#ground.database
       .sql<RecordKey>(`
-        SELECT space, kind, local_id FROM sync_records INDEXED BY idx_sync_records_dirty
-        WHERE dirty = 1 AND space = ? AND (kind <> 'note' OR local_id NOT IN (SELECT local_id FROM sync_deferred))`)
+        SELECT space, kind, local_id FROM sync_records record INDEXED BY idx_sync_records_dirty
+        WHERE dirty = 1 AND space = ? AND (kind <> 'note' OR local_id NOT IN (SELECT local_id FROM sync_deferred))
+          AND NOT EXISTS (SELECT 1 FROM sync_waiting newer
+            WHERE newer.space = record.space AND newer.rid = record.rid AND newer.seq > record.seq)`)
       .all(space)
       .sort(byKind);
   }

@@ -1,6 +1,7 @@
 import type { Flag } from '../../../shared/bridge/values.ts';
 import { SYNCED_TABLES } from '../../storage/schema/syncTables.ts';
 import type { Store } from '../../storage/store.ts';
+import type { RecordCipher } from '../crypto/recordSealing.ts';
 import { PERSONAL, type RecordState, type SyncKind } from '../syncPayload.ts';
 
 /** A folder or note that moved has a record in the space it left, too. */
@@ -96,10 +97,17 @@ export class SyncRecords {
   }
 
   /** Past a version that did not open, or every later change of that row would meet a conflict without end. */
-  passOver(space: string, rid: string, seq: number): void {
-    this.#store
-      .sql('UPDATE sync_records SET seq = MAX(seq, ?) WHERE space = ? AND rid = ?')
-      .run(seq, space, rid);
+  passOver(space: string, rid: string, seq: number, recordId: RecordCipher['recordId']): void {
+    this.#store.operation('Error passing a sync record over', () => {
+      // A row that has never synced does not know yet what the cloud calls it.
+      const nameless = this.#store.sql<RecordKey>(
+        'SELECT * FROM sync_records WHERE space = ? AND rid IS NULL',
+      );
+      for (const key of nameless.all(space)) this.write(key, { rid: recordId(key.kind, key.local_id) });
+      this.#store
+        .sql('UPDATE sync_records SET seq = MAX(seq, ?) WHERE space = ? AND rid = ?')
+        .run(seq, space, rid);
+    });
   }
 
   pendingCount(): number {

@@ -67,17 +67,20 @@ it('follows a note from one shared folder into a new one', async () => {
   expect(adasOther.notes()).toEqual(['Later/Plan: first']);
 });
 
-it('lands a record that was sealed under a newer key once that key has come', async () => {
+it('lets a record that was sealed under a newer key wait for it, and an edit of that record with it', async () => {
   const { ada, ben, cloud, syncing } = await team();
   await syncing(CY);
   cloud.removeMember(cloud.user(CY));
   ada.edit('Plan', { content: 'second' });
   await ada.sync();
   cloud.next(/GET .*spaces.*keys$/, () => Response.json({ keys: [] }));
+  ben.edit('Plan', { title: 'Plan B' });
+  cloud.received = [];
   await ben.sync();
-  expect(ben.notes()).toEqual(['Launch/Plan: first']);
-  await ben.sync();
-  expect(ben.notes()).toEqual(['Launch/Plan: second']);
+  expect(cloud.received.filter(({ method }) => method === 'POST')).toEqual([]);
+  await settle(ben, ada);
+  for (const device of [ada, ben]) expect(device.notes()).toContain('Launch/Plan B: first');
+  expect(ben.notes()).toContain('(Personal/Plan: second)');
 });
 
 it("leaves a removed person's own notes on all their devices, and seals on under a new key", async () => {
