@@ -55,10 +55,11 @@ export class BrowserSignIn {
       await this.#runFlow();
     } catch (error) {
       const message = messageOf(error);
-      const code =
+      const known =
         error instanceof OAuthFlowError ? /^[\w-]+/.exec(error.redirectCode)?.[0] : FLOW_ENDINGS[message];
+      const code = known ?? 'unknown';
       logger.warn('Sign-in failed', { code, message }, 'account');
-      return refused(code ?? 'unknown', message);
+      return refused(code, message);
     } finally {
       this.#controls = null;
     }

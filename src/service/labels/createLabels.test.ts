@@ -86,6 +86,18 @@ it('never overwrites what the user decided while a pass waited', async () => {
   expect(states(id, notes.slice(5))).toEqual(['rejected', 'auto']);
 });
 
+it('decides on the other notes when one is deleted for good while a pass waits', async () => {
+  const id = await addLabel('Acme');
+  const notes = withAnn(5);
+  await bridge.applyLabel(notes.slice(0, 3), id);
+  vectors.getVectors = async () => {
+    storage.database.deletedNotes.hardDeleteNotes(notes.slice(3, 4));
+    return null;
+  };
+  await bridge.findMoreForLabel(id);
+  expect(states(id, notes.slice(3))).toEqual(['none', 'suggested']);
+});
+
 it('undoes exactly, and a pass that finds nothing new tells nobody', async () => {
   const id = await addLabel('Acme');
   const notes = withAnn(4);

@@ -84,7 +84,7 @@ export class LabelPasses {
     };
   }
 
-  /** Each link is looked at anew: the user may have decided on it since the pass read it. */
+  /** Each link is looked at anew: since the pass read it, the user may have decided on it, or deleted its note. */
   writeLabelDecisions(decisions: readonly LabelDecision[], stale: readonly LinkKey[] = []): LabelPassCounts {
     return this.#store.operation('Error writing label decisions', () => {
       const counts = noPassCounts();
@@ -111,10 +111,11 @@ export class LabelPasses {
     if (link && !isOwnSuggestion(link)) return null;
     if (link?.state === state && link.score === score && link.reason === reason) return null;
     const write = this.#store.sql(`
-      INSERT INTO note_labels (note_id, label_id, state, source, score, reason) VALUES (?, ?, ?, 'auto', ?, ?)
+      INSERT INTO note_labels (note_id, label_id, state, source, score, reason)
+      SELECT notes.id, labels.id, ?, 'auto', ?, ? FROM notes, labels WHERE notes.id = ? AND labels.id = ?
       ON CONFLICT DO UPDATE SET
         state = excluded.state, score = excluded.score, reason = excluded.reason, updated_at = CURRENT_TIMESTAMP`);
-    write.run(noteId, labelId, state, score, reason);
+    if (write.run(state, score, reason, noteId, labelId).changes === 0) return null;
     return link && state === 'suggested' ? 'updated' : state;
   }
 
