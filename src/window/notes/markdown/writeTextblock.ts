@@ -62,6 +62,17 @@ function wrap(mark: Mark, nodes: readonly Node[]): PhrasingContent[] {
   return [...before.map(leafOf), ...wrapped, ...after.map(leafOf)];
 }
 
+/** As few pieces as may be: the writer is slow with the thousand lines of a pasted transcript. */
+function joined(phrasing: readonly PhrasingContent[]): PhrasingContent[] {
+  const pieces: PhrasingContent[] = [];
+  for (const node of phrasing) {
+    const last = pieces.at(-1);
+    if (last?.type === 'text' && node.type === 'text') last.value += node.value;
+    else pieces.push(node);
+  }
+  return pieces;
+}
+
 /** The mark that reaches furthest goes outermost. */
 function phrasingOf(nodes: readonly Node[]): PhrasingContent[] {
   const phrasing: PhrasingContent[] = [];
@@ -73,7 +84,7 @@ function phrasingOf(nodes: readonly Node[]): PhrasingContent[] {
     phrasing.push(...(widest ? wrap(widest.mark, nodes.slice(index, widest.end)) : [leafOf(node)]));
     index = widest?.end ?? index + 1;
   }
-  return phrasing;
+  return joined(phrasing);
 }
 
 /** What a block looks like: text that only looks like a picture or a tag is the same as one that was read so. */
