@@ -117,12 +117,15 @@ it('is not signed out by a late answer to an earlier token', async () => {
   const { cloud, start } = testBed();
   const { account, call } = await start();
   await call('accountSignIn');
+  const { deviceToken, onUnauthorized } = account.proxyHooks();
+  const earlierToken = (await deviceToken()) ?? '';
   const late = deferred<Response>();
   cloud.next(/team/, () => late.promise);
   const refreshing = account.refresh();
   await call('accountSignOut');
   await call('accountSignIn');
   late.resolve(refusal(401, 'unauthorized'));
+  onUnauthorized(earlierToken);
   expect(await refreshing).toMatchObject({ signedIn: true, lastRefreshError: null });
 });
 

@@ -114,7 +114,7 @@ export class AccountManager {
         this.#fetch,
       );
     } catch (error) {
-      if (statusOf(error) === 401 && session === this.#session) this.handleUnauthorized();
+      if (statusOf(error) === 401) this.handleUnauthorized(session.account.deviceToken);
       throw error;
     }
   }
@@ -148,8 +148,9 @@ export class AccountManager {
     this.#notify();
   }
 
-  handleUnauthorized(): void {
-    if (!this.#session) return;
+  /** A late answer to an earlier token says nothing about the present one. */
+  handleUnauthorized(token: string): void {
+    if (this.#session?.account.deviceToken !== token) return;
     this.#needs.logger.info('Orvane Cloud signed this device out', undefined, 'account');
     this.#session = null;
     void this.#files.removeAccount();
@@ -189,7 +190,7 @@ export class AccountManager {
     return {
       chatUrl: () => orvaneCloudChatUrl(this.config.apiBaseUrl),
       deviceToken: () => this.init().then(() => this.#session?.account.deviceToken ?? null),
-      onUnauthorized: () => this.handleUnauthorized(),
+      onUnauthorized: (token) => this.handleUnauthorized(token),
     };
   }
 

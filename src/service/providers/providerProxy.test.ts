@@ -158,5 +158,5 @@ it('lends the device token for chat completions only, and signs out when it is r
   expect(
     server().requests.map(({ headers }) => [headers.get('authorization'), headers.get('x-orvane-purpose')]),
   ).toEqual([['Bearer device', 'chat']]);
-  expect(orvaneCloud.onUnauthorized).toHaveBeenCalledOnce();
+  expect(orvaneCloud.onUnauthorized.mock.calls).toEqual([['device']]);
 });

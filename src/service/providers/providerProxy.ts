@@ -104,8 +104,8 @@ export class ProviderProxy {
   }
 
   async #send(payload: ProviderProxyRequestPayload, signal: AbortSignal): Promise<Response> {
-    const { fetch, tinfoilFetch, orvaneCloud } = this.#needs;
-    const { url, method, headers, slot } = await resolveRequest(payload, this.#needs);
+    const { fetch, tinfoilFetch } = this.#needs;
+    const { url, method, headers, onUnauthorized } = await resolveRequest(payload, this.#needs);
     const body = decodeBody(payload.body);
     // The form's encoder chooses the boundary.
     if (body instanceof FormData) delete headers['content-type'];
@@ -114,7 +114,7 @@ export class ProviderProxy {
     const response = await (isTinfoil
       ? tinfoilFetch(url.pathname + url.search, request)
       : fetch(url.href, request));
-    if (slot === 'orvane' && response.status === 401) orvaneCloud?.onUnauthorized();
+    if (response.status === 401) onUnauthorized?.();
     return response;
   }
 

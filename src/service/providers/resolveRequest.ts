@@ -7,11 +7,7 @@ import {
   keyHeaders,
   PROVIDER_ORIGINS,
 } from '../../shared/config/providerOrigins.ts';
-import {
-  parseSavedKeyPlaceholder,
-  SECRET_SLOT_BY_BASE,
-  type SecretSlot,
-} from '../../shared/config/secretSlots.ts';
+import { parseSavedKeyPlaceholder, SECRET_SLOT_BY_BASE } from '../../shared/config/secretSlots.ts';
 import { isAzureOpenAIEndpoint, isSecureHttpEndpoint, parseUrl } from '../../shared/config/urlUtils.ts';
 import type { ProviderKeys } from './providerKeys.ts';
 import { checkedTarget, ProviderProxyError } from './providerProxyError.ts';
@@ -22,8 +18,8 @@ export interface OrvaneCloudHooks {
   chatUrl(): string | null;
   /** Null when signed out. */
   deviceToken(): string | null | Promise<string | null>;
-  /** The cloud no longer knows this device. */
-  onUnauthorized(): void;
+  /** The cloud no longer knows this token. */
+  onUnauthorized(token: string): void;
 }
 
 export interface ResolveNeeds {
@@ -35,11 +31,11 @@ export interface ResolvedRequest {
   url: URL;
   method: string;
   headers: Record<string, string>;
-  /** Whose credential it carries; null for a request that goes out as the window made it. */
-  slot: SecretSlot | 'orvane' | null;
+  /** For a 401. */
+  onUnauthorized?(): void;
 }
 
-type Outgoing = Omit<ResolvedRequest, 'slot' | 'headers'> & { offered: HeaderList };
+type Outgoing = Pick<ResolvedRequest, 'url' | 'method'> & { offered: HeaderList };
 
 const ALLOWED_METHODS = new Set(['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE']);
 const TRANSPORT_HEADERS = new Set([
@@ -79,7 +75,7 @@ const notAllowed = ({ origin }: URL) =>
 
 function directRequest({ url, method, offered }: Outgoing): ResolvedRequest {
   if (!isSecureHttpEndpoint(url.href)) throw notAllowed(url);
-  return { url, method, headers: headersWithout(offered, isOurs), slot: null };
+  return { url, method, headers: headersWithout(offered, isOurs) };
 }
 
 /** The device token opens the whole account, so a window gets it for this one request only. */
@@ -96,7 +92,7 @@ async function cloudRequest(
   const token = await cloud.deviceToken();
   if (!token) throw new ProviderProxyError('ORVANE_SIGNED_OUT', 'Sign in to use Orvane Cloud');
   const headers = { ...headersWithout(offered, isCredential), ...keyHeaders('bearer', token) };
-  return { url, method, headers, slot: 'orvane' };
+  return { url, method, headers, onUnauthorized: () => cloud.onUnauthorized(token) };
 }
 
 async function keyedRequest(
@@ -120,7 +116,7 @@ async function keyedRequest(
     ...headersWithout(offered, isCredential, isOurs),
     ...keyHeaders(scheme, key),
   };
-  return { url, method, headers, slot };
+  return { url, method, headers };
 }
 
 /** Where a window's request goes and with which credential. The service chooses that, never the window. */
