@@ -7,7 +7,7 @@ import {
   type SettingsFields,
   setResolvedLLMConfig,
 } from '../settings/index.ts';
-import type { CloudChoices, LocalModelChoice } from './session.ts';
+import type { CloudChoices, LocalModelStepDraft } from './session.ts';
 import type { SetupJob, SetupMode } from './steps.ts';
 
 const SCOPES = Object.keys(INFERENCE_SCOPES) as InferenceScope[];
@@ -25,7 +25,7 @@ export const savedSpeechModel = (settings: SettingsFields): string =>
   ];
 
 /** For its job alone. */
-export function selectLocalModel(job: SetupJob, { provider, modelId }: LocalModelChoice): void {
+export function selectLocalModel(job: SetupJob, { provider, modelId }: LocalModelStepDraft): void {
   const { updateTranscriptionSettings: update } = getSettings();
   if (job === 'assistant')
     setResolvedLLMConfig('chatIntelligence', { mode: 'local', provider, model: modelId });
@@ -61,7 +61,7 @@ export async function applyAssistantChoiceToAllScopes(mode: SetupMode): Promise<
 }
 
 /** For a model that arrives late: what the user has given to the maker's cloud meanwhile stays there. */
-export function applyLateAssistantModel({ provider, modelId }: LocalModelChoice): void {
+export function applyLateAssistantModel({ provider, modelId }: LocalModelStepDraft): void {
   const inCloud = SCOPES.filter((scope) => isOrvaneCloudSelection(choiceOf(scope)));
   getSettings().setCloudReasoningForAllScopes({
     cleanupCloudMode: 'local',

@@ -5,16 +5,16 @@ import { getSettings, useSettingsStore } from '../settings/index.ts';
 import { applyCloudChoices } from './applyChoices.ts';
 import { LocalModelDownloads } from './localModelDownloads.ts';
 import {
-  hasPendingLocalModels,
+  hasPendingLocalModelSelections,
   isLocalSetupPending,
   markLocalSetupPending,
-  setPendingLocalModel,
+  setPendingLocalModelSelection,
 } from './pendingLocalModels.ts';
 
 beforeEach(() => {
   localStorage.clear();
   useSettingsStore.setState(useSettingsStore.getInitialState(), true);
-  setPendingLocalModel('dictation', { provider: 'whisper', modelId: 'small' });
+  setPendingLocalModelSelection('dictation', { provider: 'whisper', modelId: 'small' });
   markLocalSetupPending();
 });
 
@@ -48,7 +48,7 @@ it.each([
 ])('settles a choice whose model it finds as %o', async (small, used) => {
   follow({ listWhisperModels: () => listing(small) });
   await expect.poll(isLocalSetupPending).toBe(false);
-  expect([getSettings().whisperModel, hasPendingLocalModels()]).toEqual([used, false]);
+  expect([getSettings().whisperModel, hasPendingLocalModelSelections()]).toEqual([used, false]);
 });
 
 it('does not bring back a download that ended while it read the lists', async () => {
@@ -59,7 +59,7 @@ it('does not bring back a download that ended while it read the lists', async ()
 });
 
 it("gives a late assistant every job but those of the maker's cloud", () => {
-  setPendingLocalModel('assistant', { provider: 'qwen', modelId: 'late' });
+  setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'late' });
   applyCloudChoices({ summaries: false, chat: true });
   follow().service.push('onModelDownloadProgress', { type: 'complete', modelId: 'late', progress: 100 });
   expect(getSettings()).toMatchObject({
@@ -80,7 +80,7 @@ it.each([
     const { cancel, tell, rows } = follow({ cancelWhisperDownload: () => ({ success }) });
     await cancel();
     tell({ type: 'progress', percentage: 31 });
-    expect([rows().length, Number(hasPendingLocalModels())]).toEqual([left, left]);
+    expect([rows().length, Number(hasPendingLocalModelSelections())]).toEqual([left, left]);
   },
 );
 
@@ -89,7 +89,7 @@ it('shows a failure until it is dismissed, but none for a cancel made elsewhere'
   tell({ type: 'error', error: 'Not enough disk space' });
   expect(rows()).toMatchObject([{ error: 'Not enough disk space' }]);
   await cancel();
-  expect(hasPendingLocalModels()).toBe(false);
+  expect(hasPendingLocalModelSelections()).toBe(false);
   tell({ type: 'progress', percentage: 5 });
   tell({ type: 'error', code: 'DOWNLOAD_CANCELLED' });
   expect(rows()).toEqual([]);

@@ -9,14 +9,14 @@ import {
   type ModelType,
 } from '../settings/models/modelKinds.ts';
 import {
-  applyPendingLocalModel,
+  applyPendingLocalModelSelection,
   endLocalSetup,
-  hasPendingLocalModels,
+  hasPendingLocalModelSelections,
   isLocalSetupPending,
-  readPendingLocalModels,
-  takePendingLocalModel,
+  readPendingLocalModelSelections,
+  takePendingLocalModelSelection,
 } from './pendingLocalModels.ts';
-import type { LocalModelChoice } from './session.ts';
+import type { PendingLocalModelSelection } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
 export interface LocalModelDownloadEntry {
@@ -45,7 +45,7 @@ export const downloadEntryKey = ({ kind, id }: Model): string => `${kind}:${id}`
 const jobOf = ({ kind }: Model): SetupJob => (kind === 'llm' ? 'assistant' : 'dictation');
 const clampPercentage = (value = 0) => Math.min(100, Math.max(0, value || 0));
 
-function kindOf(job: SetupJob, { provider }: LocalModelChoice): ModelType {
+function kindOf(job: SetupJob, { provider }: PendingLocalModelSelection): ModelType {
   if (job === 'assistant') return 'llm';
   return provider === 'nvidia' || provider === 'cohere' ? 'parakeet' : 'whisper';
 }
@@ -117,15 +117,15 @@ export class LocalModelDownloads {
   }
 
   async #recover(gone: AbortSignal): Promise<void> {
-    const lists = isLocalSetupPending() || hasPendingLocalModels() ? await listModels() : null;
+    const lists = isLocalSetupPending() || hasPendingLocalModelSelections() ? await listModels() : null;
     if (gone.aborted) return;
     for (const job of ['dictation', 'assistant'] as const) {
-      const choice = readPendingLocalModels()[job];
+      const choice = readPendingLocalModelSelections()[job];
       const list = choice && lists?.[kindOf(job, choice)];
       if (!list) continue;
       const state = list.find(({ id }) => id === choice.modelId)?.state;
-      if (state === 'downloaded') applyPendingLocalModel(job, choice.modelId);
-      if (state !== 'downloading') takePendingLocalModel(job, choice.modelId);
+      if (state === 'downloaded') applyPendingLocalModelSelection(job, choice.modelId);
+      if (state !== 'downloading') takePendingLocalModelSelection(job, choice.modelId);
     }
     for (const { state, ...entry } of Object.values(lists ?? {}).flatMap((list) => list ?? [])) {
       const key = downloadEntryKey(entry);
@@ -150,14 +150,14 @@ export class LocalModelDownloads {
   #hearEnd(model: Model, end: DownloadEnd): void {
     const wasCancelled = this.#cancelledAt.delete(downloadEntryKey(model)) || isCancellation(end);
     if (end.type === 'complete') {
-      applyPendingLocalModel(jobOf(model), model.id);
+      applyPendingLocalModelSelection(jobOf(model), model.id);
       this.#remove(model);
     } else if (wasCancelled || useLocalModelStepVisible.getState()) this.#giveUp(model);
     else this.#show({ ...model, percentage: 0, installing: false, error: explainFailure(end).description });
   }
 
   #giveUp(model: Model): void {
-    takePendingLocalModel(jobOf(model), model.id);
+    takePendingLocalModelSelection(jobOf(model), model.id);
     this.#remove(model);
   }
 
@@ -175,6 +175,6 @@ export class LocalModelDownloads {
 
   #tidyUp(): void {
     const isIdle = !this.#endedDuringScan && this.entries.getState().size === 0;
-    if (isIdle && !hasPendingLocalModels()) endLocalSetup();
+    if (isIdle && !hasPendingLocalModelSelections()) endLocalSetup();
   }
 }

@@ -3,41 +3,45 @@ import { create } from 'zustand';
 import { fieldsOf, parseJson } from '../../shared/looseJson.ts';
 import { readFlag, readPreference, removePreference, writePreference } from '../preferences.ts';
 import { applyLateAssistantModel, applySpeechChoiceToAllScopes, selectLocalModel } from './applyChoices.ts';
-import { type LocalModelChoice, parseLocalModelChoice } from './session.ts';
+import { type PendingLocalModelSelection, parseLocalModelDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 
-export type PendingLocalModels = Partial<Record<SetupJob, LocalModelChoice>>;
+export type PendingLocalModelSelections = Partial<Record<SetupJob, PendingLocalModelSelection>>;
 
 const PENDING_KEY = 'pendingLocalModelSelectionsV1';
 const WENT_ON_KEY = 'localSetupPending';
 
 const useChanges = create(() => 0);
 
-export function readPendingLocalModels(): PendingLocalModels {
+export function readPendingLocalModelSelections(): PendingLocalModelSelections {
   const { dictation, assistant } = fieldsOf(parseJson(readPreference(PENDING_KEY) ?? ''));
-  return { dictation: parseLocalModelChoice(dictation), assistant: parseLocalModelChoice(assistant) };
+  return { dictation: parseLocalModelDraft(dictation), assistant: parseLocalModelDraft(assistant) };
 }
 
-export function usePendingLocalModels(): PendingLocalModels {
+export function usePendingLocalModelSelections(): PendingLocalModelSelections {
   useChanges();
-  return readPendingLocalModels();
+  return readPendingLocalModelSelections();
 }
 
-export const hasPendingLocalModels = ({ dictation, assistant } = readPendingLocalModels()): boolean =>
-  Boolean(dictation ?? assistant);
+export const hasPendingLocalModelSelections = (
+  { dictation, assistant } = readPendingLocalModelSelections(),
+): boolean => Boolean(dictation ?? assistant);
 
-function write(pending: PendingLocalModels): void {
-  if (hasPendingLocalModels(pending)) writePreference(PENDING_KEY, JSON.stringify(pending));
+function write(pending: PendingLocalModelSelections): void {
+  if (hasPendingLocalModelSelections(pending)) writePreference(PENDING_KEY, JSON.stringify(pending));
   else removePreference(PENDING_KEY);
   useChanges.setState((count) => count + 1, true);
 }
 
-export const setPendingLocalModel = (job: SetupJob, choice: LocalModelChoice): void =>
-  write({ ...readPendingLocalModels(), [job]: choice });
+export const setPendingLocalModelSelection = (job: SetupJob, choice: PendingLocalModelSelection): void =>
+  write({ ...readPendingLocalModelSelections(), [job]: choice });
 
 /** With a model, only when the choice names it. Answers the choice that was removed. */
-export function takePendingLocalModel(job: SetupJob, modelId?: string): LocalModelChoice | undefined {
-  const { [job]: choice, ...others } = readPendingLocalModels();
+export function takePendingLocalModelSelection(
+  job: SetupJob,
+  modelId?: string,
+): PendingLocalModelSelection | undefined {
+  const { [job]: choice, ...others } = readPendingLocalModelSelections();
   if (!choice || (modelId !== undefined && choice.modelId !== modelId)) return undefined;
   write(others);
   return choice;
@@ -53,8 +57,8 @@ export function endLocalSetup(): void {
   write({});
 }
 
-export function applyPendingLocalModel(job: SetupJob, modelId: string): void {
-  const choice = isLocalSetupPending() && takePendingLocalModel(job, modelId);
+export function applyPendingLocalModelSelection(job: SetupJob, modelId: string): void {
+  const choice = isLocalSetupPending() && takePendingLocalModelSelection(job, modelId);
   if (!choice) return;
   if (job === 'assistant') applyLateAssistantModel(choice);
   else {

@@ -169,7 +169,7 @@ function applyServer({ scope, baseUrl = '', model = '', apiKey = '' }: ProviderC
 }
 
 /** For its job alone. */
-export function applyConnection(connection: ProviderConnectionSettings): void {
+export function applyProviderStep(connection: ProviderConnectionSettings): void {
   const { scope, provider, model = '', apiKey, clientId, clientSecret } = connection;
   if (provider === 'custom') {
     applyServer(connection);

@@ -17,10 +17,13 @@ export interface ProviderStepDraft {
   customModel: string;
 }
 
-export interface LocalModelChoice {
+export interface LocalModelStepDraft {
   provider: string;
   modelId: string;
 }
+
+/** A model that was chosen while its download still ran. */
+export type PendingLocalModelSelection = LocalModelStepDraft;
 
 export interface CloudChoices {
   summaries: boolean;
@@ -33,7 +36,7 @@ export interface OnboardingResumeState {
   dictationDemoCompleted: boolean;
   assistantDemoCompleted: boolean;
   byok: Partial<Record<`byok-${SetupJob}`, ProviderStepDraft>>;
-  localModels: Partial<Record<`local-${SetupJob}`, LocalModelChoice>>;
+  localModels: Partial<Record<`local-${SetupJob}`, LocalModelStepDraft>>;
 }
 
 /** All that an interrupted first run needs to go on. What the user has chosen for good is in the settings. */
@@ -58,7 +61,7 @@ const STEP_KEY = 'onboardingCurrentStep';
 const FLAGS = ['selfHostedRequested', 'screenContextRequested', 'localSetupPending', 'cloudSetupRequested'];
 const DEFAULT_CLOUD_CHOICES: CloudChoices = { summaries: true, chat: true };
 
-export function parseLocalModelChoice(stored: unknown): LocalModelChoice | undefined {
+export function parseLocalModelDraft(stored: unknown): LocalModelStepDraft | undefined {
   return isRecord(stored)
     ? { provider: textOf(stored.provider), modelId: textOf(stored.modelId) }
     : undefined;
@@ -87,8 +90,8 @@ function parseResume(stored: unknown): OnboardingResumeState {
       'byok-assistant': parseProviderDraft(byok['byok-assistant']),
     },
     localModels: {
-      'local-dictation': parseLocalModelChoice(local['local-dictation']),
-      'local-assistant': parseLocalModelChoice(local['local-assistant']),
+      'local-dictation': parseLocalModelDraft(local['local-dictation']),
+      'local-assistant': parseLocalModelDraft(local['local-assistant']),
     },
   };
 }

@@ -20,15 +20,15 @@ import {
 } from './applyChoices.ts';
 import { DownloadEtas } from './downloadEtas.ts';
 import {
-  applyPendingLocalModel,
+  applyPendingLocalModelSelection,
   isLocalSetupPending,
   markLocalSetupPending,
-  readPendingLocalModels,
-  setPendingLocalModel,
-  takePendingLocalModel,
-  usePendingLocalModels,
+  readPendingLocalModelSelections,
+  setPendingLocalModelSelection,
+  takePendingLocalModelSelection,
+  usePendingLocalModelSelections,
 } from './pendingLocalModels.ts';
-import type { LocalModelChoice } from './session.ts';
+import type { LocalModelStepDraft } from './session.ts';
 import type { SetupJob } from './steps.ts';
 import type { OnboardingProgress } from './useOnboardingSession.ts';
 
@@ -40,7 +40,7 @@ export type LocalModelRowState =
 export type LocalModelPicker = ReturnType<typeof useLocalModelChoice>;
 
 /** The settings name the engine, and NVIDIA's runs Zavrel's models too. */
-const choiceOf = ({ maker, id }: LocalModelOption): LocalModelChoice => ({
+const choiceOf = ({ maker, id }: LocalModelOption): LocalModelStepDraft => ({
   provider: maker === 'zavrel' ? 'nvidia' : maker,
   modelId: id,
 });
@@ -68,7 +68,7 @@ export function useLocalModelChoice(
   const models = useInstalledModels(showAlertDialog);
   const { isInstalled, activity } = models;
   const { localModels: drafts } = session.resume;
-  const pending = usePendingLocalModels()[job];
+  const pending = usePendingLocalModelSelections()[job];
   const [wantedId, setWantedId] = useState(
     () => (drafts[`local-${job}`] ?? pending)?.modelId ?? savedModel(job),
   );
@@ -91,22 +91,22 @@ export function useLocalModelChoice(
   useEffect(() => keepDraft(wantedId), [wantedId]);
 
   function select(option: LocalModelOption): void {
-    takePendingLocalModel(job);
+    takePendingLocalModelSelection(job);
     selectLocalModel(job, choiceOf(option));
     setWantedId(option.id);
   }
 
   /** The step may be gone by now, and the downloads card may have heard of it first. */
   function adopt(option: LocalModelOption): void {
-    const awaited = readPendingLocalModels()[job];
+    const awaited = readPendingLocalModelSelections()[job];
     if (awaited && awaited.modelId !== option.id) return;
     if (awaited && !isLocalSetupPending()) select(option);
-    applyPendingLocalModel(job, option.id);
+    applyPendingLocalModelSelection(job, option.id);
     if (savedModel(job) === option.id) setWantedId(option.id);
   }
 
   async function download(option: LocalModelOption): Promise<void> {
-    setPendingLocalModel(job, choiceOf(option));
+    setPendingLocalModelSelection(job, choiceOf(option));
     await models.download(option, () => adopt(option));
     setTried(true);
   }
@@ -123,7 +123,7 @@ export function useLocalModelChoice(
 
   async function leaveWith(option: LocalModelOption | undefined, keepsWaiting: boolean): Promise<void> {
     if (keepsWaiting) markLocalSetupPending();
-    else takePendingLocalModel(job);
+    else takePendingLocalModelSelection(job);
     if (option) selectLocalModel(job, choiceOf(option));
     if (job === 'dictation') {
       applySpeechChoiceToAllScopes('local');

@@ -7,9 +7,9 @@ import { flushPendingSecretWrites } from '../settings/index.ts';
 import { trackTelemetry } from '../telemetry/index.ts';
 import {
   endLocalSetup,
-  hasPendingLocalModels,
+  hasPendingLocalModelSelections,
   markLocalSetupPending,
-  takePendingLocalModel,
+  takePendingLocalModelSelection,
 } from './pendingLocalModels.ts';
 import type { OnboardingSession } from './session.ts';
 import { useFirstHotkey } from './useFirstHotkey.ts';
@@ -31,7 +31,7 @@ async function handOver({ setupMode }: OnboardingSession): Promise<void> {
   await flushPendingSecretWrites();
   await bridge.saveAllKeysToEnv();
   await bridge.setOnboardingWindowMode('restore');
-  if (setupMode === 'local' && hasPendingLocalModels()) markLocalSetupPending();
+  if (setupMode === 'local' && hasPendingLocalModelSelections()) markLocalSetupPending();
   else endLocalSetup();
 }
 
@@ -86,10 +86,10 @@ export function useOnboardingFlow(onComplete: () => void) {
     notice,
     leaveHotkeyStep: () => withHotkey(progress.goOn),
 
-    chooseSetup(setup: Setup): void {
+    chooseSetupMode(setup: Setup): void {
       // A download that ends later must not undo this choice.
       if (SETUPS[setup].setupMode === 'byok') endLocalSetup();
-      if (setup === 'cloud') takePendingLocalModel('assistant');
+      if (setup === 'cloud') takePendingLocalModelSelection('assistant');
       progress.goOn({ ...SETUPS[setup], localSetupPending: false });
     },
 

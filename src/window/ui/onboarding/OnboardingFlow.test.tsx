@@ -4,7 +4,7 @@ import type { AccountActionResult, AccountState } from '../../../shared/bridge/a
 import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
 import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
-import { hasPendingLocalModels } from '../../onboarding/pendingLocalModels.ts';
+import { hasPendingLocalModelSelections } from '../../onboarding/pendingLocalModels.ts';
 import { createOnboardingSession } from '../../onboarding/session.ts';
 import { DEFAULT_SYSTEM_AUDIO_ACCESS } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
@@ -158,7 +158,7 @@ describe('local models', () => {
     await press('Back');
     await press('Add an API key');
     await download.answer({ success: true, model: 'parakeet-tdt-0.6b-v3', downloaded: true });
-    expect([hasPendingLocalModels(), getSettings().parakeetModel]).toEqual([false, '']);
+    expect([hasPendingLocalModelSelections(), getSettings().parakeetModel]).toEqual([false, '']);
   });
 
   it('takes text away from an earlier provider when the assistant is skipped', async () => {

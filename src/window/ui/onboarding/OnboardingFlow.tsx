@@ -26,7 +26,7 @@ function CurrentStep({ flow, showAlertDialog, ...signIn }: CurrentStepProps) {
     case 'dictation-hotkey':
       return <HotkeyStep flow={flow} />;
     case 'setup-choice':
-      return <SetupChoiceStep onSelect={flow.chooseSetup} />;
+      return <SetupChoiceStep onSelect={flow.chooseSetupMode} />;
     case 'byok-dictation':
     case 'byok-assistant':
       return <ProviderStep job={job} flow={flow} />;

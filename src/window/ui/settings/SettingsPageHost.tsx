@@ -3,8 +3,8 @@ import { useStoodInModels } from '../../settings/models/smallRecogniser.ts';
 import { AlertDialog } from '../kit/dialogs/index.ts';
 import { ModelPickerDialog, type SettingsPickerRequest } from './pickers/ModelPickerDialog.tsx';
 import {
-  type SettingsAlert,
-  type SettingsConfirmation,
+  type SettingsAlertRequest,
+  type SettingsConfirmRequest,
   type SettingsNavigation,
   SettingsNavigationContext,
   type SettingsPageId,
@@ -68,8 +68,8 @@ export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHo
   const box = useScrollToTarget(target);
   const [visited, setVisited] = useState<readonly SettingsPageId[]>([target.page]);
   const [picker, setPicker] = useState<SettingsPickerRequest | null>(null);
-  const [confirmation, confirm] = useState<SettingsConfirmation | null>(null);
-  const [message, alert] = useState<SettingsAlert | null>(null);
+  const [confirmation, confirm] = useState<SettingsConfirmRequest | null>(null);
+  const [message, alert] = useState<SettingsAlertRequest | null>(null);
   useSettingsShellEffects();
   // Known before the first page names a model.
   useStoodInModels();

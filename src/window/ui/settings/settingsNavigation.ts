@@ -19,12 +19,12 @@ export interface SettingsTarget {
   anchor?: string;
 }
 
-export interface SettingsAlert {
+export interface SettingsAlertRequest {
   title: string;
   description?: string;
 }
 
-export interface SettingsConfirmation extends SettingsAlert {
+export interface SettingsConfirmRequest extends SettingsAlertRequest {
   confirmText: string;
   destructive?: boolean;
   onConfirm(): void;
@@ -35,8 +35,8 @@ export interface SettingsNavigation {
   navigate(target: SettingsTarget): void;
   /** The eyebrow stands above the picker's title; the tag names the step that it was opened from. */
   openPicker(job: ModelJob, eyebrow: string, tag?: JobTag): void;
-  confirm(confirmation: SettingsConfirmation): void;
-  alert(alert: SettingsAlert): void;
+  confirm(confirmation: SettingsConfirmRequest): void;
+  alert(alert: SettingsAlertRequest): void;
 }
 
 const nothing = () => undefined;

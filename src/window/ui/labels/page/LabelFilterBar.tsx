@@ -20,7 +20,7 @@ import {
   PopoverContent,
   PopoverTrigger,
 } from '../../kit/menus/index.ts';
-import { FilterChip } from '../FilterChip.tsx';
+import { LabelFilterChip } from '../LabelFilterChip.tsx';
 import { OptionSearch } from '../OptionSearch.tsx';
 
 export interface FilterProps {
@@ -75,13 +75,13 @@ function LabelPersonPicker({ people, filters: { person }, onFiltersChange }: Fil
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>
-        <FilterChip
+        <LabelFilterChip
           active={person !== null}
           aria-label={name ? t('labels.filters.personChosen', { name }) : t('labels.filters.person')}
         >
           <UserIcon size={13} />
           <bdi className="max-w-36 truncate">{name ?? t('labels.filters.anyone')}</bdi>
-        </FilterChip>
+        </LabelFilterChip>
       </PopoverTrigger>
       <PopoverContent aria-label={t('labels.filters.person')} className="w-64 p-1.5">
         <PersonSearch people={people} chosen={person} onChoose={choose} />
@@ -101,10 +101,10 @@ function DateRangeMenu({ filters: { range }, onFiltersChange }: FilterProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <FilterChip active={range !== 'all'} aria-label={t('labels.filters.dateAria', { range: title })}>
+        <LabelFilterChip active={range !== 'all'} aria-label={t('labels.filters.dateAria', { range: title })}>
           <CalendarPageIcon size={13} />
           {title}
-        </FilterChip>
+        </LabelFilterChip>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start">
         <DropdownMenuRadioGroup
@@ -151,14 +151,14 @@ export function LabelFilterBar({ shown, ...props }: FilterProps & { shown: numbe
   const { label, filters, onFiltersChange } = props;
   const search = t('labels.filters.search', { name: label.name });
   const toggle = (flag: 'openActions' | 'unnamed', text: string) => (
-    <FilterChip
+    <LabelFilterChip
       active={filters[flag]}
       aria-pressed={filters[flag]}
       onClick={() => onFiltersChange({ [flag]: !filters[flag] })}
     >
       {filters[flag] && <CheckIcon size={13} />}
       {text}
-    </FilterChip>
+    </LabelFilterChip>
   );
   return (
     <search aria-label={t('labels.filters.aria', { name: label.name })} className="mb-2 grid gap-2">

@@ -6,8 +6,8 @@ import { closeLabelPane, openLabelPane } from '../../../notes/store/index.ts';
 import { Button, Progress } from '../../kit/controls/index.ts';
 import { ArrowLeftIcon, CheckIcon, WarningIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
-import { FilterChip } from '../FilterChip.tsx';
 import { LabelDot } from '../LabelChip.tsx';
+import { LabelFilterChip } from '../LabelFilterChip.tsx';
 import { LabelReviewCard } from './LabelReviewCard.tsx';
 import { AddAnotherLabel, ReviewAnswers } from './ReviewAnswers.tsx';
 
@@ -46,7 +46,7 @@ function ReviewGroups({ review: { state, chooseGroup } }: ReviewProps) {
   return (
     <div role="radiogroup" aria-label={t('labels.review.groups')} className="mb-4 flex flex-wrap gap-1.5">
       {[all, ...groups].map(({ labelId, labelName, labelColor, open }) => (
-        <FilterChip
+        <LabelFilterChip
           key={labelId}
           role="radio"
           aria-checked={labelId === state.group}
@@ -56,7 +56,7 @@ function ReviewGroups({ review: { state, chooseGroup } }: ReviewProps) {
           {labelColor && <LabelDot color={labelColor} />}
           <bdi className="max-w-40 truncate">{labelName}</bdi>
           <span className="text-muted-foreground tabular-nums">{open}</span>
-        </FilterChip>
+        </LabelFilterChip>
       ))}
     </div>
   );

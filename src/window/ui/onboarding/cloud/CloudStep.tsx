@@ -4,7 +4,7 @@ import { parseUrl } from '../../../../shared/config/urlUtils.ts';
 import { signIn, useAccountState } from '../../../account/accountStore.ts';
 import { applyCloudChoices } from '../../../onboarding/applyChoices.ts';
 import type { OnboardingProgress } from '../../../onboarding/useOnboardingSession.ts';
-import { ContinueButton, SkipButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { StepPage } from '../frame/StepPage.tsx';
 import { CloudOfferCard, CloudSignedInSummary, SignInWaitingView } from './cloudViews.tsx';
 import { signInErrorKey } from './signInErrorKey.ts';
@@ -53,9 +53,9 @@ export function CloudStep({ flow, waiting, onWaitingChange }: CloudStepProps) {
         description={t('onboarding.cloud.description')}
       >
         <CloudOfferCard error={failure && t(failure)} onSignIn={beginSignIn} />
-        <StepButtons>
+        <FooterSlotPortal>
           <SkipButton onClick={() => flow.goOn()}>{t('onboarding.cloud.notNow')}</SkipButton>
-        </StepButtons>
+        </FooterSlotPortal>
       </StepPage>
     );
   }
@@ -74,9 +74,9 @@ export function CloudStep({ flow, waiting, onWaitingChange }: CloudStepProps) {
         choices={cloudChoices}
         onChoicesChange={(changed) => flow.change({ cloudChoices: changed })}
       />
-      <StepButtons>
+      <FooterSlotPortal>
         <ContinueButton onClick={proceed} />
-      </StepButtons>
+      </FooterSlotPortal>
     </StepPage>
   );
 }

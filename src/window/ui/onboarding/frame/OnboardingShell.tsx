@@ -25,12 +25,12 @@ interface OnboardingShellProps {
 const FooterSlot = createContext<HTMLElement | null>(null);
 
 /** Puts a step's own buttons into the footer. */
-export function StepButtons({ children }: { children: ReactNode }) {
+export function FooterSlotPortal({ children }: { children: ReactNode }) {
   const slot = use(FooterSlot);
   return slot && createPortal(children, slot);
 }
 
-export function BackButton(props: ButtonProps) {
+export function OnboardingBackButton(props: ButtonProps) {
   const { t } = useTranslation();
   return (
     <Button variant="ghost" className="h-10" {...props}>
@@ -112,7 +112,7 @@ export function OnboardingShell({
         <footer className="mx-auto flex w-full max-w-150 flex-col gap-3 pt-2 pb-5">
           {notice && <ErrorNotice>{notice}</ErrorNotice>}
           <div className="flex h-10">
-            {onBack && <BackButton onClick={onBack} />}
+            {onBack && <OnboardingBackButton onClick={onBack} />}
             <div ref={setSlot} className="ms-auto flex gap-2" />
           </div>
           <p className="flex items-center justify-center gap-2.5 text-muted-foreground text-xs tabular-nums">

@@ -8,7 +8,7 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { SettingsTextLink } from '../../settings/shared/index.ts';
 import { LanguageSelector } from '../../settings/widgets/LanguageSelector.tsx';
-import { ContinueButton, SkipButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard } from '../frame/pieces.tsx';
 import { JobProgress, StepPage } from '../frame/StepPage.tsx';
 import { AllModelsDialog } from './AllModelsDialog.tsx';
@@ -93,10 +93,10 @@ export function LocalModelStep({ job, flow, showAlertDialog }: LocalModelStepPro
         </OnboardingCard>
       )}
       <AllModelsDialog job={job} picker={picker} open={showsAll} onOpenChange={setShowsAll} />
-      <StepButtons>
+      <FooterSlotPortal>
         {picker.canSkip && <SkipButton onClick={picker.skip}>{t('onboarding.rehaul.local.skip')}</SkipButton>}
         <ContinueButton disabled={!picker.canContinue} onClick={picker.proceed} />
-      </StepButtons>
+      </FooterSlotPortal>
     </StepPage>
   );
 }

@@ -6,7 +6,7 @@ import {
   applySpeechChoiceToAllScopes,
 } from '../../../onboarding/applyChoices.ts';
 import {
-  applyConnection,
+  applyProviderStep,
   connectionOf,
   findProvider,
   initialProviderForm,
@@ -20,7 +20,7 @@ import { flushPendingSecretWrites, useSettingsStore } from '../../../settings/in
 import { useKeysAreKept } from '../../../settings/useKeysAreKept.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SettingsButton, SettingsSuccessNote, SettingsWarningText } from '../../settings/shared/index.ts';
-import { ContinueButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { ErrorMark, OnboardingCard } from '../frame/pieces.tsx';
 import { JobProgress, StepPage } from '../frame/StepPage.tsx';
 import { ProviderFields, ServerFields } from './connectionFields.tsx';
@@ -96,7 +96,7 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
 
   async function proceed(proven: ProviderConnectionSettings): Promise<void> {
     setSaving(true);
-    applyConnection(proven);
+    applyProviderStep(proven);
     if (job === 'assistant') await applyAssistantChoiceToAllScopes('byok');
     else applySpeechChoiceToAllScopes('byok');
     await flushPendingSecretWrites();
@@ -133,13 +133,13 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
           {t('onboarding.rehaul.provider.pricingNote', { provider })}
         </p>
       )}
-      <StepButtons>
+      <FooterSlotPortal>
         <ContinueButton
           disabled={test.status !== 'success'}
           loading={isSaving}
           onClick={() => test.status === 'success' && proceed(test.proven)}
         />
-      </StepButtons>
+      </FooterSlotPortal>
     </StepPage>
   );
 }

@@ -7,7 +7,7 @@ import { Button } from '../../kit/controls/index.ts';
 import { MailIcon, MicrophoneIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { BIDI_VALUE, BidiText, HotkeyCaps, SettingsTextLink } from '../../settings/shared/index.ts';
-import { ContinueButton, SkipButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { DottedText, ErrorNotice, OnboardingCard } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';
 
@@ -111,13 +111,13 @@ export function DemoStep({
       <div aria-live="polite" className="mt-3 flex justify-center">
         {demo.event && <DemoOutcome event={demo.event} onStop={demo.stop} onRetry={demo.retry} />}
       </div>
-      <StepButtons>
+      <FooterSlotPortal>
         {isDone ? (
           <ContinueButton onClick={() => flow.goOn()} />
         ) : (
           <SkipButton onClick={() => flow.goOn()}>{t('common.skip')}</SkipButton>
         )}
-      </StepButtons>
+      </FooterSlotPortal>
     </StepPage>
   );
 }

@@ -7,7 +7,7 @@ import { readPreference } from '../../../preferences.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { SettingsSegmented } from '../../settings/shared/index.ts';
 import { LinuxPttSetupInfo } from '../../settings/widgets/permissionNotices.tsx';
-import { ContinueButton, StepButtons } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 import { StepPage } from '../frame/StepPage.tsx';
 import { HotkeyCaptureCard } from './HotkeyCaptureCard.tsx';
@@ -78,9 +78,9 @@ export function HotkeyStep({
     >
       <HotkeyCaptureCard {...flow.hotkey} />
       <HoldOrTap hotkey={hotkey} />
-      <StepButtons>
+      <FooterSlotPortal>
         <ContinueButton disabled={!hotkey} loading={flow.isBusy} onClick={flow.leaveHotkeyStep} />
-      </StepButtons>
+      </FooterSlotPortal>
     </StepPage>
   );
 }

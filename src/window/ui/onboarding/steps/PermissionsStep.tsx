@@ -18,7 +18,7 @@ import { Callout } from '../../kit/page/index.ts';
 import { isMac, SettingsBadge, SettingsSuccessNote } from '../../settings/shared/index.ts';
 import { PermissionNotices } from '../../settings/widgets/permissionNotices.tsx';
 import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';
-import { BackButton, ContinueButton } from '../frame/OnboardingShell.tsx';
+import { ContinueButton, OnboardingBackButton } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard, OnboardingRow, WordMark } from '../frame/pieces.tsx';
 import { StepTitle } from '../frame/StepPage.tsx';
 import { VoiceToText } from './VoiceToText.tsx';
@@ -163,7 +163,7 @@ export function PermissionsStep({ flow, showAlertDialog }: PermissionsStepProps)
         )}
         <PermissionNotices permissions={permissions} tone="quiet" />
         <div className="flex gap-2">
-          {flow.session.history.length > 0 && <BackButton onClick={flow.goBack} />}
+          {flow.session.history.length > 0 && <OnboardingBackButton onClick={flow.goBack} />}
           <ContinueButton
             className="flex-1"
             disabled={!areRequiredPermissionsMet(permissions.micPermissionGranted)}

@@ -3,7 +3,7 @@ import { Button, type ButtonProps } from '../kit/controls/index.ts';
 import './labels.css';
 
 /** A button that narrows a list, and stands out while it does. */
-export const FilterChip = ({ active, className, ...props }: ButtonProps & { active: boolean }) => (
+export const LabelFilterChip = ({ active, className, ...props }: ButtonProps & { active: boolean }) => (
   <Button
     size="sm"
     variant="outline"
