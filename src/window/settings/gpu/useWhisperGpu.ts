@@ -106,8 +106,10 @@ export function useWhisperGpu(active: boolean) {
     async handleGpuDownload() {
       change({ gpuDownloading: true });
       try {
-        const { success, willRestart = false } = await pack.download();
+        const answer = await pack.download();
+        const { success, willRestart = false } = answer;
         if (success) change({ gpuDownloaded: true, gpuFailed: false, gpuActivating: willRestart });
+        return answer;
       } finally {
         change({ gpuDownloading: false });
       }

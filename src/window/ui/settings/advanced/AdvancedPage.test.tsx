@@ -26,6 +26,7 @@ it.each<[Partial<UpdateState>, text: RegExp, button: string, request: string]>([
 
 it("installs Whisper's pack for the card, and offers another try when it has fallen back", async () => {
   const download = deferred<{ success: boolean }>();
+  const outcomes = [Promise.resolve({ success: false, error: 'fetch failed' }), download.promise];
   const absent = { downloaded: false, downloading: false };
   const { service, press, callsOf } = showSettings('advanced', {
     answers: {
@@ -35,11 +36,13 @@ it("installs Whisper's pack for the card, and offers another try when it has fal
         gpuInfo: { hasNvidiaGpu: true, cudaSupported: true },
       }),
       getVulkanWhisperStatus: () => ({ ...absent, vulkan: { available: true }, hasNvidiaGpu: true }),
-      downloadCudaWhisperBinary: () => download.promise,
+      downloadCudaWhisperBinary: () => outcomes.shift() ?? download.promise,
       whisperGpuRetry: () => ({ success: true, willRestart: true }),
       deleteCudaWhisperBinary: () => ({ success: true }),
     },
   });
+  await press('Enable GPU');
+  await screen.findByText(/Could not reach the download server/);
   await press('Enable GPU');
   act(() => service.push('onCudaDownloadProgress', { downloadedBytes: 4, totalBytes: 10, percentage: 40 }));
   await screen.findByText(/40%/);
