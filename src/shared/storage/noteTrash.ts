@@ -14,14 +14,15 @@ const midnightBefore = (time: number): number => new Date(time).setHours(0, 0, 0
 
 /** Takes times in epoch milliseconds. A note whose time cannot be read shows as deleted just now. */
 export function trashCountdown(
-  deletedAt: number,
-  now: number,
+  deletedAtMs: number,
+  nowMs: number,
   retentionDays = NOTE_TRASH_DAYS,
 ): TrashCountdown {
-  if (!Number.isFinite(deletedAt) || !Number.isFinite(now)) return { daysAgo: 0, daysLeft: retentionDays };
+  if (!Number.isFinite(deletedAtMs) || !Number.isFinite(nowMs))
+    return { daysAgo: 0, daysLeft: retentionDays };
   // A day on which the clocks change has 23 or 25 hours.
-  const daysAgo = Math.round((midnightBefore(now) - midnightBefore(deletedAt)) / DAY);
-  const daysLeft = Math.ceil((deletedAt - now) / DAY) + retentionDays;
+  const daysAgo = Math.round((midnightBefore(nowMs) - midnightBefore(deletedAtMs)) / DAY);
+  const daysLeft = Math.ceil((deletedAtMs - nowMs) / DAY) + retentionDays;
   return { daysAgo: Math.max(daysAgo, 0), daysLeft: Math.min(Math.max(daysLeft, 0), retentionDays) };
 }
 

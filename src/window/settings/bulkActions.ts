@@ -75,14 +75,16 @@ export function updateCustomDictionary(
 export const updateTranscriptionSettings = (settings: KeptSettings, change: TranscriptionChange): void =>
   changeEach(settings, TRANSCRIPTION_SETTINGS, change);
 
+const deriveTranscriptionMode = (useLocal: boolean, provider: string): InferenceMode =>
+  useLocal ? 'local' : provider === 'custom' ? 'self-hosted' : 'providers';
+
 /** Makes dictation's choice that of meetings and uploads too. */
 export function setCloudTranscriptionForAllScopes(settings: KeptSettings, change: TranscriptionChange): void {
   updateTranscriptionSettings(settings, change);
   const { state } = settings;
   const { useLocalWhisper, localTranscriptionProvider, cloudTranscriptionMode } = state;
   const { cloudTranscriptionProvider: provider, cloudTranscriptionModel: model } = state;
-  const cloudMode = provider === 'custom' ? 'self-hosted' : 'providers';
-  const mode: InferenceMode = useLocalWhisper ? 'local' : cloudMode;
+  const mode = deriveTranscriptionMode(useLocalWhisper, provider);
   settings.keep({
     transcriptionMode: mode,
     meetingTranscriptionMode: mode,

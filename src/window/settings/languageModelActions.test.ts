@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
 import {
   clearMissingLocalModelSelections,
-  replaceWithdrawnModels,
+  reconcileRetiredCloudModelSelections,
   setResolvedLLMConfig,
 } from './languageModelActions.ts';
 import { openSettings } from './testing/testSettings.ts';
@@ -71,7 +71,7 @@ test('a model that its provider dropped is replaced by the default one', () => {
     translationProvider: 'tinfoil',
     translationModel: 'gone',
   });
-  replaceWithdrawnModels(settings);
+  reconcileRetiredCloudModelSelections(settings);
   expect(settings.state).toMatchObject({
     cleanupModel: firstModel('openai'),
     chatAgentModel: 'anything',
@@ -81,6 +81,6 @@ test('a model that its provider dropped is replaced by the default one', () => {
 
 test("a model of the user's own server stays, whichever provider was chosen before", () => {
   const { settings } = openSettings({ cleanupMode: 'self-hosted', cleanupModel: 'my-model' });
-  replaceWithdrawnModels(settings);
+  reconcileRetiredCloudModelSelections(settings);
   expect(settings.state).toMatchObject({ cleanupProvider: 'openai', cleanupModel: 'my-model' });
 });

@@ -54,7 +54,7 @@ export function switchReasoningProvider(
 }
 
 /** A provider drops models without notice; a request to one of them fails. Tinfoil's list is live and repaired there. */
-export function replaceWithdrawnModels(settings: KeptSettings): void {
+export function reconcileRetiredCloudModelSelections(settings: KeptSettings): void {
   for (const { storeKeys } of Object.values<InferenceScopeRow>(INFERENCE_SCOPES)) {
     // A scope on the user's own server keeps the provider it had before, but its model is the server's.
     if (settings.state[storeKeys.mode] !== 'providers') continue;

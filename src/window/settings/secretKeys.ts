@@ -38,7 +38,7 @@ export class SecretKeys {
     if (named === slot || (named === null && isSavedKeyPlaceholder(value))) return;
     const filled = named !== null || value.trim() !== '';
     this.#settings.show({ [field]: filled ? savedKeyPlaceholder(slot) : '' });
-    if (named) this.#schedule(field, 0, () => this.#copy(named, slot));
+    if (named) this.#schedule(field, 0, () => this.#copy(named, slot), 'Failed to copy secret');
     else this.#schedule(field, TYPING_PAUSE, () => this.#settings.service[save](value));
     this.#accepted();
   }
@@ -93,14 +93,19 @@ export class SecretKeys {
   }
 
   /** A later change of the same field replaces one that has not left yet. */
-  #schedule(field: Field, pause: number, write: () => Promise<unknown>): void {
+  #schedule(
+    field: Field,
+    pause: number,
+    write: () => Promise<unknown>,
+    failure = 'Failed to persist secret',
+  ): void {
     clearTimeout(this.#pending.get(field)?.timer);
     const start = () => {
       this.#pending.delete(field);
       const run: Promise<void> = write().then(
         () => this.#settled(run),
         (error: Error) => {
-          this.#warn('Failed to persist secret', error, field);
+          this.#warn(failure, error, field);
           this.#settled(run);
           this.#showWhatIsSaved(field);
         },

@@ -3,7 +3,7 @@ import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
 import * as languageModels from './languageModelActions.ts';
 import { migrateStorage } from './migrations/migrateStorage.ts';
-import { removeRetiredPrompts } from './migrations/retiredPrompts.ts';
+import { sweepRetiredPromptOverrides } from './migrations/retiredPrompts.ts';
 import { selectResolvedLLMConfig } from './resolvedConfig.ts';
 import { SettingsKeeper } from './settingsKeeper.ts';
 import { followChanges } from './startup/followChanges.ts';
@@ -16,7 +16,7 @@ migrateStorage(localStorage, logger);
 export const settings = new SettingsKeeper({ storage: localStorage, service: bridge, log: logger });
 
 followChanges(settings);
-removeRetiredPrompts(settings).catch((error: Error) =>
+sweepRetiredPromptOverrides(settings).catch((error: Error) =>
   logger.warn('Retired prompt sweep failed', { error: error.message }, 'settings'),
 );
 

@@ -73,6 +73,7 @@ export class MarkdownMirror implements NoteFiles {
     const folder = await MirrorFolder.open(path);
     if (run !== this.#run) return;
     this.#folder = folder;
+    this.#needs.logger.debug('Markdown mirror initialized', { path }, 'note-files');
     this.#tried = 0;
     await this.#catchUp();
   }

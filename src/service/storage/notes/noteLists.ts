@@ -17,11 +17,11 @@ import {
   noteListFilter,
 } from './noteList.ts';
 
-const PAGE_DEFAULT = 100;
-const PAGE_MAX = 1000;
+const NOTE_PAGE_DEFAULT = 100;
+const NOTE_PAGE_MAX = 1000;
 
 export const pageSize = (limit: unknown): number =>
-  Math.min(positiveIdOrNull(limit) ?? PAGE_DEFAULT, PAGE_MAX);
+  Math.min(positiveIdOrNull(limit) ?? NOTE_PAGE_DEFAULT, NOTE_PAGE_MAX);
 
 const AFTER_CURSOR = `AND ${NOTE_WHEN_SQL} <= @when AND (${NOTE_WHEN_SQL} < @when OR id < @id)`;
 

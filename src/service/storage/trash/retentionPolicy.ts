@@ -1,6 +1,6 @@
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 
-const DAY = 86_400_000;
+const DAY_MS = 86_400_000;
 const MAX_RETENTION_DAYS = 3650;
 
 export interface SharedNote {
@@ -23,7 +23,7 @@ const instantOf = (time: string | number | null): number | null =>
 export function notesToExpire(notes: readonly SharedNote[], retentionDays: unknown, now: number): number[] {
   const days = normalizeRetentionDays(retentionDays);
   if (days === null) return [];
-  const cutoff = now - days * DAY;
+  const cutoff = now - days * DAY_MS;
   return notes
     .filter(({ created_at, updated_at }) => (instantOf(updated_at) ?? instantOf(created_at) ?? now) < cutoff)
     .map(({ id }) => id);

@@ -4,9 +4,9 @@ import type { Store } from '../store.ts';
 import type { RecentlyDeleted } from './recentlyDeleted.ts';
 import { notesToExpire, type SharedNote } from './retentionPolicy.ts';
 
-const STARTUP_DELAY = 60_000;
+const STARTUP_DELAY_MS = 60_000;
 /** Signing in changes the account several times in a row. */
-const CHANGE_DEBOUNCE = 10_000;
+const CHANGE_DEBOUNCE_MS = 10_000;
 
 export interface TeamAccount {
   getOrg(): { policy: Pick<TeamPolicy, 'retentionDays'> } | null;
@@ -41,8 +41,8 @@ export class TeamRetention {
   /** For when the stored account is loaded: the first pass must know the team's real policy. */
   start(): void {
     if (this.#unsubscribe) return;
-    this.#schedule(STARTUP_DELAY);
-    this.#unsubscribe = this.#needs.account.onChange(() => this.#schedule(CHANGE_DEBOUNCE));
+    this.#schedule(STARTUP_DELAY_MS);
+    this.#unsubscribe = this.#needs.account.onChange(() => this.#schedule(CHANGE_DEBOUNCE_MS));
   }
 
   stop(): void {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openSettings } from '../testing/testSettings.ts';
-import { retireEnterpriseMode } from './enterpriseMode.ts';
+import { applyRetiredCloudModeMigration } from './enterpriseMode.ts';
 
 test('who used the retired mode goes on with a local model', () => {
   const { settings } = openSettings({
@@ -17,7 +17,7 @@ test('who used the retired mode goes on with a local model', () => {
     translationModel: 'qwen3-4b-q4_k_m',
     bedrockRegion: 'eu-central-1',
   });
-  retireEnterpriseMode(settings);
+  applyRetiredCloudModeMigration(settings);
   expect(settings.state).toMatchObject({
     transcriptionMode: 'local',
     useLocalWhisper: true,

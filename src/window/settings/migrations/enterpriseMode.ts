@@ -27,7 +27,7 @@ const isLocalModel = (model: string | null): boolean =>
   localProviders.some(({ models }) => models.some(({ id }) => id === model));
 
 /** A mode that is no more: whoever used it goes on with a local model. */
-export function retireEnterpriseMode(settings: SettingsKeeper): void {
+export function applyRetiredCloudModeMigration(settings: SettingsKeeper): void {
   const { storage, log } = settings;
   const change: Record<string, string | boolean> = {};
   for (const [mode, useLocal] of Object.entries(SPEECH_MODES)) {

@@ -1,6 +1,6 @@
 import type { Logger } from '../../../shared/logger.ts';
-import { reasoningModeOf, transcriptionModeOf } from './olderModes.ts';
-import { replaceRetiredModels } from './retiredModels.ts';
+import { deriveLegacyReasoningMode, deriveLegacyTranscriptionMode } from './olderModes.ts';
+import { sweepRetiredCloudModelSelections } from './retiredModels.ts';
 
 type Log = Pick<Logger, 'info'>;
 type Migrate = (entries: Storage, log: Log) => void;
@@ -83,7 +83,7 @@ function deriveModes(entries: Storage): void {
   const provider = entries.getItem('cloudTranscriptionProvider');
   const cloudMode = entries.getItem('cloudTranscriptionMode');
   const useLocal = entries.getItem('useLocalWhisper') === 'true';
-  entries.setItem('transcriptionMode', transcriptionModeOf(useLocal, cloudMode, provider));
+  entries.setItem('transcriptionMode', deriveLegacyTranscriptionMode(useLocal, cloudMode, provider));
   if (provider === 'custom' && cloudMode === 'byok') {
     entries.setItem('remoteTranscriptionType', 'openai-compatible');
     const address = entries.getItem('cloudTranscriptionBaseUrl');
@@ -94,7 +94,7 @@ function deriveModes(entries: Storage): void {
 
   const reasoningProvider = entries.getItem('reasoningProvider');
   const reasoningCloudMode = entries.getItem('cloudReasoningMode');
-  entries.setItem('reasoningMode', reasoningModeOf(reasoningCloudMode, reasoningProvider));
+  entries.setItem('reasoningMode', deriveLegacyReasoningMode(reasoningCloudMode, reasoningProvider));
   if (reasoningProvider === 'custom' && reasoningCloudMode === 'byok') {
     entries.setItem('remoteReasoningType', 'openai-compatible');
   }
@@ -119,7 +119,7 @@ function repairRouting(entries: Storage, log: Log): void {
 }
 
 function deriveChatMode(entries: Storage): void {
-  const mode = reasoningModeOf(entries.getItem('cloudAgentMode'), entries.getItem('agentProvider'));
+  const mode = deriveLegacyReasoningMode(entries.getItem('cloudAgentMode'), entries.getItem('agentProvider'));
   entries.setItem('agentInferenceMode', mode);
 }
 
@@ -178,14 +178,17 @@ function deriveMeetingModes(entries: Storage, log: Log): void {
   const cloudMode = entries.getItem('meetingCloudTranscriptionMode');
   if (entries.getItem('meetingTranscriptionMode') === null && (useLocal ?? cloudMode) !== null) {
     const provider = entries.getItem('meetingCloudTranscriptionProvider');
-    write('meetingTranscriptionMode', transcriptionModeOf(useLocal === 'true', cloudMode, provider));
+    write(
+      'meetingTranscriptionMode',
+      deriveLegacyTranscriptionMode(useLocal === 'true', cloudMode, provider),
+    );
   }
   if (useLocal === 'true' && entries.getItem('meetingTranscriptionMode') !== 'local') {
     write('meetingTranscriptionMode', 'local');
   }
   const notesCloudMode = entries.getItem('noteFormattingCloudMode');
   if (entries.getItem('noteFormattingMode') === null && notesCloudMode !== null) {
-    const mode = reasoningModeOf(notesCloudMode, entries.getItem('noteFormattingProvider'));
+    const mode = deriveLegacyReasoningMode(notesCloudMode, entries.getItem('noteFormattingProvider'));
     if (mode === 'local') write('noteFormattingMode', mode);
   }
   if (Object.keys(written).length === 0) return;
@@ -209,5 +212,5 @@ export const MIGRATIONS: readonly Migration[] = [
   { migrate: renameEntries, until: ['_llmScopeKeysMigrated', '1'] },
   { migrate: seedAssistant },
   { migrate: deriveMeetingModes },
-  { migrate: replaceRetiredModels },
+  { migrate: sweepRetiredCloudModelSelections },
 ];

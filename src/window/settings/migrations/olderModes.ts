@@ -7,12 +7,16 @@ export const isRetiredProvider = (provider: Stored): boolean =>
   ['bedrock', 'azure', 'vertex'].includes(provider ?? '');
 
 /** What older versions said with a switch, a way to pay and a provider, as one mode. */
-export function transcriptionModeOf(useLocal: boolean, cloudMode: Stored, provider: Stored): string {
+export function deriveLegacyTranscriptionMode(
+  useLocal: boolean,
+  cloudMode: Stored,
+  provider: Stored,
+): string {
   if (useLocal || cloudMode !== 'byok') return 'local';
   return provider === 'custom' ? 'self-hosted' : 'providers';
 }
 
-export function reasoningModeOf(cloudMode: Stored, provider: Stored): string {
+export function deriveLegacyReasoningMode(cloudMode: Stored, provider: Stored): string {
   if (cloudMode !== 'byok' || isLocalFamily(provider)) return 'local';
   if (isRetiredProvider(provider)) return 'enterprise';
   return provider === 'custom' ? 'self-hosted' : 'providers';

@@ -66,7 +66,7 @@ function tinfoilNames(entries: Storage): (model: string) => string {
 }
 
 /** A request to a withdrawn model fails, so each choice of one moves to its successor before the first request. */
-export function replaceRetiredModels(entries: Storage, log: Pick<Logger, 'info'>): void {
+export function sweepRetiredCloudModelSelections(entries: Storage, log: Pick<Logger, 'info'>): void {
   const replaced = Object.entries(RETIRED_CLOUD_MODELS).flatMap(([provider, { flag, models }]) => {
     if (entries.getItem(flag) === '1') return [];
     const replacements = replaceModels(entries, provider, models);

@@ -10,7 +10,7 @@ async function digest(text: string): Promise<string> {
 }
 
 /** An old default that was stored as if the user had written it would hide every newer one for ever. */
-export async function removeRetiredPrompts(
+export async function sweepRetiredPromptOverrides(
   settings: SettingsKeeper,
   retired: ReadonlySet<string> = RETIRED_DEFAULT_PROMPTS,
 ): Promise<void> {

@@ -4,7 +4,7 @@ import {
   SECRET_SLOT_BY_STORE_KEY,
   savedKeyPlaceholder,
 } from '../../../shared/config/secretSlots.ts';
-import { retireEnterpriseMode } from '../migrations/enterpriseMode.ts';
+import { applyRetiredCloudModeMigration } from '../migrations/enterpriseMode.ts';
 import { selectResolvedLLMConfig } from '../resolvedConfig.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
 
@@ -41,7 +41,7 @@ export async function hydrateSecrets(settings: SettingsKeeper): Promise<void> {
     settings.show({ [field]: savedKeyPlaceholder(base) });
   }
   finishSeedingTheAssistant(settings);
-  retireEnterpriseMode(settings);
+  applyRetiredCloudModeMigration(settings);
   for (const entry of ENTRIES_OF_OLDER_VERSIONS) storage.removeItem(entry);
   reuseOpenRouterKey(settings);
 }

@@ -1,6 +1,9 @@
 import { messageOf } from '../../../shared/messageOf.ts';
 import { ensureAgentNameInDictionary } from '../agentName.ts';
-import { clearMissingLocalModelSelections, replaceWithdrawnModels } from '../languageModelActions.ts';
+import {
+  clearMissingLocalModelSelections,
+  reconcileRetiredCloudModelSelections,
+} from '../languageModelActions.ts';
 import type { SettingsKeeper } from '../settingsKeeper.ts';
 import type { StoredSettings } from '../table/index.ts';
 import { whisperVadConfigOf } from '../table/voiceActivity.ts';
@@ -44,7 +47,7 @@ async function syncDictionary(settings: SettingsKeeper): Promise<void> {
   ensureAgentNameInDictionary(settings);
 }
 
-async function forgetMissingModels(settings: SettingsKeeper): Promise<void> {
+async function reconcileLocalModelSelections(settings: SettingsKeeper): Promise<void> {
   const models = await settings.service.modelGetAll();
   const installed = new Set(models.filter((model) => model.isDownloaded).map(({ id }) => id));
   clearMissingLocalModelSelections(settings, (model) => installed.has(model));
@@ -122,8 +125,8 @@ const STEPS: Readonly<Record<string, (settings: SettingsKeeper) => unknown>> = {
   'Failed to sync whisper VAD config on startup': ({ service, state }) =>
     service.setWhisperVadConfig(whisperVadConfigOf(state)),
 
-  'Failed to replace withdrawn models on startup': replaceWithdrawnModels,
-  'Failed to reconcile local model selections on startup': forgetMissingModels,
+  'Failed to replace withdrawn models on startup': reconcileRetiredCloudModelSelections,
+  'Failed to reconcile local model selections on startup': reconcileLocalModelSelections,
   'Failed to resolve upload engine default': chooseUploadEngine,
 };
 
