@@ -107,6 +107,8 @@ export function useNotesTree(notes: NoteCommands, confirm: ShowConfirmDialog) {
     const action = event.target === event.currentTarget && treeKeyAction(event, row, rows, pageDirection());
     if (!action) return;
     event.preventDefault();
+    // A key that is held would delete note after note
+    if (event.repeat && action.type !== 'focus') return;
     if (action.type === 'focus') setWantedKey(action.key ?? null);
     else if (action.type === 'expand') store.setContainerExpanded(action.key, action.expanded);
     else if (action.type === 'delete') remove(row, action.heir);
