@@ -32,7 +32,9 @@ export const usePanelStore = create<PanelState>()(() => ({
 
 const { setState } = usePanelStore;
 
-export const showView = (activeView: ControlPanelView): void => setState({ activeView });
+/** The settings would cover it. */
+export const showView = (activeView: ControlPanelView): void =>
+  setState({ activeView, settingsOpen: false, settingsSection: undefined });
 
 export const openSettings = (settingsSection?: string): void =>
   setState({ settingsOpen: true, settingsSection });

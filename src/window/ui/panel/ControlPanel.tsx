@@ -20,8 +20,6 @@ function followWindowEvents(): () => void {
   const { signal } = listening;
   addEventListener(OPEN_VOICES_EVENT, () => showView('voices'), { signal });
   addEventListener(OPEN_LABEL_REVIEW, ({ detail }) => reviewLabels(detail?.labelId), { signal });
-  for (const type of [OPEN_VOICES_EVENT, OPEN_LABEL_REVIEW])
-    addEventListener(type, closeSettings, { signal });
   return () => listening.abort();
 }
 

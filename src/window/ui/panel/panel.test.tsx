@@ -7,7 +7,7 @@ import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { getNoteState } from '../../notes/store/index.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
-import { setCommandSearchOpen, usePanelStore } from '../../panel/panelNavigation.ts';
+import { openSettings, setCommandSearchOpen, usePanelStore } from '../../panel/panelNavigation.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSettingsStore } from '../../settings/index.ts';
@@ -60,7 +60,7 @@ test.each([
   },
 );
 
-test('the search waits for a pause in the typing, and an early Enter for its answer', async () => {
+test('the search waits for a pause in the typing, and an early Enter for its answer, which no settings hide', async () => {
   service = fakeService({
     getSpaces: () => [{ id: 1, kind: 'private' } as SpaceItem],
     getFolders: () => [{ id: 1, name: 'Trips', space_id: 1 } as FolderItem],
@@ -73,6 +73,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
     getLabels: () => [],
     searchNoteList: () => [toNoteListItem(madeNote({ id: 9, content: '## A **tent**' }))],
   });
+  openSettings();
   setCommandSearchOpen(true);
   render(<CommandSearch />);
   const type = (value: string) => fireEvent.change(screen.getByRole('combobox'), { target: { value } });
@@ -85,7 +86,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   type('tents');
   fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Enter' });
   await vi.waitUntil(() => getNoteState().activeNoteId === 9);
-  expect(usePanelStore.getState().commandSearchOpen).toBe(false);
+  expect(usePanelStore.getState()).toMatchObject({ commandSearchOpen: false, settingsOpen: false });
 });
 
 test('a sidebar that was just collapsed peeks only once the pointer has left and come back', () => {

@@ -36,7 +36,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
       >
         {attendees.slice(0, MOST_AVATARS).map(({ email, displayName }) => (
           <PersonAvatar
-            key={email}
+            key={`${displayName}|${email}`}
             email={email}
             displayName={displayName}
             size={22}
@@ -56,7 +56,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
         <p className={SMALL_PRINT}>{times}</p>
         <ul className="kit-scroll mt-2 max-h-60 space-y-2">
           {attendees.map(({ email, displayName, self, responseStatus }) => (
-            <li key={email} className="flex items-center gap-2.5">
+            <li key={`${displayName}|${email}`} className="flex items-center gap-2.5">
               <PersonAvatar email={email} displayName={displayName} />
               <div className="min-w-0 flex-1">
                 <p className="truncate text-[13px]">
