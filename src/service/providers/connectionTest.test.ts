@@ -52,6 +52,7 @@ it.each<[Partial<ProviderConnectionSettings>, string]>([
   [{ provider: 'other' }, 'unsupportedProvider'],
   [{ provider: 'anthropic' }, 'apiKeyRequired'],
   [{ provider: 'groq', apiKey: savedKeyPlaceholder('openai') }, 'apiKeyRequired'],
+  [{ provider: 'groq', apiKey: `\u200b${KEYS.groq}\n`, model: 'listed' }, 'passed'],
   [{ provider: 'groq', apiKey: KEYS.groq, model: 'retired' }, 'modelNotFound'],
   [{ provider: 'custom', baseUrl: ' ' }, 'endpointRequired'],
   [{ provider: 'custom', baseUrl: 'ftp://example.org' }, 'invalidUrl'],

@@ -16,7 +16,7 @@ import { ensureHttpsScheme, isSecureHttpEndpoint, parseUrl } from '../../shared/
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ProviderFetch, ProviderRequest } from '../core/network/proxyFetch.ts';
 import { CortiRefusal, type CortiTokens } from './cortiTokens.ts';
-import type { ProviderKeys } from './providerKeys.ts';
+import { type ProviderKeys, visibleKey } from './providerKeys.ts';
 
 export interface ConnectionTestNeeds {
   keys: Pick<ProviderKeys, 'resolveConfigKey'>;
@@ -190,7 +190,7 @@ async function runProbe(
 
 /** Corti's speech service has no list to ask for; a token proves the credentials. */
 async function testCorti(form: ProviderConnectionSettings, { corti }: ConnectionTestNeeds) {
-  const [clientId, clientSecret] = [form.clientId?.trim(), form.clientSecret?.trim()];
+  const [clientId, clientSecret] = [form.clientId, form.clientSecret].map((typed = '') => visibleKey(typed));
   try {
     const typed = clientId && clientSecret && !isSavedKeyPlaceholder(clientSecret);
     await (typed ? corti.mint(form, { clientId, clientSecret }) : corti.mintStored(form));

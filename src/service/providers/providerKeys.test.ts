@@ -79,3 +79,9 @@ it('copies a key only to where it would go anyway', async () => {
     providers.keys.customKeyFor('translation-custom', 'https://two.example'),
   ).rejects.toMatchObject(MISMATCH);
 });
+
+it('leaves out what a copied key brings along unseen', async () => {
+  const { call, providers } = startProviders();
+  await call('saveGroqKey', '\ufeffgsk-1\u200b2\n');
+  expect(await providers.keys.read('groq')).toBe('gsk-12');
+});

@@ -20,6 +20,9 @@ export interface CortiCredentials {
 /** What a template of the settings file holds in a key's place. */
 const TEMPLATE_SAMPLE = /^your_(openai|groq|xai|mistral)_api_key_here$/;
 
+/** Copied from a page or a message, a key may bring along characters that nobody sees and that no request can carry. */
+export const visibleKey = (key: string): string => key.replace(/\p{C}/gu, '').trim();
+
 const rowOf = (slot: unknown) => SECRET_SLOTS.find(({ base }) => base === slot);
 
 /** The stored keys, and who may have which. All of it waits until they are open, as one opened later would win. */
@@ -36,7 +39,7 @@ export class ProviderKeys {
   async read(slot: SecretSlot): Promise<string> {
     await this.#environment.init();
     const row = rowOf(slot);
-    const key = row ? this.#environment.getKey(row.env).trim() : '';
+    const key = row ? visibleKey(this.#environment.getKey(row.env)) : '';
     return TEMPLATE_SAMPLE.test(key) ? '' : key;
   }
 
@@ -57,7 +60,7 @@ export class ProviderKeys {
   /** Null unless both halves are stored. */
   async cortiCredentials(): Promise<CortiCredentials | null> {
     const clientSecret = await this.read('corti-client-secret');
-    const clientId = this.#environment.getKey('CORTI_CLIENT_ID').trim();
+    const clientId = visibleKey(this.#environment.getKey('CORTI_CLIENT_ID'));
     return clientId && clientSecret ? { clientId, clientSecret } : null;
   }
 
@@ -74,7 +77,7 @@ export class ProviderKeys {
   async resolveConfigKey(form: { apiKey?: string; provider: string; baseUrl?: string }): Promise<string> {
     const { apiKey, baseUrl = '' } = form;
     if (typeof apiKey !== 'string') return '';
-    if (!isSavedKeyPlaceholder(apiKey)) return String(apiKey).trim();
+    if (!isSavedKeyPlaceholder(apiKey)) return visibleKey(apiKey);
     const row = rowOf(parseSavedKeyPlaceholder(apiKey));
     const provider = form.provider.toLowerCase();
     if (row?.custom)
