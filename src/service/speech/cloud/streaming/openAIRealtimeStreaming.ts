@@ -91,7 +91,10 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
 
   protected began(connection: Connection<RealtimeEvent>): void {
     connection.keepAlive({ expectsPong: true });
-    connection.after(SESSION_PREEMPT_MS, () => this.onSessionExpired?.({ proactive: true }));
+    connection.after(SESSION_PREEMPT_MS, () => {
+      this.log('debug', 'session approaching 60min limit, requesting reconnect');
+      this.onSessionExpired?.({ proactive: true });
+    });
   }
 
   protected transmit(frame: Uint8Array, connection: Connection<RealtimeEvent>): void {
@@ -138,7 +141,9 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
     this.#isCommitAnswered = false;
     connection.send(COMMIT);
     const budget = this.#isLiveTranscribe ? LIVE_TRANSCRIBE_COMMIT_TIMEOUT_MS : DISCONNECT_TIMEOUT_MS;
-    await connection.until(() => this.#isCommitAnswered && this.#openTurns === 0, budget);
+    const hasAllTurns = () => this.#isCommitAnswered && this.#openTurns === 0;
+    await connection.until(hasAllTurns, budget);
+    if (connection.isReady && !hasAllTurns()) this.log('warn', 'commit timeout, using accumulated text');
   }
 
   protected override lost(error: Error, wasClosed: boolean): void {

@@ -73,7 +73,7 @@ export class TinfoilRealtimeStreaming extends OpenAIRealtimeStreaming {
     this.speechStartedAt = this.#turn?.firstSpeechAt ?? null;
     this.currentPartial = '';
     if (isRefusedCommit && !isEmptyBuffer(event) && this.onConnectionLost && this.isConnected) {
-      this.reportLoss(new Error('Tinfoil commit failed'));
+      this.reportLoss(new Error(event.error?.message || 'Tinfoil commit failed'));
     }
   }
 
