@@ -34,7 +34,7 @@ async function accessOf(
       : resolveByokAccess(provider, request.config, context);
   }
   const { port, ...failure } = await context.bridge.llamaServerStart(request.model);
-  if (!port) throw buildLocalInferenceError(failure);
+  if (!port) throw buildLocalInferenceError({ error: 'Failed to start local model server', ...failure });
   return { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: '' };
 }
 
