@@ -10,10 +10,16 @@ import type {
 } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DownloadError } from '../../core/network/downloads/downloadError.ts';
-import { checkDiskSpace, cleanupStaleDownloads, describeLackOfSpace } from '../../core/network/downloads/downloadUtils.ts';
-import { type DownloadHost,
+import {
+  type DownloadHost,
   DownloadManager,
-  type ModelDownload } from '../../core/network/downloads/downloadManager.ts';
+  type ModelDownload,
+} from '../../core/network/downloads/downloadManager.ts';
+import {
+  checkDiskSpace,
+  cleanupStaleDownloads,
+  describeLackOfSpace,
+} from '../../core/network/downloads/downloadUtils.ts';
 import { getCacheRoot } from '../../speech/models/modelDirectories.ts';
 import { ModelError, ModelNotFoundError } from '../modelError.ts';
 

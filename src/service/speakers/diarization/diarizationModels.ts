@@ -3,15 +3,19 @@ import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { DiarizationDownloadProgress } from '../../../shared/bridge/speakerRecords.ts';
-import { type PublishedFile,
-  voiceActivityModel } from '../../../shared/config/modelRegistry/publishedFiles.ts';
+import {
+  type PublishedFile,
+  voiceActivityModel,
+} from '../../../shared/config/modelRegistry/publishedFiles.ts';
 import { diarizationModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { type Logger, quietLogger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { requireDiskSpace } from '../../core/network/downloads/downloadUtils.ts';
-import { type CancelResult,
+import {
+  type CancelResult,
   DownloadManager,
-  type ModelDownload } from '../../core/network/downloads/downloadManager.ts';
+  type ModelDownload,
+} from '../../core/network/downloads/downloadManager.ts';
+import { requireDiskSpace } from '../../core/network/downloads/downloadUtils.ts';
 import { extractArchive } from '../../core/network/downloads/extractArchive.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { getModelsDirForService } from '../../speech/models/modelDirectories.ts';
