@@ -42,12 +42,10 @@ export class CalendarReminderScheduler extends EventEmitter<{ reminder: [event: 
 
   /** The event that a call which begins now most likely belongs to. */
   findMeetingAtHand(): CalendarEvent | null {
-    const isAhead = ({ start_time }: CalendarEvent) => Date.parse(start_time) > Date.now();
-    return (
-      this.activeMeeting ??
-      this.#calendars.getUpcomingEvents(IMMINENT_THRESHOLD_MINUTES).find(isAhead) ??
-      null
-    );
+    const ahead = this.#calendars
+      .getUpcomingEvents(IMMINENT_THRESHOLD_MINUTES)
+      .filter(({ start_time }) => Date.parse(start_time) > Date.now());
+    return this.activeMeeting ?? ahead.find(isReminderEligible) ?? ahead[0] ?? null;
   }
 
   /** Reminds of all that is due. The timer only looks again, so an event that was moved or deleted meanwhile stays silent. */
@@ -72,8 +70,8 @@ export class CalendarReminderScheduler extends EventEmitter<{ reminder: [event: 
   /** A reminder that came before the sleep was lost with it. */
   onWakeFromSleep(): void {
     this.#safely(() => {
-      const [running] = this.#calendars.getActiveEvents();
-      if (running && !this.activeMeeting && isReminderEligible(running)) this.#remind(running);
+      const running = this.#calendars.getActiveEvents().find(isReminderEligible);
+      if (running && !this.activeMeeting) this.#remind(running);
       this.scheduleNextMeeting();
     });
   }

@@ -61,13 +61,28 @@ test('reminds of a meeting days ahead although no calendar ever changes', () => 
   expect(reminded).toEqual(['later at 09:29']);
 });
 
+test('reminds again of a meeting that still runs after a sleep, though the user has blocked the day', () => {
+  const { scheduler, reminded } = schedule(
+    meeting('blocked', '08:00', { attendees_count: 0 }),
+    meeting('long', '08:30'),
+    meeting('short', '09:10', { end_time: '2031-03-05T09:20:00Z' }),
+  );
+  vi.advanceTimersByTime(30 * MINUTE);
+  scheduler.onWakeFromSleep();
+  expect(reminded).toEqual(['long at 09:00', 'short at 09:09', 'long at 09:30']);
+});
+
 test('follows a meeting that was moved, knows the one at hand, and outlives its database', () => {
   const { scheduler, reminded, store } = schedule(meeting('talk', '09:10'));
-  store(meeting('talk', '09:20'), meeting('later', '10:00'));
+  store(
+    meeting('blocked', '09:18', { attendees_count: 0 }),
+    meeting('talk', '09:20'),
+    meeting('later', '10:00'),
+  );
   const atHand = [14, 2, 10].map(
     (minutes) => vi.advanceTimersByTime(minutes * MINUTE) && scheduler.findMeetingAtHand()?.id,
   );
-  expect([atHand, reminded]).toEqual([[undefined, 'talk', 'talk'], ['talk at 09:19']]);
+  expect([atHand, reminded]).toEqual([['blocked', 'talk', 'talk'], ['talk at 09:19']]);
   bed.database.close();
   expect(() => vi.runAllTimers()).not.toThrow();
 });
