@@ -161,6 +161,13 @@ it('closes a realtime session that nobody takes within five minutes, but not one
   await vi.waitFor(() => expect(openHosts()).toEqual([]));
 });
 
+it('trusts no session that the computer has slept over', async () => {
+  const { call } = await startCloudSpeech();
+  await call('dictationRealtimeWarmup', {});
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  expect(await call('dictationRealtimeStart', {})).toEqual({ success: true, usedWarmConnection: false });
+});
+
 it('gives the sound to a new Deepgram socket when the one that stood by has gone deaf', async () => {
   const { call } = await startCloudSpeech();
   holdTheClock();

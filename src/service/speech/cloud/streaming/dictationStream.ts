@@ -27,10 +27,15 @@ interface Session extends StreamRequest {
   /** A dictation has it. Until then it only stands by. */
   isTaken: boolean;
   droppedFrames: number;
+  sleptBefore: number;
   stopWatchingPage(): void;
 }
 
 const REWARM_DELAY_MS = 2000;
+/** A clock that is set by a second or two is no sleep. */
+const SLEPT_MS = 10_000;
+/** How long the computer has slept, counted from some moment: only one of the clocks goes on meanwhile. */
+const timeAsleep = () => Date.now() - performance.now();
 const DEAF = { onPartialTranscript: null, onFinalTranscript: null, onError: null, onSessionEnd: null };
 
 const identityOf = ({ provider, options }: StreamRequest): string =>
@@ -134,7 +139,9 @@ export class DictationStream {
   #standingBy(request: StreamRequest): Session | null {
     const session = this.#session;
     if (!session || session.isTaken || session.window !== request.window) return null;
-    const isAlive = session.isConnecting || session.client.isConnected;
+    // The provider let go of it long ago, and only an unanswered ping would tell.
+    const hasSleptOn = timeAsleep() - session.sleptBefore > SLEPT_MS;
+    const isAlive = !hasSleptOn && (session.isConnecting || session.client.isConnected);
     return isAlive && identityOf(session) === identityOf(request) ? session : null;
   }
 
@@ -156,6 +163,7 @@ export class DictationStream {
       isConnecting: true,
       isTaken: false,
       droppedFrames: 0,
+      sleptBefore: timeAsleep(),
       stopWatchingPage: whenPageEnds(window, () => this.drop(session)),
       connected: connect()
         .catch((failure) => {
