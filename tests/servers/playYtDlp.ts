@@ -12,6 +12,8 @@ export const VIDEOS = {
   /** Only an updated program reads it. */
   changed: 'changed0000',
   huge: 'huge0000000',
+  /** Its extraction fills the disk. */
+  filling: 'filling0000',
   /** Its extraction never ends, and has a child that takes no polite signal. */
   endless: 'endless0000',
 };
@@ -29,6 +31,7 @@ case "$*" in
   *--dump-single-json*${VIDEOS.live}) echo '{"is_live": true}'; exit ;;
   *--dump-single-json*${VIDEOS.long}) echo '{"duration": 21601}'; exit ;;
   *--dump-single-json*) echo '{"title": "A talk", "duration": 21600}'; exit ;;
+  *${VIDEOS.filling}) fail 'unable to write data: [Errno 28] No space left on device' ;;
   *${VIDEOS.huge}) echo '[download] File is larger than max-filesize. Aborting.'; exit ;;
 esac
 all=$*

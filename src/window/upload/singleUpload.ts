@@ -28,6 +28,9 @@ export type SingleUploadState =
   /** `source` is what a retry begins with. */
   | { phase: 'error'; error: string; source: SelectedUploadFile | string };
 
+export const isUnderWay = ({ phase }: SingleUploadState): boolean =>
+  phase === 'downloading' || phase === 'transcribing';
+
 export interface TranscribeNeeds {
   folderId: number | null;
   /** May have to download models first. */

@@ -9,7 +9,7 @@ import { findPersonalFolder, findVideosFolder } from '../notes/folderNames.ts';
 import { inBackground } from '../notes/inBackground.ts';
 import { usePanelStore } from '../panel/panelNavigation.ts';
 import { useSettingsStore } from '../settings/index.ts';
-import { SingleUpload } from './singleUpload.ts';
+import { isUnderWay, SingleUpload } from './singleUpload.ts';
 import { addToQueue, clearQueue, processQueue, useUploadQueue } from './uploadQueue.ts';
 import { hasProviderCredentials, isProviderReady, selectUploadConfig } from './uploadSettings.ts';
 import { parseUrlList, pickFiles, readDroppedFiles, type UploadFile } from './uploadSources.ts';
@@ -66,9 +66,11 @@ export function useUploadPage() {
     prepareDiarization: speakers.prepare,
   };
 
+  /** By the time a dialog is answered, another file may be under way. */
   function takeFiles(files: readonly UploadFile[]): void {
     const [file] = files;
-    if (file && files.length === 1 && !isQueueInUse()) single.select(file);
+    const isFree = !isQueueInUse() && !isUnderWay(single.store.getState());
+    if (file && files.length === 1 && isFree) single.select(file);
     else addToQueue(files);
   }
 
@@ -80,7 +82,7 @@ export function useUploadPage() {
     takeFiles(files);
   }
 
-  /** A double click opens one dialog. */
+  /** One dialog at a time. */
   async function browse(): Promise<void> {
     if (isPicking.current) return;
     isPicking.current = true;

@@ -6,7 +6,7 @@ import { codedError } from '../../../shared/codedError.ts';
 import { recordsOf, textOf } from '../../../shared/looseJson.ts';
 import type { ArchivedSession, MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 import { isTimedWord, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
+import { isDiskFull } from '../../core/files/isDiskFull.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { runFfmpeg } from '../../meetings/archive/ffmpeg.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
@@ -54,8 +54,7 @@ async function decode(file: string, pcmPath: string, { ffmpegPath, signal }: Arc
     );
   } catch (failure) {
     signal.throwIfAborted();
-    const isDiskFull = messageOf(failure).includes('No space left on device');
-    const why = isDiskFull ? DISK_FULL : ffmpegPath ? NO_AUDIO : NO_FFMPEG;
+    const why = isDiskFull(failure) ? DISK_FULL : ffmpegPath ? NO_AUDIO : NO_FFMPEG;
     // What ffmpeg says holds the user's path, and this reaches logs and windows.
     throw codedError('Unable to decode uploaded audio', why);
   }

@@ -206,6 +206,13 @@ describe('a video', () => {
     expect([(await setUp().download(address)).code, leftovers()]).toEqual([code, []]);
   });
 
+  it('that does not fit on the disk says so', async () => {
+    expect(await setUp().download(watch(VIDEOS.filling))).toMatchObject({
+      code: 'DOWNLOAD_FAILED',
+      messageKey: 'notes.upload.diskFull',
+    });
+  });
+
   it('has yt-dlp update itself when the site has changed, and never runs a copy that somebody else changed', async () => {
     const { download, shipped, copy } = setUp();
     const runs = () =>

@@ -3,6 +3,7 @@ import { basename, dirname } from 'node:path';
 import { urlDownloadMembers } from '../../../shared/bridge/audioFiles.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { isDiskFull } from '../../core/files/isDiskFull.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
@@ -41,7 +42,11 @@ export function registerUrlChannels(hub: Hub, needs: DownloaderNeeds): () => Pro
       handedOut.add(result.tempPath);
       return { success: true as const, ...result };
     } catch (failure) {
-      const answer = { code: 'DOWNLOAD_FAILED', ...toIpcFailure(failure) };
+      const answer = {
+        code: 'DOWNLOAD_FAILED',
+        ...toIpcFailure(failure),
+        ...(isDiskFull(failure) && { messageKey: 'notes.upload.diskFull' }),
+      };
       const { error, code } = answer;
       if (code !== 'DOWNLOAD_CANCELLED')
         logger.error('URL audio download error', code, error.replace(address, '…'));

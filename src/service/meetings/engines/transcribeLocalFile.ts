@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
+import { isDiskFull } from '../../core/files/isDiskFull.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import type { ParakeetManager, ParakeetTranscriptionOptions } from '../../speech/sherpa/parakeetManager.ts';
@@ -49,7 +49,7 @@ const asWav = <Result>(path: string, { signal }: WordOptions, use: (wav: string)
     const [ffmpeg, wav] = [getFFmpegPath(), join(folder, 'audio.wav')];
     await decodeToWav(ffmpeg, path, wav, signal).catch((failure) => {
       assertNotCancelled(signal);
-      if (!ffmpeg || messageOf(failure).includes('No space left on device')) throw failure;
+      if (!ffmpeg || isDiskFull(failure)) throw failure;
       throw new Error('The file holds no audio that can be read', { cause: failure });
     });
     return use(wav);

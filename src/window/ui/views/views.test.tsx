@@ -1,4 +1,4 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import type { ReactNode } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -32,7 +32,10 @@ function serve(answers: Parameters<typeof fakeService>[0], settings: Partial<Set
 
 const UPLOADED = { success: true, text: 'Hello', note: { id: 1, folder_id: null } as NoteItem };
 
-function serveUploads(processUpload: () => Promise<ProcessUploadResult>) {
+function serveUploads(
+  processUpload: () => Promise<ProcessUploadResult>,
+  answers: Parameters<typeof fakeService>[0] = {},
+) {
   onTestFinished(clearQueue);
   return serve(
     {
@@ -47,6 +50,7 @@ function serveUploads(processUpload: () => Promise<ProcessUploadResult>) {
         durationSeconds: 1,
         sizeBytes: 9,
       }),
+      ...answers,
     },
     {
       uploadUseLocalWhisper: false,
@@ -80,6 +84,26 @@ test('a retry uploads the downloaded file again, which goes only once it is a no
   await press('Retry');
   await screen.findByText('Transcription complete');
   expect([callsOf('downloadUrlAudio').length, callsOf('deleteTempFile')]).toEqual([1, ['/talk']]);
+});
+
+test('a file that is picked while another is under way waits its turn', async () => {
+  const picked = deferred<{ canceled: boolean; filePaths: string[] }>();
+  const callsOf = serveUploads(() => deferred<ProcessUploadResult>().promise, {
+    selectAudioFile: () => picked.promise,
+    getFileSize: () => 1,
+  });
+  show(<UploadAudioView />);
+  const dropZone = await screen.findByRole('button', { name: /^Drop an audio/ });
+  // The button that was clicked first may have been elsewhere
+  fireEvent.click(dropZone, { detail: 2 });
+  expect(callsOf('selectAudioFile')).toEqual([]);
+  await user.click(dropZone);
+  await user.type(screen.getByRole('textbox'), 'https://audio.example/talk{Enter}');
+  await press('Transcribe');
+  picked.resolve({ canceled: false, filePaths: ['/b.mp3'] });
+  await screen.findByText('b.mp3');
+  await screen.findByText('Talk');
+  expect(callsOf('cancelUploadTranscription')).toEqual([]);
 });
 
 test('a count of speakers is whole and within bounds', () => {

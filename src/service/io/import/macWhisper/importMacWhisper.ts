@@ -7,8 +7,8 @@ import type {
   MacWhisperImportProgress,
   MacWhisperImportResult,
 } from '../../../../shared/bridge/importRecords.ts';
-import { detailsOf } from '../../../../shared/codedError.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
+import { isDiskFull } from '../../../core/files/isDiskFull.ts';
 import type { MeetingAudioArchive, StagedSession } from '../../../meetings/archive/meetingAudioArchive.ts';
 import type { DatabaseManager } from '../../../storage/databaseManager.ts';
 import type { NoteEffects } from '../../../storage/notes/noteEffects.ts';
@@ -133,8 +133,7 @@ export async function importMacWhisper(run: ImportRun): Promise<MacWhisperImport
       result.cancelled = signal.aborted;
       if (result.cancelled) break;
       const error = messageOf(failure).slice(0, 300);
-      const isDiskFull = detailsOf(failure).code === 'ENOSPC' || error.includes('No space left on device');
-      result.failed.push({ ...current, reason: isDiskFull ? 'disk-full' : 'failed', error });
+      result.failed.push({ ...current, reason: isDiskFull(failure) ? 'disk-full' : 'failed', error });
     }
     done++;
   }

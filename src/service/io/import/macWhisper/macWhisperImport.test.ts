@@ -196,7 +196,7 @@ it('opens nothing outside of a hostile library, and goes on after a bad item', a
   ]);
 
   vi.spyOn(archive, 'adoptStagedSession').mockImplementationOnce(() => {
-    throw Object.assign(new Error('Full'), { code: 'ENOSPC' });
+    throw new Error('ENOSPC: no space left on device, write');
   });
   expect([(await service.start()).failed.map(({ reason }) => reason), titles()]).toEqual([
     ['failed', 'disk-full'],

@@ -13,6 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../kit/dialogs/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SettingsWarningText } from '../../settings/shared/notes.tsx';
 import { ImportItemList, QueueProgress, StepProgress, useImportTexts } from './importParts.tsx';
@@ -114,7 +115,10 @@ export function MacWhisperDialog({ open, onOpenChange, importing }: MacWhisperDi
           {isAhead && <Preview preview={preview} />}
         </div>
         <DialogFooter>
-          <Button variant="outline" onClick={progress ? importing.stop : () => onOpenChange(false)}>
+          <Button
+            variant="outline"
+            onClick={onFirstClick(progress ? importing.stop : () => onOpenChange(false))}
+          >
             {t(progress ? 'integrations.macWhisper.stop' : 'common.close')}
           </Button>
           {canStart && (

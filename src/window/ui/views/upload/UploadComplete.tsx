@@ -19,9 +19,12 @@ function NewFolderDialog({ onCreated, onClose }: { onCreated(folder: FolderItem)
   const attempt = useAttempt();
   const id = useId();
   const [typed, setTyped] = useState('');
+  const [isCreating, setCreating] = useState(false);
   const name = typed.trim();
   async function create(): Promise<void> {
+    setCreating(true);
     const created = await attempt(bridge.createFolder(name), 'notes.upload.folderNotCreated');
+    setCreating(false);
     if (!created?.folder) return;
     onCreated(created.folder);
     onClose();
@@ -36,7 +39,7 @@ function NewFolderDialog({ onCreated, onClose }: { onCreated(folder: FolderItem)
           className="grid gap-2"
           onSubmit={(event) => {
             event.preventDefault();
-            if (name) void create();
+            void create();
           }}
         >
           <Label htmlFor={id}>{t('notes.folders.folderName')}</Label>
@@ -51,7 +54,7 @@ function NewFolderDialog({ onCreated, onClose }: { onCreated(folder: FolderItem)
             <Button type="button" variant="outline" onClick={onClose}>
               {t('common.cancel')}
             </Button>
-            <Button type="submit" disabled={!name}>
+            <Button type="submit" disabled={!name || isCreating}>
               {t('notes.upload.create')}
             </Button>
           </DialogFooter>

@@ -8,8 +8,10 @@ import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton, Input, Textarea } from '../../kit/controls/index.ts';
 import { ArrowRightIcon, FileAudioIcon, LinkIcon, UploadIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { SettingsIconTile } from '../../settings/shared/layout.tsx';
 
+/** It appears where other buttons were, and the second click of a double click must not open a dialog. */
 function DropZone({ page }: { page: UploadPage }) {
   const { t } = useTranslation();
   const [isOver, setOver] = useState(false);
@@ -28,7 +30,7 @@ function DropZone({ page }: { page: UploadPage }) {
         hasQueue ? 'min-h-32' : 'min-h-52',
         isOver ? 'border-accent bg-accent/6' : 'border-border-hover hover:bg-surface-1',
       )}
-      onClick={page.browse}
+      onClick={onFirstClick(page.browse)}
       onDragOver={follow}
       onDragLeave={follow}
       onDrop={follow}

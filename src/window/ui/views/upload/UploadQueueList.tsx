@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { openNote } from '../../../panel/panelNavigation.ts';
+import { isUnderWay } from '../../../upload/singleUpload.ts';
 import {
   cancelAll,
   isFinished,
@@ -67,7 +68,6 @@ function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number
 
 function QueueStart({ page }: { page: UploadPage }) {
   const { t } = useTranslation();
-  const isBusy = ['downloading', 'transcribing'].includes(page.single.phase);
   return (
     <div className="flex flex-wrap items-center justify-end gap-2 px-4 py-3">
       <UploadFolderSelect
@@ -75,7 +75,10 @@ function QueueStart({ page }: { page: UploadPage }) {
         folderId={page.queueFolderId}
         onChoose={page.chooseQueueFolder}
       />
-      <Button disabled={isBusy || page.speakers.models === 'fetching'} onClick={page.startQueue}>
+      <Button
+        disabled={isUnderWay(page.single) || page.speakers.models === 'fetching'}
+        onClick={page.startQueue}
+      >
         {t('notes.upload.transcribe')}
       </Button>
     </div>
