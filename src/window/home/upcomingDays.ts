@@ -9,11 +9,12 @@ import { formatDate } from '../ui/kit/dates/dateFormatting.ts';
 const MOST_DAYS = 5;
 const EVENING_HOUR = 17;
 
-/** Today comes first, also without events. A meeting that runs on from yesterday is today's. */
+/** Today comes first, also without events. A meeting that runs on from yesterday is today's; one that is over is gone. */
 export function groupUpcomingByDay(events: readonly CalendarEvent[], now: Date) {
-  const days = groupBy(events, ({ start_time }) => {
-    const start = parseEventTime(start_time, true);
-    return start === null ? '' : localDateKey(new Date(Math.max(start, now.getTime())));
+  const days = groupBy(events, ({ start_time, end_time }) => {
+    const [start, end] = [parseEventTime(start_time, true), parseEventTime(end_time, true)];
+    const isOver = end !== null && end < now.getTime();
+    return start === null || isOver ? '' : localDateKey(new Date(Math.max(start, now.getTime())));
   });
   days.delete('');
   const keys = days.size > 0 ? [...new Set([localDateKey(now), ...days.keys()])] : [];
