@@ -79,18 +79,23 @@ async function relatedNotes(
   );
 }
 
-/** A reply of tool calls alone has no text, and some providers refuse a message without one. */
+/** Strict models refuse a chat that the assistant begins, a message without text, and two of one speaker in a row. */
 function turnsOf({ history, selectedContext, attachment }: ChatQuestion): ChatTurn[] {
-  const messages = history.slice(-REMEMBERED_MESSAGES).filter(({ content }) => content.trim());
-  const question = messages.findLastIndex(({ role }) => role === 'user');
-  return messages.map(({ role, content }, index): ChatTurn => {
-    if (index !== question) return { role, content };
-    const text = buildAgentRequestText(content, selectedContext);
-    if (!attachment) return { role, content: text };
+  const turns: Array<{ role: Message['role']; content: string }> = [];
+  for (const message of history.slice(-REMEMBERED_MESSAGES)) {
+    const { role, content } = message;
+    const text = message === history.at(-1) ? buildAgentRequestText(content, selectedContext) : content;
+    const before = turns.at(-1);
+    if (!text.trim() || (!before && role === 'assistant')) continue;
+    if (before?.role === role) before.content += `\n\n${text}`;
+    else turns.push({ role, content: text });
+  }
+  return turns.map((turn): ChatTurn => {
+    if (!attachment || turn !== turns.at(-1)) return turn;
     return {
       role: 'user',
       content: [
-        { type: 'text', text },
+        { type: 'text', text: turn.content },
         { type: 'image', ...attachment },
       ],
     };

@@ -117,12 +117,28 @@ it.each([
 it('keeps a small local model on this computer, without tools, pictures, thinking or old messages', async () => {
   const { ask, answer, model, requests, shown, questions } = openChat(SMALL_LOCAL);
   model.reply = () => ({ text: '<think>hm</think>Hello <' });
-  shown.messages = Array.from({ length: 30 }, (_, index) => newMessage('user', `${index}`));
+  shown.messages = Array.from({ length: 30 }, (_, index) =>
+    newMessage(index % 2 === 0 ? 'user' : 'assistant', `${index}`),
+  );
   await ask('Hi', { attachment: { image: 'eA==', mediaType: 'image/jpeg' } });
   expect(answer()?.content).toBe('Hello <');
   expect(requests.map(({ url }) => url.host)).toEqual(['127.0.0.1:8221']);
-  expect(requests.map(jsonOf)[0].messages).toHaveLength(21);
+  expect(requests.map(jsonOf)[0].messages).toHaveLength(20);
   expect(questions[0]?.system).not.toMatch(/tools|screenshot/);
+});
+
+it('keeps speakers taking turns where an answer was stopped before its first word, or the beginning is forgotten', async () => {
+  const { ask, shown, requests } = openChat(SMALL_LOCAL);
+  shown.messages = ['assistant', 'user', 'assistant', 'user', 'assistant'].map((role, index) =>
+    newMessage(role as Message['role'], index === 4 ? '' : `${index}`),
+  );
+  await ask('Hi');
+  const [, ...turns] = requests.map(jsonOf)[0].messages;
+  expect(turns).toEqual([
+    { role: 'user', content: '1' },
+    { role: 'assistant', content: '2' },
+    { role: 'user', content: '3\n\nHi' },
+  ]);
 });
 
 it.each([
