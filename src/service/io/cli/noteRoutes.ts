@@ -12,7 +12,7 @@ import {
   item,
   list,
   notFound,
-  positiveIntQuery,
+  parsePositiveIntQuery,
   Refusal,
   type RouteHandlers,
   type RouteRequest,
@@ -96,8 +96,8 @@ function listNotes(request: RouteRequest, needs: NoteRouteNeeds): NoteItem[] {
   const { notes, noteLists } = needs.database;
   const [type, label] = [request.query.get('note_type') || null, request.query.get('label')];
   const [limit, folderId] = [
-    positiveIntQuery(request, 'limit') ?? 100,
-    positiveIntQuery(request, 'folder_id'),
+    parsePositiveIntQuery(request, 'limit') ?? 100,
+    parsePositiveIntQuery(request, 'folder_id'),
   ];
   if (!label) return noteLists.getFullNotes(type, limit, folderId);
   const found: NoteItem[] = [];
@@ -126,7 +126,10 @@ export function noteRoutes(needs: NoteRouteNeeds) {
       const words = request.query.get('q');
       if (!words?.trim()) throw invalid('Search query is required');
       return list(
-        withLabels(database.noteSearch.searchNotes(words, positiveIntQuery(request, 'limit') ?? 20), needs),
+        withLabels(
+          database.noteSearch.searchNotes(words, parsePositiveIntQuery(request, 'limit') ?? 20),
+          needs,
+        ),
       );
     },
     'notes get': (request) => item(withLabels([liveNote(request)], needs)[0]),

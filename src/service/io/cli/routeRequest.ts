@@ -38,14 +38,14 @@ export function requireId({ id }: RouteRequest, label: string): number {
   return number;
 }
 
-export function positiveIntQuery({ query }: RouteRequest, key: string): number | null {
+export function parsePositiveIntQuery({ query }: RouteRequest, key: string): number | null {
   const text = query.get(key);
   const number = positiveIdOrNull(Number(text));
   if (text && number === null) throw invalid(`Query parameter '${key}' must be a positive integer`);
   return number;
 }
 
-export function flagQuery({ query }: RouteRequest, key: string): boolean {
+export function parseFlagQuery({ query }: RouteRequest, key: string): boolean {
   const text = query.get(key) ?? '';
   if (!['', '0', 'false', '1', 'true'].includes(text))
     throw invalid(`Query parameter '${key}' must be 0 or 1`);

@@ -9,7 +9,7 @@ import {
   item,
   list,
   notFound,
-  positiveIntQuery,
+  parsePositiveIntQuery,
   type RouteHandlers,
   requireId,
 } from './routeRequest.ts';
@@ -74,7 +74,7 @@ export const speechRoutes = ({
       throw new Error(heard.error || heard.message || 'Local transcription failed');
     },
     'transcriptions list': (request) =>
-      list(history.getTranscriptions(positiveIntQuery(request, 'limit') ?? 50)),
+      list(history.getTranscriptions(parsePositiveIntQuery(request, 'limit') ?? 50)),
     'transcriptions get'(request) {
       const id = requireId(request, 'transcription');
       const row = history.getTranscriptionById(id);

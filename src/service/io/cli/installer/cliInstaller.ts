@@ -8,7 +8,7 @@ import { codedError } from '../../../../shared/codedError.ts';
 import type { Platform } from '../../../../shared/platform.ts';
 import { applicationFolders, isPackaged } from '../../../core/processes/applicationFolders.ts';
 import { ownAppImage } from '../../../core/processes/ownAppImage.ts';
-import { type Build, type InstallPlan, installPlan, mcpConfigFor, SHIM_MARKER } from './installPlan.ts';
+import { type Build, buildMcpConfig, type InstallPlan, installPlan, SHIM_MARKER } from './installPlan.ts';
 import { readLoginShellPath } from './loginShellPath.ts';
 import { isDirOnPath, pathHint, withDirOnUserPath, withoutDirOnUserPath } from './searchPath.ts';
 import { type UserPath, windowsUserPath } from './windowsUserPath.ts';
@@ -82,7 +82,7 @@ export async function getStatus(machine: Machine): Promise<CliInstallStatus> {
     launcher: plan.launcher,
     onPath: isDirOnPath(plan.dir, await terminalPath(machine), machine),
     pathHint: pathHint(machine),
-    mcpConfig: mcpConfigFor(machine, state === 'current'),
+    mcpConfig: buildMcpConfig(machine, state === 'current'),
   };
 }
 

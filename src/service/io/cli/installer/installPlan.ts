@@ -57,7 +57,7 @@ export function installPlan({ platform, homedir, env, cliDir, appImage }: Build)
 }
 
 /** Assistant applications start a server without a shell, and Windows runs no `.cmd` file that way. */
-export function mcpConfigFor(build: Build, isInstalled: boolean): McpConfig {
+export function buildMcpConfig(build: Build, isInstalled: boolean): McpConfig {
   const { script, launcher, file } = installPlan(build);
   const serving = (orvane: McpConfig['mcpServers']['orvane']) => ({ mcpServers: { orvane } });
   if (build.platform === 'win32') return serving({ command: build.execPath, args: [script, 'mcp'] });
