@@ -93,6 +93,20 @@ it.each([
 );
 
 it.each([
+  ['OpenRouter', at('openrouter', 'qwen/qwen3-32b'), { reasoning: { enabled: false } }],
+  ['Groq', at('groq', 'openai/gpt-oss-120b'), { reasoning_effort: 'low' }],
+  [
+    'a local model',
+    { ...SMALL_LOCAL, chatAgentModel: 'qwen3-4b-q4_k_m' },
+    { chat_template_kwargs: { enable_thinking: false } },
+  ],
+])('asks %s not to think before it answers or calls a tool', async (_name, stored, parameters) => {
+  const { ask, requests } = openChat(stored);
+  await ask('Hi');
+  expect(requests.map(jsonOf)).toMatchObject([{ tools: expect.any(Array), ...parameters }]);
+});
+
+it.each([
   ['openai', 'gpt-4.1', 'web_search'],
   ['anthropic', 'claude-haiku-4-5', 'web_search_20250305'],
   ['gemini', 'gemini-3.5-flash', 'googleSearch'],

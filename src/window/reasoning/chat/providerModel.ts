@@ -55,6 +55,12 @@ const KITS: Readonly<Record<string, Connect>> = {
   },
 };
 
+/** Any other server of this kind might refuse a parameter that it does not know. */
+const NO_THINKING: Readonly<Record<string, Record<string, Record<string, boolean>>>> = {
+  openrouter: { reasoning: { enabled: false } },
+  local: { chat_template_kwargs: { enable_thinking: false } },
+};
+
 const compatible: Connect = async ({ baseURL, ...connection }, { provider, model, config }) => {
   const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
   const isOrvane = provider === ORVANE_CLOUD_SELECTION.provider;
@@ -67,10 +73,10 @@ const compatible: Connect = async ({ baseURL, ...connection }, { provider, model
     queryParams: Object.fromEntries(searchParams),
     headers: isOrvane ? orvaneCloudHeaders({ purpose: 'chat' }) : openCodeSessionHeaders(baseURL),
   });
-  const noReasoning = provider === 'openrouter' && config.disableThinking === true;
+  const noThinking = config.disableThinking === true && NO_THINKING[provider];
   return {
     model: server.chatModel(isOrvane ? ORVANE_CLOUD_SELECTION.model : model),
-    ...(noReasoning && { providerOptions: { openrouter: { reasoning: { enabled: false } } } }),
+    ...(noThinking && { providerOptions: { [provider]: noThinking } }),
   };
 };
 
