@@ -11,7 +11,7 @@ import type { DatabaseManager } from '../../storage/databaseManager.ts';
 
 export interface CommitNeeds {
   archive: MeetingAudioArchive;
-  database: Pick<DatabaseManager, 'notes' | 'speakers' | 'operation'>;
+  database: Pick<DatabaseManager, 'containers' | 'notes' | 'speakers' | 'operation'>;
 }
 
 /** All that a job has made, still outside of the user's data. */
@@ -75,6 +75,8 @@ export function commitUpload(
 ): NoteItem {
   const { sourceName, preserveTitle, folderId, diarization } = options;
   const { archive, database } = needs;
+  // One that was deleted while the file was heard must not cost the transcript.
+  const folder = database.containers.getLiveFolder(folderId ?? 0);
   const title = preserveTitle ? sourceName : parse(sourceName).name;
   // The id of a note that was rolled back is given out again, and that note must not find this audio.
   const dropAudio = (noteId: number) => rmSync(archive.noteDir(noteId), { recursive: true, force: true });
@@ -87,7 +89,7 @@ export function commitUpload(
         'upload',
         sourceName,
         staged.durationSeconds,
-        folderId,
+        folder?.id,
       );
       noteId = note.id;
       dropAudio(noteId);

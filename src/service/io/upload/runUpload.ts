@@ -1,5 +1,6 @@
 import type { ProcessUploadOptions, ProcessUploadResult } from '../../../shared/bridge/audioFiles.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { processUpload } from './processUpload.ts';
@@ -37,6 +38,9 @@ export async function runUpload(
   needs: UploadNeeds,
 ): Promise<ProcessUploadResult> {
   signal.throwIfAborted();
+  const { folderId } = options;
+  if (folderId !== null && !needs.database.containers.getLiveFolder(folderId))
+    throw codedError('Folder not found', { messageKey: 'notes.mutationErrors.folderNotFound' });
   const saved = await processUpload(options, {
     ...needs,
     ...(await uploadEngines(options, signal, needs)),

@@ -213,6 +213,18 @@ it('goes on without speakers when the diarizer fails, or the engine times no wor
   expect([untimed.text, untimed.diarizationWarning]).toEqual(['Untimed', undefined]);
 });
 
+it('keeps what was heard when its folder is deleted meanwhile', async () => {
+  const { upload, transcribe } = setUp();
+  const { containers } = bed.database;
+  const folderId = containers.createFolder('Talks').folder?.id ?? 0;
+  transcribe.mockImplementation(async () => {
+    containers.deleteFolder(folderId);
+    return { words: WORDS };
+  });
+  const { note } = await upload({ folderId });
+  expect(containers.getLiveFolder(note?.folder_id ?? 0)?.name).toBe('Personal');
+});
+
 it('refuses what is wrong, and leaves nothing', async () => {
   const { upload, folder, filePath, remains, transcribeFile, transcribe, archive } = setUp();
   const playlist = join(folder, 'list.mp3');
@@ -246,7 +258,7 @@ it('refuses what is wrong, and leaves nothing', async () => {
         messageKey: 'notes.upload.modelUnavailable',
       },
     ],
-    [{ folderId: 99 }, { error: 'Folder not found' }],
+    [{ folderId: 99 }, { error: 'Folder not found', messageKey: 'notes.mutationErrors.folderNotFound' }],
     [CLOUD, { error: 'No key', code: 'API_KEY_MISSING', messageKey: 'a.key' }],
   ] as const) {
     expect(await upload(changes)).toEqual({ success: false, ...failure });
