@@ -33,8 +33,5 @@ export const canManageSystemAudioInApp = ({ mode }: Pick<SystemAudioAccessResult
   mode === 'native';
 
 /** The one strategy under which a window captures that sound itself. */
-export const isRendererSystemAudioStrategy = (
-  strategy: SystemAudioStrategy | undefined,
-): strategy is 'loopback' => strategy === 'loopback';
-
-export const getDisplayCaptureModeForStrategy = (strategy: 'loopback'): 'loopback' => strategy;
+export const isRendererSystemAudioStrategy = (strategy: SystemAudioStrategy | undefined): boolean =>
+  strategy === 'loopback';
