@@ -9,7 +9,7 @@ import { storageTestBed } from '../../../storage/testing/storageTestBed.ts';
 import { normalizeDate, parseAttendees, parseTranscriptToSegments } from './granolaCells.ts';
 import { parseGranolaCsv } from './granolaImport.ts';
 import { GranolaImportService } from './granolaImportService.ts';
-import { parseCsv } from './parseCsv.ts';
+import { readCsv } from './readCsv.ts';
 
 const bed = storageTestBed();
 
@@ -24,7 +24,11 @@ it.each([
   ],
   ['"a,""b""\nc"d,e"f\r\rg,', [['a,"b"\ncd', 'e"f'], [''], ['g', '']], false],
   ['a,"b\nc,d', [['a', 'b\nc,d']], true],
-])('reads %j', (text, rows, hasOpenQuote) => expect(parseCsv(text)).toEqual({ rows, hasOpenQuote }));
+])('reads %j', (text, rows, hasOpenQuote) => {
+  const onOpenQuote = vi.fn();
+  expect([...readCsv(text, onOpenQuote)]).toEqual(rows);
+  expect(onOpenQuote).toHaveBeenCalledTimes(Number(hasOpenQuote));
+});
 
 it.each([
   ['2026-08-24T10:15:30.5+0530', '2026-08-24 04:45:30'],
@@ -66,8 +70,8 @@ it('keeps the attendees that have an address, and no piece that is far too long'
   ]);
 });
 
-it('warns of what is wrong with a row, and goes on', () => {
-  const file = parseGranolaCsv(
+it('warns of what is wrong with a row, and goes on', async () => {
+  const file = await parseGranolaCsv(
     'Document Title,Content,SUMMARY,notes,date\nA,,"Two\nlines",Mine,someday\n\n,,,Only mine,,extra\nC,Ignored,,,',
   );
   expect(file).toMatchObject({

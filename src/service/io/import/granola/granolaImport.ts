@@ -1,8 +1,9 @@
+import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
 import type { ImportedNoteRow } from '../../../storage/notes/importedNotes.ts';
 import { importIdentity, sha256 } from '../importIdentity.ts';
 import { normalizeDate, parseAttendees, parseTranscriptToSegments } from './granolaCells.ts';
-import { parseCsv } from './parseCsv.ts';
+import { readCsv } from './readCsv.ts';
 
 /** The columns have changed from one export to the next. The first name that is found holds. */
 const HEADER_SYNONYMS = {
@@ -95,28 +96,35 @@ function noteOf(
 }
 
 /** The notes of one exported file. What is wrong with a row is a warning, and stops no other. */
-export function parseGranolaCsv(text: string, allocateKey = createGranolaNoteKeyAllocator()): GranolaFile {
+export async function parseGranolaCsv(
+  text: string,
+  allocateKey = createGranolaNoteKeyAllocator(),
+): Promise<GranolaFile> {
   if (!/\S/.test(text)) return { error: 'EMPTY_FILE' };
-  const { rows, hasOpenQuote } = parseCsv(text);
-  const [header = [], ...records] = rows;
+  const warnings: GranolaWarning[] = [];
+  const records = readCsv(text, () => warnings.push({ code: 'MALFORMED_QUOTE_RECOVERED' }));
+  const header = records.next().value ?? [];
   const columns = mapHeaders(header);
   if (!['title', 'summary', 'userNotes'].some((field) => columns.has(field)))
     return { error: 'HEADERS_UNRECOGNIZED' };
-  if (records.length === 0) return { error: 'NO_DATA_ROWS' };
-
-  const warnings: GranolaWarning[] = [];
   const unknown = header.filter((_cell, column) => ![...columns.values()].includes(column));
-  if (hasOpenQuote) warnings.push({ code: 'MALFORMED_QUOTE_RECOVERED' });
   if (unknown.length > 0) warnings.push({ code: 'UNKNOWN_COLUMNS_IGNORED', detail: unknown.join(', ') });
   if (!columns.has('transcript')) warnings.push({ code: 'TRANSCRIPT_COLUMN_MISSING' });
-  const notes = records.flatMap((cells, index) => {
-    const warn: Warn = (code, detail) => warnings.push({ code, row: index + 2, ...(detail && { detail }) });
+
+  const notes: ImportedNoteRow[] = [];
+  let row = 1;
+  for (const cells of records) {
+    row++;
+    const warn: Warn = (code, detail) => warnings.push({ code, row, ...(detail && { detail }) });
     if (cells.every((cell) => cell.trim() === '')) {
       warn('ROW_EMPTY_SKIPPED');
-      return [];
+      continue;
     }
     if (cells.length !== header.length) warn('ROW_COLUMN_COUNT_MISMATCH');
-    return noteOf((field) => cells[columns.get(field) ?? -1]?.trim() ?? '', allocateKey, warn) ?? [];
-  });
-  return { notes, warnings };
+    const note = noteOf((field) => cells[columns.get(field) ?? -1]?.trim() ?? '', allocateKey, warn);
+    if (note) notes.push(note);
+    // Years of meetings take a while, and a recording that goes on meanwhile must lose nothing.
+    await letOthersRun();
+  }
+  return row === 1 ? { error: 'NO_DATA_ROWS' } : { notes, warnings };
 }

@@ -72,7 +72,7 @@ export class GranolaImportService {
     let rowIssueCount = 0;
     for (const path of paths) {
       if ((await stat(path)).size > MAX_IMPORT_BYTES) return { success: false, error: 'FILE_TOO_LARGE' };
-      const file = parseGranolaCsv(await readFile(path, 'utf8'), allocateKey);
+      const file = await parseGranolaCsv(await readFile(path, 'utf8'), allocateKey);
       if ('error' in file) return { success: false, error: file.error };
       rowIssueCount += file.warnings.filter(({ row }) => row).length;
       for (const note of file.notes) if (!notes.has(note.clientNoteId)) notes.set(note.clientNoteId, note);

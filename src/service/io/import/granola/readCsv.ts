@@ -1,9 +1,3 @@
-export interface Csv {
-  rows: string[][];
-  /** The text ended inside quotes, and its rest became one cell. */
-  hasOpenQuote: boolean;
-}
-
 /** Where the quotes that were opened before `from` close; -1 when they never do. */
 function closingQuote(text: string, from: number): number {
   let at = text.indexOf('"', from);
@@ -11,9 +5,11 @@ function closingQuote(text: string, from: number): number {
   return at;
 }
 
-/** RFC 4180, but nothing is refused. Cells are cut out of the text: a file may have hundreds of megabytes. */
-export function parseCsv(text: string): Csv {
-  const csv: Csv = { rows: [], hasOpenQuote: false };
+/**
+ * RFC 4180, but nothing is refused: where quotes never close, the rest of the text is one cell. One row is read at a
+ * time, and its cells are cut out of the text: a file may have hundreds of megabytes.
+ */
+export function* readCsv(text: string, onOpenQuote: () => void): Generator<string[], undefined> {
   const separator = /,|\r\n?|\n|$/g;
   let row: string[] = [];
   for (
@@ -24,8 +20,8 @@ export function parseCsv(text: string): Csv {
     let quoted = '';
     if (text[at] === '"') {
       const close = closingQuote(text, at + 1);
-      csv.hasOpenQuote = close === -1;
-      const end = csv.hasOpenQuote ? text.length : close;
+      const end = close === -1 ? text.length : close;
+      if (close === -1) onOpenQuote();
       quoted = text.slice(at + 1, end).replaceAll('""', '"');
       at = Math.min(end + 1, text.length);
     }
@@ -33,8 +29,7 @@ export function parseCsv(text: string): Csv {
     const found = separator.exec(text);
     row.push(quoted + text.slice(at, found?.index));
     if (found?.[0] === ',') continue;
-    csv.rows.push(row);
+    yield row;
     row = [];
   }
-  return csv;
 }
