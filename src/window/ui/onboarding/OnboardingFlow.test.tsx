@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react';
+import { act, fireEvent, screen } from '@testing-library/react';
 import { describe, expect, it } from 'vitest';
 import type { AccountActionResult, AccountState } from '../../../shared/bridge/accountRecords.ts';
 import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
@@ -286,6 +286,14 @@ it('stays on the last step when finishing fails, and then finishes once for two 
   });
   await expect.poll(() => onComplete.mock.calls.length).toBe(1);
   expect(localStorage.getItem('onboardingSessionV2')).toBeNull();
+});
+
+it('does not take the second click of a double click for an answer to the next step', async () => {
+  const { press } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'byok' });
+  await press('Skip');
+  const start = await screen.findByRole('button', { name: 'Start using Orvane' });
+  fireEvent.click(start, { detail: 2 });
+  expect(start.textContent).toBe('Start using Orvane');
 });
 
 it('signs in to the cloud, and gives it only what the user left switched on', async () => {

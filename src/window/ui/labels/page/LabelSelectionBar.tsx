@@ -18,6 +18,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { LabelPickerPopover } from '../LabelPicker.tsx';
 import { SelectionBar } from '../SelectionBar.tsx';
 
@@ -115,7 +116,7 @@ export function LabelSelectionBar({ label, list, selection, onDone }: LabelSelec
         </BarButton>
       )}
       {unconfirmed.length > 0 && (
-        <BarButton onClick={() => edit.confirm(unconfirmed.map(({ id }) => id))}>
+        <BarButton onClick={onFirstClick(() => edit.confirm(unconfirmed.map(({ id }) => id)))}>
           {t('labels.view.keep')}
         </BarButton>
       )}
@@ -124,7 +125,7 @@ export function LabelSelectionBar({ label, list, selection, onDone }: LabelSelec
       </LabelPickerPopover>
       <MoveMenu selected={selected} edit={edit} />
       <Reprocess selected={selected} edit={edit} />
-      <BarButton disabled={isEmpty} onClick={edit.remove}>
+      <BarButton disabled={isEmpty} onClick={onFirstClick(edit.remove)}>
         {t('labels.view.remove')}
       </BarButton>
       <Button size="sm" onClick={onDone}>

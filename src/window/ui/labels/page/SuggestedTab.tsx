@@ -11,6 +11,7 @@ import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox, IconButton } from '../../kit/controls/index.ts';
 import { formatRelativeTime } from '../../kit/dates/dateFormatting.ts';
 import { CheckIcon, CloseIcon, SparklesIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { noteIconOf } from '../../notes/noteIcons.ts';
@@ -52,10 +53,16 @@ function LabelSuggestionRow({ note, selection, edit }: SuggestionRowProps) {
         {formatRelativeTime(note.created_at, t, locale)}
       </span>
       <span className="flex">
-        <IconButton label={t('labels.view.confirmOne', { title })} onClick={() => edit.confirm([note.id])}>
+        <IconButton
+          label={t('labels.view.confirmOne', { title })}
+          onClick={onFirstClick(() => edit.confirm([note.id]))}
+        >
           <CheckIcon size={15} />
         </IconButton>
-        <IconButton label={t('labels.view.dismissOne', { title })} onClick={() => edit.dismiss([note.id])}>
+        <IconButton
+          label={t('labels.view.dismissOne', { title })}
+          onClick={onFirstClick(() => edit.dismiss([note.id]))}
+        >
           <CloseIcon size={15} />
         </IconButton>
       </span>
@@ -90,10 +97,10 @@ export function SuggestedTab({ label }: { label: LabelItem }) {
       </VirtualRows>
       {selected.length > 0 && (
         <SelectionBar count={selected.length} className="bottom-4 mt-3">
-          <Button size="sm" onClick={() => edit.confirm(selected)}>
+          <Button size="sm" onClick={onFirstClick(() => edit.confirm(selected))}>
             {t('labels.view.confirm')}
           </Button>
-          <Button size="sm" variant="outline" onClick={() => edit.dismiss(selected)}>
+          <Button size="sm" variant="outline" onClick={onFirstClick(() => edit.dismiss(selected))}>
             {t('labels.view.dismiss')}
           </Button>
           <Button size="sm" variant="ghost" onClick={selection.clear}>

@@ -83,6 +83,13 @@ it('asks again when an answer was not stored', async () => {
   expect(screen.getByText('0 of 2 done')).toBeDefined();
 });
 
+it('answers one question for a double click', async () => {
+  const { writes } = review({});
+  await userEvent.dblClick(await screen.findByRole('button', { name: /Label 1/ }));
+  await screen.findByText('Note 2');
+  expect(writes()).toEqual([['applyLabel', [1], 1]]);
+});
+
 it('lets no slow undo overtake the answer that follows it', async () => {
   let finishApplying = () => {};
   const applying = new Promise<void>((resolve) => (finishApplying = resolve));

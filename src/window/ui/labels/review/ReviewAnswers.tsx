@@ -6,6 +6,7 @@ import { applyLabelLinks } from '../../../labels/labelStore.ts';
 import { useLabelWrites } from '../../../labels/useLabelWrites.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { CheckIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { KbdChip } from '../../kit/page/index.ts';
 import { LabelPicker } from '../LabelPicker.tsx';
 
@@ -18,22 +19,23 @@ const keyHints = (): Array<[keys: string[], text: string]> => [
   [[commandKeyCap(), 'Z'], 'labels.review.keys.undo'],
 ];
 
+/** The next question comes at once: a double click must not answer that too. */
 export function ReviewAnswers({ name, run }: { name: string; run(command: ReviewCommand): void }) {
   const { t } = useTranslation();
   return (
     <div className="sticky bottom-0 grid grid-cols-1 gap-3.5 bg-inherit py-4">
       <div className="flex flex-wrap gap-2">
-        <Button className="max-w-full" onClick={() => run('accept')}>
+        <Button className="max-w-full" onClick={onFirstClick(() => run('accept'))}>
           <CheckIcon size={15} className="flex-none" />
           <span className="truncate">{t('labels.review.accept', { name })}</span>
         </Button>
-        <Button variant="outline" onClick={() => run('dismiss')}>
+        <Button variant="outline" onClick={onFirstClick(() => run('dismiss'))}>
           {t('labels.review.dismiss')}
         </Button>
-        <Button variant="ghost" onClick={() => run('skip')}>
+        <Button variant="ghost" onClick={onFirstClick(() => run('skip'))}>
           {t('labels.review.skip')}
         </Button>
-        <Button variant="ghost" className="ms-auto" onClick={() => run('acceptAndAdd')}>
+        <Button variant="ghost" className="ms-auto" onClick={onFirstClick(() => run('acceptAndAdd'))}>
           {t('labels.review.acceptAndAdd')}
         </Button>
       </div>

@@ -6,6 +6,7 @@ import type { OnboardingChapterPosition } from '../../../onboarding/steps.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, type ButtonProps } from '../../kit/controls/index.ts';
 import { ArrowLeftIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { WindowControls } from '../../panel/WindowControls.tsx';
 import { ErrorNotice } from './pieces.tsx';
 
@@ -40,18 +41,31 @@ export function OnboardingBackButton(props: ButtonProps) {
   );
 }
 
-export const SkipButton = (props: ButtonProps) => <Button variant="ghost" className="h-10" {...props} />;
+/** A double click must not also press the button that the next step has in the same place. */
+interface StepEndButtonProps extends ButtonProps {
+  onClick(): void;
+}
+
+export const SkipButton = ({ onClick, ...props }: StepEndButtonProps) => (
+  <Button variant="ghost" className="h-10" onClick={onFirstClick(onClick)} {...props} />
+);
 
 export function ContinueButton({
   loading,
   disabled,
   className,
   children,
+  onClick,
   ...props
-}: ButtonProps & { loading?: boolean }) {
+}: StepEndButtonProps & { loading?: boolean }) {
   const { t } = useTranslation();
   return (
-    <Button className={classNames('h-10 min-w-32 px-5', className)} disabled={disabled || loading} {...props}>
+    <Button
+      className={classNames('h-10 min-w-32 px-5', className)}
+      disabled={disabled || loading}
+      onClick={onFirstClick(onClick)}
+      {...props}
+    >
       {loading ? t('common.loading') : (children ?? t('common.continue'))}
     </Button>
   );
