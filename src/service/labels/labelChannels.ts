@@ -88,8 +88,8 @@ export function registerLabelIpc(hub: Hub, { database, service, noteCache }: Lab
     findMoreForLabel: async (_window, id) =>
       idOf(id) ? { success: true, suggested: await service.findMore(id) } : refusal('LABEL_NOT_FOUND'),
     getLabelProposals: () => service.calendarProposals(),
-    acceptLabelProposal: (_window, proposal) =>
-      changed('created', service.acceptCalendarProposal(fieldsOf(proposal))),
+    acceptLabelProposal: async (_window, proposal) =>
+      changed('created', await service.acceptCalendarProposal(fieldsOf(proposal))),
     getLabelSettings: () => service.settings(),
     setLabelSettings(_window, wanted) {
       const settings = service.setSettings(fieldsOf(wanted));

@@ -69,7 +69,7 @@ export class LabelService {
   async classify(noteIds: readonly number[] | null): Promise<LabelPassCounts> {
     const { database, push } = this.#needs;
     if (database.labels.getLabels().length === 0) return noPassCounts();
-    const { labels, notes, links } = this.#read();
+    const { labels, notes, links } = await this.#read();
     const wanted = noteIds && new Set(noteIds);
     const targets = notes.filter(({ id }) => wanted?.has(id) ?? true);
     if (targets.length === 0) return noPassCounts();
@@ -104,8 +104,8 @@ export class LabelService {
     return this.#needs.database.labels.getLabel(labelId)?.suggested_count ?? 0;
   }
 
-  explain(labelId: number): LabelExplanation | null {
-    const { labels, notes, links } = this.#read();
+  async explain(labelId: number): Promise<LabelExplanation | null> {
+    const { labels, notes, links } = await this.#read();
     const model = trainLabelModels(labels, notes, links).models.find(
       (trained) => trained.labelId === labelId,
     );
@@ -121,14 +121,14 @@ export class LabelService {
     };
   }
 
-  calendarProposals(): LabelProposal[] {
-    const { labels, notes, links } = this.#read();
+  async calendarProposals(): Promise<LabelProposal[]> {
+    const { labels, notes, links } = await this.#read();
     const applied = links.filter(({ state }) => state === 'applied');
     return proposeDomainLabels(notes, labels, applied);
   }
 
   /** Makes the label, and suggests it on every note with an invitee from the domain. It applies nothing. */
-  acceptCalendarProposal(proposal: Fields): LabelMutationResult & { suggested?: number } {
+  async acceptCalendarProposal(proposal: Fields): Promise<LabelMutationResult & { suggested?: number }> {
     const { labels, labelPasses } = this.#needs.database;
     const domain = textOf(proposal.domain).trim().toLowerCase();
     if (isIgnoredDomain(domain)) return refusal('LABEL_DOMAIN_INVALID');
@@ -139,7 +139,8 @@ export class LabelService {
     if (!created.label) return created;
     const labelId = created.label.id;
     const feature = featureKey('domain', domain);
-    const seeds = this.#read().notes.flatMap(({ id: noteId, features }): LabelDecision[] => {
+    const { notes } = await this.#read();
+    const seeds = notes.flatMap(({ id: noteId, features }): LabelDecision[] => {
       const count = features.get(feature)?.count;
       if (!count) return [];
       const signals = [{ kind: 'domain' as const, feature, label: domain, count }];
@@ -149,9 +150,9 @@ export class LabelService {
     return { success: true, label: labels.getLabel(labelId) ?? created.label, suggested };
   }
 
-  #read() {
+  async #read() {
     const input = this.#needs.database.labelPasses.getLabelClassifierInput();
-    return { ...input, notes: this.#features.describe(input, this.selfEmails()) };
+    return { ...input, notes: await this.#features.describe(input, this.selfEmails()) };
   }
 
   async #vectors(

@@ -1,15 +1,19 @@
 import { groupBy } from '../../../shared/groupBy.ts';
 import type { LabelClassifierInput } from '../../storage/labels/labelPasses.ts';
+import { mapInTurns } from '../transcripts/noteCache.ts';
 import { type DescribedNote, extractNoteFeatures } from './noteFeatures.ts';
 
 /** Keeps each live note's features for as long as the facts behind them stay the same. */
 export class FeatureCache {
   #described = new Map<number, DescribedNote & { facts: string }>();
 
-  describe({ notes, speakers }: LabelClassifierInput, selfEmails: ReadonlySet<string>): DescribedNote[] {
+  async describe(
+    { notes, speakers }: LabelClassifierInput,
+    selfEmails: ReadonlySet<string>,
+  ): Promise<DescribedNote[]> {
     const self = [...selfEmails].sort().join();
     const voicesByNote = groupBy(speakers, ({ note_id }) => note_id);
-    const described = notes.map((note) => {
+    const described = await mapInTurns(notes, (note) => {
       const { id, title, participants, event_title: eventTitle, app } = note;
       const speakers =
         voicesByNote.get(id)?.map(({ profile_id, name }) => ({ profileId: profile_id, name })) ?? [];

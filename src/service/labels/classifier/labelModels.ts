@@ -30,20 +30,22 @@ export const isTrainingPositive = ({ state, source, confirmed }: ClassifiedLink)
 const isRejection = ({ state }: ClassifiedLink): boolean => state === 'rejected';
 const noteIdsOf = (links: readonly ClassifiedLink[]): number[] => links.map(({ noteId }) => noteId);
 
+type SeenFeature = FeatureInfo & { times: number };
+
+/** In how many of the notes each feature occurs. */
 function countFeatures(
-  { known, positives }: Pick<LabelModel, 'known' | 'positives'>,
+  noteIds: Iterable<number>,
   featuresOf: ReadonlyMap<number, NoteFeatures>,
-): LabelModel['stats'] {
-  const stats = new Map<string, FeatureInfo & Evidence>();
-  for (const noteId of known) {
+): Map<string, SeenFeature> {
+  const seen = new Map<string, SeenFeature>();
+  for (const noteId of noteIds) {
     for (const [key, { kind, label }] of featuresOf.get(noteId) ?? []) {
-      const stat = stats.get(key) ?? { kind, label, pos: 0, n: 0 };
-      stat.n += 1;
-      if (positives.has(noteId)) stat.pos += 1;
-      stats.set(key, stat);
+      const feature = seen.get(key) ?? { kind, label, times: 0 };
+      feature.times += 1;
+      seen.set(key, feature);
     }
   }
-  return stats;
+  return seen;
 }
 
 export function trainLabelModels(
@@ -55,21 +57,26 @@ export function trainLabelModels(
   const labelIds = new Set(labels.map(({ id }) => id));
   const links = allLinks.filter(({ noteId, labelId }) => featuresOf.has(noteId) && labelIds.has(labelId));
   const linksByLabel = groupBy(links, ({ labelId }) => labelId);
-  const labelled = noteIdsOf(links.filter(isTrainingPositive));
+  const labelled = new Set(noteIdsOf(links.filter(isTrainingPositive)));
+  // These count for every label, so they are gone through once, and not again for each
+  const onLabelled = countFeatures(labelled, featuresOf);
   const models = labels.map(({ id, name, auto_apply, excluded_features }): LabelModel => {
     const own = linksByLabel.get(id) ?? [];
-    const counted = {
-      positives: new Set(noteIdsOf(own.filter(isTrainingPositive))),
-      known: new Set([...labelled, ...noteIdsOf(own.filter(isRejection))]),
+    const positives = new Set(noteIdsOf(own.filter(isTrainingPositive)));
+    const refused = noteIdsOf(own.filter(isRejection)).filter((noteId) => !labelled.has(noteId));
+    const onRefused = countFeatures(refused, featuresOf);
+    const statOf = ([key, onOwn]: [string, SeenFeature]): [string, FeatureInfo & Evidence] => {
+      const { kind, label, times } = onLabelled.get(key) ?? onOwn;
+      return [key, { kind, label, pos: onOwn.times, n: times + (onRefused.get(key)?.times ?? 0) }];
     };
-    const stats = countFeatures(counted, featuresOf);
     return {
       labelId: id,
       name,
       autoApply: auto_apply,
       excluded: new Set(excluded_features),
-      ...counted,
-      stats,
+      positives,
+      known: new Set([...labelled, ...refused]),
+      stats: new Map([...countFeatures(positives, featuresOf)].map(statOf)),
     };
   });
   return { models, knownNoteIds: [...new Set([...labelled, ...noteIdsOf(links.filter(isRejection))])] };
