@@ -14,7 +14,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 vi.setConfig({ testTimeout: 180_000 });
 
 const PATIENTLY = { timeout: 60_000 };
-/** The end of a batch may cut any one word in two. */
+/** So small a recogniser mishears any one word. */
 const WORDS = {
   question: /weather|price|house/,
   remark: /children|mountains|summer/,

@@ -67,13 +67,24 @@ describe('a meeting on a local server', () => {
     });
   });
 
+  it('cuts no word in two between two batches', async () => {
+    const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+    await bed.start();
+    await bed.play(4400, { mic: user });
+    await bed.play(100, { mic: silence });
+    await bed.play(1500, { mic: user });
+    await bed.stop();
+    const seconds = bed.transcribe.mock.calls.map(([wav]) => ((wav as Uint8Array).length - 44) / 32_000);
+    expect(seconds).toEqual([4.5, 1.6]);
+  });
+
   it('goes on after a failing batch, and asks nothing about silence or pure echo', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockRejectedValueOnce(new Error('Server gone')).mockResolvedValue(heard('Words.'));
     await bed.start();
     await bed.play(4900, { mic: silence, system: others });
-    await bed.play(5000, { mic: echoOfOthers, system: others });
-    await bed.play(5100, { mic: silence, system: silence });
+    await bed.play(4700, { mic: echoOfOthers, system: others });
+    await bed.play(5400, { mic: silence, system: silence });
     expect([bed.payloads('onMeetingTranscriptionError'), bed.lines()]).toEqual([
       ['Server gone'],
       ['final system: Words.'],

@@ -34,25 +34,37 @@ interface LocalTranscriberNeeds {
   logger: Logger;
 }
 
-/** The sound of one source since its last pass. Times are epoch milliseconds. */
-type Batch = Array<{ bytes: Uint8Array; at: number; isSpeech: boolean; mayBeEcho: boolean }>;
+/** The sound of one source since its last pass. Times are epoch milliseconds. `speech` is its level, or 0 for none. */
+type Batch = Array<{ bytes: Uint8Array; at: number; speech: number; mayBeEcho: boolean }>;
 
 const LOCAL_MEETING_CHUNK_INTERVAL_MS = 5000;
 /** The next pass may still bring the system's text for words that lay across two batches. */
 const LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS = LOCAL_MEETING_CHUNK_INTERVAL_MS + 1000;
+/** For so long the end of a batch may wait for the next one. */
+const LONGEST_TAIL_MS = 1500;
 /** Less than this is a click or a cough. */
 const SHORTEST_WORD_BYTES = MEETING_BYTES_PER_SECOND * 0.3;
 const ACTIVITY_RMS = { mic: MEETING_MIC_ACTIVITY_RMS, system: MEETING_SYSTEM_ACTIVITY_RMS };
 
 /** A line stands where its speech began: the speakers and the player are found by that time. */
-const speechStartOf = (batch: Batch) => (batch.find(({ isSpeech }) => isSpeech) ?? batch[0])?.at;
+const speechStartOf = (batch: Batch) => (batch.find(({ speech }) => speech > 0) ?? batch[0])?.at;
 const speechBytesOf = (batch: Batch): number =>
-  batch.reduce((sum, { isSpeech, bytes }) => sum + (isSpeech ? bytes.byteLength : 0), 0);
+  batch.reduce((sum, { speech, bytes }) => sum + (speech > 0 ? bytes.byteLength : 0), 0);
 
 /** A quiet batch is judged by all its sound, any other by what was said. */
 function mayBeEcho(batch: Batch): boolean {
-  const speech = batch.filter(({ isSpeech }) => isSpeech);
-  return (speech.length > 0 ? speech : batch).some((chunk) => chunk.mayBeEcho);
+  const spoken = batch.filter(({ speech }) => speech > 0);
+  return (spoken.length > 0 ? spoken : batch).some((chunk) => chunk.mayBeEcho);
+}
+
+/** The last chunk of a batch that ends between two words, as far as there was a pause lately. */
+function findLastPause(batch: Batch): number {
+  const earliest = Math.max((batch[0]?.at ?? 0) + LONGEST_TAIL_MS, (batch.at(-1)?.at ?? 0) - LONGEST_TAIL_MS);
+  let pause = batch.length - 1;
+  batch.forEach(({ at, speech }, index) => {
+    if (at >= earliest && speech <= (batch[pause]?.speech ?? 0)) pause = index;
+  });
+  return pause;
 }
 
 /** Hands what has been heard to a local speech server every few seconds. A slow server makes the batches longer. */
@@ -60,7 +72,8 @@ export class LocalTranscriber implements MeetingTranscriber {
   readonly needsSteadySound = false;
   readonly #needs: LocalTranscriberNeeds;
   readonly #abandoned = new AbortController();
-  #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
+  readonly #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
+  #isFinishing = false;
   #lastError: string | null = null;
   #timer: NodeJS.Timeout | undefined;
 
@@ -75,10 +88,11 @@ export class LocalTranscriber implements MeetingTranscriber {
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
     if (synthetic) return;
     const at = Math.round(capturedAt ?? Date.now() - (bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000);
+    const level = computePcm16Rms(bytes);
     this.#batches[source].push({
       bytes,
       at,
-      isSpeech: computePcm16Rms(bytes) >= ACTIVITY_RMS[source],
+      speech: level >= ACTIVITY_RMS[source] ? level : 0,
       mayBeEcho: source === 'mic' && this.#needs.echo.mayHearEcho(at),
     });
   }
@@ -88,6 +102,7 @@ export class LocalTranscriber implements MeetingTranscriber {
   /** All its text has gone into the transcript, so it has none to add. */
   async finish(): Promise<string> {
     clearInterval(this.#timer);
+    this.#isFinishing = true;
     // The first call may only join a pass that began before the last words.
     await this.#transcribeAllLocalBuffers();
     await this.#transcribeAllLocalBuffers();
@@ -105,8 +120,7 @@ export class LocalTranscriber implements MeetingTranscriber {
    */
   readonly #transcribeAllLocalBuffers = singleFlight(async () => {
     const { transcript, echo } = this.#needs;
-    const { system, mic } = this.#batches;
-    this.#batches = { system: [], mic: [] };
+    const [system, mic] = [this.#takeBatch('system'), this.#takeBatch('mic')];
     const own = mic.filter((chunk) => !chunk.mayBeEcho);
     const [systemWav, micWav, ownWav] = [
       this.#toWav('system', system),
@@ -123,6 +137,14 @@ export class LocalTranscriber implements MeetingTranscriber {
     if (line) transcript.addMicFinal({ ...line, own: ownLine }, verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
     else if (ownLine) transcript.addMicFinal(ownLine, undefined, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
   });
+
+  /** A word that is cut in two is lost to both batches. The pause between them belongs to both. */
+  #takeBatch(source: MeetingTrackKind): Batch {
+    const batch = this.#batches[source];
+    const pause = this.#isFinishing ? batch.length - 1 : findLastPause(batch);
+    this.#batches[source] = pause < batch.length - 1 ? batch.slice(pause) : [];
+    return batch.slice(0, pause + 1);
+  }
 
   async #hear(source: MeetingTrackKind, batch: Batch, wav: Uint8Array | null) {
     const text = wav && (await this.#transcribe(source, wav));
