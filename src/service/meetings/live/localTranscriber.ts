@@ -83,6 +83,8 @@ export class LocalTranscriber implements MeetingTranscriber {
 
   async start(): Promise<void> {
     this.#timer = setInterval(this.#transcribeAllLocalBuffers, LOCAL_MEETING_CHUNK_INTERVAL_MS);
+    const { localModel } = this.#needs.options;
+    this.#needs.logger.debug('Meeting transcription started in local mode', { localModel }, 'meeting');
   }
 
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {

@@ -143,9 +143,11 @@ export function afterListenerLine(before: Captures, line: string, platform: Plat
 
 function listenThrough(name: string, needs: MicrophoneSourceNeeds, { onCaptures, onGone }: CaptureListener) {
   const { platform, logger } = needs;
-  const program = needs.findHelper(platform === 'win32' ? `${name}.exe` : name);
+  const isWindows = platform === 'win32';
+  const program = needs.findHelper(isWindows ? `${name}.exe` : name);
   if (!program) {
-    logger.warn(`${name} binary not found`, undefined, 'meeting');
+    const message = isWindows ? `${name}.exe not found, will use polling` : `${name} binary not found`;
+    logger.warn(message, undefined, 'meeting');
     return null;
   }
   let captures = unnamedCaptures(false);
