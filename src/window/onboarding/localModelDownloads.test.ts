@@ -58,6 +58,13 @@ it('does not bring back a download that ended while it read the lists', async ()
   expect([rows(), getSettings().whisperModel]).toEqual([[], 'small']);
 });
 
+it('keeps a choice that is made while it reads the lists', async () => {
+  const { rows } = follow();
+  setPendingLocalModelSelection('dictation', { provider: 'whisper', modelId: 'new' });
+  await expect.poll(rows).toHaveLength(1);
+  expect(hasPendingLocalModelSelections()).toBe(true);
+});
+
 it("gives a late assistant every job but those of the maker's cloud", () => {
   setPendingLocalModelSelection('assistant', { provider: 'qwen', modelId: 'late' });
   applyCloudChoices({ summaries: false, chat: true });

@@ -117,10 +117,13 @@ export class LocalModelDownloads {
   }
 
   async #recover(gone: AbortSignal): Promise<void> {
-    const lists = isLocalSetupPending() || hasPendingLocalModelSelections() ? await listModels() : null;
+    // What the user chooses during the look at the lists may be newer than they are.
+    const choices = readPendingLocalModelSelections();
+    const lists =
+      isLocalSetupPending() || hasPendingLocalModelSelections(choices) ? await listModels() : null;
     if (gone.aborted) return;
     for (const job of ['dictation', 'assistant'] as const) {
-      const choice = readPendingLocalModelSelections()[job];
+      const choice = choices[job];
       const list = choice && lists?.[kindOf(job, choice)];
       if (!list) continue;
       const state = list.find(({ id }) => id === choice.modelId)?.state;
