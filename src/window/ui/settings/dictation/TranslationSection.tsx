@@ -4,6 +4,7 @@ import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/ind
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import { CloseIcon, GlobeIcon, PlusIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
@@ -58,7 +59,7 @@ function TranslationTargets({ disabled }: { disabled: boolean }) {
               type="button"
               aria-label={t('dictationTranslation.removeTarget', { language: spokenLanguageName(code) })}
               className="settings-focus absolute -end-1 -top-1.5 grid size-4 place-items-center rounded-full bg-foreground text-background opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
-              onClick={() => remove(code)}
+              onClick={onFirstClick(() => remove(code))}
             >
               <CloseIcon size={10} strokeWidth={3} />
             </button>
