@@ -43,6 +43,23 @@ it('carries notes, speakers, words and snippets, tells the windows, and echoes n
   expect(cloud.received.filter(({ method }) => method === 'POST')).toEqual([]);
 });
 
+it('fetches nothing again that it has sent itself, and all that another device sent meanwhile', async () => {
+  const { a, b, cloud } = await twoDevices();
+  const newest = () => cloud.user(ADA).log.since(0).at(-1)?.seq;
+  const lastPull = () => cloud.received?.findLast(({ url }) => url.pathname.endsWith('/pull'))?.url.search;
+  a.write('Long');
+  await syncEach(a, a);
+  expect(lastPull()).toContain(`since=${newest()}&`);
+  a.write('Other');
+  cloud.next(/push/, async (answer) => {
+    b.edit('Plan', { content: 'second' });
+    await b.sync();
+    return answer();
+  });
+  await syncEach(a, a);
+  expect(a.notes()).toContain('Work/Plan: second');
+});
+
 it.each(['the later', 'the earlier'])(
   'keeps the loser of a conflict when %s edit goes up first',
   async (first) => {

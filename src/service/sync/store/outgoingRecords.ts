@@ -58,6 +58,8 @@ export class OutgoingRecords {
           seq !== null && ({ seq, body_hash: hash, updated_at: value.updatedAt, aside: 0 } as const);
         records.write(record, { rid, ...pushed, ...(pushed && isUntouched && { dirty: 0, edited: 0 }) });
         records.unanswered.delete(hash);
+        // With nobody else's version in between, what went up need not come down again
+        if (seq === records.getCursor(record.space) + 1) records.setCursor(record.space, seq);
       }
     });
   }
