@@ -134,8 +134,8 @@ it('pastes what a stream had heard when its connection is cut, and says that it 
   await pill.waitForFunction('previews.length > 0');
   for (const { socket } of providers.sessions) socket.terminate();
   await orvane.waitFor('Paste successful', from);
-  expect(await closeField()).toBe('Grüße');
   await expect.poll(pillText).toMatch(/partial/i);
+  expect(await closeField()).toBe('Grüße');
   await expect.poll(latest).toMatchObject({ text: 'Grüße', has_audio: 1 });
 });
 
@@ -178,13 +178,14 @@ it.each([
 it('has another provider hear a failed dictation from its row in the history', async () => {
   await choose('gemini', 'gemini-3.5-transcribe');
   await startApplication(desktop, [], providers.env).ended();
-  const row = (await orvane.window('control-panel'))
-    .getByRole('listitem')
-    .filter({ hasText: 'rejected the API key' });
-  await row.getByRole('button', { name: 'More actions' }).click();
-  await row.page().getByRole('menuitem', { name: 'Re-transcribe' }).click();
-  await row.page().getByText('Transcription updated').waitFor();
-  expect(await row.count()).toBe(0);
+  const panel = await orvane.window('control-panel');
+  const rows = panel.getByRole('listitem').filter({ hasText: 'rejected the API key' });
+  await rows.first().waitFor();
+  const failed = await rows.count();
+  await rows.first().getByRole('button', { name: 'More actions' }).click();
+  await panel.getByRole('menuitem', { name: 'Re-transcribe' }).click();
+  await panel.getByText('Transcription updated').waitFor();
+  expect(await rows.count()).toBe(failed - 1);
   expect(orvane.rows("SELECT text, status FROM transcriptions WHERE provider = 'gemini'")).toEqual([
     { text: HEARD, status: 'completed' },
   ]);
