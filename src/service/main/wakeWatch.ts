@@ -1,6 +1,6 @@
+import { SLEPT_MS } from '../core/timeAsleep.ts';
+
 const LOOK_EVERY_MS = 5000;
-/** A clock that is set by a second or two is no sleep. */
-const SLEPT_MS = 10_000;
 /** The graphics driver needs a moment before a model can be loaded again. */
 const WHISPER_WAKE_REWARM_DELAY_MS = 3000;
 

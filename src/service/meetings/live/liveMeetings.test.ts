@@ -313,6 +313,17 @@ describe("the others' sound", () => {
     });
   });
 
+  it('keeps its place, as the microphone does, when the computer has slept', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start();
+    await bed.play(1000, { mic: user, system: others });
+    vi.setSystemTime(Date.now() + 600_000);
+    await bed.play(200, { mic: user, system: others });
+    await bed.stop();
+    const gaps = [{ at: 1, seconds: 600 }];
+    expect(bed.stopped[0]?.archiveTracks).toMatchObject({ system: { gaps }, mic: { gaps } });
+  });
+
   it.each([
     [1, 5],
     [4, 130],

@@ -1,8 +1,9 @@
 import type { MeetingCaptureEvent, MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { SLEPT_MS, timeAsleep } from '../../core/timeAsleep.ts';
 import { roundTo } from '../capture/captureTrack.ts';
 import { type CaptureOptions, MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
-import type { LogMeetingEvent } from '../capture/records.ts';
+import { type LogMeetingEvent, TRACK_KINDS } from '../capture/records.ts';
 import type { MeetingChunk } from './records.ts';
 
 const MEETING_CAPTURE_EVENT_TYPES = new Set<unknown>([
@@ -47,6 +48,7 @@ export class MeetingRecorder {
   readonly #startedAt = Date.now();
   readonly #tracksHeard = new Set<MeetingTrackKind>();
   #hasFailed = false;
+  #sleptBefore = timeAsleep();
 
   /** `onSoundLost` is called once, however often the disk refuses. */
   constructor(options: CaptureOptions, log: LogMeetingEvent, onSoundLost: () => void) {
@@ -64,6 +66,7 @@ export class MeetingRecorder {
 
   /** False once the capture has ended. */
   writeMeetingCapture(track: MeetingTrackKind, { bytes, synthetic }: MeetingChunk): boolean {
+    this.#noticeSleep();
     const { written, paddedSeconds } = this.capture.write(track, bytes, { synthetic });
     if (written && !synthetic && !this.#tracksHeard.has(track)) {
       this.#tracksHeard.add(track);
@@ -71,5 +74,12 @@ export class MeetingRecorder {
     }
     if (paddedSeconds > 0) this.#log('capture-gap', { track, seconds: roundTo(1, paddedSeconds) });
     return written;
+  }
+
+  /** A capture goes on after the computer's sleep as if nothing had been, and would stand too early by all that time. */
+  #noticeSleep(): void {
+    const slept = timeAsleep() - this.#sleptBefore;
+    this.#sleptBefore += slept;
+    if (slept > SLEPT_MS) for (const track of TRACK_KINDS) this.capture.markRestart(track);
   }
 }

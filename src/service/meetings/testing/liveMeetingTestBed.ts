@@ -115,7 +115,7 @@ export function liveMeetingTestBed(
 ) {
   vi.useFakeTimers({
     now: STARTED_AT,
-    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+    toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
   });
   const { hub, callFrom, pushed } = fakeHub();
   const window = fakeWindow();

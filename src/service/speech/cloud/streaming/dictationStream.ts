@@ -10,6 +10,7 @@ import { classifyAndLog } from '../../../../shared/networkErrors.ts';
 import type { ShellWindow } from '../../../../shell/index.ts';
 import { toIpcFailure } from '../../../core/hub/ipcFailure.ts';
 import { whenPageEnds } from '../../../core/hub/whenPageEnds.ts';
+import { SLEPT_MS, timeAsleep } from '../../../core/timeAsleep.ts';
 import { type RealtimeNeeds, realtimeProvider } from './realtimeProviders.ts';
 import type { DictationClient, StreamingCallbacks } from './streamingClient.ts';
 
@@ -32,10 +33,6 @@ interface Session extends StreamRequest {
 }
 
 const REWARM_DELAY_MS = 2000;
-/** A clock that is set by a second or two is no sleep. */
-const SLEPT_MS = 10_000;
-/** How long the computer has slept, counted from some moment: only one of the clocks goes on meanwhile. */
-const timeAsleep = () => Date.now() - performance.now();
 const DEAF = { onPartialTranscript: null, onFinalTranscript: null, onError: null, onSessionEnd: null };
 
 const identityOf = ({ provider, options }: StreamRequest): string =>
