@@ -106,6 +106,12 @@ it.each([
   expect(requests.map(jsonOf)).toMatchObject([{ tools: expect.any(Array), ...parameters }]);
 });
 
+it("leaves OpenAI's reasoning models room for an answer after their thoughts", async () => {
+  const { ask, requests } = openChat(at('openai', 'gpt-5-mini'));
+  await ask('Hi');
+  expect(requests.map(jsonOf)).toMatchObject([{ max_output_tokens: 25_000 }]);
+});
+
 it.each([
   ['openai', 'gpt-4.1', 'web_search'],
   ['anthropic', 'claude-haiku-4-5', 'web_search_20250305'],

@@ -8,7 +8,7 @@ import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import { getCloudModel } from '../../speech/modelRegistry.ts';
 import type { ProviderAccess } from '../providers/access.ts';
 import type { ProviderContext } from '../providers/adapter.ts';
-import { DEFAULT_MAX_TOKENS, wordingOf } from '../providers/chatParameters.ts';
+import { outputLimitOf, wordingOf } from '../providers/chatParameters.ts';
 import { type AgentTool, type AgentToolResult, shown } from '../tools/agentTool.ts';
 import type { ChatEvent, ChatRequest, NoteMention, ToolCall } from './chatRecords.ts';
 import { createProviderModel } from './providerModel.ts';
@@ -64,16 +64,18 @@ function toolEventOf(part: TextStreamPart<ToolSet>, results: ToolResults): ChatE
 }
 
 function limitsOf({ provider, model, config }: ChatRequest, { baseUrl }: ProviderAccess) {
-  const { maxTokens = DEFAULT_MAX_TOKENS, temperature = CHAT_TEMPERATURE } = config;
+  const { temperature = CHAT_TEMPERATURE } = config;
+  const target = { provider, model, baseUrl };
+  const maxOutputTokens = outputLimitOf(target, config);
   const takesTemperature =
     provider === 'anthropic'
       ? getCloudModel(model)?.supportsTemperature
-      : wordingOf({ provider, model, baseUrl }).supportsTemperature;
+      : wordingOf(target).supportsTemperature;
   return {
     ...(takesTemperature && { temperature }),
-    maxOutputTokens: maxTokens,
+    maxOutputTokens,
     ...(provider === 'orvane' && {
-      maxOutputTokens: Math.min(maxTokens, ORVANE_CLOUD_MAX_TOKENS),
+      maxOutputTokens: Math.min(maxOutputTokens, ORVANE_CLOUD_MAX_TOKENS),
       maxRetries: 0,
     }),
   };

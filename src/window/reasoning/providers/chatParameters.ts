@@ -1,16 +1,25 @@
 // Servers that speak "chat completions" agree on little beyond the messages.
 import type { ReasoningConfig } from '../../../shared/bridge/reasoningRecords.ts';
+import { API_ENDPOINTS } from '../../../shared/config/apiEndpoints.ts';
 import { hostMatchesDomain } from '../../../shared/config/urlUtils.ts';
 import { getCloudModel, getLocalModel, getOpenAiApiConfig } from '../../speech/modelRegistry.ts';
 import type { ProviderContext } from './adapter.ts';
 import { bodyTextOf, type JsonPost, postJson } from './exchange.ts';
 
-export const DEFAULT_MAX_TOKENS = 4096;
+const DEFAULT_MAX_TOKENS = 4096;
+/** The hidden reasoning of OpenAI's models counts against the limit, and could use up all of a small one. */
+const REASONING_MODEL_MIN_TOKENS = 25_000;
 
 export interface ChatTarget {
   provider: string;
   model: string;
   baseUrl: string;
+}
+
+export function outputLimitOf({ model, baseUrl }: ChatTarget, { maxTokens }: ReasoningConfig): number {
+  const isOpenAiReasoner =
+    baseUrl === API_ENDPOINTS.OPENAI_BASE && getCloudModel(model)?.supportsTemperature === false;
+  return Math.max(maxTokens ?? DEFAULT_MAX_TOKENS, isOpenAiReasoner ? REASONING_MODEL_MIN_TOKENS : 0);
 }
 
 /** They always take `max_tokens` and a temperature. */
@@ -74,17 +83,13 @@ export function wordingOf({ provider, model, baseUrl }: ChatTarget) {
 export const temperatureOf = (config: ReasoningConfig): number =>
   config.temperature ?? (config.systemPrompt ? 0.3 : 0);
 
-export function chatCompletionsParams(
-  target: ChatTarget,
-  config: ReasoningConfig,
-  maxTokens = config.maxTokens ?? DEFAULT_MAX_TOKENS,
-): object {
+export function chatCompletionsParams(target: ChatTarget, config: ReasoningConfig): object {
   const { tokenParam, supportsTemperature } = wordingOf(target);
   const { cleanupEffort } = modelFamilyOf(target.model);
   const isCleanup = !config.systemPrompt || config.requireCompleteOutput;
   return {
     model: target.model,
-    [tokenParam]: maxTokens,
+    [tokenParam]: outputLimitOf(target, config),
     ...(supportsTemperature && { temperature: temperatureOf(config) }),
     ...(cleanupEffort && isCleanup && { reasoning_effort: cleanupEffort }),
     ...thinkingParams(target, config),

@@ -1,14 +1,13 @@
 import { isAbortError } from '../../../shared/async/abortError.ts';
 import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
-import { API_ENDPOINTS, buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
+import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
 import { fieldsOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { getCloudModel } from '../../speech/modelRegistry.ts';
 import { headersOf, resolveByokAccess } from './access.ts';
 import type { InferenceRequest, ProviderAdapter } from './adapter.ts';
 import {
   chatCompletionsParams,
-  DEFAULT_MAX_TOKENS,
+  outputLimitOf,
   resolveEndpointFamily,
   sendWithParamFallback,
   temperatureOf,
@@ -29,8 +28,6 @@ import { readChatCompletions, readResponses } from './streamReaders.ts';
 const OPENAI = { label: 'OpenAI', emptyKeepsText: true };
 const PATHS = { responses: '/responses', chat: '/chat/completions' };
 const READERS = { responses: readResponses, chat: readChatCompletions };
-/** The hidden reasoning of such a model counts against the limit, and could use up all of a small one. */
-const REASONING_MODEL_MIN_TOKENS = 25_000;
 
 function messagesOf(
   { systemPrompt, userText: text, config: { screenContext } }: InferenceRequest,
@@ -56,16 +53,13 @@ function messagesOf(
 function bodyOf(request: InferenceRequest, baseUrl: string, type: EndpointType): object {
   const { provider, model, config } = request;
   const target = { provider, model, baseUrl };
-  const reasons =
-    baseUrl === API_ENDPOINTS.OPENAI_BASE && getCloudModel(model)?.supportsTemperature === false;
-  const limit = Math.max(config.maxTokens ?? DEFAULT_MAX_TOKENS, reasons ? REASONING_MODEL_MIN_TOKENS : 0);
   const messages = messagesOf(request, type);
-  if (type === 'chat') return { ...chatCompletionsParams(target, config, limit), messages };
+  if (type === 'chat') return { ...chatCompletionsParams(target, config), messages };
   return {
     model,
     input: messages,
     store: false,
-    max_output_tokens: limit,
+    max_output_tokens: outputLimitOf(target, config),
     ...(wordingOf(target).supportsTemperature && { temperature: temperatureOf(config) }),
   };
 }
