@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { CORTI_CLIENT_ID, CUSTOM_HOST, KEYS } from '../../../tests/servers/providers/accounts.ts';
+import { AZURE_HOST, CORTI_CLIENT_ID, CUSTOM_HOST, KEYS } from '../../../tests/servers/providers/accounts.ts';
 import { refusal } from '../../../tests/servers/providers/routes.ts';
 import type {
   ProviderConnectionResult,
@@ -60,6 +60,14 @@ it.each<[Partial<ProviderConnectionSettings>, string]>([
   [{ provider: 'custom', baseUrl: 'http://127.0.0.1:1' }, 'network'],
   [{ ...custom, apiKey: savedKeyPlaceholder('custom-transcription'), model: 'models/listed' }, 'passed'],
   [{ ...custom, apiKey: savedKeyPlaceholder('custom-transcription'), model: 'other' }, 'modelNotFound'],
+  [
+    {
+      provider: 'custom',
+      baseUrl: `https://${AZURE_HOST}/openai/v1`,
+      apiKey: savedKeyPlaceholder('custom-transcription'),
+    },
+    'passed',
+  ],
   [{ ...corti, clientSecret: savedKeyPlaceholder('corti-client-secret') }, 'passed'],
   [{ ...corti, clientSecret: 'edited' }, 'credentialsRejected'],
   [{ ...corti, tenant: '../other' }, 'credentialsRejected'],

@@ -12,7 +12,12 @@ import {
 } from '../../shared/config/apiEndpoints.ts';
 import { ANTHROPIC_VERSION, keyHeaders, PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
 import { isSavedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
-import { ensureHttpsScheme, isSecureHttpEndpoint, parseUrl } from '../../shared/config/urlUtils.ts';
+import {
+  ensureHttpsScheme,
+  isAzureOpenAIEndpoint,
+  isSecureHttpEndpoint,
+  parseUrl,
+} from '../../shared/config/urlUtils.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ProviderFetch, ProviderRequest } from '../core/network/proxyFetch.ts';
 import { CortiRefusal, type CortiTokens } from './cortiTokens.ts';
@@ -76,7 +81,7 @@ const publicModelList = (base: string): Probe => ({
 });
 const compatibleServer = (address: string): Probe => ({
   urls: getModelListBaseCandidates(address).map((base) => buildApiUrl(base, '/models')),
-  headers: bearer,
+  headers: (key) => keyHeaders(isAzureOpenAIEndpoint(address) ? 'azure' : 'bearer', key),
 });
 
 const PROBES = new Map<string, Probe>([
