@@ -3,14 +3,15 @@ import { type Company, playRandomRun } from './testing/randomRun.ts';
 
 /** Of each sort. `SYNC_RUNS=1000` looks further. */
 const RUNS = Number(process.env.SYNC_RUNS ?? 15);
-/** These found faults in moves between spaces. */
+/** These found faults in moves between folders and spaces. */
 const HARD_SEEDS: Record<Company, number[]> = {
   alone: [],
+  rejoining: [201],
   sharing: [52, 61, 108, 258, 435],
   team: [17, 73, 418, 430, 505, 755],
 };
 
-const runs = (['alone', 'sharing', 'team'] as const).flatMap((company) => {
+const runs = (['alone', 'rejoining', 'sharing', 'team'] as const).flatMap((company) => {
   const seeds = new Set([...Array.from({ length: RUNS }, (_, index) => index + 1), ...HARD_SEEDS[company]]);
   return [...seeds].map((seed) => ({ seed, company }));
 });

@@ -89,6 +89,11 @@ export class PulledFolders {
     const record = records.find(former);
     // A clean one is a placeholder, for a folder that the cloud knows.
     if (record && (record.seq > 0 || !record.dirty)) return null;
+    // After sync was off, the notes of a folder may have come before the folder's own record
+    const holdsSyncedNote = database.sql(`
+      SELECT 1 FROM notes JOIN sync_records ON local_id = client_note_id AND kind = 'note' AND space = ''
+      WHERE folder_id = ? AND dirty = 0`);
+    if (holdsSyncedNote.get(namesake.id)) return null;
     database.sql('UPDATE folders SET client_folder_id = ? WHERE id = ?').run(local_id, namesake.id);
     records.delete(former);
     return rows.folder(namesake.id);

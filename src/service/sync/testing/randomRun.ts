@@ -9,10 +9,13 @@ const [ADA, BEN] = ['ada@example.org', 'ben@example.org'];
 const OWN_SKEWS_MS = [0, 90_000, -40_000];
 const TEAMMATE_SKEW_MS = 25_000;
 
-/** Three devices of one person. With `sharing` they share folders, and with `team` a teammate works in these too. */
-export type Company = 'alone' | 'sharing' | 'team';
+/**
+ * Three devices of one person. With `rejoining` they leave sync and come back, with `sharing` they share folders, and
+ * with `team` a teammate works in these too.
+ */
+export type Company = 'alone' | 'rejoining' | 'sharing' | 'team';
 
-const SHARING_WEIGHTS: Record<Company, number> = { alone: 0, sharing: 1, team: 3 };
+const SHARING_WEIGHTS: Record<Company, number> = { alone: 0, rejoining: 0, sharing: 1, team: 3 };
 
 export interface Outcome {
   /** What each of the one person's devices shows in the end. */
@@ -59,6 +62,7 @@ function viewOf({ database }: TestDevice) {
       'SELECT COALESCE(shared_name, name), shared_space_id FROM folders WHERE deleted_at IS NULL ORDER BY 1, 2',
     ),
     words: database.dictionary.getDictionary().sort(),
+    snippets: database.snippets.getSnippets(),
   };
 }
 
@@ -99,6 +103,7 @@ class RandomRun {
   readonly #purged = new Set<string>();
   readonly #random: () => number;
   #made = 0;
+  #recoveryKey: string | undefined;
 
   constructor(seed: number, company: Company) {
     this.#company = company;
@@ -135,13 +140,12 @@ class RandomRun {
   }
 
   async #setUp(): Promise<void> {
-    let recoveryKey: string | undefined;
     for (const device of this.#own) {
       await device.signIn(ADA);
-      if (recoveryKey) await device.bridge.syncUnlockWithRecovery(recoveryKey);
-      recoveryKey ??= await device.turnSyncOn();
+      if (this.#recoveryKey) await device.bridge.syncUnlockWithRecovery(this.#recoveryKey);
+      this.#recoveryKey ??= await device.turnSyncOn();
     }
-    if (this.#company !== 'alone') await this.#own[0]?.bridge.teamCreate('Acme');
+    if (SHARING_WEIGHTS[this.#company] > 0) await this.#own[0]?.bridge.teamCreate('Acme');
     if (this.#teammate) await this.#admit(this.#teammate);
     this.#cloud.pageSize = this.#pick([2, 5, 500]) ?? 500;
   }
@@ -171,6 +175,7 @@ class RandomRun {
     const someFolder = () => this.#pick([...FOLDER_NAMES, 'Personal']) ?? '';
     const somePlace = (device: TestDevice) =>
       (this.#teammate && this.#random() < 0.6 && this.#pick(sharedFoldersOf(device))) || someFolder();
+    const leaves = this.#company === 'rejoining' ? 1 : 0;
     return {
       writes: [4, (device) => this.#write(device, somePlace(device))],
       types: [10, onNote('live', (device, note) => this.#type(device, note))],
@@ -188,6 +193,9 @@ class RandomRun {
       'deletes folder': [1, onFolder(({ database }, id) => database.containers.deleteFolder(id).success)],
       shares: [SHARING_WEIGHTS[this.#company], onFolder((device, id) => this.#share(device, id))],
       'removes or admits the teammate': [this.#teammate ? 1 : 0, () => this.#changeTeam()],
+      'turns sync off and on': [2 * leaves, (device) => this.#rejoin(device, 'syncDisable')],
+      'signs out and in': [leaves, (device) => this.#rejoin(device, 'accountSignOut')],
+      'writes a snippet': [leaves, (device) => this.#writeSnippet(device)],
       teaches: [1, (device) => this.#teach(device)],
       'goes on or off line': [2, (device) => this.#offline.delete(device) || this.#offline.add(device).size],
       syncs: [10, (device) => this.#sync(device)],
@@ -245,6 +253,23 @@ class RandomRun {
   #teach({ database }: TestDevice): void {
     const word = this.#pick(['Ärger', 'Orvane', 'orvane', 'Zyzzyva']) ?? '';
     database.dictionary.applyDictionaryChanges(this.#random() < 0.6 ? { add: [word] } : { remove: [word] });
+  }
+
+  #writeSnippet({ database }: TestDevice): void {
+    const isLast = this.#random() < 0.3;
+    const trigger = isLast ? '' : (this.#pick(['Sig', 'sig', 'Addr']) ?? '');
+    database.snippets.setSnippets(isLast ? [] : [{ trigger, replacement: String(this.#random()) }]);
+  }
+
+  /** What is typed in between is still to come through. */
+  async #rejoin(device: TestDevice, leave: 'syncDisable' | 'accountSignOut') {
+    if (this.#offline.has(device)) return 'offline';
+    await device.bridge[leave]();
+    const [note] = this.#random() < 0.5 ? allNotes(device) : [];
+    const typed = note && this.#type(device, note);
+    if (leave === 'accountSignOut') await device.signIn(ADA);
+    else await device.bridge.syncUnlockWithRecovery(this.#recoveryKey ?? '');
+    return typed;
   }
 
   async #share(device: TestDevice, folderId: number) {
