@@ -4,7 +4,7 @@ export interface AgentSelectionContext {
   sourceMessageId: string;
 }
 
-export const MAX_AGENT_SELECTION_CONTEXT_CHARACTERS = 6000;
+const MAX_AGENT_SELECTION_CONTEXT_CHARACTERS = 6000;
 
 export function normalizeAgentSelectionContext(
   context: Partial<AgentSelectionContext> | null | undefined,

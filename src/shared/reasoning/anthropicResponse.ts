@@ -8,7 +8,7 @@ export const extractAnthropicText = (reply: unknown): string =>
     .map(({ type, text }) => (type === 'text' ? textOf(text) : ''))
     .join('');
 
-export function describeMissingAnthropicText(stopReason: string | null): string {
+function describeMissingAnthropicText(stopReason: string | null): string {
   if (stopReason === 'max_tokens') return 'Anthropic returned no text before hitting the max_tokens limit';
   return `Anthropic response contained no text content${stopReason ? ` (stop_reason: ${stopReason})` : ''}`;
 }

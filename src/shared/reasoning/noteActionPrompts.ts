@@ -7,7 +7,7 @@ export const NOTE_OUTPUT_MAX_TOKENS = 4096;
 /** Their prompts say everything themselves, and are only told what the material looks like. */
 const STANDALONE_PROMPT_KEYS: ReadonlySet<unknown> = new Set([DETAILED_NOTES_KEY, FOLLOW_UP_EMAIL_KEY]);
 
-export const BASE_SYSTEM_PROMPT = `\
+const BASE_SYSTEM_PROMPT = `\
 You improve notes. You receive raw notes, possibly transcribed from speech, and clean them up as the instructions below \
 say. Keep all of their meaning and information, and write clean Markdown.
 
@@ -46,7 +46,7 @@ Content:
 
 Instructions: `;
 
-export const MEETING_INPUT_PREAMBLE = `${MEETING_MATERIAL} The context block is for reference: never reproduce it.\n\n`;
+const MEETING_INPUT_PREAMBLE = `${MEETING_MATERIAL} The context block is for reference: never reproduce it.\n\n`;
 
 export const NOTE_INPUT_PREAMBLE = `\
 The material is the user's own notes, possibly rough and transcribed from speech. There is no transcript.\n\n`;

@@ -13,7 +13,7 @@ export const ORVANE_CLOUD_MAX_TOKENS = 2048;
 export const isOrvaneCloudSelection = ({ mode, provider }: { mode: string; provider: string }): boolean =>
   mode === ORVANE_CLOUD_SELECTION.mode && provider === ORVANE_CLOUD_SELECTION.provider;
 
-export function orvaneCloudBaseUrl(apiBase: string | null | undefined): string | null {
+function orvaneCloudBaseUrl(apiBase: string | null | undefined): string | null {
   const base = apiBase?.trim().replace(/\/+$/, '');
   return base ? `${base}/v1/ai` : null;
 }
@@ -82,7 +82,7 @@ export interface OrvaneCloudError extends Error {
   orvaneAction?: OrvaneAction;
 }
 
-export const orvaneCloudError = (code: OrvaneCloudError['code'], status?: number): OrvaneCloudError =>
+const orvaneCloudError = (code: OrvaneCloudError['code'], status?: number): OrvaneCloudError =>
   Object.assign(new Error(FAILURES[code].message), FAILURES[code], {
     name: 'OrvaneCloudError',
     code,

@@ -1,7 +1,7 @@
 import type { InferenceMode } from '../config/inferenceScopes.ts';
 
 /** The clean-up's settings that go with its model wherever that is used, and what each is called in another scope. */
-export const MIRRORED_ROUTING_FIELDS = {
+const MIRRORED_ROUTING_FIELDS = {
   cleanupProvider: 'provider',
   cleanupModel: 'model',
   cleanupCloudMode: 'cloudMode',

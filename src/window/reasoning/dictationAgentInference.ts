@@ -9,7 +9,7 @@ export const resolveDictationAgentInference = (settings: SettingsFields): ScopeI
   inferScope(selectResolvedLLMConfig(settings, 'dictationAgent'), settings.useDictationAgent);
 
 /** The assistant's lane for commands with a picture. It is active only with a model that was chosen for it. */
-export function resolveDictationAgentVisionInference(settings: SettingsFields) {
+function resolveDictationAgentVisionInference(settings: SettingsFields) {
   const vision = selectResolvedLLMConfig(settings, 'dictationAgentVision');
   const agent = selectResolvedLLMConfig(settings, 'dictationAgent');
   const own = { mode: vision.mode, cloudBaseUrl: settings.dictationAgentVisionCloudBaseUrl };

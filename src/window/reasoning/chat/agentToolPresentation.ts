@@ -7,10 +7,10 @@ export const AGENT_TOOL_ACTIVITY_VERB_KEYS = [
 export const AGENT_TOOL_NAME_FALLBACK_KEY = 'assistant.toolActivity.toolFallback';
 export const AGENT_TOOL_ACTIVITY_ROTATION_MS = 1400;
 /** Outlasts the panel's entrance and one change of the verb. */
-export const AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS = 2400;
+const AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS = 2400;
 
 /** How much longer a tool stays in sight that began at that time. */
-export const getAgentToolActivityRemainingMs = (startedAt: number, now = performance.now()): number =>
+const getAgentToolActivityRemainingMs = (startedAt: number, now = performance.now()): number =>
   Math.max(0, startedAt + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS - now);
 
 /** Keeps a tool's name in sight long enough to be read, however quick the tool was. */
