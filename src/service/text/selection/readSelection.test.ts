@@ -34,7 +34,7 @@ function aDesktop(
         programs,
         clipboard: new DesktopClipboard({ platform, session: aSession(), clipboard: shell, programs }),
         monitor: new TextEditMonitor({ platform, programs, logger: silentLogger }),
-        portal: { usable: false, press: async () => undefined },
+        portal: { usable: false, runPortalPaste: async () => undefined },
         findTarget: async () => inFront,
       },
       expected,
