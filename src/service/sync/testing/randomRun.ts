@@ -62,7 +62,7 @@ function viewOf({ database }: TestDevice) {
       'SELECT COALESCE(shared_name, name), shared_space_id FROM folders WHERE deleted_at IS NULL ORDER BY 1, 2',
     ),
     words: database.dictionary.getDictionary().sort(),
-    snippets: database.snippets.getSnippets(),
+    snippets: rows('SELECT trigger, replacement FROM snippets ORDER BY trigger'),
   };
 }
 
