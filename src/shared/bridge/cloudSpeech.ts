@@ -87,6 +87,9 @@ export interface StreamingWarmup extends StreamingAnswer {
 export interface StreamingStart extends StreamingAnswer {
   usedWarmConnection?: boolean;
 }
+/** `discard`: the user has cancelled, so nobody waits for the last words. */
+type StopStreaming = (discard?: boolean) => StreamingStop;
+
 export interface StreamingStop extends IpcResult {
   text?: string;
   /** Where the service chose it. */
@@ -116,7 +119,7 @@ export const assemblyAiMembers = {
   assemblyAiStreamingSend: send<[audio: Uint8Array]>(),
   /** Closes the current utterance now. */
   assemblyAiStreamingForceEndpoint: send(),
-  assemblyAiStreamingStop: request<() => StreamingStop>(),
+  assemblyAiStreamingStop: request<StopStreaming>(),
   assemblyAiStreamingStatus: request<() => StreamingStatus>(),
   onAssemblyAiPartialTranscript: push<string>(),
   onAssemblyAiFinalTranscript: push<string>(),
@@ -129,7 +132,7 @@ export const deepgramMembers = {
   deepgramStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
   deepgramStreamingSend: send<[audio: Uint8Array]>(),
   deepgramStreamingFinalize: send(),
-  deepgramStreamingStop: request<() => StreamingStop>(),
+  deepgramStreamingStop: request<StopStreaming>(),
   deepgramStreamingStatus: request<() => StreamingStatus>(),
   onDeepgramPartialTranscript: push<string>(),
   onDeepgramFinalTranscript: push<string>(),
@@ -142,7 +145,7 @@ export const geminiMembers = {
   geminiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
   geminiStreamingSend: send<[audio: Uint8Array]>(),
   geminiStreamingFinalize: send(),
-  geminiStreamingStop: request<() => StreamingStop>(),
+  geminiStreamingStop: request<StopStreaming>(),
   geminiStreamingStatus: request<() => StreamingStatus>(),
   onGeminiPartialTranscript: push<string>(),
   onGeminiFinalTranscript: push<string>(),
@@ -155,7 +158,7 @@ export const cortiMembers = {
   cortiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
   cortiStreamingSend: send<[audio: Uint8Array]>(),
   cortiStreamingFinalize: send(),
-  cortiStreamingStop: request<() => StreamingStop>(),
+  cortiStreamingStop: request<StopStreaming>(),
   cortiStreamingStatus: request<() => StreamingStatus>(),
   onCortiPartialTranscript: push<string>(),
   onCortiFinalTranscript: push<string>(),
@@ -168,7 +171,7 @@ export const dictationRealtimeMembers = {
   dictationRealtimeWarmup: request<(options: StreamingOptions) => StreamingWarmup>(),
   dictationRealtimeStart: request<(options: StreamingOptions) => StreamingStart>(),
   dictationRealtimeSend: send<[audio: Uint8Array]>(),
-  dictationRealtimeStop: request<() => StreamingStop>(),
+  dictationRealtimeStop: request<StopStreaming>(),
   onDictationRealtimePartial: push<string>(),
   onDictationRealtimeFinal: push<string>(),
   onDictationRealtimeError: push<string>(),

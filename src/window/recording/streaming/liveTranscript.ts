@@ -82,7 +82,7 @@ export class LiveTranscript {
   async abandon(): Promise<void> {
     this.#unsubscribe();
     this.#endWait?.();
-    await this.#stop();
+    await this.#stop(true);
   }
 
   #change(finalText: string, partialText: string): void {
@@ -113,9 +113,9 @@ export class LiveTranscript {
     });
   }
 
-  #stop(): Promise<StreamingStop> {
+  #stop(discard = false): Promise<StreamingStop> {
     const { binding, logger } = this.#needs;
-    this.#stopping ??= (this.#isStarted ? binding.stop() : Promise.resolve({ success: true })).catch(
+    this.#stopping ??= (this.#isStarted ? binding.stop(discard) : Promise.resolve({ success: true })).catch(
       (error) => {
         logger.debug('Streaming disconnect error', { error: messageOf(error) }, 'streaming');
         return { success: false };

@@ -24,7 +24,8 @@ export interface StreamingProviderBinding {
   start(options: StreamingOptions): Promise<StreamingStart>;
   send(frame: Uint8Array): void;
   finalize?(): void;
-  stop(): Promise<StreamingStop>;
+  /** Without `discard` it waits for the last words. */
+  stop(discard?: boolean): Promise<StreamingStop>;
   onPartial: Subscribe<string>;
   onFinal: Subscribe<string>;
   onError: Subscribe<string>;

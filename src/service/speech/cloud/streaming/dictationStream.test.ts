@@ -161,6 +161,16 @@ it('closes a realtime session that nobody takes within five minutes, but not one
   await vi.waitFor(() => expect(openHosts()).toEqual([]));
 });
 
+it('waits for no last words of a dictation that was cancelled', async () => {
+  const { call } = await startCloudSpeech();
+  server().serveNext(({ send }) => send({ type: 'session.updated' }));
+  await call('dictationRealtimeStart', {});
+  await call('dictationRealtimeSend', FRAME);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  expect(await call('dictationRealtimeStop', true)).toMatchObject({ success: true, text: '' });
+  expect(server().sessions[0]?.messages).toEqual([]);
+});
+
 it('trusts no session that the computer has slept over', async () => {
   const { call } = await startCloudSpeech();
   await call('dictationRealtimeWarmup', {});

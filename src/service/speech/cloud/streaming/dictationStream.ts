@@ -94,12 +94,12 @@ export class DictationStream {
     if (this.#session?.isTaken) this.#session.client.finalize();
   }
 
-  /** The last finals still reach the window, ahead of this answer. */
-  async stop(): Promise<StreamingStop> {
+  /** The last finals still reach the window, ahead of this answer, unless the dictation is thrown away. */
+  async stop(discard = false): Promise<StreamingStop> {
     const session = this.#release();
     if (!session) return { success: true, text: '' };
     const { client } = session;
-    const { text } = await client.disconnect(session.isTaken);
+    const { text } = await client.disconnect(session.isTaken && !discard);
     session.stopWatchingPage();
     const { currentModel: model, audioBytesSent } = client;
     return { success: true, text, audioBytesSent, ...(model && { model }) };

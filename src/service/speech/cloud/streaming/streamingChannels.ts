@@ -51,7 +51,8 @@ function family(
       withStream((stream) => stream.start(requestOf(window, given), callbacksFor(window, Object(given)))),
     send: (_window: ShellWindow, frame: Uint8Array) => loading?.then((stream) => stream.send(frame)),
     finalize: () => loading?.then((stream) => stream.finalize()),
-    stop: async () => loading?.then((stream) => stream.stop()) ?? { success: true, text: '' },
+    stop: async (_window: ShellWindow, discard?: boolean) =>
+      loading?.then((stream) => stream.stop(discard)) ?? { success: true, text: '' },
     status: () => withStream((stream) => stream.status()),
     drop: () => loading?.then((stream) => stream.drop()),
   };
@@ -91,8 +92,8 @@ function registerRealtimeChannels(hub: Hub, needs: StreamingChannelNeeds) {
     dictationRealtimeWarmup: (window, options) => refusalOf(options) ?? realtime.warmUp(window, options),
     dictationRealtimeStart: (window, options) => refusalOf(options) ?? realtime.start(window, options),
     dictationRealtimeSend: realtime.send,
-    dictationRealtimeStop: async () => {
-      const answer = await realtime.stop();
+    dictationRealtimeStop: async (...asked) => {
+      const answer = await realtime.stop(...asked);
       previews?.hideTranscriptionPreview();
       previews = undefined;
       return answer;
