@@ -157,6 +157,7 @@ it('closes a realtime session that nobody takes within five minutes, but not one
   await call('dictationRealtimeSend', FRAME);
   expect(await call('dictationRealtimeStop')).toMatchObject({ text: HEARD });
   await call('dictationRealtimeWarmup', {});
+  await call('assemblyAiStreamingWarmup', {});
   vi.advanceTimersByTime(300_000);
   await vi.waitFor(() => expect(openHosts()).toEqual([]));
 });

@@ -77,7 +77,8 @@ const REALTIME_PROVIDERS: Readonly<Record<RealtimeProviderId, RealtimeProvider>>
     isSingleUse: true,
     client: (needs) => new AssemblyAiStreaming(needs),
     fixedAtConnect: ['model', 'sampleRate', 'keyterms'],
-    unused: { reopenWithinMs: 4.5 * MINUTE },
+    // It charges for the time that a session is open.
+    unused: { closeAfterMs: 5 * MINUTE, reopenWithinMs: 4.5 * MINUTE },
   },
   'deepgram-realtime': {
     credential: storedKey('deepgram', 'Deepgram'),
