@@ -218,6 +218,31 @@ describe.each([
   });
 });
 
+it.each([
+  ['openai', 'gpt-4.1'],
+  ['anthropic', 'claude-haiku-4-5'],
+  ['gemini', 'gemini-3.5-flash'],
+  ['groq', 'openai/gpt-oss-20b'],
+])('repeats why %s refuses, and tries again only where that can help', async (provider, name) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { ask, answer, scripts, requests } = openChat(at(provider, name));
+  const busy = () => refusal(429, 'Slow down');
+  scripts.push(
+    () => refusal(404, 'No such model'),
+    busy,
+    busy,
+    () => new Response('<html>', { status: 502 }),
+  );
+  const answers: unknown[] = [];
+  for (let question = 0; question < 2; question++) {
+    const ended = ask('Hi').then(() => answers.push(answer()?.content));
+    while (answers.length === question) await vi.advanceTimersByTimeAsync(1000);
+    await ended;
+  }
+  expect(answers).toEqual(['Error: No such model', 'Error: API error: 502']);
+  expect(requests).toHaveLength(4);
+});
+
 it('says that there is no model, that the cloud wants a sign-in, or that nothing came', async () => {
   const { ask, answer, settings, scripts, model, requests } = openChat({});
   const onComplete = vi.fn();

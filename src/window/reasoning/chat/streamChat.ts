@@ -1,12 +1,14 @@
-import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
+import { httpError, LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
+import { fieldsOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { classifyNetworkError } from '../../../shared/networkErrors.ts';
 import { type ChatRoute, resolveChatRoute } from '../../../shared/reasoning/chatRouting.ts';
 import { getLlmRequestTimeoutSeconds } from '../../../shared/reasoning/llmRequestTimeout.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
+import { extractApiErrorMessage } from '../../../shared/reasoning/replyErrors.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import {
   headersOf,
@@ -69,13 +71,21 @@ async function* plainChat(
   }
 }
 
+/** The client kit counts its attempts instead of repeating a refusal, and cannot read every one. */
+function inProvidersWords(failure: unknown): unknown {
+  const { lastError = failure } = fieldsOf(failure);
+  const { statusCode: status, responseBody } = fieldsOf(lastError);
+  if (typeof status !== 'number') return lastError;
+  return httpError(extractApiErrorMessage(parseJson(textOf(responseBody)), `API error: ${status}`), status);
+}
+
 function explained(failure: unknown, provider: string): unknown {
   if (provider === 'orvane') return mapOrvaneCloudError(failure);
   // No network lies between: the model's server has died.
   const hasDied = provider === 'local' && classifyNetworkError(failure);
   return hasDied
     ? buildLocalInferenceError({ code: 'INFERENCE_FAILED', error: messageOf(failure) })
-    : failure;
+    : inProvidersWords(failure);
 }
 
 export async function* streamChat(
