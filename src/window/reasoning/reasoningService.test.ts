@@ -197,6 +197,7 @@ describe('a failing request', () => {
     ['a short rate limit', busy(30), 4],
     ['a long rate limit', busy(31), 1],
     ['a wrong key', () => refusal(401, 'Wrong key'), 1],
+    ['a page in place of an answer', () => new Response('<html>Sign in'), 1],
   ])('is tried again after %s as often as that can help', async (_name, script, attempts) => {
     const { models, scripts, requests } = startReasoning();
     scripts.push(script, script, script, script);

@@ -65,8 +65,17 @@ export const retryUnlessAborted = <Result>(
 /** Sends one request, and fails unless the answer is a success. */
 export type Open = (signal: AbortSignal) => Promise<Response>;
 
+/** A network's sign-in page, or that of a server's own interface, would come again however often it is asked for. */
+async function jsonOf(response: Response): Promise<unknown> {
+  const text = await response.text();
+  const json = parseJson(text);
+  if (json === undefined)
+    throw httpError(`Invalid response structure: ${text.slice(0, 100)}`, response.status);
+  return json;
+}
+
 export const jsonWithinDeadline = (request: InferenceRequest, open: Open): Promise<unknown> =>
-  withinDeadline(request, async (signal) => (await open(signal)).json());
+  withinDeadline(request, async (signal) => jsonOf(await open(signal)));
 
 /** A whole reply: each attempt has a deadline of its own. */
 export const requestJson = (request: InferenceRequest, open: Open): Promise<unknown> =>
