@@ -72,6 +72,20 @@ it.each(['the later', 'the earlier'])(
   },
 );
 
+it('keeps a text that only the deleted synced data held when sync is set up anew', async () => {
+  const { a, b } = await twoDevices();
+  a.edit('Plan', { content: 'a whole page' });
+  await a.sync();
+  await b.bridge.syncDeleteSyncedData();
+  const recoveryKey = await b.turnSyncOn();
+  b.edit('Plan', { content: 'one line' });
+  await syncEach(b, a);
+  await a.bridge.syncUnlockWithRecovery(recoveryKey);
+  await settle(a, b);
+  for (const device of [a, b])
+    expect(device.notes()).toEqual(['Work/Plan: one line', '(Personal/Plan: a whole page)']);
+});
+
 it('never lets housekeeping outrank an edit', async () => {
   const { a, b } = await twoDevices();
   a.write('Old', '', 'Work');

@@ -43,6 +43,7 @@ export class KeyRing {
   async saveAccountKey(keys: SyncKeys, wrappedByRecovery: string): Promise<void> {
     if (!this.isCurrent(wrappedByRecovery)) {
       this.#resetBooks(keys.userId);
+      this.#store.records.markNotesUnsent();
       this.remember(wrappedByRecovery);
     }
     await this.save(keys);

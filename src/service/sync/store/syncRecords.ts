@@ -154,10 +154,20 @@ export class SyncRecords {
           .sql(`DELETE FROM sync_records WHERE kind = ? AND local_id NOT IN (${standing})`)
           .run(kind);
       }
-      for (const table of ['sync_meta', 'sync_deferred', 'sync_waiting'])
-        this.#store.sql(`DELETE FROM ${table}`).run();
+      for (const table of ['sync_deferred', 'sync_waiting']) this.#store.sql(`DELETE FROM ${table}`).run();
+      this.#store.sql("DELETE FROM sync_meta WHERE key <> 'accountDigest'").run();
     });
     this.unanswered.clear();
+  }
+
+  /** For synced data that was set up anew: what this device once sent may stand nowhere else any more. */
+  markNotesUnsent(): void {
+    const { space } = SYNCED_TABLES.note;
+    this.#store
+      .sql(`
+        UPDATE sync_records SET edited = 1 WHERE space = '' AND kind = 'note'
+          AND local_id IN (SELECT client_note_id FROM notes WHERE ${space('notes')} = '')`)
+      .run();
   }
 
   /** No delete is pushed: the space is not this device's to change any more. */
