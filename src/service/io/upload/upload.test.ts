@@ -263,6 +263,8 @@ it('refuses what is wrong, and leaves nothing', async () => {
   ] as const) {
     expect(await upload(changes)).toEqual({ success: false, ...failure });
   }
+  transcribe.mockRejectedValueOnce(new Error('ffmpeg exited 1: No space left on device'));
+  expect((await upload()).messageKey).toBe('notes.upload.diskFull');
   transcribe.mockResolvedValueOnce({ words: [] });
   expect((await upload()).error).toBe('No speech in uploaded audio');
   vi.spyOn(archive, 'markReprocessed').mockReturnValue(false);

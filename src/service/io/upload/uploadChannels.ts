@@ -7,6 +7,7 @@ import { codedError } from '../../../shared/codedError.ts';
 import { UPLOAD_AUDIO_EXTENSIONS } from '../../../shared/speech/uploadFormats.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
+import { fileFailure } from '../fileFailure.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
 import { validateUploadOptions } from './uploadOptions.ts';
 
@@ -31,7 +32,7 @@ async function cancellable<Answer>(
   try {
     return await work(signal);
   } catch (failure) {
-    return signal?.aborted || isAbortError(failure) ? CANCELLED : toIpcFailure(failure);
+    return signal?.aborted || isAbortError(failure) ? CANCELLED : fileFailure(failure);
   } finally {
     release();
   }

@@ -3,10 +3,9 @@ import { basename, dirname } from 'node:path';
 import { urlDownloadMembers } from '../../../shared/bridge/audioFiles.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { isDiskFull } from '../../core/files/isDiskFull.ts';
 import type { Hub } from '../../core/hub/hub.ts';
-import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
+import { fileFailure } from '../fileFailure.ts';
 import { onFirstUse } from '../onFirstUse.ts';
 import type { DownloadWatch } from './downloads.ts';
 import type { DownloaderNeeds } from './urlAudioDownloader.ts';
@@ -42,11 +41,7 @@ export function registerUrlChannels(hub: Hub, needs: DownloaderNeeds): () => Pro
       handedOut.add(result.tempPath);
       return { success: true as const, ...result };
     } catch (failure) {
-      const answer = {
-        code: 'DOWNLOAD_FAILED',
-        ...toIpcFailure(failure),
-        ...(isDiskFull(failure) && { messageKey: 'notes.upload.diskFull' }),
-      };
+      const answer = { code: 'DOWNLOAD_FAILED', ...fileFailure(failure) };
       const { error, code } = answer;
       if (code !== 'DOWNLOAD_CANCELLED')
         logger.error('URL audio download error', code, error.replace(address, '…'));
