@@ -25,6 +25,16 @@ export function canSaveSnippet(
   return trigger !== '' && replacement !== '' && !clashes(snippets, trigger, formerTrigger);
 }
 
+/** Another window may have removed it while it was edited. The edit stays all the same. */
+export function replaceSnippet(
+  snippets: readonly Snippet[],
+  formerTrigger: string,
+  edited: Snippet,
+): Snippet[] {
+  const place = snippets.findIndex(({ trigger }) => trigger === formerTrigger);
+  return place < 0 ? [...snippets, edited] : snippets.with(place, edited);
+}
+
 export function snippetsMatching(snippets: readonly Snippet[], typed: string): Snippet[] {
   const wanted = typed.trim().toLowerCase();
   return snippets.filter(({ trigger, replacement }) =>

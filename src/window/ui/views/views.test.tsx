@@ -8,6 +8,7 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { VoiceCluster, VoiceDirectory } from '../../../shared/bridge/speakerRecords.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { planWordEdit } from '../../dictionary/dictionaryWords.ts';
+import { replaceSnippet } from '../../dictionary/snippetRules.ts';
 import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
 import { addToQueue, clearQueue } from '../../upload/uploadQueue.ts';
 import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
@@ -132,6 +133,13 @@ test('words and a snippet are added by keys', async () => {
     customDictionary: ['Ada', 'Bert'],
     snippets: [{ trigger: 'cal', replacement: 'My calendar' }],
   });
+});
+
+test('an edited snippet is kept in its place, also when another window has removed it', () => {
+  const snippet = (trigger: string) => ({ trigger, replacement: 'text' });
+  const [cal, sig, edited] = [snippet('cal'), snippet('sig'), snippet('Cal')];
+  expect(replaceSnippet([cal, sig], 'cal', edited)).toEqual([edited, sig]);
+  expect(replaceSnippet([sig], 'cal', edited)).toEqual([sig, edited]);
 });
 
 const voice = (id: string): VoiceCluster => ({

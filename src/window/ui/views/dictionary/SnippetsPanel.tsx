@@ -5,6 +5,7 @@ import {
   canSaveSnippet,
   clashes,
   LONGEST_TRIGGER,
+  replaceSnippet,
   snippetsMatching,
   trimSnippet,
 } from '../../../dictionary/snippetRules.ts';
@@ -181,9 +182,7 @@ export function SnippetsPanel() {
         <SnippetEditDialog
           snippet={edited}
           snippets={snippets}
-          onSave={(saved) =>
-            setSnippets(snippets.map((other) => (other.trigger === edited.trigger ? saved : other)))
-          }
+          onSave={(saved) => setSnippets(replaceSnippet(snippets, edited.trigger, saved))}
           onClose={() => setEdited(null)}
         />
       )}
