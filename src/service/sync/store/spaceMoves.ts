@@ -125,6 +125,12 @@ export class SpaceMoves {
     effects.folders.add(folder.id);
   }
 
+  /** A note that this person's other device has taken out of a team's folder for their own. */
+  leadsHome({ kind, space, payload }: PulledRecord): boolean {
+    const movedTo = fieldsOf(payload?.movedTo);
+    return kind === 'note' && space !== PERSONAL && movedTo.space === PERSONAL_TARGET && this.#isOwn(movedTo);
+  }
+
   applyNoteMove({ space, payload }: PulledRecord, note: NoteRow, effects: SyncEffects): void {
     const movedTo = fieldsOf(payload?.movedTo);
     const target = this.#targetOf(movedTo, space, effects);
