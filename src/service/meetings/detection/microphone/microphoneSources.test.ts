@@ -28,17 +28,30 @@ test.each<[Platform, string, Captures]>([
   ).toEqual(expected);
 });
 
-test('without a sound server no program is started for a minute, then a new server is found', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const printedBy = vi.fn<MicrophoneSourceNeeds['printedBy']>().mockRejectedValue(new Error('refused'));
-  const { polling } = microphoneSourceOf({
+const linuxSource = (printedBy: MicrophoneSourceNeeds['printedBy']) =>
+  microphoneSourceOf({
     platform: 'linux',
     printedBy,
     getProcessList: async () => [],
     findHelper: () => null,
     logger: silentLogger,
   });
+
+test('a volume control that shows the level is no call', async () => {
+  const streams = [
+    { resample_method: 'peaks', properties: { 'application.process.id': '5' } },
+    { properties: { 'application.process.id': '6', 'resample.peaks': 'true' } },
+    { resample_method: 'copy', properties: { 'application.process.id': '7' } },
+  ];
+  const { polling } = linuxSource(async () => JSON.stringify(streams));
+  expect(await polling?.sample()).toEqual({ pids: [7], isComplete: true });
+});
+
+test('without a sound server no program is started for a minute, then a new server is found', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const printedBy = vi.fn<MicrophoneSourceNeeds['printedBy']>().mockRejectedValue(new Error('refused'));
+  const { polling } = linuxSource(printedBy);
   await polling?.sample();
   printedBy.mockReset().mockResolvedValue('[{"properties":{"application.process.id":"7"}}]');
   vi.advanceTimersByTime(57_000);

@@ -52,11 +52,17 @@ const unnamedCaptures = (isActive: boolean): Captures => ({
   ...(isActive && { unnamed: 'stream' }),
 });
 
+/** Volume controls show the microphone's level, for which PulseAudio and PipeWire give them only its peaks. */
+const isLevelMeter = (stream: Record<string, unknown>): boolean =>
+  stream.resample_method === 'peaks' || Object(stream.properties)['resample.peaks'] === 'true';
+
 /** Streams without a process are the sound server's own plumbing. */
 async function listCaptures({ printedBy }: MicrophoneSourceNeeds): Promise<Captures> {
   const streams: unknown = JSON.parse(await printedBy('pactl', '--format=json', 'list', 'source-outputs'));
   if (!Array.isArray(streams)) throw new Error('pactl returned a non-array response');
-  const pids = streams.map((stream) => Number(stream?.properties?.['application.process.id']));
+  const pids = streams
+    .filter((stream) => !isLevelMeter(stream))
+    .map((stream) => Number(stream.properties?.['application.process.id']));
   return { pids: pids.filter((pid) => Number.isInteger(pid) && pid > 0), isComplete: true };
 }
 
