@@ -67,6 +67,16 @@ describe('a meeting on a local server', () => {
     });
   });
 
+  it('ends in two minutes when its server is stuck', async () => {
+    const bed = liveMeetingTestBed();
+    bed.transcribe.mockReturnValue(new Promise(() => undefined));
+    await bed.start();
+    await bed.play(6000, { mic: user, system: others });
+    const stopping = bed.stop();
+    await bed.play(121_000);
+    expect([await stopping, bed.stopped.length]).toMatchObject([{ success: true, transcript: '' }, 1]);
+  });
+
   it('cuts no word in two between two batches', async () => {
     const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
     await bed.start();

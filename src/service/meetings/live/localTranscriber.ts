@@ -1,3 +1,4 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { MeetingTrackKind, MeetingTranscriptionOptions } from '../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
@@ -42,6 +43,8 @@ const LOCAL_MEETING_CHUNK_INTERVAL_MS = 5000;
 const LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS = LOCAL_MEETING_CHUNK_INTERVAL_MS + 1000;
 /** For so long the end of a batch may wait for the next one. */
 const LONGEST_TAIL_MS = 1500;
+/** The next recording cannot start before the last words are there, and a stuck server would never deliver them. */
+const LAST_WORDS_LIMIT_MS = 120_000;
 /** Less than this is a click or a cough. */
 const SHORTEST_WORD_BYTES = MEETING_BYTES_PER_SECOND * 0.3;
 const ACTIVITY_RMS = { mic: MEETING_MIC_ACTIVITY_RMS, system: MEETING_SYSTEM_ACTIVITY_RMS };
@@ -106,8 +109,9 @@ export class LocalTranscriber implements MeetingTranscriber {
     clearInterval(this.#timer);
     this.#isFinishing = true;
     // The first call may only join a pass that began before the last words.
-    await this.#transcribeAllLocalBuffers();
-    await this.#transcribeAllLocalBuffers();
+    const lastWords = this.#transcribeAllLocalBuffers().then(this.#transcribeAllLocalBuffers);
+    await answerWithin(lastWords, LAST_WORDS_LIMIT_MS, undefined);
+    this.#abandoned.abort();
     return '';
   }
 
