@@ -37,13 +37,17 @@ const linuxSource = (printedBy: MicrophoneSourceNeeds['printedBy']) =>
     logger: silentLogger,
   });
 
-test('a volume control that shows the level is no call', async () => {
+test('a volume control that shows the level is no call, and neither is a screen recorder', async () => {
   const streams = [
     { resample_method: 'peaks', properties: { 'application.process.id': '5' } },
     { properties: { 'application.process.id': '6', 'resample.peaks': 'true' } },
-    { resample_method: 'copy', properties: { 'application.process.id': '7' } },
+    { source: 1, resample_method: 'copy', properties: { 'application.process.id': '7' } },
+    { source: 10, properties: { 'application.process.id': '8' } },
   ];
-  const { polling } = linuxSource(async () => JSON.stringify(streams));
+  const sources = '1\talsa_input.pci\tmodule-alsa\n10\talsa_output.pci.monitor\tmodule-alsa\n';
+  const { polling } = linuxSource(async (_program, ...args) =>
+    args.includes('sources') ? sources : JSON.stringify(streams),
+  );
   expect(await polling?.sample()).toEqual({ pids: [7], isComplete: true });
 });
 

@@ -60,8 +60,11 @@ const isLevelMeter = (stream: Record<string, unknown>): boolean =>
 async function listCaptures({ printedBy }: MicrophoneSourceNeeds): Promise<Captures> {
   const streams: unknown = JSON.parse(await printedBy('pactl', '--format=json', 'list', 'source-outputs'));
   if (!Array.isArray(streams)) throw new Error('pactl returned a non-array response');
+  // A screen recorder listens to what the computer plays, which the server calls the monitor of an output.
+  const sources = streams.length > 0 ? await printedBy('pactl', 'list', 'sources', 'short') : '';
+  const monitors = sources.match(/^\d+(?=\t\S+\.monitor\t)/gm)?.map(Number) ?? [];
   const pids = streams
-    .filter((stream) => !isLevelMeter(stream))
+    .filter((stream) => !isLevelMeter(stream) && !monitors.includes(stream.source))
     .map((stream) => Number(stream.properties?.['application.process.id']));
   return { pids: pids.filter((pid) => Number.isInteger(pid) && pid > 0), isComplete: true };
 }
