@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import { formatDurationShort, formatUnits } from '../../../../shared/home/index.ts';
@@ -178,7 +178,7 @@ function DictationMenu({ item, actions }: Dictation) {
   );
 }
 
-export function DictationItem({
+export const DictationItem = memo(function DictationItem({
   item,
   actions,
   time,
@@ -239,4 +239,4 @@ export function DictationItem({
       </div>
     </li>
   );
-}
+});

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeNote } from '../../../../shared/bridge/home.ts';
 import type { NoteLabelLink } from '../../../../shared/bridge/labelRecords.ts';
@@ -22,7 +23,7 @@ const MOST_LABELS = 3;
 const MOST_INITIALS = 2;
 const CHIP_TEXTS = { chapters: 'home.meeting.chapters', actions: 'home.meeting.actions' };
 
-export function HomeNoteItem({
+export const HomeNoteItem = memo(function HomeNoteItem({
   note,
   time,
   links,
@@ -98,4 +99,4 @@ export function HomeNoteItem({
       </div>
     </li>
   );
-}
+});

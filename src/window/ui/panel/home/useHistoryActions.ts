@@ -1,8 +1,9 @@
-import { useRef } from 'react';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
+import type { Translate } from '../../../../shared/translate.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
 import {
@@ -14,15 +15,18 @@ import { translateReason } from '../../../recording/rules/recordingError.ts';
 import type { ShowAlertDialog, ShowConfirmDialog } from '../../kit/dialogs/index.ts';
 import { useToast } from '../../kit/toasts/index.ts';
 
-export type HistoryActions = ReturnType<typeof useHistoryActions>;
+export type HistoryActions = ReturnType<typeof createHistoryActions>;
 
 const DOUBLE_CLICK_MS = 300;
 const DONE = { variant: 'success', duration: 2000 } as const;
 
-export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDialog) {
-  const { t } = useTranslation();
-  const { toast } = useToast();
-  const pasting = useRef<ReturnType<typeof setTimeout>>(undefined);
+function createHistoryActions(
+  t: Translate,
+  toast: ReturnType<typeof useToast>['toast'],
+  confirm: ShowConfirmDialog,
+  alert: ShowAlertDialog,
+) {
+  let pasting: ReturnType<typeof setTimeout> | undefined;
   const refuse = (title: string, description?: string) =>
     void toast({ title, description, variant: 'destructive' });
   const reasonOf = (answer: IpcResult | null) =>
@@ -68,10 +72,10 @@ export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDi
     },
     /** The second half of a double click would take the focus back from the program that gets the text. */
     paste(text: string): void {
-      clearTimeout(pasting.current);
+      clearTimeout(pasting);
       const paste = () =>
         bridge.pasteText(text).catch((error) => refuse(t('home.list.couldNotPaste'), messageOf(error)));
-      pasting.current = setTimeout(paste, DOUBLE_CLICK_MS);
+      pasting = setTimeout(paste, DOUBLE_CLICK_MS);
     },
     delete: (id: number) =>
       confirm({
@@ -107,4 +111,11 @@ export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDi
       });
     },
   };
+}
+
+/** The same ones at each drawing, so that a long history is not drawn anew with every dictation. */
+export function useHistoryActions(confirm: ShowConfirmDialog, alert: ShowAlertDialog): HistoryActions {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  return useMemo(() => createHistoryActions(t, toast, confirm, alert), [t, toast, confirm, alert]);
 }
