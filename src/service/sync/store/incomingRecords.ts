@@ -92,9 +92,6 @@ export class IncomingRecords {
       records.write(pulled, { ...seen, body_hash: pulled.hash, dirty: 0, edited: 0 });
     } else {
       if (decision === 'keep_local') this.#keepLoser(pulled, 'remote', effects);
-      // The personal record of that move is still to come, and will write over what was typed here.
-      if (decision === 'keep_local' && moves.leadsHome(pulled) && this.#hasUnsentEdit(pulled))
-        this.#keepRow(pulled, effects);
       records.write(pulled, { ...seen, body_hash: null, dirty: 1, ...(!record?.dirty && { changed_at: 0 }) });
     }
     return null;
@@ -159,7 +156,11 @@ export class IncomingRecords {
     if (pulled.kind !== 'note') return false;
     const hasChanged = (record: SyncRecord) =>
       contentHash(rows.payloadOf(record).payload) !== record.body_hash;
-    return records.findEdited(pulled).some(hasChanged) || moves.holdsUnsharedEdit(pulled);
+    return (
+      records.findEdited(pulled).some(hasChanged) ||
+      moves.holdsUnsharedEdit(pulled) ||
+      moves.holdsTeamsLastWords(pulled)
+    );
   }
 
   #keepLoser(
@@ -171,11 +172,5 @@ export class IncomingRecords {
     const note = kind === 'note' ? rows.findNote(local_id) : null;
     if (note && hasOtherText(payload, note))
       notes.keepVersion(loser === 'local' ? rows.noteFields(note) : payload, effects);
-  }
-
-  #keepRow({ local_id }: PulledRecord, effects: SyncEffects): void {
-    const { rows, notes } = this.#needs;
-    const note = rows.findNote(local_id);
-    if (note) notes.keepVersion(rows.noteFields(note), effects);
   }
 }

@@ -104,6 +104,16 @@ export class SpaceMoves {
     return evicted.get(local_id) !== undefined;
   }
 
+  /** Whoever took the note out of a team's folder may not have known what was last written there. */
+  holdsTeamsLastWords({ kind, local_id, space, updatedAt }: PulledRecord): boolean {
+    const { rows, records } = this.#ground;
+    const note = space === PERSONAL ? rows.findNote(local_id) : null;
+    const here = note ? rows.spaceOfNote(note) : PERSONAL;
+    const record = here === PERSONAL ? null : records.find({ space: here, kind, local_id });
+    // A version that was pulled has left no time of change.
+    return record !== null && (Boolean(record.changed_at) || (record.updated_at ?? 0) > updatedAt);
+  }
+
   /** A personal folder becomes the space's, as it did on this person's other device. */
   flipFolder(folder: FolderRow, space: string, effects: SyncEffects): void {
     const { database, rows, records } = this.#ground;
@@ -123,12 +133,6 @@ export class SpaceMoves {
       this.#folders.notesOf(folder).map((note) => note.client_note_id),
     );
     effects.folders.add(folder.id);
-  }
-
-  /** A note that this person's other device has taken out of a team's folder for their own. */
-  leadsHome({ kind, space, payload }: PulledRecord): boolean {
-    const movedTo = fieldsOf(payload?.movedTo);
-    return kind === 'note' && space !== PERSONAL && movedTo.space === PERSONAL_TARGET && this.#isOwn(movedTo);
   }
 
   applyNoteMove({ space, payload }: PulledRecord, note: NoteRow, effects: SyncEffects): void {

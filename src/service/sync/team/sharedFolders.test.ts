@@ -58,21 +58,26 @@ it('shares a folder on every device that another one renames at that very time',
   }
 });
 
-it('keeps what was typed into a note while another device took it out of the folder', async () => {
-  const { ada, cloud, syncing } = await team();
-  const adasOther = await syncing(ADA);
-  ada.move('Plan', 'Personal');
-  adasOther.edit('Plan', { content: 'a whole page' });
-  ada.edit('Plan', { title: 'My plan' });
-  cloud.next(/pull\?since/, async (answer) => {
-    const nothingNew = await answer();
-    await ada.sync();
-    return nothingNew;
-  });
-  await settle(adasOther, ada);
-  for (const device of [ada, adasOther])
-    expect(device.notes()).toEqual(['Personal/My plan: first', '(Personal/Plan: a whole page)']);
-});
+it.each([true, false])(
+  'keeps what was typed into a note that is taken out, the team knowing: %s',
+  async (isTold) => {
+    const { ada, cloud, syncing } = await team();
+    const adasOther = await syncing(ADA);
+    ada.move('Plan', 'Personal');
+    adasOther.edit('Plan', { content: 'a whole page' });
+    ada.edit('Plan', { title: 'My plan' });
+    if (!isTold) cloud.next(/push\?space/, () => refusal(404, 'try_later'));
+    cloud.next(/pull\?since/, async (answer) => {
+      const nothingNew = await answer();
+      await ada.sync();
+      return nothingNew;
+    });
+    await settle(adasOther);
+    await settle(ada, adasOther);
+    for (const device of [ada, adasOther])
+      expect(device.notes()).toEqual(['Personal/My plan: first', '(Personal/Plan: a whole page)']);
+  },
+);
 
 it('follows a note from one shared folder into a new one', async () => {
   const { ada, syncing } = await team();
