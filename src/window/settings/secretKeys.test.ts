@@ -124,12 +124,11 @@ test('after a failed write the field shows what the service holds', async () => 
   );
 });
 
-test('a look at the saved keys leaves alone what is being typed, and tells who keeps a key', async () => {
+test('a look at the saved keys leaves alone what is being typed', async () => {
   const { settings } = openSettings(
     {},
     { getSecretKeyStatus: () => holding('corti'), getCortiClientId: () => 'client-1' },
   );
-  const keyChanged = countKeyChanges();
   settings.state.setOpenaiApiKey('sk-1');
   await settings.secretKeys.refresh();
   expect(settings.state).toMatchObject({
@@ -137,6 +136,4 @@ test('a look at the saved keys leaves alone what is being typed, and tells who k
     cortiApiKey: 'orvane-saved-key:corti',
     cortiClientId: 'client-1',
   });
-  await settings.secretKeys.refresh();
-  expect(keyChanged).toHaveBeenCalledTimes(2);
 });

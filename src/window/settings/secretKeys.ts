@@ -79,10 +79,7 @@ export class SecretKeys {
     const changed = Object.entries(fields).filter(
       ([field, value]) => !busy.has(field as Field) && this.#settings.state[field as Field] !== value,
     );
-    if (changed.length > 0) {
-      this.#settings.show(Object.fromEntries(changed));
-      dispatchEvent(new Event('api-key-changed'));
-    }
+    if (changed.length > 0) this.#settings.show(Object.fromEntries(changed));
     return held;
   }
 

@@ -142,7 +142,7 @@ it.each<[Partial<SettingsFields>, boolean]>([
   expect(shouldUseStreaming(cloudSettings(changes))).toBe(isStreamed);
 });
 
-it('keeps the first words until the provider listens, and applies a stop that came meanwhile', async () => {
+it('keeps the first words until the provider listens, and hears nothing after a stop that comes before that', async () => {
   const scene = setScene();
   const { engine, speak, push, settled } = scene;
   const session = deferred<StreamingStart>();
@@ -155,6 +155,7 @@ it('keeps the first words until the provider listens, and applies a stop that ca
     true,
     false,
   ]);
+  expect(scene.audio.mediaDevices.openCount).toBe(0);
   expect(await settled()).toEqual(['recording']);
   session.resolve({ success: true });
   await pass();
@@ -168,7 +169,6 @@ it('keeps the first words until the provider listens, and applies a stop that ca
     'idle',
     'warm-up',
   ]);
-  expect(scene.audio.mediaDevices.openCount).toBe(0);
 });
 
 it.each([
@@ -306,6 +306,17 @@ it('goes on with another microphone when one dies', async () => {
     audio.mediaDevices.opened[1],
     true,
   ]);
+});
+
+it('closes the session that stands by when a key changes, and leaves a dictation its own', async () => {
+  const { engine, begin, settled } = setScene();
+  await engine.warmupStreamingConnection();
+  dispatchEvent(new Event('api-key-changed'));
+  expect(await settled()).toEqual(['warm-up', 'provider stopped']);
+  await engine.warmupStreamingConnection();
+  await begin();
+  dispatchEvent(new Event('api-key-changed'));
+  expect(await settled()).toEqual([]);
 });
 
 it('shares one warm-up, and closes its session when the user chooses a local engine', async () => {

@@ -27,6 +27,8 @@ export class StreamingWarmup {
 
   constructor(needs: StreamingWarmupNeeds) {
     this.#needs = needs;
+    // A session goes on with the key that opened it, also when the user has removed that key.
+    addEventListener('api-key-changed', () => needs.isIdle() && this.close());
   }
 
   /** Never fails. A delivery may ask for it after the next dictation has begun, and is refused then. */

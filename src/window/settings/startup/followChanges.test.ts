@@ -64,14 +64,18 @@ test('what is no setting, was removed or lies elsewhere changes nothing', () => 
   expect(settings.state).toBe(before);
 });
 
-test('a key typed in one window opens its provider in the others', async () => {
+test('a key typed in one window opens its provider in the others, and another one replaces it there', async () => {
   const { settings, otherWindowWrites } = follow();
+  const keyChanged = vi.fn();
   const typing = new SettingsKeeper({ storage: localStorage, service: bridge, log: silentLogger });
   typing.state.setDeepgramApiKey('dg-1');
   await typing.secretKeys.flush();
   const [[key, written] = ['', '']] = Object.entries<string>(localStorage);
   otherWindowWrites(key, written);
   await vi.waitFor(() => expect(settings.state.deepgramApiKey).toBe('orvane-saved-key:deepgram'));
+  addEventListener('api-key-changed', keyChanged, { once: true });
+  otherWindowWrites(key, 'written again');
+  expect(keyChanged).toHaveBeenCalledOnce();
 });
 
 test('a setting that the service changed is kept for all windows', async () => {

@@ -6,6 +6,8 @@ import { isSettingKey, readStored } from '../table/index.ts';
 /** Takes over what another window wrote. */
 function takeOver(settings: SettingsKeeper, key: string, stored: string): void {
   if (key === KEYS_CHANGED_ENTRY) {
+    // Told here, as a key that took the place of another leaves every field as it was.
+    dispatchEvent(new Event('api-key-changed'));
     settings.secretKeys
       .refresh()
       .catch((error: Error) =>
