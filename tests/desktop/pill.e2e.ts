@@ -23,8 +23,7 @@ afterAll(async () => {
 
 const pointer = (...steps: Array<string | number>) => desktop.run('xdotool', steps.map(String));
 const windowUnderPointer = async () => /window:\d+/.exec(await pointer('getmouselocation'))?.[0];
-const isVisible = async () =>
-  (await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).includes('IsViewable');
+const factsOfWindow = () => desktop.run('xwininfo', ['-name', 'Voice Recorder']);
 
 it('is moved by a drag, which starts no dictation', async () => {
   const bareDesktop = await windowUnderPointer();
@@ -38,7 +37,7 @@ it('is moved by a drag, which starts no dictation', async () => {
   }
   await pointer('mouseup', 1);
   await delay(300);
-  expect(await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).toMatch(/X: +1088\n.*Y: +476\n/);
+  expect(await factsOfWindow()).toMatch(/X: +1088\n.*Y: +476\n/);
   expect(application.log).not.toContain('Recording started');
 });
 
@@ -58,7 +57,8 @@ it('forgets a dictation at Escape, and goes away when its menu is told to hide i
   await delay(1000);
   expect(application.log.split('Recording stopped')).toHaveLength(2);
   await pointer('click', 3);
-  await delay(500);
+  await expect.poll(factsOfWindow).toMatch(/Width: (240|400)/); // with a notice above it
+  await delay(500); // until the page has drawn its menu there
   await pointer('mousemove_relative', '--', -60, -50, 'click', 1);
-  await expect.poll(isVisible).toBe(false);
+  await expect.poll(factsOfWindow).not.toContain('IsViewable');
 });
