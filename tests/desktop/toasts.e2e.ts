@@ -35,6 +35,24 @@ afterAll(() => browser?.close());
 
 const requestedHeights = () => page.evaluate(() => toasts.requestedHeights);
 
+it("leaves the pill's menu free", async () => {
+  await resize(400, 500);
+  await page.evaluate(() => {
+    toasts.showMenu(true);
+    toasts.toast({ title: 'Hotkey changed', duration: 0 });
+  });
+  const [menu, toast] = [page.getByRole('menu'), page.getByRole('status')];
+  await toast.waitFor();
+  const bottomOfToast = () => toast.evaluate((element) => element.getBoundingClientRect().bottom);
+  await expect.poll(bottomOfToast).toBeLessThan((await menu.boundingBox())?.y ?? 0);
+  await page.evaluate(() => {
+    toasts.showMenu(false);
+    toasts.dismiss();
+  });
+  await toast.waitFor({ state: 'detached' });
+  await resize(208, 120);
+});
+
 it('asks for a window that holds a whole error card, once the card has its width', async () => {
   await page.evaluate(() =>
     toasts.toast({
