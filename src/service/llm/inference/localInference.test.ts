@@ -96,6 +96,20 @@ describe('the real server', () => {
     await eventually(() => expect(pids.map(isProcessAlive)).toEqual([false]));
   });
 
+  test('gets a larger window only when it has answered the chat that it is in', async () => {
+    const { llm, call, ask, installModel, pids, starts } = bedWithModel();
+    installModel('one', Array.from({ length: 300 }, (_, at) => `word${at}`).join(' '));
+    const { port } = await call('llamaServerStart', 'one');
+    const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
+    const chat = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    process.kill(Number(pids[0]), 'SIGSTOP');
+    const answer = ask({ contextSize: 20_000 });
+    await call('llamaCppCheck');
+    process.kill(Number(pids[0]), 'SIGCONT');
+    expect(await chat.text()).toContain('word299');
+    expect([await answer, starts()]).toMatchObject([{ success: true }, ['cpu 16384', 'cpu 32768']]);
+  });
+
   test('waits for the leftovers of an earlier run, and gives up its start for a stop', async () => {
     const leftovers = deferred<void>();
     const { llm, call, pids } = bedWithModel({ leftoversGone: leftovers.promise });

@@ -50,6 +50,7 @@ function asInferenceError(failure: unknown, { id: modelId, name: modelName }: Mo
 export class LocalInference {
   readonly #needs: LocalInferenceNeeds;
   readonly #turns = new SharedTurns();
+  readonly #chats = new Set<Promise<void>>();
   #lastCeiling: { modelPath: string; ceiling: ContextCeiling } | null = null;
 
   constructor(needs: LocalInferenceNeeds) {
@@ -82,7 +83,9 @@ export class LocalInference {
     };
     const wish = this.#wishFor(model);
     const findCeiling = () => this.#contextCeiling(model, wish);
-    const fitting = new WindowFitting({ model, wish, chat, contextSize, findCeiling, server, logger });
+    const chatsEnded = () => Promise.allSettled(this.#chats);
+    const needs = { findCeiling, chatsEnded, server, logger };
+    const fitting = new WindowFitting({ model, wish, chat, contextSize, ...needs });
     const run = async () => this.#send(model, { ...chat, maxTokens: await fitting.fit() });
     return this.#inTurnOf(wish.modelPath, run, options.signal);
   }
@@ -120,7 +123,7 @@ export class LocalInference {
   turnAt(host: string): ((work: () => Promise<void>) => Promise<void>) | null {
     const { running } = this.#needs.server;
     if (!running || host !== `${SERVER_HOST}:${running.port}`) return null;
-    return (work) => this.#inTurnOf(running.rung.modelPath, work);
+    return (work) => this.#inTurnOf(running.rung.modelPath, () => this.#asChat(work()));
   }
 
   /** For a server that dictation does not need any more. One that is busy is ended by its idle stop. */
@@ -136,6 +139,15 @@ export class LocalInference {
     const served = modelPath ? models.getAllModels().find(({ path }) => path === modelPath) : undefined;
     await server.stop();
     if (served) void this.prewarmServer(served.id);
+  }
+
+  async #asChat(chat: Promise<void>): Promise<void> {
+    this.#chats.add(chat);
+    try {
+      await chat;
+    } finally {
+      this.#chats.delete(chat);
+    }
   }
 
   #usableModel(modelId: string): ModelDefinition {

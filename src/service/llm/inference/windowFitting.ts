@@ -27,6 +27,8 @@ interface Fitting {
   contextSize: number | undefined;
   /** Reads the model's file, which a short request never needs. */
   findCeiling(): ContextCeiling;
+  /** Settles when the windows' chats that the server is answering have ended. */
+  chatsEnded(): Promise<unknown>;
   server: LlamaServerManager;
   logger: Logger;
 }
@@ -110,9 +112,11 @@ export class WindowFitting {
 
   /** A start ends the running server first, so a failed growth has to bring the earlier window back. */
   async #startAt(contextSize: number): Promise<void> {
-    const { server, wish, model, logger } = this.#fitting;
+    const { server, wish, model, chatsEnded, logger } = this.#fitting;
     const earlier = this.#window;
     if (earlier > 0 && contextSize >= this.#smallestRefused) return;
+    // The start would break off their answers.
+    if (earlier > 0) await chatsEnded();
     logger.debug('INFERENCE_STARTING_SERVER', { requestedModel: model.id, contextSize }, 'reasoning');
     try {
       await server.start({ ...wish, contextSize, cacheRamMiB: this.#ceiling?.cacheRamMiB });
