@@ -323,6 +323,20 @@ describe('a model on this computer', () => {
     expect(requests).toEqual([]);
   });
 
+  it('is waited for by work on a note while it is busy, and not by a dictation', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    const busy = { success: false, code: 'LOCAL_MODEL_BUSY', error: 'Already processing a request' };
+    const answers = [busy, busy, busy, { success: true, text: 'Chapters' }];
+    const { models } = startReasoning(
+      { cleanupMode: 'local' },
+      { processLocalReasoningStream: () => answers.shift() ?? busy },
+    );
+    await expect(models.processText('a', 'any')).rejects.toMatchObject({ messageKey: 'models.errors.busy' });
+    const chapters = models.processText('a', 'any', null, { inferenceScope: 'noteFormatting' });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await chapters).toBe('Chapters');
+  });
+
   it('is stopped when the dictation is cancelled, so that the next one finds it free', async () => {
     const stopped = deferred<{ success: boolean; aborted: boolean }>();
     const { models } = startReasoning(

@@ -1,7 +1,10 @@
+import { delay } from '../../../shared/async/delay.ts';
 import { buildLocalInferenceError } from '../../../shared/reasoning/localInferenceError.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import type { InferenceRequest, OnChunk, ProviderAdapter } from './adapter.ts';
 import { cancellationError } from './exchange.ts';
+
+const BUSY_RETRY_MS = 1000;
 
 async function stream(request: InferenceRequest, onChunk: OnChunk): Promise<string> {
   const { userText, model, agentName, systemPrompt, config, signal } = request;
@@ -16,7 +19,14 @@ async function stream(request: InferenceRequest, onChunk: OnChunk): Promise<stri
   signal?.addEventListener('abort', abort, { once: true });
   try {
     const asked = { ...config, systemPrompt };
-    const result = await bridge.processLocalReasoningStream(requestId, userText, model, agentName, asked);
+    const ask = () => bridge.processLocalReasoningStream(requestId, userText, model, agentName, asked);
+    const isForNote = config.inferenceScope === 'noteFormatting';
+    let result = await ask();
+    // It answers one request at a time. Work on a note can wait for its turn, a dictation cannot.
+    while (result.code === 'LOCAL_MODEL_BUSY' && isForNote && !signal?.aborted) {
+      await delay(BUSY_RETRY_MS);
+      if (!signal?.aborted) result = await ask();
+    }
     if (result.aborted || signal?.aborted) throw cancellationError();
     if (!result.success) throw buildLocalInferenceError(result);
     show(filter.finish());
