@@ -137,7 +137,8 @@ export class NoteActionRunner {
       await this.#write(run, { model: target.model, config: { ...target.config, orvane } });
     } catch (error) {
       if (!this.#goesOn(run)) return;
-      this.cancelAction(noteId);
+      if (run.phase === 'saving') this.#offer(run);
+      else this.cancelAction(noteId);
       this.#tellFailure(noteId, error);
     }
   }
@@ -146,9 +147,8 @@ export class NoteActionRunner {
   stopAction(noteId: number): void {
     const run = this.#runs.get(noteId);
     if (run?.phase !== 'streaming') return;
-    run.phase = 'stopped';
     run.abort.abort();
-    if (run.text.trim()) this.#show(run, { status: 'stopped', streaming: false });
+    if (run.text.trim()) this.#offer(run);
     else this.cancelAction(noteId);
   }
 
@@ -239,6 +239,12 @@ export class NoteActionRunner {
 
   #isCurrent(run: Run): boolean {
     return this.#runs.get(run.noteId) === run;
+  }
+
+  /** Leaves what there is to be kept or discarded. */
+  #offer(run: Run): void {
+    run.phase = 'stopped';
+    this.#show(run, { status: 'stopped', streaming: false });
   }
 
   /** Asked after every wait: a run that was stopped or replaced writes nothing. */

@@ -100,10 +100,8 @@ describe('a note action', () => {
       { message: 'No self-hosted server URL set. Configure one in Settings.' },
     ],
     [{ noteFormattingProvider: 'orvane' }, { messageKey: 'orvaneCloud.errors.signedOut', orvane: 'signIn' }],
-    [{}, { message: 'Could not save the result' }],
   ] as const)('tells why it failed with %j', async (stored, event) => {
-    const { runner, storage, account, state } = workOn({}, stored);
-    storage.refuses = true;
+    const { runner, account, state } = workOn({}, stored);
     account.signedIn = false;
     await runner.runBackgroundAction(REQUEST);
     expect([runner.takeActionErrorEvents(), runner.takeActionErrorEvents(), state()]).toMatchObject([
@@ -122,6 +120,19 @@ describe('a note action', () => {
     await running;
     return work;
   }
+
+  it('offers a whole answer that could not be saved like one that was stopped', async () => {
+    const { runner, storage, state, writes } = workOn();
+    storage.refuses = true;
+    await runner.runBackgroundAction(REQUEST);
+    expect([state(), runner.takeActionErrorEvents()]).toMatchObject([
+      { status: 'stopped', streamingText: '- [ ] Ship — Bob' },
+      [{ noteId: 1, message: 'Could not save the result' }],
+    ]);
+    storage.refuses = false;
+    await runner.keepStoppedAction(1);
+    expect(writes).toMatchObject([{ ...SAVED, enhanced_content: '- [ ] Ship — Bob' }]);
+  });
 
   it('holds a stopped text until it is really saved', async () => {
     const { runner, storage, state, writes } = await stoppedHalfway();
