@@ -18,7 +18,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** The pill's session with its real engine, between a microphone and a service that the test plays. */
-async function openSession(settings: Partial<SettingsFields> = {}) {
+async function openSession(
+  settings: Partial<SettingsFields> = {},
+  answers: Parameters<typeof fakeService>[0] = {},
+) {
   const original = useSettingsStore.getState();
   useSettingsStore.setState(settings);
   const heard = { success: true, text: 'hello there' };
@@ -36,6 +39,7 @@ async function openSession(settings: Partial<SettingsFields> = {}) {
       return { success: true, id: 1 };
     },
     writeClipboard: () => ({ success: true }),
+    ...answers,
   });
   const audio = new FakeAudio();
   const toasts: ToastOptions[] = [];
@@ -219,6 +223,20 @@ it('ends a recording as soon as it has begun when the second press comes before 
   expect(shown()).toMatchObject({ isRecording: false, isStopping: false });
   expect(cues).toEqual(['stop']);
   expect(called('registerCancelHotkey')).toEqual([]);
+});
+
+it('listens as long as the user speaks, however long the provider keeps him waiting', async () => {
+  const openai = { cloudTranscriptionModel: 'gpt-4o-transcribe', openaiApiKey: 'saved' };
+  const { push, audio, cues, called, shown } = await openSession(
+    { useLocalWhisper: false, transcriptionMode: 'providers', ...openai },
+    { dictationRealtimeStart: () => new Promise(() => undefined) },
+  );
+  await push('onToggleDictation');
+  expect([cues, called('registerCancelHotkey')]).toEqual([['start'], ['registerCancelHotkey Escape']]);
+  await push('onToggleDictation');
+  expect(shown().isStopping).toBe(true);
+  expect([cues, audio.mediaDevices.openCount]).toEqual([['start', 'stop'], 0]);
+  expect(called(...DESKTOP).at(-1)).toBe('unregisterCancelHotkey');
 });
 
 it.each([

@@ -173,7 +173,7 @@ export class DictationSession {
 
   /** Answers whether it records; if not, the user knows why. */
   async performStartRecording(kind: DictationKind = {}): Promise<boolean> {
-    const { engine, bridge, getOptions, cues, logger } = this.#needs;
+    const { engine, bridge, getOptions, logger } = this.#needs;
     if (this.#starting) return false;
     this.#lastKind = kind;
     this.#wasForceStopped = false;
@@ -202,18 +202,21 @@ export class DictationSession {
     if (!started) return false;
     getOptions().dismissDictationError?.();
     if (starting.stopRequested) await this.#end();
-    // A very short tap can be over by now.
-    else if (engine.getState().isRecording) {
-      cues.playStartCue();
-      this.#desktop.take();
-    }
     return true;
   }
 
   async performStopRecording(): Promise<boolean> {
+    const { engine, cues } = this.#needs;
     if (this.#starting) {
+      const isFirst = !this.#starting.stopRequested;
       this.#starting.stopRequested = true;
       this.#set({ isPreparing: false, isStopping: true });
+      // Its microphone may be open while the provider still keeps the user waiting.
+      if (isFirst && engine.getState().isStreamingStartInProgress) {
+        cues.playStopCue();
+        this.#desktop.release();
+        void engine.stopStreamingRecording();
+      }
       return true;
     }
     // The service has refused the start that it had announced, and nothing else would end the wait for it.
@@ -305,6 +308,10 @@ export class DictationSession {
     if (isRecording) this.#notices.tellDemo({ status: 'listening' });
     else if (isProcessing) this.#notices.tellDemo({ status: 'processing' });
     if (!isRecording) this.#desktop.release();
+    else if (!wasRecording && !this.#starting?.stopRequested) {
+      this.#needs.cues.playStartCue();
+      this.#desktop.take();
+    }
     this.#set({
       isRecording,
       isProcessing,

@@ -19,6 +19,12 @@ export interface StreamedAudioNeeds extends SafeCopyNeeds {
   bridge: SafeCopyNeeds['bridge'] & Pick<RecordingBridge, 'mergeAudioSegments'>;
 }
 
+interface StreamedRecording {
+  durationSeconds: number;
+  /** Null when nothing could be recorded. */
+  recording: DictationRecording | null;
+}
+
 /** The microphone of a streamed dictation: frames for the provider, and beside them a recording for the history. */
 export class StreamedAudio {
   /** Of the latest frame, from 0 to about 1. */
@@ -30,6 +36,7 @@ export class StreamedAudio {
   #stream: MediaStream | null = null;
   #safeCopy: SafeCopy | undefined;
   #startedAt = Date.now();
+  #ending: Promise<StreamedRecording> | undefined;
 
   /** Made before the microphone opens, so that the graph is ready for its first sound. */
   constructor(onFrame: (frame: Uint8Array) => void, needs: StreamedAudioNeeds) {
@@ -68,10 +75,13 @@ export class StreamedAudio {
     this.#needs.microphone.streams.release(previous);
   }
 
-  /** Settles once the last frame has been handed over. Null when nothing could be recorded. */
-  async end(
-    routeKind: RouteKind,
-  ): Promise<{ durationSeconds: number; recording: DictationRecording | null }> {
+  /** Listens no longer, and settles once the last frame has been handed over. A second call joins the first. */
+  end(routeKind: RouteKind): Promise<StreamedRecording> {
+    this.#ending ??= this.#end(routeKind);
+    return this.#ending;
+  }
+
+  async #end(routeKind: RouteKind): Promise<StreamedRecording> {
     const { bridge, logger } = this.#needs;
     const durationSeconds = (Date.now() - this.#startedAt) / 1000;
     const flushed = this.#frames.flush();

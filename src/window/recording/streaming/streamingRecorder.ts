@@ -109,7 +109,8 @@ export class StreamingRecorder implements StreamingPart {
     state.isStreamingStartInProgress = false;
     if (session.cancellation.signal.aborted) return false;
     if (failure) return this.#giveUp(session, failure);
-    return session.stopRequested ? this.stopStreamingRecording() : true;
+    if (session.stopRequested) this.#stopByItself();
+    return true;
   }
 
   async stopStreamingRecording(): Promise<boolean> {
@@ -117,8 +118,11 @@ export class StreamingRecorder implements StreamingPart {
     if (!session) return false;
     if (session.ending) return session.ending;
     session.stopRequested = true;
-    if (this.#needs.core.state.isStreamingStartInProgress) return true;
-    return this.#end(session, () => this.#finalizeStreamingRecording(session));
+    const { isStreamingStartInProgress, isRecording } = this.#needs.core.state;
+    if (!isStreamingStartInProgress)
+      return this.#end(session, () => this.#finalizeStreamingRecording(session));
+    if (isRecording) this.#stopListening(session);
+    return true;
   }
 
   async cancelStreamingRecording(): Promise<boolean> {
@@ -173,16 +177,16 @@ export class StreamingRecorder implements StreamingPart {
         core.state.callbacks.onError?.(describeBrokenStream(reason));
         if (core.state.isStreaming)
           logger.warn('Connection lost during streaming, auto-stopping', {}, 'streaming');
-        this.stopStreamingRecording().catch((error) =>
-          logger.error('Auto-stop after connection loss failed', error),
-        );
+        this.#stopByItself();
       },
     });
     this.#session = { provider, live, audio, cancellation: new AbortController(), stopRequested: false };
     return this.#session;
   }
 
-  async #connect({ provider, live, audio, cancellation: { signal } }: Session): Promise<void> {
+  async #connect(session: Session): Promise<void> {
+    const { provider, live, audio } = session;
+    const { signal } = session.cancellation;
     const { core, beginMicRecovery, logger } = this.#needs;
     const requestedAt = performance.now();
     const stream = await unlessAborted(audio.open(signal), signal);
@@ -190,13 +194,26 @@ export class StreamingRecorder implements StreamingPart {
     const micReadyMs = Math.round(performance.now() - requestedAt);
     this.#report('recording');
     logger.info('Streaming recording started with microphone', describeMicrophone(stream), 'streaming');
-    beginMicRecovery(stream);
+    if (session.stopRequested) this.#stopListening(session);
+    else beginMicRecovery(stream);
     const options = this.#optionsFor(provider, core.language.getEffectiveSttLanguage());
     const answer = await unlessAborted(live.start(options), signal);
     if (!answer.success) throw codedError(answer.error || 'Failed to start streaming session', answer);
     const { usedWarmConnection } = answer;
     const totalMs = Math.round(performance.now() - requestedAt);
     logger.info('Streaming start timing', { micReadyMs, totalMs, usedWarmConnection }, 'streaming');
+  }
+
+  #stopByItself(): void {
+    this.stopStreamingRecording().catch((error) =>
+      this.#needs.logger.error('Auto-stop after connection loss failed', error),
+    );
+  }
+
+  /** The provider can still keep the user waiting, and what he says after his stop is not for it. */
+  #stopListening({ audio }: Session): void {
+    this.#needs.endMicRecovery();
+    void audio.end(this.#routeKind);
   }
 
   /** What was said while the provider kept the user waiting goes to the history. */
