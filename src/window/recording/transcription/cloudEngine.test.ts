@@ -14,7 +14,10 @@ const recording = {
 };
 const EVENTS = { headers: { 'content-type': 'text/event-stream' } };
 
-function engineWith(changes: Partial<SettingsFields>, reply = () => Response.json({ text: 'heard' })) {
+function engineWith(
+  changes: Partial<SettingsFields>,
+  reply: () => Response | Promise<Response> = () => Response.json({ text: 'heard' }),
+) {
   const settings: SettingsFields = {
     ...defaults(),
     transcriptionMode: 'providers',
@@ -152,4 +155,16 @@ it('has local Whisper step in where that is allowed, but not after a cancel', as
   });
   await expect(transcribe(AbortSignal.abort())).rejects.toMatchObject({ name: 'AbortError' });
   expect(local).toHaveBeenCalledTimes(2);
+});
+
+it('gives up on a server that took the recording and never answers', async () => {
+  vi.useFakeTimers();
+  const { transcribe, fetch } = engineWith({}, () => new Promise(() => undefined));
+  const failure = expect(transcribe()).rejects.toMatchObject({ code: 'NETWORK_ERROR' });
+  await vi.advanceTimersByTimeAsync(119_000);
+  expect(fetch.mock.calls[0]?.[1]?.signal?.aborted).toBe(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  await failure;
+  expect(fetch.mock.calls[0]?.[1]?.signal?.aborted).toBe(true);
+  vi.useRealTimers();
 });

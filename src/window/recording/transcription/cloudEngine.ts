@@ -1,4 +1,5 @@
 import { isAbortError } from '../../../shared/async/abortError.ts';
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { codedError } from '../../../shared/codedError.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
@@ -9,6 +10,7 @@ import {
   resolveByokModel,
   resolveTranscriptionRoute,
 } from '../../../shared/speech/transcriptionRoute.ts';
+import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcriptionTimeLimit.ts';
 import type { SettingsFields } from '../../settings/index.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
 import { dictionaryEchoError, getBaseLanguageCode } from '../../text/index.ts';
@@ -78,6 +80,20 @@ async function hear({ recording, settings, spoken, signal }: Job, model: string,
   return { ...heard, source: route.provider };
 }
 
+/** A server that takes a recording and never answers would hold up every later dictation. */
+async function hearInTime(job: Job, model: string, needs: CloudEngineNeeds): ReturnType<typeof hear> {
+  const limitMs = computeTranscriptionTimeoutMs(job.recording.durationSeconds ?? 0);
+  const late = new AbortController();
+  const signal = job.signal ? AbortSignal.any([job.signal, late.signal]) : late.signal;
+  const heard = await answerWithin(hear({ ...job, signal }, model, needs), limitMs, null);
+  if (heard) return heard;
+  late.abort();
+  throw codedError(`No answer within ${limitMs / 1000} seconds`, {
+    code: 'NETWORK_ERROR',
+    messageKey: 'streaming.errors.cloudUnreachable.timeout',
+  });
+}
+
 async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<DictationTranscriptionResult> {
   const { language, reasoning } = needs;
   const startedAt = performance.now();
@@ -92,7 +108,7 @@ async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<Dic
     language: job.spoken,
   };
   needs.logger.debug('Transcription request starting', request, 'transcription');
-  const { rawText, mayEcho, source } = await hear(job, model, needs);
+  const { rawText, mayEcho, source } = await hearInTime(job, model, needs);
   if (mayEcho && language.isDictionaryEcho(rawText)) throw dictionaryEchoError();
   const heardAt = performance.now();
   const text = await language.processTranscription(rawText, source, job.wasCancelled);
