@@ -20,6 +20,7 @@ test.each([
   ],
   [{ error: 'Download failed with status 429' }, 'Download Failed', 'rate limiting'],
   [{ error: 'Not enough disk space: 3 of 9 MB' }, 'Download Failed', 'Not enough disk space: 3 of 9 MB'],
+  [{ error: 'Network error: ENOSPC: no space left on device, write' }, 'Download Failed', 'disk is full'],
   [{ error: 'The file is too small' }, 'Download Failed', 'incomplete or corrupted'],
   [{ error: 'HTTP 429' }, 'Download Failed', 'rate limiting'],
   [{ error: 'HTTP 503' }, 'Download Failed', 'Server error (HTTP 503)'],

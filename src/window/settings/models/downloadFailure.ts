@@ -37,6 +37,7 @@ const EXPLANATIONS: readonly Explanation[] = [
     key: 'hooks.modelDownload.errors.notFound',
   },
   { codes: ['INSUFFICIENT_DISK_SPACE'], texts: ['disk space'] },
+  { texts: ['ENOSPC'], key: 'hooks.modelDownload.errors.diskFull' },
   {
     texts: ['corrupted', 'incomplete', 'too small', 'integrity check', 'Premature close'],
     key: 'hooks.modelDownload.errors.corrupted',
