@@ -1,12 +1,13 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
 import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
+import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
 import {
   getModelRuntime,
   getModelType,
   resolveModelLanguage,
 } from '../../../shared/speech/parakeetModelInfo.ts';
-import { computeFloat32RMS, wavToFloat32Samples } from '../../../shared/speech/wav.ts';
+import { computeFloat32RMS, wavToFloat32Samples, wavToInt16Samples } from '../../../shared/speech/wav.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toEngineWav } from '../audio/ffmpegUtils.ts';
 import type { SpeechModelStore } from '../models/speechModelStore.ts';
@@ -26,6 +27,8 @@ const MAX_SEGMENT_SECONDS = 15;
 const COHERE_MAX_SEGMENT_SECONDS = 30;
 /** Streaming models take audio of any length; this bounds the memory. */
 const ONLINE_MAX_SEGMENT_SECONDS = 600;
+/** How long before the end of a segment a pause is looked for: a word that is cut in two is lost. */
+const PAUSE_SEARCH_SECONDS = 3;
 /** Below -60 dB nobody has spoken. */
 const SILENCE_RMS_THRESHOLD = 0.001;
 
@@ -95,7 +98,9 @@ export class ParakeetServerManager {
     const samples = wavToFloat32Samples(wav);
     if (!isAudible(samples)) return { text: '', elapsed: 0 };
 
-    const segments = cut(samples, longestSegment(id) * SAMPLE_RATE);
+    const cuts = planChunks(wavToInt16Samples(wav), longestSegment(id), PAUSE_SEARCH_SECONDS);
+    // Views, so a long recording is in memory only once.
+    const segments = cuts.map(([start, end]) => samples.subarray(start, end));
     const facts = { audioSeconds: samples.length / SAMPLE_RATE, segments: segments.length };
     logger.debug('Parakeet transcription', { model: id, ...facts }, 'whisper');
     const decoded = await mapWithConcurrency(segments, maxConcurrentDecodes(id), (segment) =>
@@ -152,12 +157,6 @@ export class ParakeetServerManager {
     return { id, folder: this.#models.getModelPath(id), language: resolveModelLanguage(id, language) };
   }
 }
-
-/** The pieces are views, so a long recording is in memory only once. */
-const cut = (samples: Float32Array, length: number): Float32Array[] =>
-  Array.from({ length: Math.ceil(samples.length / length) }, (_, index) =>
-    samples.subarray(index * length, (index + 1) * length),
-  );
 
 function assertNotCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw createAbortError('Parakeet transcription cancelled');
