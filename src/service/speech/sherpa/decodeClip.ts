@@ -4,6 +4,7 @@ import {
   computeTranscriptionTimeoutMs,
   TRANSCRIPTION_TIMEOUT_FLOOR_MS,
 } from '../../../shared/speech/transcriptionTimeLimit.ts';
+import { SilentServerError } from '../../core/processes/askLocalServer.ts';
 import {
   ONLINE_FINISH_IDLE_TIMEOUT_MS,
   OnlineTranscriptionStream,
@@ -19,7 +20,7 @@ const ONLINE_TIMEOUT_PER_AUDIO_SECOND_MS = 2000;
 const ONLINE_IDLE_PER_AUDIO_SECOND_MS = 500;
 
 const cancelled = () => createAbortError('parakeet-ws transcription cancelled');
-const timedOut = () => new Error('parakeet-ws transcription timed out');
+const timedOut = () => new SilentServerError('parakeet-ws transcription timed out');
 const failed = (cause: Error) => new Error(`parakeet-ws transcription failed: ${cause.message}`, { cause });
 
 /** One clip for the offline server: its rate, the number of bytes that follow, then the samples. */

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { silentLogger } from '../../../shared/logger.ts';
+import { TRANSCRIPTION_TIMEOUT_FLOOR_MS } from '../../../shared/speech/transcriptionTimeLimit.ts';
 import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
 import { COHERE, installTestModel, OFFLINE, ONLINE, sherpaTestBed } from '../testing/sherpaTestBed.ts';
 import { buildClipFrame, decodeOffline } from './decodeClip.ts';
@@ -87,6 +88,20 @@ describe('one server', () => {
     vi.stubEnv('SMALL_RECOGNISER_TROUBLE', 'die-during-request');
     await expect(server.start(models.offline)).rejects.toThrow('parakeet-ws process died during startup');
     expect(server.getStatus()).toMatchObject({ running: false, modelName: null });
+  });
+
+  test('that has stopped answering gets no second clip', async () => {
+    await server.start(models.offline);
+    const pid = Number(bed.launched[0]);
+    process.kill(pid, 'SIGSTOP');
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const clip = expect(server.transcribe(models.offline, second)).rejects.toThrow('timed out');
+    await vi.advanceTimersByTimeAsync(TRANSCRIPTION_TIMEOUT_FLOOR_MS);
+    vi.useRealTimers();
+    await clip;
+    process.kill(pid, 'SIGKILL');
+    expect(server.getStatus()).toMatchObject({ running: false, modelName: OFFLINE });
+    expect(await server.transcribe(models.offline, second)).toMatchObject({ text: 'cpu' });
   });
 
   test('frees a cancelled caller at once', async () => {

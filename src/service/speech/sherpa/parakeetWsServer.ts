@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { ParakeetServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
 import { getModelRuntime, isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
+import { SilentServerError } from '../../core/processes/askLocalServer.ts';
 import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
@@ -83,7 +84,16 @@ export class ParakeetWsServer {
 
   /** Decodes one clip. A server of another model takes over only between clips. */
   transcribe(model: ServedModel, samples: Float32Array, signal?: AbortSignal): Promise<DecodedAudio> {
-    return this.#use(model, (server) => this.#decode(server, samples, signal), signal);
+    const decode = async (server: ParakeetWsChild) => {
+      try {
+        return await this.#decode(server, samples, signal);
+      } catch (failure) {
+        // The next clip would wait as long for it, so the next start replaces it.
+        if (failure instanceof SilentServerError) server.ready = false;
+        throw failure;
+      }
+    };
+    return this.#use(model, decode, signal);
   }
 
   /** Opens a live stream on an online model. The server stays with it until the stream has ended. */
