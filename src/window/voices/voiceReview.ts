@@ -57,6 +57,8 @@ export function buildPercent(progress: VoiceDirectoryProgress | null): number {
   return from + ((to - from) * progress.done) / Math.max(1, progress.total);
 }
 
+const DOUBLE_PRESS_MS = 500;
+
 /** An undo may be pressed when its visit is over and another has begun. */
 let shownReview: VoiceReview | null = null;
 let withdrawUndo: (() => void) | undefined;
@@ -73,6 +75,7 @@ export class VoiceReview {
   readonly playback = new SamplePlayback();
   readonly #needs: VoiceReviewNeeds;
   readonly #builds = new NewestRequest();
+  #namedAt = Number.NEGATIVE_INFINITY;
 
   constructor(needs: VoiceReviewNeeds) {
     this.#needs = needs;
@@ -123,6 +126,11 @@ export class VoiceReview {
     if (sample) this.playback.toggle(sampleKey(card.id, index), sample.noteId, sample);
   }
 
+  /** The next card takes the focus at once: the second press of a double one is not meant for it. */
+  confirmByKey(card: VoiceCluster): void {
+    if (performance.now() - this.#namedAt >= DOUBLE_PRESS_MS) void this.confirm(card);
+  }
+
   async confirm(card: VoiceCluster): Promise<void> {
     const { includedNoteIds: noteIds, ...naming } = applyPayloadFor(this.store.getState(), card);
     if (!naming.name || noteIds.length === 0) return;
@@ -131,6 +139,7 @@ export class VoiceReview {
       return bridge.voiceDirectoryApply(naming);
     });
     if (!answer) return;
+    this.#namedAt = performance.now();
     const { clusters, notes: count, applyId: id } = answer;
     this.dispatch({ type: 'confirmed', id: card.id, noteIds, clusters });
     this.#loadProfiles();

@@ -142,7 +142,7 @@ test('an edited snippet is kept in its place, also when another window has remov
   expect(replaceSnippet([sig], 'cal', edited)).toEqual([sig, edited]);
 });
 
-const voice = (id: string): VoiceCluster => ({
+const voice = (id: string, prefill: VoiceCluster['prefill'] = null): VoiceCluster => ({
   id,
   members: [1, 2].map((noteId) => ({
     noteId,
@@ -161,11 +161,12 @@ const voice = (id: string): VoiceCluster => ({
   lowCohesion: false,
   anchor: null,
   candidates: { invitees: [], profile: null, macWhisper: [] },
-  prefill: null,
+  prefill,
 });
 
 test('a voice is named by keys, the next takes the focus, and an undo brings the first back', async () => {
-  const clusters = [voice('a'), voice('b')];
+  const suggested = { name: 'Bo', email: null, profileId: null, source: 'invitee' } as const;
+  const clusters = [voice('a'), voice('b', suggested)];
   const named = {
     applyId: 7,
     profileId: 1,
@@ -186,6 +187,8 @@ test('a voice is named by keys, the next takes the focus, and an undo brings the
   await user.keyboard('{Tab}Ann{Enter}');
   await screen.findByText('1 of 2 named');
   expect(document.activeElement?.parentElement?.dataset.clusterId).toBe('b');
+  await user.keyboard('{Enter}');
+  expect(callsOf('voiceDirectoryApply')).toHaveLength(1);
   await press('Undo');
   await screen.findByText('0 of 2 named');
   expect(callsOf('voiceDirectoryUndo')).toEqual([{ kind: 'apply', id: 7 }]);

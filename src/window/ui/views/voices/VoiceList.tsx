@@ -34,7 +34,7 @@ function obeyKey(review: VoiceReview, event: KeyboardEvent): void {
   // A key that is held down would name one voice after another, unheard
   else if (!card || event.repeat) return;
   else if (command.type === 'play') review.playSample(card, command.index);
-  else void review.confirm(card);
+  else review.confirmByKey(card);
 }
 
 /** The sidebar's row keeps the focus when it opens this page, and no key would reach a card. */
