@@ -53,6 +53,19 @@ describe('naming a voice', () => {
     expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: 'Ann Lee', sample_count: 3 }]);
   });
 
+  it('as somebody who is saved already makes the two one person, with one name everywhere', async () => {
+    const [here, alsoHere] = [bed.meeting([ANN]), bed.meeting([ANN])];
+    await name(here, 'Ann');
+    const annie = [BO, BO, BO].map((heard) => bed.meeting([heard]));
+    for (const id of annie) await name(id, 'Annie', 'ann@firm.test');
+    await name(here, 'Ann Lee', 'ann@firm.test');
+    expect(await bed.ask('getSpeakerProfiles')).toMatchObject([{ display_name: 'Ann Lee' }]);
+    expect(mappingsOf(here, alsoHere, ...annie).map(({ display_name }) => display_name)).toEqual(
+      Array(5).fill('Ann Lee'),
+    );
+    expect(bed.labels(alsoHere)).toEqual(['Ann Lee']);
+  });
+
   it('in a meeting that went to a list teaches who is on it, until the name is taken off', async () => {
     const invited = ['team@firm.test'];
     const [here, later] = [bed.meeting([ANN], { invited }), bed.meeting([ANN], { invited })];

@@ -58,11 +58,11 @@ export class SpeakerNaming {
     // Whether this is a correction depends on who picked the name that stands now.
     const prior = database.speakers.getSpeakerMapping(noteId, speakerId);
     const wasAutomatic = prior && isAutomaticSource(mappingSource(prior, readTranscript(note.transcript)));
-    const { profileId, name, known } = database.operation('Error naming a speaker', () =>
+    const { profileId, name, person, formerNames } = database.operation('Error naming a speaker', () =>
       this.#save(naming, prior),
     );
     this.#learnCalendarGroupMembers(noteId);
-    if (known && known.display_name !== name) this.#renameProfileEverywhere(known, name, noteId);
+    if (person && formerNames.length > 0) this.#renameProfileEverywhere(person, formerNames, name, noteId);
     liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
     namesChanged(noteId);
     const correction = wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
@@ -134,14 +134,24 @@ export class SpeakerNaming {
       voiceOf(speakers.getNoteSpeakerEmbedding(noteId, speakerId)) ??
       liveVoicesOf(noteId)?.getSpeakerEmbedding(speakerId);
     let target = profileId ? speakers.getProfile(profileId) : this.#renamableProfile(prior, voice);
-    const known = target ?? speakers.findProfileByEmail(email);
+    const addressee = speakers.findProfileByEmail(email);
+    const known = target ?? addressee;
     const name = keepPersonName(displayName, known?.display_name);
     if (voice) {
+      // Makes one person of the two, where the address belongs to another profile.
       target = speakers.upsertSpeakerProfile(name, email, toBlob(voice), target?.id);
       this.#automatic.retroactiveMapping();
-    } else if (known && known.display_name !== name) speakers.renameSpeakerProfile(known.id, name);
+    }
+    const person = target ?? known;
+    if (person && person.display_name !== name) speakers.renameSpeakerProfile(person.id, name);
     speakers.setSpeakerMapping(noteId, speakerId, target?.id ?? null, name, { source: MAPPING_SOURCES.USER });
-    return { profileId: target?.id ?? null, name, known };
+    const formerNames = [known, voice && addressee].flatMap((profile) => profile?.display_name ?? []);
+    return {
+      profileId: target?.id ?? null,
+      name,
+      person,
+      formerNames: formerNames.filter((former) => former !== name),
+    };
   }
 
   #renamableProfile(
@@ -154,7 +164,12 @@ export class SpeakerNaming {
   }
 
   /** A line that shows another name was given to someone else by the user, and stays. */
-  #renameProfileEverywhere(person: SpeakerProfileRow, name: string, exceptNoteId: number): void {
+  #renameProfileEverywhere(
+    person: SpeakerProfileRow,
+    formerNames: readonly string[],
+    name: string,
+    exceptNoteId: number,
+  ): void {
     const { database, push, namesChanged } = this.#needs;
     const mapped = database.speakers.renameProfileMappings(person.id, name);
     for (const noteId of new Set(mapped.map(({ note_id }) => note_id))) {
@@ -162,7 +177,7 @@ export class SpeakerNaming {
       const transcript = (note && !note.deleted_at && readTranscript(note.transcript)) || [];
       const lines = mapped
         .flatMap(({ note_id, speaker_id }) => (note_id === noteId ? segmentsOf(transcript, speaker_id) : []))
-        .filter(({ speakerName }) => speakerName === person.display_name);
+        .filter(({ speakerName }) => speakerName && formerNames.includes(speakerName));
       for (const line of lines) line.speakerName = name;
       const saved = lines.length > 0 && saveTranscript(database.notes, noteId, transcript);
       if (!saved) continue;
