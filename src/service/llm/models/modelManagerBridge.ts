@@ -10,6 +10,7 @@ import type {
 } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { DownloadError } from '../../core/network/downloads/downloadError.ts';
+import { partialSizeOf } from '../../core/network/downloads/downloadFile.ts';
 import {
   type DownloadHost,
   DownloadManager,
@@ -177,9 +178,10 @@ export class ModelManager {
   ): Promise<void> {
     const drafter = drafterOf(model);
     const total = model.sizeBytes + (drafter?.bytes ?? 0);
+    const path = this.pathOf(model);
+    download.downloadedBytes = await partialSizeOf(path);
     await this.#reserve(download, total * SPACE_RESERVE);
 
-    const path = this.pathOf(model);
     const file = onHub(provider, model.hfRepo, model.fileName);
     await download.fetch(file, path, { onProgress, ...(drafter && { partOf: { before: 0, total } }) });
     const size = fileSizeOf(path);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { getRequiredModelFiles } from '../../../shared/speech/parakeetModelInfo.ts';
+import { partialSizeOf } from '../../core/network/downloads/downloadFile.ts';
 import { requireDiskSpace } from '../../core/network/downloads/downloadUtils.ts';
 import type { ModelLayout } from '../models/speechModelStore.ts';
 import { installModel } from './installModel.ts';
@@ -30,7 +31,8 @@ export const parakeetLayout = (rows = parakeetModels): ModelLayout<ParakeetModel
   async install({ id, entry, modelsFolder, fetchTo, beginInstalling, logger }) {
     const archive = join(modelsFolder, `${id}.tar.bz2`);
     const size = entry.expectedSizeBytes ?? entry.sizeMb * MEGABYTE;
-    await requireDiskSpace(modelsFolder, size * SPACE_RESERVE, 'packedModel');
+    const missingBytes = size * SPACE_RESERVE - (await partialSizeOf(archive));
+    await requireDiskSpace(modelsFolder, missingBytes, 'packedModel');
     try {
       await fetchTo(archive);
       beginInstalling();

@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
+import { partialSizeOf } from '../../core/network/downloads/downloadFile.ts';
 import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadUtils.ts';
 import { smallRecogniserFolder } from '../models/modelDirectories.ts';
 import type { ModelLayout } from '../models/speechModelStore.ts';
@@ -21,7 +22,8 @@ export const whisperLayout = (rows = whisperModels): ModelLayout<WhisperModelInf
   isStoodInFor: () => smallRecogniserFolder() !== undefined,
   async install({ entry, modelsFolder, fetchTo }) {
     const path = join(modelsFolder, entry.fileName);
-    await requireDiskSpace(modelsFolder, entry.expectedSizeBytes * SPACE_RESERVE, 'model');
+    const missingBytes = entry.expectedSizeBytes * SPACE_RESERVE - (await partialSizeOf(path));
+    await requireDiskSpace(modelsFolder, missingBytes, 'model');
     await fetchTo(path);
     await validateFileSize(path, entry.expectedSizeBytes);
   },

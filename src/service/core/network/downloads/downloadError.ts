@@ -45,6 +45,7 @@ const TLS_ERROR_CODES = new Set([
 ]);
 const RETRYABLE_CODES = new Set([
   ...['ECONNRESET', 'ETIMEDOUT', 'EPIPE', 'EAI_AGAIN', 'ECONNREFUSED', 'ENOTFOUND'],
+  ...['ENETUNREACH', 'EHOSTUNREACH', 'ENETDOWN'],
   ...['ERR_STREAM_PREMATURE_CLOSE', 'ERR_DOWNLOAD_INCOMPLETE'],
 ]);
 /** The network layer's own names for conditions that the tables above know. */

@@ -29,7 +29,7 @@ export interface DownloadOptions {
 
 /**
  * Downloads into `<destination>.tmp` and renames it once it is whole and its digest is right. A broken connection is
- * taken up again where it broke; a file left by a crash is resumed by the next call.
+ * taken up again where it broke; so is what a crash or a lost network left, by the next call.
  */
 export async function downloadFile(
   url: string,
@@ -40,8 +40,9 @@ export async function downloadFile(
   const partial = `${destination}.tmp`;
   if (signal?.aborted) throw cancelled();
   logger.info('Download starting', { url, destination });
-  const offset = await sizeOf(partial);
-  if (offset > 0) logger.info('Resuming download', { offset });
+  let furthest = await partialSizeOf(destination);
+  let isLeftover = furthest > 0;
+  if (isLeftover) logger.info('Resuming download', { offset: furthest });
   for (let attempt = 0; ; attempt++) {
     try {
       if (attempt > 0) {
@@ -57,12 +58,19 @@ export async function downloadFile(
     } catch (failure) {
       const error = signal?.aborted ? cancelled() : asDownloadError(failure);
       const { message, code } = error;
-      if (attempt < maxRetries && isRetryable(error)) {
+      const received = await sizeOf(partial);
+      // A weak connection breaks often, and still gets there.
+      if (received > furthest) attempt = 0;
+      furthest = Math.max(furthest, received);
+      // The file may have changed since the earlier call.
+      const isOutdated = isLeftover && code === 'ERR_CHECKSUM_MISMATCH';
+      if (isOutdated) isLeftover = false;
+      if (!isRetryable(error)) await rm(partial, { force: true });
+      if (isOutdated || (attempt < maxRetries && isRetryable(error))) {
         logger.warn('Download attempt failed', { attempt: attempt + 1, message, code });
         continue;
       }
       if (!error.isAbort) logger.error('Download failed', { url, message, code });
-      await rm(partial, { force: true });
       throw error;
     }
   }
@@ -150,6 +158,9 @@ function totalOf({ headers }: Response, offset: number): number {
   const rest = Number(headers.get('content-length'));
   return whole || (rest ? offset + rest : 0);
 }
+
+/** How much of a file an earlier download has left, which the next one takes up. */
+export const partialSizeOf = (destination: string): Promise<number> => sizeOf(`${destination}.tmp`);
 
 const sizeOf = (path: string): Promise<number> =>
   stat(path).then(

@@ -103,6 +103,28 @@ describe('a download', () => {
     expect(ranges).toEqual(['bytes=5-']);
   });
 
+  test('gets on over a connection that keeps breaking, and waits for the next call when there is none', async () => {
+    const piece: Answer = (_, response, offset) => {
+      response.writeHead(206, { 'Content-Range': `bytes ${offset}-${content.length - 1}/${content.length}` });
+      response.write(content.subarray(offset, offset + 80_000), () =>
+        setTimeout(() => response.destroy(), 50),
+      );
+    };
+    const gone: Answer = (_, response) => response.destroy();
+    const url = await serve(piece, piece, gone, rest);
+    const options = { sha256, maxRetries: 1 };
+    expect(await failureOf(url, options)).toMatchObject({ code: 'ECONNRESET' });
+    expect(readFileSync(`${destination}.tmp`)).toHaveLength(160_000);
+    await downloadFile(url, destination, options);
+    expect(ranges).toEqual([undefined, 'bytes=80000-', 'bytes=160000-', 'bytes=160000-']);
+  });
+
+  test('starts anew when what was left is of another version of the file', async () => {
+    writeFileSync(`${destination}.tmp`, 'other');
+    await downloadFile(await serve(rest, whole), destination, { sha256 });
+    expect(ranges).toEqual(['bytes=5-', undefined]);
+  });
+
   test.each([
     ['an HTTP status', status(503), {}, { message: 'HTTP 503', isHttpError: true, statusCode: 503 }],
     [
