@@ -9,8 +9,6 @@ import { inferOwnerNames, inferSelfEmails, type PreparedNote, prepareNote } from
 import { type DirectoryContext, namingContext, rankCandidates } from './rankCandidates.ts';
 import { speakerTurns } from './speakerTurns.ts';
 
-const NOTES_BETWEEN_YIELDS = 32;
-
 export interface BuiltDirectory extends CardSources {
   /** In the order in which they are shown. */
   clusters: DirectoryCard[];
@@ -35,13 +33,16 @@ const contactNames = (contacts: DirectorySnapshot['contacts']): Map<string, stri
   );
 
 /** Reading a year of transcripts in one go would hold up a dictation for a second. */
-async function mapInChunks<Item, Result>(
+async function mapInTurns<Item, Result>(
   items: readonly Item[],
   make: (item: Item) => Result,
   { onYield }: ClusterOptions,
 ) {
   const results: Result[] = [];
-  for (const item of items) if (results.push(make(item)) % NOTES_BETWEEN_YIELDS === 0) await onYield?.();
+  for (const item of items) {
+    results.push(make(item));
+    await onYield?.();
+  }
   return results;
 }
 
@@ -54,7 +55,7 @@ async function membersOf(
   const factsOf = ({ id, title, date, transcript }: PreparedNote) =>
     [id, { title, date, turns: speakerTurns(transcript) }] as const;
   const facts = new Map(
-    await mapInChunks(
+    await mapInTurns(
       notes.filter(({ id }) => voiced.has(id)),
       factsOf,
       options,
@@ -72,7 +73,7 @@ export async function buildDirectory(
   snapshot: DirectorySnapshot,
   options: DirectoryOptions = {},
 ): Promise<BuiltDirectory> {
-  const notes = await mapInChunks(snapshot.notes, prepareNote, options);
+  const notes = await mapInTurns(snapshot.notes, prepareNote, options);
   const noteById = new Map(notes.map((note) => [note.id, note]));
   const selfEmails = inferSelfEmails(notes, options.selfEmails ?? []);
   const voices = collectVoices(snapshot, noteById, selfEmails);

@@ -10,11 +10,10 @@ export const STOP_SIMILARITY = 0.72;
 const LOW_EVIDENCE_SIMILARITY = 0.78;
 /** Their tables take about 400 MB. */
 export const MAX_ITEMS = 8000;
-const STEPS_BETWEEN_YIELDS = 64;
 
 export interface ClusterOptions {
   threshold?: number;
-  /** Awaited after each chunk of work. What it throws ends the pass. */
+  /** Awaited after each step. What it throws ends the pass. */
   onYield?(): Promise<void>;
   onProgress?(phase: 'comparing' | 'grouping', done: number, total: number): void;
   reattach?: boolean;
@@ -122,9 +121,8 @@ export async function clusterItems(
   const total = items.length;
   if (total > MAX_ITEMS) throw new Error(`Too many voices to group at once: ${total}`);
   const pause = async (phase: 'comparing' | 'grouping', done: number) => {
-    if (!onYield || done % STEPS_BETWEEN_YIELDS !== 0) return;
     onProgress?.(phase, done, total);
-    await onYield();
+    await onYield?.();
   };
   const table = new PairTable(total, Float32Array);
   const penalty = Math.max(0, LOW_EVIDENCE_SIMILARITY - threshold);
@@ -139,7 +137,6 @@ export async function clusterItems(
     agglomeration.add(item, (other) => linkage(index, other));
     await pause('comparing', index + 1);
   }
-  onProgress?.('comparing', total, total);
   for (let merges = 1; total > 0 && agglomeration.mergeClosest(threshold); merges++)
     await pause('grouping', merges);
   onProgress?.('grouping', total, total);

@@ -17,6 +17,8 @@ import { refuse } from './voiceDirectoryError.ts';
 
 const MAX_NAME_LENGTH = 120;
 const PROGRESS_INTERVAL_MS = 100;
+/** The home page counts the voices after every meeting, and a dictation may begin just then. */
+const LONGEST_TURN_MS = 10;
 
 export type UndoKind = 'apply' | 'split' | 'skip';
 
@@ -217,13 +219,16 @@ export class VoiceDirectory {
     report('reading', 0, 1);
     const snapshot = database.voiceDirectory.readSnapshot();
     report('reading', 1, 1);
+    let turnStart = performance.now();
     const built = await buildDirectory(snapshot, {
       selfEmails: database.calendars.getSelfEmails(),
       confirmAt: getConfirmAt(),
       onProgress: report,
       async onYield() {
-        await nextTurn();
         if (signal.aborted) refuse('cancelled');
+        if (performance.now() - turnStart < LONGEST_TURN_MS) return;
+        await nextTurn();
+        turnStart = performance.now();
       },
     });
     const builtAt = Date.now();
