@@ -1,7 +1,8 @@
 import { once } from 'node:events';
-import { closeSync, openSync, rmSync } from 'node:fs';
+import { closeSync, openSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { attempt } from '../shared/attempt.ts';
 
 const SOCKET = 'instance.sock';
 
@@ -22,15 +23,19 @@ export async function singleInstance(
     if (again) onSecondLaunch(again);
   });
   while (!(await listens(server, path))) {
+    const found = madeAt(path);
     if (await handOver(path, argv)) {
       closeSync(folder);
       return null;
     }
-    rmSync(path, { force: true }); // left by a crash
+    // Left by a crash, unless another start has taken its place meanwhile
+    if (madeAt(path) === found) rmSync(path, { force: true });
   }
   server.unref();
   return { stop: () => server.close(() => closeSync(folder)) };
 }
+
+const madeAt = (path: string) => attempt(() => statSync(path, { bigint: true }).ctimeNs, null);
 
 /** False when the socket exists already. */
 async function listens(server: Server, path: string): Promise<boolean> {
