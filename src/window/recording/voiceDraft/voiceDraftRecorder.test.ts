@@ -94,3 +94,16 @@ it('transcribes nothing of a cancelled draft', async () => {
   await over;
   expect(happened).toEqual(['opened', 'recording', 'released', 'idle']);
 });
+
+it('says nothing more once its view has gone', async () => {
+  const heard = deferred<FileTranscription>();
+  const { draft, microphone, happened, records } = prepare(() => heard.promise);
+  const over = draft.start();
+  microphone.resolve();
+  await records();
+  draft.stop();
+  draft.cancel();
+  heard.resolve({ success: false, error: 'No model' });
+  await over;
+  expect(happened).not.toContain('error: No model');
+});

@@ -54,6 +54,7 @@ export class VoiceDraftRecorder {
       if (draft.isCancelled || !sound?.size) return;
       show('transcribing');
       const { success, text, error } = await this.#transcribe(sound);
+      if (draft.isCancelled) return;
       if (success && text?.trim()) onTranscript(text.trim());
       else onError(error ?? '');
     } catch (error) {
