@@ -6,10 +6,10 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import tls from 'node:tls';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { trustSystemAuthorities } from './systemAuthorities.ts';
 
-it("connects to a server that only the system's authorities vouch for", async () => {
+it("connects to a server that only the system's authorities vouch for, and reads them once", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-ca-'));
   const [key, cert] = ['key.pem', 'cert.pem'].map((name) => join(folder, name)) as [string, string];
   const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost'];
@@ -28,8 +28,13 @@ it("connects to a server that only the system's authorities vouch for", async ()
   const { createSecureContext } = tls;
   try {
     await expect(fetch(address)).rejects.toThrow();
+    const createContext = vi.spyOn(tls, 'createSecureContext');
     trustSystemAuthorities([join(folder, 'missing.pem'), cert]);
-    expect(await (await fetch(address)).text()).toBe('welcome');
+    for (let connection = 0; connection < 2; connection++) {
+      const response = await fetch(address, { headers: { connection: 'close' } });
+      expect(await response.text()).toBe('welcome');
+    }
+    expect(createContext).toHaveBeenCalledOnce();
   } finally {
     tls.createSecureContext = createSecureContext;
     server.closeAllConnections();

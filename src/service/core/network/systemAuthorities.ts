@@ -9,26 +9,46 @@ const BUNDLES = [
   '/etc/ssl/cert.pem',
 ];
 const CERTIFICATE = /-----BEGIN CERTIFICATE-----[\s\S]+?-----END CERTIFICATE-----/g;
+/** A connection with one of these gets a context of its own. */
+const OWN_SETTINGS = [
+  'cert',
+  'key',
+  'pfx',
+  'minVersion',
+  'maxVersion',
+  'secureOptions',
+  'secureProtocol',
+] as const;
+
+/** The runtime and the system break the lines of the same certificate at different places. */
+const contentOf = (certificate: string): string => certificate.replace(/\s/g, '');
 
 /** The authorities that this system trusts and the runtime does not know. */
 function additionalAuthorities(bundles: readonly string[]): string[] {
   const read = (path = '') => attempt(() => readFileSync(path, 'utf8'), '');
   // A connection that is given its authorities forgets those of this variable, so they are given again.
   const text = (bundles.map(read).find(Boolean) ?? '') + read(process.env.NODE_EXTRA_CA_CERTS);
-  const known = new Set(tls.rootCertificates);
-  return (text.match(CERTIFICATE) ?? []).filter((certificate) => !known.has(certificate));
+  const known = new Set(tls.rootCertificates.map(contentOf));
+  return (text.match(CERTIFICATE) ?? []).filter((certificate) => !known.has(contentOf(certificate)));
 }
 
 /**
  * A company's own authority, which the browser already trusts, counts for every connection of the service too. The
- * runtime has no setting for that once it runs, so it is added where each connection gets its context.
+ * runtime has no setting for that once it runs, so it is added where each connection gets its context. Reading all
+ * authorities takes long enough to disturb a dictation, so connections share one context.
  */
 export function trustSystemAuthorities(bundles: readonly string[] = BUNDLES): void {
   const { createSecureContext } = tls;
   let authorities: string[] | undefined;
-  tls.createSecureContext = (options) => {
+  let shared: tls.SecureContext | undefined;
+  tls.createSecureContext = (options = {}) => {
     authorities ??= additionalAuthorities(bundles);
-    if (options?.ca || authorities.length === 0) return createSecureContext(options);
-    return createSecureContext({ ...options, ca: [...tls.rootCertificates, ...authorities] });
+    if (options.ca || authorities.length === 0) return createSecureContext(options);
+    const complete = { ...options, ca: [...tls.rootCertificates, ...authorities] };
+    const { ciphers = tls.DEFAULT_CIPHERS } = options;
+    const isUsual = ciphers === tls.DEFAULT_CIPHERS && !OWN_SETTINGS.some((name) => options[name]);
+    if (!isUsual) return createSecureContext(complete);
+    shared ??= createSecureContext(complete);
+    return shared;
   };
 }
