@@ -38,7 +38,7 @@ export function formatEnvironment(
 export function withoutKeys(text: string, keys: readonly string[]): string {
   return text
     .split('\n')
-    .filter((line) => !keys.includes(line.match(LINE)?.[1] ?? ''))
+    .filter((line) => !keys.includes(line.trimEnd().match(LINE)?.[1] ?? ''))
     .join('\n');
 }
 

@@ -119,7 +119,7 @@ describe('settings', () => {
 
   it('takes one key out and leaves every other line', async () => {
     const kept = '# Debug logging setting\nORVANE_LOG_LEVEL=debug\nWHISPER_GPU_FAILED_X=1';
-    writeFileSync(settingsFile(), `export WHISPER_GPU_FAILED=vulkan\n${kept}\n  WHISPER_GPU_FAILED = cuda`);
+    writeFileSync(settingsFile(), `export WHISPER_GPU_FAILED=vulkan\r\n${kept}\n  WHISPER_GPU_FAILED = cuda`);
     await start().removeKeyFromEnvFile('WHISPER_GPU_FAILED');
     expect(settings()).toBe(kept);
   });
