@@ -14,7 +14,7 @@ import { bundledFFmpegCandidates, getFFmpegPath } from '../speech/audio/ffmpegUt
 import { DatabaseManager } from '../storage/databaseManager.ts';
 import { removeRetiredFiles } from './retiredFiles.ts';
 
-export interface BackgroundNeeds {
+interface BackgroundNeeds {
   userData: string;
   environment: EnvironmentManager;
   scope: Scope;

@@ -4,7 +4,7 @@ import { type Environment, PRODUCT_NAME, readBrandEnv } from '../../shared/brand
 
 const BASE_WINDOWS_APP_ID = 'ai.marrowfin.orvane';
 const VALID_CHANNELS = ['development', 'staging', 'production'] as const;
-export type AppChannel = (typeof VALID_CHANNELS)[number];
+type AppChannel = (typeof VALID_CHANNELS)[number];
 
 /** A value that names no channel is ignored. `fromSource`: the service runs from its sources, not from a build. */
 export function resolveAppChannel(env: Environment, fromSource: boolean): AppChannel {

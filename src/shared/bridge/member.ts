@@ -33,7 +33,7 @@ export interface PushMember<Payload extends unknown[], Kind extends PushKind = P
   readonly [shape]?: Payload;
 }
 /** Answered in the window itself. */
-export interface LocalMember<Call extends AnyCall> {
+interface LocalMember<Call extends AnyCall> {
   readonly kind: 'local';
   readonly [shape]?: Call;
 }

@@ -2,7 +2,7 @@
 // pieces, one right after the other: a later message that overtook them could be undone by them.
 
 /** Characters in one piece. */
-export const pieceLength = 1_000_000;
+const pieceLength = 1_000_000;
 const header = /^\+(\d+) (\d+)\/(\d+) /;
 
 /** `number` tells apart the long texts that are under way at the same time. */

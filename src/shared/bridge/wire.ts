@@ -7,7 +7,7 @@ export interface Base64 {
   decode(text: string): Uint8Array;
 }
 
-export interface Wire {
+interface Wire {
   toText(value: unknown): string;
   fromText(text: string): unknown;
 }

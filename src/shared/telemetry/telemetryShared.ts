@@ -38,7 +38,7 @@ export const TELEMETRY_SETTING_KEYS = [
   'dataRetentionEnabled',
   'noteFilesEnabled',
 ] as const;
-export type TelemetrySettingKey = (typeof TELEMETRY_SETTING_KEYS)[number];
+type TelemetrySettingKey = (typeof TELEMETRY_SETTING_KEYS)[number];
 
 export function durationBucket(milliseconds: number): (typeof DURATION_BUCKETS)[number] | null {
   if (!Number.isFinite(milliseconds) || milliseconds < 0) return null;

@@ -1,6 +1,6 @@
 import type { IpcFailureMetadata, IpcResult } from '../../../shared/ipcResult.ts';
 
-export interface SerializedIpcError extends IpcFailureMetadata {
+interface SerializedIpcError extends IpcFailureMetadata {
   error: string;
   messageKey?: string;
 }

@@ -1,4 +1,4 @@
-export interface CancelRegistration {
+interface CancelRegistration {
   /** Absent for work that has no request id and so cannot be cancelled. */
   signal?: AbortSignal;
   release(): void;

@@ -10,7 +10,7 @@ import { formatArgs, formatLine, type LogLine, tagsOf } from './logText.ts';
 
 type Output = Pick<Console, 'log' | 'warn' | 'error'>;
 
-export interface DebugLoggerOptions {
+interface DebugLoggerOptions {
   argv?: readonly string[];
   env?: Environment;
   /** Null keeps the console silent. */
@@ -18,7 +18,7 @@ export interface DebugLoggerOptions {
 }
 
 /** Where the debug file goes, and what its first lines say about this system. */
-export interface LogFolder {
+interface LogFolder {
   userData: string;
   system: Record<string, unknown>;
   /** Places of the ffmpeg program that comes with the application. */

@@ -22,7 +22,7 @@ const LIMITS = {
 export class WorkerCrashedError extends Error {
   override readonly name = 'WorkerCrashedError';
 }
-export class WorkerOverloadedError extends Error {
+class WorkerOverloadedError extends Error {
   override readonly name = 'WorkerOverloadedError';
 }
 

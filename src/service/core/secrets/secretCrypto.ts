@@ -16,14 +16,14 @@ export interface SafeStorage {
   decrypt(blob: Uint8Array): Promise<string>;
 }
 
-export interface SecretCryptoNeeds {
+interface SecretCryptoNeeds {
   userData: string;
   logger: Logger;
   keychain: KeychainItem;
   safeStorage?: SafeStorage | null;
 }
 
-export interface OpenedSecret {
+interface OpenedSecret {
   value: string;
   /** It was sealed in the older way: seal it again and replace what was stored. */
   needsReencrypt: boolean;

@@ -7,7 +7,7 @@ const MAX_STRING = 500;
 const LONGEST_SEARCHED = 10_000;
 export const MAX_MESSAGE = 300;
 
-export interface ScrubOptions {
+interface ScrubOptions {
   /** For messages: also takes out whatever they quote, as that may be a title, a transcript or a file's name. */
   quotes?: boolean;
   max?: number;

@@ -9,7 +9,7 @@ const FILE_NAME = 'telemetry.json';
 const FILE_VERSION = 1;
 const INSTALL_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
-export interface TelemetryConsent {
+interface TelemetryConsent {
   readonly crashReports: boolean;
   readonly usageStatistics: boolean;
   /** Random, and tells usage events of this installation from those of others. */

@@ -14,7 +14,7 @@ interface Server {
   stopServer(): Promise<unknown>;
 }
 
-export interface EraseNeeds {
+interface EraseNeeds {
   userData: string;
   parakeet: Server;
   whisper: Server;
