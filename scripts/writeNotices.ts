@@ -10,12 +10,11 @@ import type {
 /** Installed for the build, but their fonts and styles are part of the page. */
 const IN_THE_PAGE = /^node_modules\/(@fontsource|tailwindcss$)/;
 
-const AS_PUBLISHED = 'As its model card says';
 const MODELS = [
   { model: 'Whisper', authors: 'OpenAI', license: 'MIT' },
   { model: 'Parakeet TDT', authors: 'NVIDIA', license: 'CC-BY-4.0' },
-  { model: 'Parakeet Unified, Nemotron', authors: 'NVIDIA', license: AS_PUBLISHED },
-  { model: 'Cohere Transcribe', authors: 'Cohere', license: AS_PUBLISHED },
+  { model: 'Parakeet Unified, Nemotron', authors: 'NVIDIA', license: null },
+  { model: 'Cohere Transcribe', authors: 'Cohere', license: null },
   { model: 'Selvara', authors: 'Zavrel', license: 'CC-BY-SA-4.0' },
   { model: 'Silero VAD', authors: 'Silero Team', license: 'MIT' },
   { model: 'Segmentation 3.0', authors: 'pyannote', license: 'MIT' },
@@ -91,9 +90,10 @@ export function collectNotices(root: string): Omit<AcknowledgementsResult, 'avai
     license: texts[keepTexts(root, /^licen[cs]e/i)[0] ?? ''],
     models: {
       rows: MODELS,
-      text: MODELS.map(({ model, authors, license }) => `${model}, by ${authors}. License: ${license}.`).join(
-        '\n',
-      ),
+      text: MODELS.map(
+        ({ model, authors, license }) =>
+          `${model}, by ${authors}. License: ${license ?? 'as its model card says'}.`,
+      ).join('\n'),
     },
     bundled: BUNDLED,
     packages: packages.sort((one, other) => one.name.localeCompare(other.name)),

@@ -18,7 +18,13 @@ const CAUSES: Readonly<Record<string, readonly string[]>> = {
     'TimeoutError',
     'AbortError',
   ],
-  'streaming.errors.cloudUnreachable.generic': ['ENETUNREACH', 'EHOSTUNREACH'],
+  'streaming.errors.cloudUnreachable.generic': [
+    'ENETUNREACH',
+    'EHOSTUNREACH',
+    // All that is left to tell when the failure came through the bridge, or from a page's own request
+    'fetch failed',
+    'Failed to fetch',
+  ],
   'streaming.errors.cloudUnreachable.tls': [
     'CERT_HAS_EXPIRED',
     'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
@@ -26,10 +32,10 @@ const CAUSES: Readonly<Record<string, readonly string[]>> = {
   ],
 };
 
-/** The likely cause in the user's network; null for a failure of another kind. A code decides before a name. */
+/** The likely cause in the user's network; null for a failure of another kind. A code decides before name and words. */
 export function classifyNetworkError(error: unknown): NetworkError | null {
-  const { code, cause, name } = Object(error);
-  for (const sign of [code ?? cause?.code, name]) {
+  const { code, cause, name, message } = Object(error);
+  for (const sign of [code ?? cause?.code, name, message]) {
     const messageKey = Object.keys(CAUSES).find((key) => CAUSES[key]?.includes(sign));
     if (messageKey) return { code: sign, messageKey };
   }

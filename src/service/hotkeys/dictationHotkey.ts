@@ -9,7 +9,7 @@ import type { ShellWindow } from '../../shell/index.ts';
 import type { Push } from '../core/hub/hub.ts';
 import { FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './defaultHotkey.ts';
 import type { BindOutcome, DesktopShortcuts, HotkeyPress } from './desktopShortcuts.ts';
-import type { Refusal } from './registration.ts';
+import { type Refusal, refusalText } from './registration.ts';
 import type { SlotBinder } from './slotBinder.ts';
 
 /** The settings that are known before any window exists. */
@@ -104,7 +104,8 @@ export class DictationHotkey {
   async update(input: string, press: HotkeyPress): Promise<HotkeyUpdateResult> {
     const hotkeys = parseHotkeyList(input);
     const [primary] = hotkeys;
-    if (primary === undefined) return { success: false, message: this.#text('registrationFailed', '') };
+    if (primary === undefined)
+      return { success: false, message: refusalText('registrationFailed', '', this.#needs) };
     const conflict = this.#binder.findSlotConflict('dictation', hotkeys);
     if (conflict) return { success: false, message: conflict.error, reason: 'slot_conflict' };
 
@@ -113,7 +114,7 @@ export class DictationHotkey {
     if (desktop) {
       const outcome = await this.#binder.bindOnDesktop('dictation', primary, press);
       if (outcome !== 'bound') {
-        return { success: false, message: this.#text(UPDATE_REFUSALS[outcome], primary) };
+        return { success: false, message: refusalText(UPDATE_REFUSALS[outcome], primary, this.#needs) };
       }
       this.#keep(list, primary);
       return {
@@ -132,7 +133,7 @@ export class DictationHotkey {
   notifyHotkeyFailure(hotkey: string, refusal?: Partial<Refusal>): void {
     this.#needs.push.to(this.#needs.pill(), 'onHotkeyRegistrationFailed', {
       hotkey,
-      error: refusal?.error ?? this.#text('registrationFailed', hotkey),
+      error: refusal?.error ?? refusalText('registrationFailed', hotkey, this.#needs),
       suggestions: refusal?.suggestions ?? [...FALLBACK_HOTKEYS],
     });
   }
@@ -188,9 +189,5 @@ export class DictationHotkey {
 
   #notifyActiveHotkey(active: string): void {
     this.#needs.push.broadcastToWindows('onDictationKeyActive', active);
-  }
-
-  #text(key: string, hotkey: string): string {
-    return this.#needs.translate(`hotkey.errors.${key}`, { hotkey });
   }
 }

@@ -21,16 +21,16 @@ describe('a slot', () => {
   });
 
   test.each([
-    ['Esc', 'cancel', 'Escape'],
-    ['Alt+Control+K', 'meeting', 'ctrl+RightAlt+k'],
-    ['F8', 'dictation', 'f8'],
-  ] as const)('is refused %s while %s holds %s', async (hotkey, holder, held) => {
+    ['Esc', 'cancel', 'Escape', 'Cancel recording'],
+    ['Alt+Control+K', 'meeting', 'ctrl+RightAlt+k', 'Meeting Mode Hotkey'],
+    ['F8', 'dictation', 'f8', 'Dictation Hotkey'],
+  ] as const)('is refused %s while %s holds %s', async (hotkey, holder, held, title) => {
     const { hotkeys, shortcuts } = aHotkeyManager();
     await hotkeys.registerSlot(holder, held, nothing);
     const before = [...shortcuts.held.keys()];
     expect(await hotkeys.registerSlot('voiceAgent', `F9,${hotkey}`, nothing)).toEqual({
       success: false,
-      error: `This hotkey is already used for ${holder}.`,
+      error: `This hotkey is already used for ${title}.`,
       reason: 'slot_conflict',
       conflictSlot: holder,
     });
@@ -192,7 +192,7 @@ describe('a chosen dictation hotkey', () => {
     expect(await hotkeys.updateHotkey('Super+K', nothing)).toEqual({
       success: false,
       message:
-        '"Super+K" may be reserved by your desktop environment. Try: Control+Super, Control+Shift+K, Super+Shift+R',
+        '"Super+K" may be reserved by your desktop environment. Try: Ctrl+Super, Ctrl+Shift+K, Super+Shift+R',
       suggestions: ['Control+Super', 'Control+Shift+K', 'Super+Shift+R'],
     });
     expect([...shortcuts.held.keys(), settings.dictationKey, ...push.sent]).toEqual(['F8', 'F8']);

@@ -12,6 +12,7 @@ import {
   modifiersOf,
 } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
+import { localHotkeyLabel } from '../../shared/hotkeys/keyNames.ts';
 import type {
   DesktopSession,
   DesktopShortcuts,
@@ -160,7 +161,9 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
 
   getPushToTalkUnavailableReason(hotkey = this.currentHotkey): string {
     const text = this.#pushToTalkObstacle(hotkey) ?? PUSH_TO_TALK_UNAVAILABLE;
-    return this.#needs.translate(text, { hotkey: hotkey ?? '' });
+    return this.#needs.translate(text, {
+      hotkey: localHotkeyLabel(hotkey ?? '', this.#needs.platform, this.#needs.translate),
+    });
   }
 
   /** While the user chooses a hotkey, no key is held back from the windows. */

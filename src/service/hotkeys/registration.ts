@@ -1,4 +1,5 @@
 import type { HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { localHotkeyLabel } from '../../shared/hotkeys/keyNames.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
 
@@ -40,7 +41,18 @@ export function getSuggestions(failedHotkey: string, platform: Platform): string
   return candidates.filter((hotkey) => hotkey !== failedHotkey).slice(0, 3);
 }
 
-export function withSuggestions({ error, suggestions = [] }: Refusal, translate: Translate): string {
+/** The user reads the keys as the rest of the application names them. */
+export const refusalText = (
+  text: string,
+  hotkey: string,
+  { platform, translate }: { platform: Platform; translate: Translate },
+): string => translate(`hotkey.errors.${text}`, { hotkey: localHotkeyLabel(hotkey, platform, translate) });
+
+export function withSuggestions(
+  { error, suggestions = [] }: Refusal,
+  { platform, translate }: { platform: Platform; translate: Translate },
+): string {
   if (suggestions.length === 0) return error;
-  return `${error} ${translate('hotkey.errors.trySuggestions', { suggestions: suggestions.join(', ') })}`;
+  const labels = suggestions.map((hotkey) => localHotkeyLabel(hotkey, platform, translate));
+  return `${error} ${translate('hotkey.errors.trySuggestions', { suggestions: labels.join(', ') })}`;
 }

@@ -12,7 +12,13 @@ import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shortcuts } from '../../shell/index.ts';
 import type { HotkeyPress } from './desktopShortcuts.ts';
-import { getSuggestions, type Refusal, type RegistrationResult, withSuggestions } from './registration.ts';
+import {
+  getSuggestions,
+  type Refusal,
+  type RegistrationResult,
+  refusalText,
+  withSuggestions,
+} from './registration.ts';
 import { type BoundHotkey, normalizeToAccelerator, type SlotTable } from './slotTable.ts';
 
 export interface ShellBindingNeeds {
@@ -56,7 +62,7 @@ export class ShellBinding {
     if (failure && (atomic || bound.length === 0)) {
       this.#release(bound, before);
       const { hotkey: _, ...refusal } = failure;
-      return { success: false, ...refusal, error: withSuggestions(refusal, this.#needs.translate) };
+      return { success: false, ...refusal, error: withSuggestions(refusal, this.#needs) };
     }
     this.#release(before, bound);
     this.#slots.set(slot, { hotkeys: bound, press });
@@ -128,10 +134,10 @@ export class ShellBinding {
   }
 
   #getFailureReason(accelerator: string): Refusal {
-    const { platform, translate, shortcuts } = this.#needs;
+    const { platform, shortcuts } = this.#needs;
     const suggestions = getSuggestions(accelerator, platform);
     const explain = (text: string, reason: Refusal['reason']): Refusal => ({
-      error: translate(`hotkey.errors.${text}`, { hotkey: accelerator }),
+      error: refusalText(text, accelerator, this.#needs),
       reason,
       suggestions,
     });

@@ -1,5 +1,6 @@
 import type { ActivationMode, HotkeySlot } from '../../shared/hotkeys/hotkeyClasses.ts';
 import { parseHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
+import { HOTKEY_SLOT_TITLES } from '../../shared/hotkeys/keyNames.ts';
 import {
   type BindOutcome,
   type DesktopSession,
@@ -8,7 +9,7 @@ import {
   type HotkeyPress,
   SHELL_ONLY,
 } from './desktopShortcuts.ts';
-import type { Refusal, RegistrationResult } from './registration.ts';
+import { type Refusal, type RegistrationResult, refusalText } from './registration.ts';
 import { ShellBinding, type ShellBindingNeeds } from './shellBinding.ts';
 import { SlotTable } from './slotTable.ts';
 
@@ -123,7 +124,9 @@ export class SlotBinder {
       if (holder === null) continue;
       this.#needs.logger.warn('Hotkey is held by another slot', { slot, hotkey, holder }, 'hotkey');
       return {
-        error: this.#needs.translate('hotkey.errors.slotConflict', { slot: holder }),
+        error: this.#needs.translate('hotkey.errors.slotConflict', {
+          slot: this.#needs.translate(HOTKEY_SLOT_TITLES[holder]),
+        }),
         reason: 'slot_conflict',
         conflictSlot: holder,
       };
@@ -203,6 +206,6 @@ export class SlotBinder {
   }
 
   #refuse(text: string, hotkey: string): RegistrationResult {
-    return { success: false, error: this.#needs.translate(`hotkey.errors.${text}`, { hotkey }) };
+    return { success: false, error: refusalText(text, hotkey, this.#needs) };
   }
 }

@@ -3,7 +3,6 @@ import { OFF_STATUS } from '../../shared/account/offStatus.ts';
 import { syncMembers } from '../../shared/bridge/account.ts';
 import type { SyncResult } from '../../shared/bridge/accountRecords.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import type { Translate } from '../../shared/translate.ts';
 import type { Dialogs, ShellWindow } from '../../shell/index.ts';
 import type { AccountManager } from '../account/accountManager.ts';
 import type { Hub } from '../core/hub/hub.ts';
@@ -25,7 +24,6 @@ export interface SyncNeeds
   account: AccountManager;
   hub: Hub;
   dialogs: Pick<Dialogs, 'save'>;
-  translate: Translate;
 }
 
 export type Sync = ReturnType<typeof createSync>;

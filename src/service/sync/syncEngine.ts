@@ -8,6 +8,7 @@ import { attempt } from '../../shared/attempt.ts';
 import type { SyncStatus, TeamSummary } from '../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import type { Translate } from '../../shared/translate.ts';
 import { type ApiRequest, statusOf } from '../account/cloudRequest.ts';
 import type { SecretStore } from '../core/secrets/secretCrypto.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
@@ -42,6 +43,7 @@ export interface SyncEngineNeeds {
   userData: string;
   secrets: SecretStore;
   isTranscriptLocked(noteId: number): boolean;
+  translate: Translate;
   onRemoteChanges(effects: SyncEffects): void;
   onStatus(status: SyncStatus): void;
   logger: Logger;
@@ -229,6 +231,7 @@ export class SyncEngine {
       store: this.#store,
       person: { userId: account.userId, accountKey },
       getOrg: () => this.#needs.account.getOrg(),
+      translate: this.#needs.translate,
       request: async (...asked) => {
         ending.signal.throwIfAborted();
         const answer = await this.request(...asked);

@@ -1,4 +1,5 @@
 import type { TeamSummary } from '../../shared/bridge/accountRecords.ts';
+import type { Translate } from '../../shared/translate.ts';
 import type { ExchangeNeeds } from './recordExchange.ts';
 import type { Person } from './team/teamTrust.ts';
 
@@ -6,4 +7,5 @@ import type { Person } from './team/teamTrust.ts';
 export interface UnlockedNeeds extends ExchangeNeeds {
   person: Person;
   getOrg(): TeamSummary | null;
+  translate: Translate;
 }

@@ -94,7 +94,8 @@ export interface AcknowledgedComponent {
 export interface AcknowledgementsResult {
   available: boolean;
   license?: string;
-  models?: { rows: Array<{ model: string; authors: string; license: string }>; text: string };
+  /** A license of null is the one that the model's card names. */
+  models?: { rows: Array<{ model: string; authors: string; license: string | null }>; text: string };
   bundled?: AcknowledgedComponent[];
   packages?: AcknowledgedComponent[];
   texts?: Record<string, string>;

@@ -1,7 +1,8 @@
 import type { Platform } from '../platform.ts';
+import type { Translate } from '../translate.ts';
 import { isGlobeLikeHotkey, isMouseButtonHotkey, isUnsupportedFnCombination } from './hotkeyClasses.ts';
-import { formatHotkeyLabelForPlatform } from './hotkeyLabels.ts';
 import { parseHotkeyList } from './hotkeyList.ts';
+import { localHotkeyLabel } from './keyNames.ts';
 import {
   normalizeHotkey,
   normalizeKeyToken,
@@ -110,13 +111,9 @@ export function validateHotkey(
 }
 
 /** Null when the hotkey is valid. */
-export function getValidationMessage(
-  hotkey: string,
-  platform: Platform,
-  t: (key: string, values: { hotkey: string }) => string,
-): string | null {
+export function getValidationMessage(hotkey: string, platform: Platform, t: Translate): string | null {
   const { errorKey } = validateHotkey(hotkey, platform);
-  return errorKey ? t(errorKey, { hotkey: formatHotkeyLabelForPlatform(hotkey, platform) }) : null;
+  return errorKey ? t(errorKey, { hotkey: localHotkeyLabel(hotkey, platform, t) }) : null;
 }
 
 function validateOne(hotkey: string, platform: Platform, existing: readonly string[]): ValidationResult {

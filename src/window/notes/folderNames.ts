@@ -12,7 +12,11 @@ const BUILT_IN_NAMES = new Map([
   ['Videos', 'notes.folders.defaults.videos'],
 ]);
 
+/** An import makes this folder, which the user may then rename like any other. */
+const isImportFolder = (name: string): boolean => name === 'Imported';
+
 export function folderDisplayName({ name, is_default }: Named, t: Translate): string {
+  if (isImportFolder(name)) return t('notes.folders.imported');
   const key = is_default ? BUILT_IN_NAMES.get(name) : undefined;
   return key ? t(key) : name;
 }

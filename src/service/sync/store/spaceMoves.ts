@@ -149,12 +149,12 @@ export class SpaceMoves {
   }
 
   /** The folder becomes a personal one. It keeps what this person wrote; the rest goes to Recently deleted. */
-  forgetSpace(space: string, teamName: string | null): SyncEffects {
+  forgetSpace(space: string, nameLeftBehind: (name: string) => string): SyncEffects {
     const { database, rows, records } = this.#ground;
     const effects = new SyncEffects();
     database.quietOperation('Error forgetting a shared folder', () => {
       for (const folder of rows.foldersOfSpace(space)) {
-        this.#makePersonal(folder, teamName ?? 'your team');
+        this.#makePersonal(folder, nameLeftBehind(syncedNameOf(folder).trim() || 'Folder'));
         effects.folders.add(folder.id);
         for (const note of this.#folders.notesOf(folder)) this.#leaveSpace(note, space, effects);
       }
@@ -163,9 +163,8 @@ export class SpaceMoves {
     return effects;
   }
 
-  #makePersonal(folder: FolderRow, teamName: string): void {
+  #makePersonal(folder: FolderRow, name: string): void {
     const { database, rows, records } = this.#ground;
-    const name = `${syncedNameOf(folder).trim() || 'Folder'} (from ${teamName})`;
     const isTaken = (local_id: string) =>
       rows.findFolder(local_id) || records.find({ space: PERSONAL, kind: 'folder', local_id })?.seq;
     let stableId = stableIdOf(folder);

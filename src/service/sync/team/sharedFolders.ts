@@ -44,10 +44,17 @@ export class SharedFolders {
   }
 
   forget(spaceId: string): void {
-    const { store, emit, logger } = this.#needs;
+    const { store, emit, translate, logger } = this.#needs;
+    const team = store.records.getMeta('teamName');
     logger.info('A shared folder left this device', undefined, 'sync');
     this.#spaces.drop(spaceId);
-    emit(store.moves.forgetSpace(spaceId, store.records.getMeta('teamName')));
+    emit(
+      store.moves.forgetSpace(spaceId, (name) =>
+        team
+          ? translate('notes.sharing.leftBehind', { name, team })
+          : translate('notes.sharing.leftBehindNoTeam', { name }),
+      ),
+    );
   }
 
   /** Null for somebody who has nothing to do with a team. */

@@ -7,6 +7,7 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
 import { createAccount } from '../../account/createAccount.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import { translate } from '../../core/i18nMain.ts';
 import { memorySecrets } from '../../core/secrets/testing/memorySecrets.ts';
 import { DatabaseManager } from '../../storage/databaseManager.ts';
 import { createNotes } from '../../storage/notes/createNotes.ts';
@@ -189,7 +190,7 @@ export class TestDevice {
       secrets: this.#secrets,
       hub,
       database,
-      translate: String,
+      translate,
       logger,
     };
     const account = createAccount({

@@ -34,6 +34,7 @@ const OWN_REASONS = Object.entries({
   noEngine: /^No transcription engine available$/,
   audioMissing: /^Audio file not found$/,
   deleted: /^The dictation was deleted in the meantime$/,
+  unreachable: /^(fetch failed|Failed to fetch)$/,
 });
 
 /** A provider's own words stand as they are. */

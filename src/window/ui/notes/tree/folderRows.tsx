@@ -125,9 +125,9 @@ export function FolderItemRow({ row, tree }: RowProps<FolderRow>) {
     const rename = (newName: string | null, by: 'key' | 'blur') => {
       tree.setRenamingKey(null);
       if (by === 'key') tree.focusRow(key);
-      if (newName && newName !== folder.name) void tree.folders.rename(folder, newName);
+      if (newName && newName !== name) void tree.folders.rename(folder, newName);
     };
-    return <NameRow label={t('notes.folders.folderName')} defaultValue={folder.name} onDone={rename} />;
+    return <NameRow label={t('notes.folders.folderName')} defaultValue={name} onDone={rename} />;
   }
   return (
     <TreeItem

@@ -18,7 +18,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
-import { RichTranslation } from './DigestSentences.tsx';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 import { dotted, SMALL_PRINT, TextLink } from './parts.tsx';
 import type { HistoryActions } from './useHistoryActions.ts';

@@ -10,7 +10,7 @@ import {
 import { localDateKey } from '../../../../shared/labels/analytics.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
-import { RichTranslation } from '../home/DigestSentences.tsx';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { SMALL_PRINT } from '../home/parts.tsx';
 
 type Progress = NonNullable<ReturnType<typeof bookProgress>>;

@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
 import { formatCount, formatDurationLong, formatUnits } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
-import { RichTranslation } from '../home/DigestSentences.tsx';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { Bars, InsightsCard } from './InsightsCard.tsx';
 
 const KINDS = [

@@ -1,6 +1,7 @@
 import type { TFunction } from 'i18next';
 import { useEffect } from 'react';
 import { bridge } from '../../../bridge/index.ts';
+import { formatHotkeyLabel, formatHotkeyListLabel } from '../../../hotkeys/index.ts';
 import { ToastActionButton } from '../../kit/toasts/ToastActionButton.tsx';
 import type { ToastOptions } from '../../kit/toasts/toast.ts';
 
@@ -44,10 +45,13 @@ export function useMainProcessNotifications({ toast, dismiss, t }: NotificationN
       );
 
     const stops = [
-      bridge.onHotkeyFallbackUsed((hotkeys) =>
+      bridge.onHotkeyFallbackUsed(({ original, fallback }) =>
         toast({
           title: t('app.toasts.hotkeyChanged.title'),
-          description: t('app.toasts.hotkeyChanged.description', hotkeys),
+          description: t('app.toasts.hotkeyChanged.description', {
+            original: formatHotkeyListLabel(original),
+            fallback: formatHotkeyLabel(fallback),
+          }),
           duration: HOTKEY_CHANGED_MS,
         }),
       ),

@@ -155,7 +155,7 @@ function Models({ rows, text }: NonNullable<AcknowledgementsResult['models']>) {
           <div key={model} dir="ltr" className="flex items-baseline gap-2 px-3 py-2">
             <span className="font-medium">{model}</span>
             <span className="settings-note">{authors}</span>
-            <License name={license} />
+            <License name={license ?? t('settingsPage.general.about.acknowledgements.modelCardLicense')} />
           </div>
         ))}
         <Collapsed summary={t('settingsPage.general.about.acknowledgements.fullNotice')}>

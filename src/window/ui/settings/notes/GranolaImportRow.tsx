@@ -30,7 +30,7 @@ type ImportState =
 
 function outcomeText({ imported, skipped }: { imported: number; skipped: number }, t: TFunction): string {
   const sentences = [
-    t('settings.granolaImport.done.imported', { count: imported }),
+    t('settings.granolaImport.done.imported', { count: imported, folder: t('notes.folders.imported') }),
     skipped > 0 && t('settings.granolaImport.done.skipped', { count: skipped }),
   ];
   return sentences.filter(Boolean).join(' ');

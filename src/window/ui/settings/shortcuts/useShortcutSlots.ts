@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseHotkeyList, serializeHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
+import { HOTKEY_SLOT_TITLES } from '../../../../shared/hotkeys/keyNames.ts';
 import { normalizeHotkey } from '../../../../shared/hotkeys/normalizeHotkey.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
@@ -10,14 +11,14 @@ import { getSettings, useSettingsStore } from '../../../settings/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { useServiceAnswer } from '../shared/index.ts';
 
-const HOTKEY_SLOTS = {
-  dictation: { setting: 'dictationKey', title: 'settingsPage.general.hotkey.title' },
-  voiceAgent: { setting: 'voiceAgentKey', title: 'settingsPage.general.voiceAgentHotkey.title' },
-  translation: { setting: 'translationKey', title: 'settingsPage.general.translationHotkey.title' },
-  meeting: { setting: 'meetingKey', title: 'settingsPage.general.meetingHotkey.title' },
+const SLOT_SETTINGS = {
+  dictation: 'dictationKey',
+  voiceAgent: 'voiceAgentKey',
+  translation: 'translationKey',
+  meeting: 'meetingKey',
 } as const;
 
-type SlotId = keyof typeof HOTKEY_SLOTS;
+type SlotId = keyof typeof SLOT_SETTINGS;
 
 export interface ShortcutSlot {
   keys: readonly string[];
@@ -35,12 +36,13 @@ export interface ShortcutSlot {
 function validateForSlot(id: SlotId, hotkey: string, replacedIndex: number, t: TFunction): string | null {
   const state = getSettings();
   const normalized = (keys: string) => normalizeHotkey(keys, bridge.getPlatform());
-  const own = parseHotkeyList(state[HOTKEY_SLOTS[id].setting]).filter((_, index) => index !== replacedIndex);
+  const own = parseHotkeyList(state[SLOT_SETTINGS[id]]).filter((_, index) => index !== replacedIndex);
   if (own.map(normalized).includes(normalized(hotkey))) return t('hotkeyInput.duplicate');
-  const others = Object.entries(HOTKEY_SLOTS).filter(([other]) => other !== id);
+  const slots = Object.keys(SLOT_SETTINGS) as SlotId[];
+  const others = slots.filter((other) => other !== id);
   return validateHotkeyForSlot(
     hotkey,
-    Object.fromEntries(others.map(([, { title, setting }]) => [title, state[setting]])),
+    Object.fromEntries(others.map((other) => [HOTKEY_SLOT_TITLES[other], state[SLOT_SETTINGS[other]]])),
     t,
   );
 }
@@ -101,7 +103,7 @@ export function useShortcutSlots() {
   const canReset = state.dictationKey !== '' && state.dictationKey !== defaultHotkey;
 
   const slot = (id: SlotId): ShortcutSlot => ({
-    keys: parseHotkeyList(state[HOTKEY_SLOTS[id].setting]),
+    keys: parseHotkeyList(state[SLOT_SETTINGS[id]]),
     required: id === 'dictation',
     max: modeInfo.isUsingNativeShortcut ? 1 : Number.POSITIVE_INFINITY,
     busy: registrations[id].busy,

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { Snippet } from '../../../../shared/bridge/dictionary.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { PlusIcon } from '../../kit/icons/index.ts';
+import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { SettingsCard } from '../../settings/shared/layout.tsx';
 
 const SNIPPET_EXAMPLE_IDS = ['linkedin', 'rewrite', 'intro', 'signoff'];
@@ -25,8 +26,12 @@ export function SnippetsIntroduction({ onBegin }: { onBegin(): void }) {
     <SettingsCard className="grid @2xl:grid-cols-2 grid-cols-1 items-center gap-8 p-7">
       <div>
         <h2 className="text-balance font-display text-[26px]/8 tracking-tight">
-          {t('dictionary.snippets.emptyTitle')}{' '}
-          <span className="text-accent">{t('dictionary.snippets.emptyTitleAccent')}</span>
+          <RichTranslation
+            text="dictionary.snippets.emptyTitle"
+            nodes={{
+              accent: <span className="text-accent">{t('dictionary.snippets.emptyTitleAccent')}</span>,
+            }}
+          />
         </h2>
         <p className="mt-2 mb-5 text-pretty text-muted-foreground">
           {t('dictionary.snippets.emptyDescription')}

@@ -11,10 +11,10 @@ import { useVoiceWords } from './useVoiceWords.ts';
 const DISMISSED_AT = 'voicesPromptDismissedAt';
 
 function RecurringSentence({ summary }: { summary: VoiceDirectoryTotals }) {
-  const { t, counted, number } = useVoiceWords();
+  const { t, counted } = useVoiceWords();
   return t('voices.prompt.title', {
     ...counted(summary.recurring),
-    meetings: number(summary.recurringMeetings),
+    across: t('voices.across', counted(summary.recurringMeetings)),
   });
 }
 

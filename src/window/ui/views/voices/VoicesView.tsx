@@ -84,7 +84,7 @@ function LastDecision({ review }: { review: VoiceReview }) {
 }
 
 function Reviewing({ review }: { review: VoiceReview }) {
-  const { t, counted, number } = useVoiceWords();
+  const { t, counted } = useVoiceWords();
   const state = useStore(review.store);
   const { named, total, remaining } = voicesProgress(state);
   const heardOnce = state.clusters.filter(({ meetingCount }) => meetingCount === 1).length;
@@ -97,10 +97,9 @@ function Reviewing({ review }: { review: VoiceReview }) {
       />
     );
   }
-  const meetings = state.namedNoteIds.length;
-  const done = t(meetings === 1 ? 'voices.done.inOneMeeting' : 'voices.done.title', {
+  const done = t('voices.done.title', {
     ...counted(named),
-    meetings: number(meetings),
+    across: t('voices.across', counted(state.namedNoteIds.length)),
   });
   return (
     <>
