@@ -192,6 +192,7 @@ test.each<[string, number[], number, number]>([
   ['an echo that is held back for seconds is nobody’s', [13.4, 33.1, 52.8], -30, 0],
   ['nor is one that runs ahead, because the microphone loses samples', [10, 28.8, 47], -30, 0],
   ['the user who reads one sentence back keeps it', [33.5], -30, 1],
+  ['also with the echo of all of them around it', [10.1, 30.1, 33.7, 50.1], -30, 1],
   ['and so does the user whom the far end plays back, late and softly', [6.5, 26.5, 46.5], -15, 3],
 ])('%s', (_name, starts, level, ownSentences) => {
   const call: Made = { ...sentencesAt([10, 30, 50], -20), turns: [[0, 60, 'speaker_0']] };

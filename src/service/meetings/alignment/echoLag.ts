@@ -47,6 +47,16 @@ function findCopies(call: Track, callWords: CallWords, mic: Track): Copy[] {
   });
 }
 
+/** A word that comes back twice is an echo, and then the user who repeats it. */
+function nearestCopies(copies: readonly Copy[]): Copy[] {
+  const nearest = new Map<number, Copy>();
+  for (const copy of copies) {
+    const other = nearest.get(copy.start);
+    if (!other || Math.abs(copy.lag) < Math.abs(other.lag)) nearest.set(copy.start, copy);
+  }
+  return copies.filter((copy) => nearest.get(copy.start) === copy);
+}
+
 /**
  * A busy machine loses or holds back samples, and the echo then lies seconds away from its cause, where it would pass
  * for the user's own talk. This puts the microphone's track in step with the call's again.
@@ -55,7 +65,7 @@ export class EchoLag {
   readonly #copies: Copy[];
 
   constructor(call: Track, callWords: CallWords, mic: Track) {
-    const copies = findCopies(call, callWords, mic);
+    const copies = nearestCopies(findCopies(call, callWords, mic));
     const isEcho = copies.length >= Math.max(LEAST_COPIES, call.words.length * LEAST_COPIED_SHARE);
     this.#copies = (isEcho ? copies : []).map(({ start }, index) => {
       const around = copies.slice(Math.max(0, index - NEIGHBOURS), index + NEIGHBOURS + 1);
