@@ -63,3 +63,7 @@ export function weekStartFromLocale(locale: string): number {
   }, undefined);
   return firstDay !== undefined && firstDay >= 1 && firstDay <= 7 ? firstDay % 7 : MONDAY;
 }
+
+/** Many languages write months and days small, but not where a sentence begins with one. */
+export const startSentence = (text: string, locale?: string): string =>
+  text.replace(/^./u, (first) => first.toLocaleUpperCase(locale));

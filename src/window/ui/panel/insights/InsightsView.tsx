@@ -1,6 +1,10 @@
 import { useTranslation } from 'react-i18next';
 import type { InsightsDigest, InsightsRange } from '../../../../shared/bridge/home.ts';
-import { insightsSummarySentences, weekStartFromLocale } from '../../../../shared/home/index.ts';
+import {
+  insightsSummarySentences,
+  startSentence,
+  weekStartFromLocale,
+} from '../../../../shared/home/index.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useInsightsDigest } from '../../../home/useDigest.ts';
 import { useLocalStorage, useSettingsStore, useUiLocale } from '../../../settings/index.ts';
@@ -82,9 +86,7 @@ export function InsightsView() {
   const { digest, failed, reload } = useInsightsDigest(range, weekStartFromLocale(locale));
   const isCounting = useSettingsStore(({ dataRetentionEnabled }) => dataRetentionEnabled);
   const now = new Date();
-  const month = now
-    .toLocaleDateString(locale, { month: 'long' })
-    .replace(/^./u, (first) => first.toLocaleUpperCase(locale));
+  const month = startSentence(now.toLocaleDateString(locale, { month: 'long' }), locale);
   return (
     <Tabs value={range} onValueChange={store} className={`${PAGE_COLUMN} ${PAGE_PADDING} @container`}>
       <PageHeader

@@ -5,6 +5,7 @@ import {
   busiestWindow,
   formatDurationLong,
   partOfDay,
+  startSentence,
 } from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { pageDirection } from '../../kit/pageDirection.ts';
@@ -45,7 +46,7 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
   const days =
     peak.days > 1
       ? t('insights.rhythm.dayRange', { from: dayName(peak.day), to: dayName(peak.day + peak.days - 1) })
-      : dayName(peak.day);
+      : startSentence(dayName(peak.day), locale);
   const frame = {
     x: Math.min(xOf(peak.hour), xOf(peak.hour + BUSIEST_HOURS - 1)) - step / 2,
     y: yOf(peak.day - 0.5),
