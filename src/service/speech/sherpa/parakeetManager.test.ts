@@ -59,13 +59,18 @@ describe('a recording', () => {
     expect(await transcribe(audio, { model })).toEqual({ success: true, text });
   });
 
-  test('is cut in a pause and not in a word', async () => {
+  test('is cut between two sentences and not in a word', async () => {
     installTestModel(OFFLINE);
     const sent = vi.spyOn(manager.serverManager.wsServer, 'transcribe');
     const audio = hum(20);
     const byteAt = (seconds: number) => audio.length - (20 - seconds) * 32_000;
-    await transcribe(audio.fill(0, byteAt(13.2), byteAt(13.4)));
-    expect(sent.mock.calls.map(([, samples]) => samples.length / 16_000)).toEqual([13.25, 6.75]);
+    for (const [from = 0, to = 0] of [
+      [11, 11.1],
+      [13, 13.3],
+    ])
+      audio.fill(0, byteAt(from), byteAt(to));
+    await transcribe(audio);
+    expect(sent.mock.calls.map(([, samples]) => samples.length / 16_000)).toEqual([13.15, 6.85]);
   });
 
   test('without a sound is never sent', async () => {

@@ -27,8 +27,11 @@ const MAX_SEGMENT_SECONDS = 15;
 const COHERE_MAX_SEGMENT_SECONDS = 30;
 /** Streaming models take audio of any length; this bounds the memory. */
 const ONLINE_MAX_SEGMENT_SECONDS = 600;
-/** How long before the end of a segment a pause is looked for: a word that is cut in two is lost. */
-const PAUSE_SEARCH_SECONDS = 3;
+/**
+ * Near the end of a segment a pause as long as that between two sentences is looked for: a word that is cut in two is
+ * lost, and a sentence becomes two.
+ */
+const PAUSE = { searchSeconds: 5, seconds: 0.3 } as const;
 /** Below -60 dB nobody has spoken. */
 const SILENCE_RMS_THRESHOLD = 0.001;
 
@@ -98,7 +101,7 @@ export class ParakeetServerManager {
     const samples = wavToFloat32Samples(wav);
     if (!isAudible(samples)) return { text: '', elapsed: 0 };
 
-    const cuts = planChunks(wavToInt16Samples(wav), longestSegment(id), PAUSE_SEARCH_SECONDS);
+    const cuts = planChunks(wavToInt16Samples(wav), longestSegment(id), PAUSE.searchSeconds, PAUSE.seconds);
     // Views, so a long recording is in memory only once.
     const segments = cuts.map(([start, end]) => samples.subarray(start, end));
     const facts = { audioSeconds: samples.length / SAMPLE_RATE, segments: segments.length };

@@ -10,30 +10,37 @@ export interface Samples {
   subarray(start: number, end: number): Int16Array;
 }
 
-/** Cuts long audio at the quietest moment near each chunk's end, which keeps the cuts out of words. Ends are exclusive. */
+/**
+ * Cuts long audio at the quietest moment near each chunk's end, which keeps the cuts out of words. Ends are exclusive.
+ * A moment of several tenths of a second is rather found between two sentences than between two words.
+ */
 export function planChunks(
   samples: Samples,
   longestSeconds = CHUNK_MAX_SECONDS,
   searchSeconds = CHUNK_SEARCH_SECONDS,
+  momentSeconds = 0.1,
 ): Array<[number, number]> {
   const longest = Math.round(longestSeconds * SAMPLE_RATE);
   const stretch = Math.round(Math.min(searchSeconds, longestSeconds / 2) * SAMPLE_RATE);
   const chunks: Array<[number, number]> = [];
   for (let start = 0; start < samples.length; ) {
     const limit = start + longest;
-    const end = samples.length <= limit ? samples.length : quietestMoment(samples, limit - stretch, limit);
+    const end =
+      samples.length <= limit
+        ? samples.length
+        : quietestMoment(samples, limit - stretch, limit, momentSeconds * SAMPLE_RATE);
     chunks.push([start, end]);
     start = end;
   }
   return chunks;
 }
 
-function quietestMoment(samples: Samples, from: number, to: number): number {
+function quietestMoment(samples: Samples, from: number, to: number, length: number): number {
   const stretch = samples.subarray(from, to);
   let [moment, least] = [to, Number.POSITIVE_INFINITY];
-  for (let frame = from; frame + FRAME <= to; frame += FRAME) {
-    const energy = energyOf(stretch, frame - from, frame - from + FRAME);
-    if (energy < least) [moment, least] = [frame + FRAME / 2, energy];
+  for (let frame = from; frame + length <= to; frame += FRAME) {
+    const energy = energyOf(stretch, frame - from, frame - from + length);
+    if (energy < least) [moment, least] = [frame + length / 2, energy];
   }
   return moment;
 }
