@@ -23,6 +23,7 @@ export interface GroundNeeds {
   routes: PageRoutes;
   scope: Scope;
   quit(): void;
+  isEnding(): boolean;
 }
 
 export type Ground = ReturnType<typeof layGround>;

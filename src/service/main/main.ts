@@ -59,7 +59,16 @@ async function prepareApp() {
   ]);
   const background = prepareBackground({ userData, environment, scope });
   return (shell: Shell) =>
-    startApp({ userData, environment, background, shell, routes, scope, quit: shutdown.quitOnce });
+    startApp({
+      userData,
+      environment,
+      background,
+      shell,
+      routes,
+      scope,
+      quit: shutdown.quitOnce,
+      isEnding: () => shutdown.isShuttingDown,
+    });
 }
 
 let preparing: ReturnType<typeof prepareApp> | undefined;

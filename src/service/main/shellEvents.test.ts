@@ -4,7 +4,7 @@ import type { Platform } from '../../shared/platform.ts';
 import type { ShellEvents, ShellWindow } from '../../shell/index.ts';
 import { answerShellEvents } from './shellEvents.ts';
 
-function running(platform: Platform) {
+function running(platform: Platform, isEnding = false) {
   const done: string[] = [];
   const step = (name: string) => async () => void done.push(name);
   const shell = Object.assign(new EventEmitter<ShellEvents>(), { windows: [] });
@@ -15,6 +15,8 @@ function running(platform: Platform) {
     controlPanel: { createControlPanelWindow: step('panel') },
     onFocus: vi.fn(),
     quit: step('quit'),
+    isEnding: () => isEnding,
+    startAgain: step('start again'),
   });
   return { shell, done };
 }
@@ -23,6 +25,12 @@ it.each(['activate', 'second-launch'] as const)('brings both windows back at %s'
   const { shell, done } = running('darwin');
   shell.emit(event);
   await expect.poll(() => done).toEqual(['pill', 'panel']);
+});
+
+it('starts again for a user who wants it back while it ends', () => {
+  const { shell, done } = running('linux', true);
+  shell.emit('second-launch', []);
+  expect(done).toEqual(['start again']);
 });
 
 it.each([

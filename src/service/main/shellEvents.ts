@@ -12,6 +12,9 @@ interface ShellEventNeeds {
   /** The user has turned to one of the windows. */
   onFocus(): void;
   quit(): void;
+  isEnding(): boolean;
+  /** Once this process has ended. */
+  startAgain(): void;
 }
 
 /** Brings the windows back when the user asks for the application again, and ends it with its last window. */
@@ -22,8 +25,11 @@ export function answerShellEvents({
   controlPanel,
   onFocus,
   quit,
+  isEnding,
+  startAgain,
 }: ShellEventNeeds): void {
   async function comeForward(): Promise<void> {
+    if (isEnding()) return startAgain();
     await pill.createMainWindow();
     pill.enforceMainWindowOnTop();
     await controlPanel.createControlPanelWindow();

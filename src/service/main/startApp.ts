@@ -3,6 +3,7 @@ import { delay } from '../../shared/async/delay.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
+import { relaunch } from '../windows/autostart/relaunch.ts';
 import { buildApplication } from './buildApplication.ts';
 import { registerRoofChannels } from './channels/roofChannels.ts';
 import { type GroundNeeds, layGround } from './ground.ts';
@@ -34,7 +35,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
     account.onFocus();
     sync.onFocus();
   };
-  answerShellEvents({ ...ground, pill, controlPanel, onFocus });
+  answerShellEvents({ ...ground, pill, controlPanel, onFocus, startAgain: () => relaunch(ground.quit) });
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
   const painted = firstPicture(shell);
