@@ -8,6 +8,7 @@ test.each([
   ['Audio file not found', 'audioMissing()'],
   ['API Error: 418 teapot', 'API Error: 418 teapot'],
   ['Parakeet failed: fetch failed', 'engineFailed(Parakeet, unreachable())'],
+  ['Parakeet failed: parakeet-ws transcription timed out', 'engineFailed(Parakeet, stopped())'],
   [
     'Parakeet failed: Parakeet model "v3" not downloaded. Please download it from Settings.. OpenAI fallback also failed: Busy',
     'fallbackFailed(engineFailed(Parakeet, modelMissing(Parakeet, v3)), Busy)',

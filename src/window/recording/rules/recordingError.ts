@@ -37,8 +37,12 @@ const OWN_REASONS = Object.entries({
   unreachable: /^(fetch failed|Failed to fetch)$/,
 });
 
+/** What the local speech servers' troubles begin with: they died, hang or did not start. */
+const LOCAL_SERVER = /^(whisper-server|parakeet-ws) /;
+
 /** A provider's own words stand as they are. */
 export function translateReason(reason: string, t: Translate): string {
+  if (LOCAL_SERVER.test(reason)) return t('models.errors.stopped');
   const [name, pattern] = OWN_REASONS.find(([, words]) => words.test(reason)) ?? [];
   if (!pattern) return reason;
   const parts = Object.entries(pattern.exec(reason)?.groups ?? {});
