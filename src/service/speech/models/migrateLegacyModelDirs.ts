@@ -11,15 +11,23 @@ interface Move {
   copied: boolean;
 }
 
-const finished = new Set<string>();
+/** By pair of folders. A move that failed waits for the next start: trying it again would hold everything up each time. */
+const outcomes = new Map<string, boolean>();
 
 /** Moves model folders to another root, all or none of them, and answers whether they are there. */
 export function migrateLegacyModelDirs(home: string, root: string): boolean {
+  ignoringErrors(() => mkdirSync(root, { recursive: true }));
+  // It may lie on a disk that is plugged in later.
+  if (!existsSync(root)) return false;
   const pair = JSON.stringify([home, root]);
-  if (finished.has(pair)) return true;
+  const outcome = outcomes.get(pair) ?? moveAll(home, root);
+  outcomes.set(pair, outcome);
+  return outcome;
+}
+
+function moveAll(home: string, root: string): boolean {
   const moves: Move[] = [];
   try {
-    mkdirSync(root, { recursive: true });
     for (const name of RELOCATED_SUBDIRS) {
       const [from, to] = [join(home, name), join(root, name)];
       // A folder on both sides is never merged.
@@ -30,7 +38,6 @@ export function migrateLegacyModelDirs(home: string, root: string): boolean {
     return false;
   }
   for (const { from, copied } of moves) if (copied) ignoringErrors(() => remove(from));
-  finished.add(pair);
   return true;
 }
 

@@ -79,7 +79,7 @@ describe('moving the models to another root', () => {
     expect(readFileSync(join(root(), 'whisper-models/model.bin'), 'utf8')).toBe('newer');
   });
 
-  test('moves all of them to another volume or none, and tries again', () => {
+  test('moves all of them to another volume or none, and tries a failed move once a run', () => {
     const volume = mkdtempSync('/dev/shm/orvane-models-test-');
     try {
       vi.stubEnv('ORVANE_CACHE_ROOT', join(volume, 'root'));
@@ -91,8 +91,10 @@ describe('moving the models to another root', () => {
       expect(readdirSync(join(volume, 'root'))).toEqual([]);
 
       rmSync(pipe);
-      expect(getModelsDirForService('whisper')).toBe(join(volume, 'root/whisper-models'));
-      expect(readdirSync(join(volume, 'root'))).toEqual(['parakeet-models', 'whisper-models']);
+      expect(getModelsDirForService('whisper')).toBe(join(home(), 'whisper-models'));
+      vi.stubEnv('ORVANE_CACHE_ROOT', join(volume, 'other'));
+      expect(getModelsDirForService('whisper')).toBe(join(volume, 'other/whisper-models'));
+      expect(readdirSync(join(volume, 'other'))).toEqual(['parakeet-models', 'whisper-models']);
       expect(readdirSync(home())).toEqual([]);
     } finally {
       rmSync(volume, { recursive: true, force: true });
