@@ -37,9 +37,10 @@ import { DEFAULT_WHISPER_THREADS, resolveWhisperThreads } from './whisperThreads
 
 const PORT_RANGE_START = 8178;
 const PORT_RANGE_END = 8199;
-const STARTUP_TIMEOUT_MS = 30_000;
-/** A Vulkan server compiles its shaders and loads the whole model before it opens its port. */
-const VULKAN_STARTUP_TIMEOUT_MS = 120_000;
+/** It loads the whole model before it opens its port: more than half a minute's work for a slow disk. */
+const STARTUP_TIMEOUT_MS = 120_000;
+/** The processor can take over from a graphics card that hangs. Vulkan needs its time to compile shaders. */
+const CUDA_STARTUP_TIMEOUT_MS = 30_000;
 const PROCESS_EXIT_WAIT_MS = 2000;
 const PROCESS_EXIT_POLL_INTERVAL_MS = 50;
 
@@ -228,7 +229,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     attempt: StartAttempt,
     assertWanted: AssertWanted,
   ): Promise<StartAttempt | null> {
-    const timeoutMs = server.launch.backend === 'vulkan' ? VULKAN_STARTUP_TIMEOUT_MS : STARTUP_TIMEOUT_MS;
+    const timeoutMs = server.launch.backend === 'cuda' ? CUDA_STARTUP_TIMEOUT_MS : STARTUP_TIMEOUT_MS;
     try {
       await server.waitUntilReady(timeoutMs, assertWanted);
     } catch (failure) {
