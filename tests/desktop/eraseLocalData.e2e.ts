@@ -13,6 +13,7 @@ import type { Bridge } from '../../src/shared/bridge/index.ts';
 import { silentLogger as logger } from '../../src/shared/logger.ts';
 import { createShell } from '../../src/shell/chromium/createShell.ts';
 import type { Shell } from '../../src/shell/index.ts';
+import { storeForPages } from './pageStorage.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const DATA = '.config/Orvane';
@@ -45,6 +46,8 @@ beforeAll(async () => {
   desktop = await startVirtualDesktop();
   desktop.enter();
   const userData = join(desktop.home, DATA);
+  // The browser can take a minute to write what a page stores now
+  await storeForPages(userData, { 'customPrompt.cleanup': 'Zyzzyva' });
   const crypto = new SecretCrypto({ userData, logger, keychain: keychainItem() });
   const environment = new EnvironmentManager({ userData, logger, crypto });
   const background = prepareBackground({ userData, environment, scope });
@@ -63,7 +66,6 @@ afterAll(async () => {
 
 it('erases what the user has said, set and downloaded, in the running application', async () => {
   await inPill(async () => {
-    localStorage.setItem('customPrompt.cleanup', 'Zyzzyva');
     await orvane.saveDictationKey('F9');
     await orvane.setAutoStartEnabled(true);
     const { id } = await orvane.saveTranscription('said');
@@ -75,7 +77,7 @@ it('erases what the user has said, set and downloaded, in the running applicatio
     writeFileSync(path, '');
   }
   const readable = () => desktop.run('grep', ['-rl', 'Zyzzyva', join(desktop.home, DATA)]).catch(() => '');
-  await expect.poll(readable, { timeout: 30_000 }).not.toBe('');
+  expect(await readable()).not.toBe('');
   const erased = await inPill(async () => [await orvane.cleanupApp(), localStorage.length]);
   expect(erased).toEqual([{ success: true, message: 'Cleanup completed', errors: [] }, 0]);
   expect([standing(ERASED), standing(KEPT)]).toEqual([[], KEPT]);
