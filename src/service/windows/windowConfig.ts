@@ -16,7 +16,7 @@ const pagePath = (role: WindowRole): string => `/${PAGE_QUERIES[role]}`;
 
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
 /** Less than a third of a small display, which it takes beside a meeting. */
-export const CONTROL_PANEL_MIN_SIZE: Size = { width: 400, height: 420 };
+const CONTROL_PANEL_MIN_SIZE: Size = { width: 400, height: 420 };
 export const NOTIFICATION_SIZE: Size = { width: 392, height: 92 };
 /** The control panel's own frames while the first run is in it. */
 export const ONBOARDING_WINDOW_SIZES: Readonly<Record<'compact' | 'expanded', Size>> = {

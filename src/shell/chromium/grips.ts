@@ -7,7 +7,7 @@ const STEADY_PX = 3;
 const SMALLEST: Size = { width: 100, height: 100 };
 
 /** The edges opposite the grip stay where they are. */
-export function pulledBounds(from: Rect, grip: string, way: Point, smallest: Size): Rect {
+function pulledBounds(from: Rect, grip: string, way: Point, smallest: Size): Rect {
   const growth = (less: string, more: string, by: number) =>
     grip.includes(more) ? by : grip.includes(less) ? -by : 0;
   const width = Math.max(smallest.width, from.width + growth('w', 'e', way.x));

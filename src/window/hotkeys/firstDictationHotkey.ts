@@ -1,6 +1,6 @@
 import type { Platform } from '../../shared/platform.ts';
 
-export const DEFAULT_MAC_DICTATION_HOTKEY = 'RightOption';
+const DEFAULT_MAC_DICTATION_HOTKEY = 'RightOption';
 
 interface HotkeySoFar {
   platform: Platform;

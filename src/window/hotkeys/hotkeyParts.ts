@@ -63,7 +63,7 @@ const partsOf = (hotkey: string, platform: Platform): string[] =>
     .split('+')
     .filter(Boolean);
 
-export function describeHotkeyPart(part: string): Omit<HotkeyKeyPart, 'id'> {
+function describeHotkeyPart(part: string): Omit<HotkeyKeyPart, 'id'> {
   if (part === 'Globe/Fn' || part === 'Fn')
     return { label: localKeyName('Globe'), symbol: '◎', icon: 'globe' };
   const [, side, name = part] = SIDED.exec(part) ?? [];
