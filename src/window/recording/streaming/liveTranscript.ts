@@ -5,7 +5,6 @@ import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
 import type { StreamingProviderBinding } from './streamingProviders.ts';
 
 const STREAMING_FINAL_QUIET_MS = 250;
-const STREAMING_FINAL_CEILING_MS = 2000;
 const FIXED_SETTLE_MS = 300;
 
 interface LiveTranscriptNeeds {
@@ -67,8 +66,9 @@ export class LiveTranscript {
 
   /** All sound has been sent. Answers the dictation's text, and the model where the service names it. */
   async finish(): Promise<{ text: string; model: string | undefined }> {
-    if (!this.#stopping && this.failure === undefined) {
-      this.#needs.binding.finalize?.();
+    const { finalize } = this.#needs.binding;
+    if (finalize && !this.#stopping && this.failure === undefined) {
+      finalize();
       await this.#awaitStreamingTextSettled();
     }
     const answer = await this.#stop();
@@ -93,7 +93,7 @@ export class LiveTranscript {
 
   /** Until no turn is open and nothing has come for a moment. */
   #awaitStreamingTextSettled(): Promise<void> {
-    const { awaitsFinalTranscript, finalCeilingMs = STREAMING_FINAL_CEILING_MS } = this.#needs.binding;
+    const { finalCeilingMs } = this.#needs.binding;
     return new Promise((resolve) => {
       let quiet: ReturnType<typeof setTimeout> | undefined;
       const end = () => {
@@ -102,9 +102,9 @@ export class LiveTranscript {
         this.#onChange = undefined;
         resolve();
       };
-      const ceiling = setTimeout(end, awaitsFinalTranscript ? finalCeilingMs : FIXED_SETTLE_MS);
+      const ceiling = setTimeout(end, finalCeilingMs ?? FIXED_SETTLE_MS);
       this.#endWait = end;
-      if (!awaitsFinalTranscript) return;
+      if (finalCeilingMs === undefined) return;
       this.#onChange = () => {
         clearTimeout(quiet);
         if (!this.partialText) quiet = setTimeout(end, STREAMING_FINAL_QUIET_MS);

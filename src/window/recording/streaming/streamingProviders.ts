@@ -23,6 +23,7 @@ export interface StreamingProviderBinding {
   warmup(options: StreamingOptions): Promise<StreamingWarmup>;
   start(options: StreamingOptions): Promise<StreamingStart>;
   send(frame: Uint8Array): void;
+  /** Ends the open turn. A provider without it ends the turn at the stop, which then answers with its text. */
   finalize?(): void;
   /** Without `discard` it waits for the last words. */
   stop(discard?: boolean): Promise<StreamingStop>;
@@ -30,9 +31,7 @@ export interface StreamingProviderBinding {
   onFinal: Subscribe<string>;
   onError: Subscribe<string>;
   onSessionEnd: Subscribe<StreamingSessionEnd>;
-  /** A stop waits until the text has settled instead of pausing for a fixed time. */
-  awaitsFinalTranscript?: boolean;
-  /** The longest such wait, where it is not the usual one. */
+  /** A stop waits at most this long until the text has settled, instead of pausing for a fixed time. */
   finalCeilingMs?: number;
 }
 
@@ -65,7 +64,6 @@ const makeDictationRealtimeProvider = (bridge: Bridge): StreamingProviderBinding
   onFinal: bridge.onDictationRealtimeFinal,
   onError: bridge.onDictationRealtimeError,
   onSessionEnd: bridge.onDictationRealtimeSessionEnd,
-  awaitsFinalTranscript: true,
 });
 
 export const STREAMING_PROVIDERS: Record<
@@ -75,11 +73,7 @@ export const STREAMING_PROVIDERS: Record<
   deepgram: (bridge) => ownChannels(bridge, 'deepgram'),
   assemblyai: (bridge) => ownChannels(bridge, 'assemblyAi'),
   corti: (bridge) => ownChannels(bridge, 'corti'),
-  gemini: (bridge) => ({
-    ...ownChannels(bridge, 'gemini'),
-    awaitsFinalTranscript: true,
-    finalCeilingMs: 3000,
-  }),
+  gemini: (bridge) => ({ ...ownChannels(bridge, 'gemini'), finalCeilingMs: 3000 }),
   'openai-realtime': makeDictationRealtimeProvider,
   'tinfoil-realtime': makeDictationRealtimeProvider,
 };

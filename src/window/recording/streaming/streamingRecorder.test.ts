@@ -57,7 +57,8 @@ function setScene() {
     onFinal: on('final'),
     onError: on('error'),
     onSessionEnd: on('end'),
-    awaitsFinalTranscript: true,
+    finalize: () => undefined,
+    finalCeilingMs: 2000,
   };
   const getSettings = () => scene.settings;
   const bridge = new Proxy({} as RecordingBridge, {
@@ -119,7 +120,7 @@ function setScene() {
     await engine.startStreamingRecording();
     events.length = 0;
   };
-  return Object.assign(scene, { engine, audio, events, push, speak, settled, begin });
+  return Object.assign(scene, { binding, engine, audio, events, push, speak, settled, begin });
 }
 
 it.each<[Partial<SettingsFields>, boolean]>([
@@ -183,6 +184,16 @@ it.each([
   void engine.stopStreamingRecording();
   await pass(stopAt - 1);
   expect(events).not.toContain('provider stopped');
+  await pass(1);
+  expect(events).toContain('provider stopped');
+});
+
+it('waits for nothing where only the stop ends a turn', async () => {
+  const { binding, engine, begin, push, events } = setScene();
+  binding.finalize = undefined;
+  await begin();
+  push('partial', 'Hel');
+  void engine.stopStreamingRecording();
   await pass(1);
   expect(events).toContain('provider stopped');
 });
