@@ -57,7 +57,8 @@ beforeAll(async () => {
   if (!created) throw new Error('Another instance runs on this desktop');
   shell = created;
   scope.onStop(() => shell.quit());
-  await startApp({ userData, environment, background, shell, routes, scope, quit: () => undefined });
+  const life = { quit: () => undefined, isEnding: () => false };
+  await startApp({ userData, environment, background, shell, routes, scope, ...life });
 });
 afterAll(async () => {
   await scope.stop();
