@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { cutOut } from '../../src/shell/bitmap.ts';
+import type { Rect } from '../../src/shell/index.ts';
 import { decodePng } from '../../src/shell/png.ts';
 import { type Application, startApplication } from './application.ts';
 import { prepareHome } from './orvane.ts';
@@ -10,6 +11,8 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 /** On a display of 1600 by 900. */
 const PILL = { x: 1564, y: 864 };
 const WAVEFORM = { x: 1516, y: 854, width: 56, height: 24 };
+/** In the pill's window, where it shows nothing. */
+const BESIDE = { x: 1400, y: 790, width: 1, height: 1 };
 let desktop: VirtualDesktop;
 let application: Application;
 
@@ -25,11 +28,15 @@ afterAll(async () => {
   await desktop?.stop();
 });
 
-/** How many rows of pixels the waveform takes. */
-async function waveformHeight(): Promise<number> {
+async function seen(part: Rect): Promise<Buffer> {
   const path = join(desktop.home, 'screen.png');
   await desktop.screenshot(path);
-  const { bgra } = cutOut(decodePng(await readFile(path)), WAVEFORM);
+  return cutOut(decodePng(await readFile(path)), part).bgra;
+}
+
+/** How many rows of pixels the waveform takes. */
+async function waveformHeight(): Promise<number> {
+  const bgra = await seen(WAVEFORM);
   const rowBytes = WAVEFORM.width * 4;
   const isDark = (row: number) =>
     bgra.subarray(row * rowBytes, (row + 1) * rowBytes).some((value) => value < 128);
@@ -57,4 +64,17 @@ it('closes its menu at a click into another program', async () => {
   await expect.poll(windowSize).toBe('240x280');
   await desktop.run('xdotool', ['mousemove', '400', '400', 'click', '1']);
   await expect.poll(windowSize).toBe('208x120');
+});
+
+it('covers nothing beside the pill, also while the desktop shows no see-through windows', async () => {
+  const isCut = async () =>
+    !(await desktop.run('xwininfo', ['-name', 'Voice Recorder', '-shape'])).includes('No window shape');
+  const background = await seen({ ...BESIDE, x: 1300 });
+  expect([await isCut(), await seen(BESIDE)]).toEqual([false, background]);
+  await desktop.run('pkill', ['-x', '-P', `${process.pid}`, 'picom']);
+  await expect.poll(isCut).toBe(true);
+  expect(await seen(BESIDE)).toEqual(background);
+  desktop.start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
+  await expect.poll(isCut).toBe(false);
+  await expect.poll(() => seen(BESIDE)).toEqual(background);
 });

@@ -19,6 +19,7 @@ import type {
 } from '../index.ts';
 import { createSystem } from '../system/createSystem.ts';
 import { X11Clipboard } from '../x11/clipboard.ts';
+import { Compositor } from '../x11/compositor.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { FocusHistory } from '../x11/focusHistory.ts';
 import { followPointer, trackPointer } from '../x11/pointer.ts';
@@ -86,7 +87,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     await freeProfile(profile);
     requireRoomForProfile(profile);
     const server = scope.own(await XServer.connect());
-    const scale = await readScaleFactor(server);
+    const [scale, compositor] = await Promise.all([readScaleFactor(server), Compositor.find(server)]);
     const browser = scope.own(
       new BrowserProcess(profile, [`--force-device-scale-factor=${scale}`, ...browserArguments]),
     );
@@ -100,6 +101,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         browser,
         origin,
         scale,
+        compositor,
         returnFocus: () => focus.giveBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
         trackPointer: (pressedAt) => trackPointer(server, scale, pressedAt),

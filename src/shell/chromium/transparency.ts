@@ -1,6 +1,7 @@
 import type { MovingPicture } from '../page/movingPictures.ts';
 import { KIND, pictureScript, SCRIPT_WORLD } from '../page/windowScript.ts';
 import { decodePng } from '../png.ts';
+import type { Compositor } from '../x11/compositor.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
 import { Skin } from '../x11/skin.ts';
@@ -15,14 +16,15 @@ export async function makeTransparent(
   server: XServer,
   window: DesktopWindow,
   session: Session,
+  compositor: Compositor,
 ): Promise<Skin | null> {
   const skin = await Skin.cover(server, window.id);
   if (skin) takePictures(session, skin);
   session.on('Page.screencastFrame', ({ data, sessionId }) => {
     session.tell('Page.screencastFrameAck', { sessionId });
     const bitmap = decodePng(Buffer.from(data, 'base64'));
-    if (skin) skin.paint(bitmap);
-    else window.setOutline(outlineOf(bitmap));
+    skin?.paint(bitmap);
+    if (!skin || !compositor.runs) window.setOutline(outlineOf(bitmap));
   });
   const restart = () => {
     session.tell('Page.stopScreencast');
@@ -32,6 +34,12 @@ export async function makeTransparent(
   // the frame of a resize is often left out until the next change; a fresh start always sends one
   session.on('Page.frameResized', restart);
   restart();
+  const follow = () => {
+    if (skin) window.setOutline(null);
+    restart();
+  };
+  compositor.on('changed', follow);
+  session.once('detached', () => compositor.off('changed', follow));
   return skin;
 }
 

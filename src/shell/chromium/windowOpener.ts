@@ -1,6 +1,7 @@
 import { type Deferred, deferred } from '../../shared/async/deferred.ts';
 import { toScreen, wholePixels } from '../geometry.ts';
 import type { Rect, WindowSpec } from '../index.ts';
+import type { Compositor } from '../x11/compositor.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { XServer } from '../x11/server.ts';
 import { AppWindow, type AppWindowNeeds } from './appWindow.ts';
@@ -17,6 +18,7 @@ export interface WindowOpenerNeeds {
   browser: BrowserProcess;
   origin: string;
   scale: number;
+  compositor: Compositor;
   returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
   trackPointer: AppWindowNeeds['trackPointer'];
@@ -84,7 +86,7 @@ export class WindowOpener {
 
   async open(spec: WindowSpec): Promise<AppWindow> {
     const id = ++this.#lastId;
-    const { server, browser, origin, scale } = this.#needs;
+    const { server, browser, origin, scale, compositor } = this.#needs;
     const bounds = toScreen(wholePixels(spec.bounds ?? DEFAULT_BOUNDS), scale);
     const token = `window-${id}`;
     const opening: Opening = { target: deferred(), firstPage: deferred() };
@@ -103,7 +105,7 @@ export class WindowOpener {
       page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background), spec.hasGrips),
     ]);
     dress(desktop, spec);
-    const skin = spec.transparent ? await makeTransparent(server, desktop, session) : null;
+    const skin = spec.transparent ? await makeTransparent(server, desktop, session, compositor) : null;
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
     if (spec.show) window.once('loaded', () => void window.show());
     page.once('document-start', () => this.#openings.delete(token));

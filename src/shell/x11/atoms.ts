@@ -26,6 +26,7 @@ export const ATOM_NAMES = [
   '_NET_CLIENT_LIST',
   '_NET_RESTACK_WINDOW',
   '_NET_WORKAREA',
+  '_NET_WM_CM_S0',
   '_NET_WM_DESKTOP',
   '_NET_WM_NAME',
   '_NET_WM_OPAQUE_REGION',

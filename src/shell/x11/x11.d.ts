@@ -95,7 +95,12 @@ declare module 'x11' {
     XISelectEvents(window: number, selection: { deviceId: number; mask: readonly 'RawButtonPress'[] }): void;
   }
 
+  export interface FixesExtension {
+    SelectSelectionInput(window: number, selection: number, eventMask: number): void;
+  }
+
   export interface Extensions {
+    fixes: FixesExtension;
     shape: ShapeExtension;
     xinerama: XineramaExtension;
     randr: RandrExtension;
