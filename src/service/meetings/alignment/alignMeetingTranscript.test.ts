@@ -204,3 +204,24 @@ test.each<[string, number[], number, number]>([
   expect(textsOf('mic').sort()).toEqual(['Right', ...new Array(ownSentences).fill(SENTENCE)]);
   expect(segments).toContainEqual(expect.objectContaining({ text: 'Right', timestamp: 41 }));
 });
+
+test('a pupil who repeats every sentence, softly and at once, keeps all of them', () => {
+  const spoken = (starts: number[], level: number, melody: number[]) => {
+    const { words } = sentencesAt(starts, level);
+    const levels = words.map(([start], at): Stretch<number> => {
+      return [start, start + 0.3, level + (melody[at % melody.length] ?? 0)];
+    });
+    return { words, levels };
+  };
+  const teacher = spoken([10, 30, 50], -20, [0, -8, -3]);
+  const call: Made = {
+    ...teacher,
+    levels: [...teacher.levels, [58, 59, -20]],
+    turns: [[0, 60, 'speaker_0']],
+  };
+  expect(said(call, spoken([13.7, 33.9, 53.6], -30, [-9, 0]))).toEqual(
+    Array(3)
+      .fill([`remote_speaker_0: ${SENTENCE}`, `you: ${SENTENCE}`])
+      .flat(),
+  );
+});

@@ -11,6 +11,11 @@ const RUN_WORDS = 3;
 const LEAST_COPIES = 12;
 const LEAST_COPIED_SHARE = 0.25;
 const NEIGHBOURS = 2;
+/** The levels of an echo differ from the call's by the same all along, but for this much. */
+const LARGEST_MISFIT_DB = 2.5;
+const COMPARED_SECONDS = 3;
+/** In frames: a word's time is no more exact than that. */
+const SHIFTS = [0, -1, 1, -2, 2, -3, 3];
 /** A sentence's lag holds from the pause before it. */
 const LEAD_SECONDS = 1;
 
@@ -57,6 +62,22 @@ function nearestCopies(copies: readonly Copy[]): Copy[] {
   return copies.filter((copy) => nearest.get(copy.start) === copy);
 }
 
+/** Who repeats the call's words, as in a lesson, has a melody of their own. */
+function misfitOf({ start, lag }: Copy, call: Levels, mic: Levels): number {
+  const [from, to] = [start, start + COMPARED_SECONDS];
+  const misfits = SHIFTS.map((shift) => {
+    const delay = lag + shift * FRAME_SECONDS;
+    const heard = levelsBetween(mic, from + delay, to + delay);
+    const differences = levelsBetween(call, from, to).flatMap((level, frame) => {
+      const other = heard[frame];
+      return other === undefined ? [] : other - level;
+    });
+    const usual = median(differences) ?? 0;
+    return median(differences.map((difference) => Math.abs(difference - usual))) ?? 0;
+  });
+  return Math.min(...misfits);
+}
+
 /**
  * A busy machine loses or holds back samples, and the echo then lies seconds away from its cause, where it would pass
  * for the user's own talk. This puts the microphone's track in step with the call's again.
@@ -66,7 +87,10 @@ export class EchoLag {
 
   constructor(call: Track, callWords: CallWords, mic: Track) {
     const copies = nearestCopies(findCopies(call, callWords, mic));
-    const isEcho = copies.length >= Math.max(LEAST_COPIES, call.words.length * LEAST_COPIED_SHARE);
+    const late = copies.filter(({ lag }) => Math.abs(lag) > TOLERANCE_SECONDS);
+    const isEcho =
+      copies.length >= Math.max(LEAST_COPIES, call.words.length * LEAST_COPIED_SHARE) &&
+      (median(late.map((copy) => misfitOf(copy, call.levels, mic.levels))) ?? 0) <= LARGEST_MISFIT_DB;
     this.#copies = (isEcho ? copies : []).map(({ start }, index) => {
       const around = copies.slice(Math.max(0, index - NEIGHBOURS), index + NEIGHBOURS + 1);
       const lag = median(around.map((copy) => copy.lag)) ?? 0;
