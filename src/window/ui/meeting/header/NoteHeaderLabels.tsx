@@ -14,6 +14,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../kit/menus/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { LabelChip } from '../../labels/LabelChip.tsx';
 import { LabelPickerPopover } from '../../labels/LabelPicker.tsx';
 
@@ -22,7 +23,10 @@ interface LinkProps {
   commands: NoteLabelCommands;
 }
 
-/** Its card follows it in the page, so the Tab key leads from the chip to the card's buttons. */
+/**
+ * Its card follows it in the page, so the Tab key leads from the chip to the card's buttons. Once answered it makes way
+ * for the next one, which a double click must not answer too.
+ */
 function LabelSuggestionChip({ link, commands }: LinkProps) {
   const { t } = useTranslation();
   const { name } = link;
@@ -45,10 +49,14 @@ function LabelSuggestionChip({ link, commands }: LinkProps) {
             {signals[0] && evidenceText(signals[0], name, t)}
           </p>
           <div className="mt-2.5 flex gap-1.5">
-            <Button size="sm" className="min-w-0 shrink" onClick={() => commands.apply(link.label_id)}>
+            <Button
+              size="sm"
+              className="min-w-0 shrink"
+              onClick={onFirstClick(() => commands.apply(link.label_id))}
+            >
               <span className="truncate">{t('labels.suggestion.confirm', { name })}</span>
             </Button>
-            <Button size="sm" variant="ghost" onClick={() => commands.reject(link)}>
+            <Button size="sm" variant="ghost" onClick={onFirstClick(() => commands.reject(link))}>
               {t('labels.suggestion.dismiss')}
             </Button>
           </div>
@@ -93,7 +101,7 @@ function NoteLabelChip({ link, commands }: LinkProps) {
         <IconButton
           label={t('labels.chip.removeAria', { name })}
           className="size-6"
-          onClick={() => commands.reject(link)}
+          onClick={onFirstClick(() => commands.reject(link))}
         >
           <CloseIcon size={12} />
         </IconButton>

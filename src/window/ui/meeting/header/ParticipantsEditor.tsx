@@ -11,6 +11,7 @@ import { Button, IconButton, Input } from '../../kit/controls/index.ts';
 import { CloseIcon, UsersIcon } from '../../kit/icons/index.ts';
 import { isEnter } from '../../kit/isEnter.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/menus/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 
 const FACES = 2;
@@ -43,7 +44,7 @@ function AttendeeRow({ attendee, onRemove }: { attendee: CalendarAttendee; onRem
       <IconButton
         label={t('notes.participants.remove', { name })}
         className="ms-auto size-6 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
-        onClick={onRemove}
+        onClick={onFirstClick(onRemove)}
       >
         <CloseIcon size={13} />
       </IconButton>

@@ -1,4 +1,4 @@
-import { act, render, screen, within } from '@testing-library/react';
+import { act, fireEvent, render, screen, within } from '@testing-library/react';
 import { userEvent } from '@testing-library/user-event';
 import { useEffect, useState } from 'react';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -192,6 +192,15 @@ test.each([
   answer.resolve(NOT_FOUND);
   await screen.findByText(UNSAVED);
   expect(isShown()).toBe(false);
+});
+
+test('the second click of a double click does not take off the attendee who has moved up', async () => {
+  const attendee = (email: string) => ({ email, displayName: null, responseStatus: null, self: false });
+  const page = openNote({ participants: JSON.stringify(['ana@x.test', 'bob@x.test'].map(attendee)) });
+  await press('3 people');
+  await press('Remove ana');
+  fireEvent.click(screen.getByRole('button', { name: 'Remove bob' }), { detail: 2 });
+  expect(page.asked('updateNote')).toEqual([[{ participants: JSON.stringify([attendee('bob@x.test')]) }]]);
 });
 
 test('Escape in the name form leads back to the list, and the next one closes only the list', async () => {

@@ -53,7 +53,8 @@ function LanguageList({
   }
 
   function steer(event: KeyboardEvent): void {
-    if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;
+    // An input method has its own use for these keys
+    if (event.nativeEvent.isComposing || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;
     event.preventDefault();
     const highlighted = shown[highlight];
     if (!highlighted) return;
