@@ -3,6 +3,7 @@ import { bridge } from '../../../bridge/index.ts';
 import { useInstalledModels } from '../../../settings/models/useInstalledModels.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { FolderOpenIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import { forMachine, SettingsButton, SettingsPageHeader } from '../shared/index.ts';
 import { AddLanguageModelSection, AddSpeechModelSection } from './AddModelSections.tsx';
@@ -19,7 +20,7 @@ export function ModelsPage() {
         title={t('settingsView.pages.models')}
         description={t('settingsView.models.description')}
         action={
-          <SettingsButton onClick={() => bridge.openWhisperModelsFolder()}>
+          <SettingsButton onClick={onFirstClick(bridge.openWhisperModelsFolder)}>
             <FolderOpenIcon size={14} />
             {t(forMachine('settingsView.models.showInFinder', 'settingsView.models.showFolder'))}
           </SettingsButton>

@@ -5,6 +5,7 @@ import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { FileTextIcon, FolderIcon } from '../../kit/icons/index.ts';
+import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { useToast } from '../../kit/toasts/index.ts';
 import {
   PathText,
@@ -91,7 +92,7 @@ export function NoteFilesRows() {
         }
       >
         <div className="flex gap-2">
-          <SettingsButton disabled={!isOn} onClick={changeFolder}>
+          <SettingsButton disabled={!isOn} onClick={onFirstClick(changeFolder)}>
             {t('settingsView.runs.change')}
           </SettingsButton>
           <SettingsButton disabled={!isOn} busy={isRebuilding} onClick={rebuild}>
