@@ -13,13 +13,13 @@ const gapBetween = (turn: DiarizationSegment, start: number, end: number) =>
 
 /** Of equally near turns the first. */
 function nearestTurn(turns: Turns, start: number, end: number) {
-  let nearest: { speaker: string; gap: number } | null = null;
+  let [nearest, least] = [turns[0], Number.POSITIVE_INFINITY];
   for (const turn of turns) {
     const gap = gapBetween(turn, start, end);
-    if (!nearest || gap < nearest.gap) nearest = { speaker: turn.speaker, gap };
+    if (gap < least) [nearest, least] = [turn, gap];
     if (gap === 0) break;
   }
-  return nearest;
+  return nearest && { speaker: nearest.speaker, gap: least };
 }
 
 /** Who speaks at that time, or within `reach` seconds of it. */

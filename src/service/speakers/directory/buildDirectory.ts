@@ -33,7 +33,7 @@ const contactNames = (contacts: DirectorySnapshot['contacts']): Map<string, stri
   );
 
 /** Reading a year of transcripts in one go would hold up a dictation for a second. */
-async function mapInTurns<Item, Result>(
+async function mapWithPauses<Item, Result>(
   items: readonly Item[],
   make: (item: Item) => Result,
   { onYield }: ClusterOptions,
@@ -55,7 +55,7 @@ async function membersOf(
   const factsOf = ({ id, title, date, transcript }: PreparedNote) =>
     [id, { title, date, turns: speakerTurns(transcript) }] as const;
   const facts = new Map(
-    await mapInTurns(
+    await mapWithPauses(
       notes.filter(({ id }) => voiced.has(id)),
       factsOf,
       options,
@@ -73,7 +73,7 @@ export async function buildDirectory(
   snapshot: DirectorySnapshot,
   options: DirectoryOptions = {},
 ): Promise<BuiltDirectory> {
-  const notes = await mapInTurns(snapshot.notes, prepareNote, options);
+  const notes = await mapWithPauses(snapshot.notes, prepareNote, options);
   const noteById = new Map(notes.map((note) => [note.id, note]));
   const selfEmails = inferSelfEmails(notes, options.selfEmails ?? []);
   const voices = collectVoices(snapshot, noteById, selfEmails);
