@@ -89,5 +89,8 @@ export function environmentOf(
     ...(own.INTELLIGENCE_GPU_UUID && { CUDA_VISIBLE_DEVICES: own.INTELLIGENCE_GPU_UUID }),
     // Fitting the model to the memory takes over a minute. A program that knows no such option ignores a variable.
     LLAMA_ARG_FIT: own.LLAMA_ARG_FIT || 'off',
+    // Its threads wait for each other hundreds of times a word. Spinning for long, as they do by themselves, they take a
+    // busy computer's time from the one that they wait for, and answers come many times slower.
+    GOMP_SPINCOUNT: own.GOMP_SPINCOUNT || '1000',
   };
 }
