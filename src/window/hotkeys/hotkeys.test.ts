@@ -23,6 +23,14 @@ test.each([
   expect(formatHotkeyListLabel(list)).toBe(label);
 });
 
+test('a refusal names the keys as the user’s keyboard does', async () => {
+  await i18n.changeLanguage('de');
+  onTestFinished(async () => void (await i18n.changeLanguage('en')));
+  expect(validateHotkeyForSlot('Control+Alt+Delete', {}, i18n.t)).toBe(
+    'Strg+Alt+Entf ist vom System reserviert',
+  );
+});
+
 test('a hotkey of another slot is refused with that slot’s name', () => {
   const others = { 'window.controlPanelTitle': 'F9', 'window.voiceRecorderTitle': 'F9,f8' };
   expect(validateHotkeyForSlot('F8', others, i18n.t)).toBe('This hotkey is already used for Voice Recorder.');
