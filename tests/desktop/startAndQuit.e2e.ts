@@ -70,6 +70,16 @@ it('hands a second launch over to the first, which then opens its control panel'
   expect(await first.quit()).toBe(0);
 });
 
+it('goes on when nobody reads its log any more', async () => {
+  const first = startApplication(desktop, ['--log-level=debug', '--hidden']);
+  await first.waitFor(READY);
+  first.process.stdout?.destroy();
+  first.process.stderr?.destroy();
+  expect(await startApplication(desktop).ended()).toBe(0);
+  await desktop.window('Control Panel');
+  expect(await first.quit()).toBe(0);
+});
+
 it('starts again after it was killed', async () => {
   const first = startApplication(desktop);
   await first.waitFor(READY);
