@@ -309,6 +309,38 @@ describe("the maker's cloud", () => {
   });
 });
 
+it('lets a slow server write its answer to a chat for as long as something comes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { models, scripts } = startReasoning();
+  let answer: ReadableStreamDefaultController | undefined;
+  const body = new ReadableStream({
+    start(controller) {
+      answer = controller;
+    },
+  });
+  scripts.push((_request, signal) => {
+    signal?.addEventListener('abort', () => answer?.error(signal.reason));
+    return new Response(body);
+  });
+  const turns = [{ role: 'user' as const, content: 'Hi' }];
+  const config = { lanUrl: OWN_SERVER, systemPrompt: 'Help.' };
+  const chat = models.streamChat(
+    { provider: 'lan', model: 'any', turns, config },
+    new AbortController().signal,
+  );
+  for (const content of ['One', 'Two', 'Three']) {
+    const event = chat.next();
+    await vi.advanceTimersByTimeAsync(40_000);
+    answer?.enqueue(
+      new TextEncoder().encode(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`),
+    );
+    expect((await event).value).toEqual({ type: 'content', text: content });
+  }
+  const silence = expect(chat.next()).rejects.toThrow('Streaming request timed out');
+  await vi.advanceTimersByTimeAsync(60_000);
+  await silence;
+});
+
 describe('a model on this computer', () => {
   it('cleans up whatever provider is left in the settings, and explains why it cannot', async () => {
     const details = { modelName: 'Qwen', neededTokens: 900.6, maxContextTokens: 512 };

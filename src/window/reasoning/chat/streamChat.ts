@@ -20,8 +20,16 @@ import {
 import type { ProviderContext } from '../providers/adapter.ts';
 import { chatCompletionsParams, sendWithParamFallback } from '../providers/chatParameters.ts';
 import { createRequestDeadline, expectSuccess } from '../providers/exchange.ts';
-import { piecesOf, readChatCompletions, withoutThinking } from '../providers/streamReaders.ts';
+import {
+  piecesOf,
+  readChatCompletions,
+  type StreamReader,
+  withoutThinking,
+} from '../providers/streamReaders.ts';
 import type { ChatEvent, ChatRequest } from './chatRecords.ts';
+
+/** A long note takes a slow computer minutes to read before it writes the first word. */
+const LOCAL_SILENCE_SECONDS = 300;
 
 async function accessOf(
   route: ChatRoute,
@@ -56,12 +64,18 @@ async function* plainChat(
       stream: true,
     },
   };
-  const seconds = getLlmRequestTimeoutSeconds({ streaming: true });
+  const seconds =
+    provider === 'local' ? LOCAL_SILENCE_SECONDS : getLlmRequestTimeoutSeconds({ streaming: true });
   const timeout = codedError('Streaming request timed out', { code: LLM_REQUEST_TIMEOUT_CODE });
-  const { signal, dispose } = createRequestDeadline(stop, seconds, timeout);
+  const { signal, restart, dispose } = createRequestDeadline(stop, seconds, timeout);
   try {
     const response = await expectSuccess(await sendWithParamFallback(context, post, signal), 'Chat', context);
-    const pieces = piecesOf(response, readChatCompletions, signal);
+    // A slow computer may think and write for minutes.
+    const read: StreamReader = (...event) => {
+      restart();
+      return readChatCompletions(...event);
+    };
+    const pieces = piecesOf(response, read, signal);
     for await (const text of withoutThinking(pieces, thinkingFilterFor(config)))
       yield { type: 'content', text };
   } catch (failure) {

@@ -19,14 +19,17 @@ export const isRetryable = (failure: unknown): boolean =>
 export function createRequestDeadline(caller: AbortSignal | undefined, seconds: number, timeout?: Error) {
   const controller = new AbortController();
   const cancel = () => controller.abort(cancellationError());
-  const timer = setTimeout(
-    () => controller.abort(timeout ?? llmRequestTimeoutError(seconds)),
-    seconds * 1000,
-  );
+  const expire = () => controller.abort(timeout ?? llmRequestTimeoutError(seconds));
+  let timer = setTimeout(expire, seconds * 1000);
   if (caller?.aborted) cancel();
   caller?.addEventListener('abort', cancel, { once: true });
   return {
     signal: controller.signal,
+    /** The time begins anew. */
+    restart(): void {
+      clearTimeout(timer);
+      timer = setTimeout(expire, seconds * 1000);
+    },
     dispose(): void {
       clearTimeout(timer);
       caller?.removeEventListener('abort', cancel);
