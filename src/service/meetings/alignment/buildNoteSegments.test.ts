@@ -38,7 +38,7 @@ test.each<[string, StoredTranscriptSegment[], object, number[]]>([
   ],
   [
     'the room inherits only from the room',
-    [old('speaker_0', 1), old('speaker_1', 1, { source: 'mic', speakerLocation: 'room' })],
+    [old('speaker_0', 1), old('speaker_1', 1, { source: 'mic' })],
     {},
     [2, 3, 1],
   ],
@@ -92,6 +92,21 @@ test.each<[string, Array<string | undefined>, number[]]>([
   ];
   const { speakerIds } = buildNoteSegments({ ...aligned, voices: [[A, B]] }, previous);
   expect(speakerIds).toMatchObject({ [A]: `speaker_${a}`, [B]: `speaker_${b}` });
+});
+
+test.each([
+  ['Ann', 'speaker_0'],
+  [undefined, 'you'],
+])('whoever talks most in a room is %s', (speakerName, speaker) => {
+  const inRoom = (id: string, timestamp: number, more = {}) => old(id, timestamp, { source: 'mic', ...more });
+  const previous = [inRoom('speaker_0', 0, { speakerName }), inRoom('speaker_1', 10, { speakerName: 'Bo' })];
+  const segments = [said('you', 0), said(ROOM, 10), said('you', 20)];
+  const { call } = buildNoteSegments({ segments, callEndedAt: null }, previous);
+  expect(call.map((line) => [line.speaker, line.speakerName])).toEqual([
+    [speaker, speakerName],
+    ['speaker_1', 'Bo'],
+    [speaker, speakerName],
+  ]);
 });
 
 test.each([undefined, 'Bob'])('a turn that was given to Ana stays hers, and the voice stays %s', (name) => {

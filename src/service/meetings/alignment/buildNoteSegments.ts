@@ -39,11 +39,12 @@ export function buildNoteSegments(
   };
   for (const clusters of voices) joinClusters(clusters, speakerIds, names);
   const whoSaid = (cluster: string): Pick<TranscriptSegment, 'source'> & Naming => {
-    if (cluster === YOU_SPEAKER_KEY) return { source: 'mic', speaker: YOU_SPEAKER_KEY };
     const speaker = speakerIds[cluster];
-    if (speaker === undefined) return { source: 'system' };
+    const isUser = cluster === YOU_SPEAKER_KEY;
+    if (speaker === undefined)
+      return isUser ? { source: 'mic', speaker: YOU_SPEAKER_KEY } : { source: 'system' };
     const named = { speaker, ...(names.get(speaker) ?? { speakerIsPlaceholder: true }) };
-    return cluster.startsWith(ROOM_PREFIX)
+    return isUser || cluster.startsWith(ROOM_PREFIX)
       ? { source: 'mic', speakerLocation: 'room', ...named }
       : { source: 'system', ...named };
   };

@@ -1,8 +1,11 @@
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { type StoredTranscriptSegment, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import { isNamed } from '../../speakers/storedTranscript.ts';
 import { type PlacedLine, placeLines, sharedSeconds } from './placeLines.ts';
 import { type AlignedSegment, REMOTE_PREFIX, ROOM_PREFIX } from './records.ts';
 
 const VOTE_REACH_SECONDS = 1;
+/** Of the votes, before all that was said in a room can be one person's. */
+const NEARLY_ALL = 0.8;
 
 export interface Inheritance {
   /** What each cluster became in the last run; only when the clusters are the very same. */
@@ -11,12 +14,11 @@ export interface Inheritance {
   origin?: number | null;
 }
 
+const isOnMicrophone = ({ source }: StoredTranscriptSegment) => source === 'mic';
+
 const SIDES = [
-  { prefix: REMOTE_PREFIX, holds: (line: StoredTranscriptSegment) => line.source !== 'mic' },
-  {
-    prefix: ROOM_PREFIX,
-    holds: (line: StoredTranscriptSegment) => line.source === 'mic' && line.speakerLocation === 'room',
-  },
+  { prefix: REMOTE_PREFIX, holds: (line: StoredTranscriptSegment) => !isOnMicrophone(line) },
+  { prefix: ROOM_PREFIX, also: YOU_SPEAKER_KEY, holds: isOnMicrophone },
 ];
 
 const numberOf = (id: string | undefined): number | null => {
@@ -41,17 +43,17 @@ export function inheritIds(
   const claim = (cluster: string, id: string | undefined) => {
     if (id !== undefined && free.delete(id)) ids[cluster] = id;
   };
-  const unnamed = (prefix: string) =>
-    [...new Set(segments.map(({ speaker }) => speaker))].filter((id) => id.startsWith(prefix) && !ids[id]);
+  const clusters = new Set(segments.map(({ speaker }) => speaker));
+  const unnamed = (prefix: string) => [...clusters].filter((id) => id.startsWith(prefix) && !ids[id]);
 
   for (const { prefix } of SIDES) for (const cluster of unnamed(prefix)) claim(cluster, fixedIds[cluster]);
   const placed = placeLines(previous, origin);
-  for (const { prefix, holds } of SIDES) {
-    const voters = placed.filter(({ line }) => holds(line));
+  for (const { prefix, also, holds } of SIDES) {
     const votes = countVotes(
-      segments.filter(({ speaker }) => speaker.startsWith(prefix)),
-      voters,
+      segments.filter(({ speaker }) => speaker.startsWith(prefix) || speaker === also),
+      placed.filter(({ line }) => holds(line)),
     );
+    claim(YOU_SPEAKER_KEY, namedTalker(votes.get(YOU_SPEAKER_KEY), previous));
     const ranked = unnamed(prefix)
       .map((cluster) => ({ cluster, ...bestVote(votes.get(cluster)) }))
       .sort((first, second) => second.weight - first.weight);
@@ -59,6 +61,21 @@ export function inheritIds(
     for (const cluster of unnamed(prefix)) ids[cluster] = `speaker_${nextNumber++}`;
   }
   return ids;
+}
+
+/**
+ * Among people in one room, a pass takes who talks most for the user. The diarizer at the stop did not guess, so whoever
+ * has got a name since keeps it.
+ */
+function namedTalker(
+  votes: ReadonlyMap<string, number> = new Map(),
+  previous: readonly StoredTranscriptSegment[],
+): string | undefined {
+  const { id, weight } = bestVote(votes);
+  const total = [...votes.values()].reduce((sum, each) => sum + each, 0);
+  const hasName = previous.some((line) => line.speaker === id && isNamed(line));
+  const isUserKnown = previous.some(({ speaker }) => speaker === YOU_SPEAKER_KEY);
+  return hasName && !isUserKnown && weight >= NEARLY_ALL * total ? id : undefined;
 }
 
 /**
