@@ -5,7 +5,7 @@
 
 enum { REFUSED = 3, NO_KEY_SYMBOLS = 6 };
 enum { BY_USER = 1 };
-enum { KEYBOARD = 1, KEEP_UNTIL_REVOKED = 2, READ_MS = 30 };
+enum { KEYBOARD = 1, KEEP_UNTIL_REVOKED = 2, FOCUS_MS = 300, READ_MS = 30 };
 
 static const char portal[] = "org.freedesktop.portal.Desktop";
 static const char object[] = "/org/freedesktop/portal/desktop";
@@ -102,6 +102,8 @@ int press_with_portal(Display *display, const Request *request) {
   GDBusConnection *bus = g_bus_get_sync(G_BUS_TYPE_SESSION, NULL, &error);
   if (!bus) give_up(1, error->message);
   const char *session = open_session(bus, request->restore_token);
+  /* The window that asked the user gives the focus back a moment after he has agreed. */
+  if (!request->restore_token) g_usleep(FOCUS_MS * 1000);
   const KeySym *keys = keys_of(request->chord, request->copy);
   int count = 0;
   for (; keys[count]; count++) turn(bus, session, keys[count], true);

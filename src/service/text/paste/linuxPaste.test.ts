@@ -150,6 +150,17 @@ it('asks the portal first once the user has agreed, and keeps that for the next 
   ]);
 });
 
+it('gives a user who has taken his consent back the time to answer, at the next start', async () => {
+  const portal = { stdout: 'old-token\n' };
+  const answer = (args: readonly string[]) => (args.includes('--portal') ? portal : helper('Editor')(args));
+  const programs = new FakePrograms({ 'linux-fast-paste': answer });
+  const start = () => aPaste(programs, { isKde: true, xwaylandAvailable: true });
+  await start()();
+  Object.assign(portal, hung);
+  expect((await start()()).presses[0]).toBe('linux-fast-paste --portal --restore-token old-token');
+  expect((await start()()).presses[0]).toBe('linux-fast-paste --portal');
+});
+
 it.each<[string, Partial<LinuxSessionInfo> | undefined, Answers, RegExp]>([
   ['X11', undefined, {}, /on X11\. Please install xdotool or paste manually with Ctrl\+V\.$/],
   ['GNOME without XWayland', { isGnome: true }, {}, /requires xdotool \(with XWayland\) or ydotool/],
