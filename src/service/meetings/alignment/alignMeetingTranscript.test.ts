@@ -180,6 +180,22 @@ test.each<[string, Stretch<number>[], number, string[]]>([
   expect(said(call, microphone)).toEqual(['remote_speaker_0: book', ...own]);
 });
 
+test('who answers at once keeps the first words, though the call could still ring', () => {
+  const call: Made = { levels: [[10, 14, -20]], turns: [[10, 14, 'speaker_0']], words: [[13.2, 'budget?']] };
+  const microphone: Made = {
+    levels: [
+      [2, 6, -28],
+      [10.1, 14.1, -32],
+      [14.2, 15.5, -31],
+    ],
+    words: [
+      [14.5, 'The'],
+      [14.8, 'money'],
+    ],
+  };
+  expect(said(call, microphone)).toEqual(['remote_speaker_0: budget?', 'you: The money']);
+});
+
 const SENTENCE = 'one two three four five six seven eight nine ten';
 const sentencesAt = (starts: number[], level: number) => ({
   levels: starts.map((start): Stretch<number> => [start, start + 3, level]),

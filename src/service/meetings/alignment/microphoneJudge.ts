@@ -66,17 +66,19 @@ export class MicrophoneJudge {
     const word = { ...heard, end: judgedEnd(heard) };
     const copies = callWords.sameAs(word.word);
     if (this.#isTwin(word, copies) || this.#isTailEcho(word, copies)) return 'bleed';
+    const onset = word.start - FLUID_EMISSION_LAG_SECONDS;
+    const isOwnSound = () => this.#standsOutFromCall(word) && !this.#echo.explains(onset, word.end);
     if (this.#soundsLikeEcho(word)) {
       const isKnown =
         copies.some(({ start }) => Math.abs(start - word.start) <= ECHO_WORD_WINDOW_SECONDS) ||
         callWords.startsNear(word.start, SAME_SOUND_WINDOW_SECONDS);
-      return isKnown ? 'bleed' : 'missed-call-word';
+      if (isKnown) return 'bleed';
+      // Whoever answers at once begins while the call's last word could still ring.
+      if (!isOwnSound()) return 'missed-call-word';
     }
     // A recogniser makes words of an echo's last trace, and places them where the call is quiet again.
-    const onset = word.start - FLUID_EMISSION_LAG_SECONDS;
     if (this.#isSilent(onset, word.end)) return 'bleed';
-    if (this.#standsOutFromCall(word) && !this.#echo.explains(onset, word.end))
-      return this.#spokenAt(word.start);
+    if (isOwnSound()) return this.#spokenAt(word.start);
     return callWords.startsNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
   }
 
