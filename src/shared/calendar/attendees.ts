@@ -1,11 +1,18 @@
-import { attempt } from '../attempt.ts';
 import type { CalendarAttendee, CalendarEvent } from '../bridge/calendarRecords.ts';
+import { isRecord, parseJson, textOrNull } from '../looseJson.ts';
 import { type AttendeeKind, attendeeKind, normalizeEmail, type StoredAttendee } from './attendeeKinds.ts';
 
 /** The attendees in an event's `attendees` or a note's `participants`. Anything unreadable holds none. */
 export function parseAttendeeList(text: string | null | undefined): CalendarAttendee[] {
-  const list = attempt<unknown>(() => JSON.parse(text || '[]'), null);
-  return Array.isArray(list) ? list.filter((entry) => typeof entry === 'object' && entry !== null) : [];
+  const list = parseJson(text ?? '');
+  if (!Array.isArray(list)) return [];
+  return list.filter(isRecord).map((stored: StoredAttendee) => ({
+    ...stored,
+    email: textOrNull(stored.email),
+    displayName: textOrNull(stored.displayName),
+    responseStatus: stored.responseStatus ?? null,
+    self: stored.self === true,
+  }));
 }
 
 export const parseAttendees = (event: Pick<CalendarEvent, 'attendees'>): CalendarAttendee[] =>

@@ -73,6 +73,8 @@ export function normalizeTranscriptSegment<Segment extends StoredTranscriptSegme
   return normal;
 }
 
+const isTextOrAbsent = (value: unknown): boolean => typeof (value ?? '') === 'string';
+
 /** Plain text, which a recording without lines leaves, has no segments. */
 export function parseTranscriptSegments(
   stored: string | null | undefined,
@@ -81,6 +83,8 @@ export function parseTranscriptSegments(
   if (!stored?.startsWith('[')) return [];
   try {
     const elements: StoredTranscriptSegment[] = JSON.parse(stored);
+    if (!elements.every(({ text, speakerName }) => isTextOrAbsent(text) && isTextOrAbsent(speakerName)))
+      throw new Error('A line holds something else than text');
     return elements.map((element, position) =>
       normalizeTranscriptSegment({ id: `stored-${position}`, ...presentFields(element, STORED_FIELDS) }),
     );

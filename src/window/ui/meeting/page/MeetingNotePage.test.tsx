@@ -203,6 +203,19 @@ test('the second click of a double click does not take off the attendee who has 
   expect(page.asked('updateNote')).toEqual([[{ participants: JSON.stringify([attendee('bob@x.test')]) }]]);
 });
 
+test.each([
+  [
+    'attendees without an address or a readable name',
+    { participants: '[{"displayName":"Ana"},{"displayName":{}}]' },
+  ],
+  ['a line that is no text', { transcript: '[{"text":{"of":"a later version"},"source":"mic"}]' }],
+])('opens a note that holds %s', async (_what, fields) => {
+  openNote(fields);
+  await press('Transcript', 'tab');
+  await press('3 people').catch(() => press('Add attendees'));
+  screen.getByPlaceholderText('Add attendees...');
+});
+
 test('Escape in the name form leads back to the list, and the next one closes only the list', async () => {
   openNote();
   await choose('Select turns');
