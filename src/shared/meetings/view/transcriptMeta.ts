@@ -18,7 +18,7 @@ const isChapter = (entry: Fields): entry is Fields & MeetingChapter =>
   isTime(entry.start) && textOf(entry.title) !== '';
 
 const isAction = (entry: Fields): entry is Fields & MeetingAction =>
-  isTime(entry.start) && textOf(entry.id) !== '' && textOf(entry.text) !== '';
+  isTime(entry.start) && textOf(entry.id) !== '' && textOf(entry.text) !== '' && isText(entry.owner ?? '');
 
 const readInsights = (stored: Fields): MeetingInsights => ({
   chapters: recordsOf(stored.chapters).filter(isChapter),

@@ -209,10 +209,17 @@ test.each([
     { participants: '[{"displayName":"Ana"},{"displayName":{}}]' },
   ],
   ['a line that is no text', { transcript: '[{"text":{"of":"a later version"},"source":"mic"}]' }],
+  [
+    'an action of nobody who can be read',
+    {
+      transcript_meta:
+        '{"insights":{"chapters":[],"actions":[{"id":"a","start":0,"text":"Call","owner":{}}]}}',
+    },
+  ],
 ])('opens a note that holds %s', async (_what, fields) => {
   openNote(fields);
   await press('Transcript', 'tab');
-  await press('3 people').catch(() => press('Add attendees'));
+  await press(/people$|^Add attendees$/);
   screen.getByPlaceholderText('Add attendees...');
 });
 
