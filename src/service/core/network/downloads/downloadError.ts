@@ -59,6 +59,10 @@ const SAME_CONDITION: Readonly<Record<string, string>> = {
 export const isRetryable = ({ isAbort, isHttpError, isTlsError, code = '' }: DownloadError): boolean =>
   !isAbort && !isHttpError && !isTlsError && RETRYABLE_CODES.has(code);
 
+/** Nothing is wrong with the file, so what is there can be used later. A host may be overloaded for hours. */
+export const isPassing = (error: DownloadError): boolean =>
+  isRetryable(error) || error.statusCode === 429 || (error.statusCode ?? 0) >= 500;
+
 /** A fetch wraps the failure that says what happened, sometimes twice. */
 export function asDownloadError(failure: unknown): DownloadError {
   if (failure instanceof DownloadError) return failure;

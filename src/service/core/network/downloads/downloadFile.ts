@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { open, rename, rm, stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Logger, silentLogger } from '../../../../shared/logger.ts';
-import { asDownloadError, DownloadError, isRetryable } from './downloadError.ts';
+import { asDownloadError, DownloadError, isPassing, isRetryable } from './downloadError.ts';
 
 export const USER_AGENT = 'Orvane/1.0';
 const PROGRESS_THROTTLE_MS = 100;
@@ -65,7 +65,7 @@ export async function downloadFile(
       // The file may have changed since the earlier call.
       const isOutdated = isLeftover && code === 'ERR_CHECKSUM_MISMATCH';
       if (isOutdated) isLeftover = false;
-      if (!isRetryable(error)) await rm(partial, { force: true });
+      if (!isPassing(error)) await rm(partial, { force: true });
       if (isOutdated || (attempt < maxRetries && isRetryable(error))) {
         logger.warn('Download attempt failed', { attempt: attempt + 1, message, code });
         continue;

@@ -119,6 +119,13 @@ describe('a download', () => {
     expect(ranges).toEqual([undefined, 'bytes=80000-', 'bytes=160000-', 'bytes=160000-']);
   });
 
+  test('keeps what is there when the host is overloaded', async () => {
+    const partial = `${destination}.tmp`;
+    writeFileSync(partial, 'kept');
+    expect(await failureOf(await serve(status(503)))).toMatchObject({ statusCode: 503 });
+    expect([ranges.length, readFileSync(partial, 'utf8')]).toEqual([1, 'kept']);
+  });
+
   test('starts anew when what was left is of another version of the file', async () => {
     writeFileSync(`${destination}.tmp`, 'other');
     await downloadFile(await serve(rest, whole), destination, { sha256 });
@@ -126,7 +133,7 @@ describe('a download', () => {
   });
 
   test.each([
-    ['an HTTP status', status(503), {}, { message: 'HTTP 503', isHttpError: true, statusCode: 503 }],
+    ['an HTTP status', status(404), {}, { message: 'HTTP 404', isHttpError: true, statusCode: 404 }],
     [
       'a wrong digest',
       whole,
