@@ -54,5 +54,6 @@ export function withSuggestions(
 ): string {
   if (suggestions.length === 0) return error;
   const labels = suggestions.map((hotkey) => localHotkeyLabel(hotkey, platform, translate));
-  return `${error} ${translate('hotkey.errors.trySuggestions', { suggestions: labels.join(', ') })}`;
+  const suggested = labels.join(translate('common.listSeparator'));
+  return `${error} ${translate('hotkey.errors.trySuggestions', { suggestions: suggested })}`;
 }

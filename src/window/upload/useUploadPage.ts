@@ -77,7 +77,7 @@ export function useUploadPage() {
   async function drop(dropped: readonly File[]): Promise<void> {
     if (dropped.length === 0) return;
     const { files, skippedNames } = await readDroppedFiles(dropped);
-    const names = skippedNames.join(', ');
+    const names = skippedNames.join(t('common.listSeparator'));
     setNotice(names ? t('notes.upload.unsupportedFiles', { names }) : null);
     takeFiles(files);
   }

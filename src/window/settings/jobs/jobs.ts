@@ -29,4 +29,4 @@ export const jobInferenceScope = (job: ModelJob): InferenceScope | null =>
 export const jobLabel = (tag: JobTag, t: TFunction): string => t(`settingsView.jobs.${tag}`);
 
 export const jobLabels = (tags: readonly JobTag[], t: TFunction): string =>
-  tags.map((tag) => jobLabel(tag, t)).join(', ');
+  tags.map((tag) => jobLabel(tag, t)).join(t('common.listSeparator'));

@@ -42,7 +42,9 @@ function useGpuPackMigrationToast(): void {
       if (!notice?.packs || !isShown) return;
       toast({
         title: i18n.t('app.toasts.gpuPackMigration.title'),
-        description: i18n.t('app.toasts.gpuPackMigration.description', { packs: notice.packs.join(', ') }),
+        description: i18n.t('app.toasts.gpuPackMigration.description', {
+          packs: notice.packs.join(i18n.t('common.listSeparator')),
+        }),
         duration: 15_000,
       });
       void bridge.dismissGpuPackMigrationNotice();

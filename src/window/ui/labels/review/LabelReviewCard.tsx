@@ -23,7 +23,9 @@ function factsLine(item: LabelReviewItem, t: Translate, locale?: string): string
   return [
     formatStoredTime(item.startedAt ?? item.createdAt, locale, { weekday: 'short', ...WHOLE_DATE }),
     item.durationMs > 0 && formatDurationLong(item.durationMs, t, locale),
-    names.length > 0 && names.join(', ') + (count > 0 ? ` ${t('labels.review.morePeople', { count })}` : ''),
+    names.length > 0 &&
+      names.join(t('common.listSeparator')) +
+        (count > 0 ? ` ${t('labels.review.morePeople', { count })}` : ''),
   ]
     .filter(Boolean)
     .join(' · ');

@@ -74,7 +74,7 @@ export function useMainProcessNotifications({ toast, dismiss, t }: NotificationN
       bridge.onGpuFallbackNotification(tellGpuFallback),
       bridge.onCorrectionsLearned((learned) => {
         if (learned.length === 0) return;
-        const words = learned.map((word) => `“${word}”`).join(', ');
+        const words = learned.map((text) => t('common.quoted', { text })).join(t('common.listSeparator'));
         offer(
           { title: t('app.toasts.addedToDict', { words }), variant: 'success', duration: LEARNED_MS },
           {

@@ -16,7 +16,7 @@ export interface DataFlowRow {
 function sentToProviders(names: readonly string[], t: TFunction): string {
   if (names.length === 1) return t('settingsView.privacy.flow.provider', { provider: names[0] });
   const providers = t('settingsView.privacy.flow.join', {
-    first: names.slice(0, -1).join(', '),
+    first: names.slice(0, -1).join(t('common.listSeparator')),
     last: names.at(-1),
   });
   return t('settingsView.privacy.flow.providers', { providers });
