@@ -67,3 +67,7 @@ export function weekStartFromLocale(locale: string): number {
 /** Many languages write months and days small, but not where a sentence begins with one. */
 export const startSentence = (text: string, locale?: string): string =>
   text.replace(/^./u, (first) => first.toLocaleUpperCase(locale));
+
+/** "41%", or "41 %" where a space belongs there. */
+export const formatPercent = (share: number, locale?: string): string =>
+  share.toLocaleString(locale, { style: 'percent' });

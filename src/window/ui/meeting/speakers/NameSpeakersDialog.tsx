@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { formatPercent } from '../../../../shared/home/index.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   canBeNamed,
@@ -9,6 +10,7 @@ import {
   speakersWithTurns,
 } from '../../../../shared/meetings/view/index.ts';
 import { isPlayerBusy, type MeetingPlayer, usePlaybackState } from '../../../meetings/player/index.ts';
+import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import {
   Dialog,
@@ -20,7 +22,6 @@ import {
 import { CheckIcon } from '../../kit/icons/index.ts';
 import { PlayStateGlyph } from './PlayStateGlyph.tsx';
 import { ChooseNameButton, SpeakerName } from './SpeakerName.tsx';
-import { formatShare } from './SpeakerTimeline.tsx';
 import { useSpeakerNaming } from './speakerNaming.ts';
 
 const SAMPLE_CHARS = 140;
@@ -42,6 +43,7 @@ function pickerKey({ suggestedName, resolvedName }: SpeakerRosterEntry): string 
 
 function SpeakerNamingRow({ entry, sample, whyUnplayable, playing, loading, ...row }: SpeakerNamingRowProps) {
   const { t } = useTranslation();
+  const locale = useUiLocale();
   const { onMap, onConfirm } = useSpeakerNaming();
   const name = entry.suggestedName ?? entry.label;
   return (
@@ -49,7 +51,7 @@ function SpeakerNamingRow({ entry, sample, whyUnplayable, playing, loading, ...r
       <div className="flex min-w-0 items-center gap-2">
         <SpeakerName entry={entry} readOnly />
         <span className="me-auto flex-none text-muted-foreground text-xs">
-          {t('notes.transcript.talkShare', { share: formatShare(entry.share) })}
+          {t('notes.transcript.talkShare', { share: formatPercent(entry.share, locale) })}
         </span>
         {entry.resolvedName && <CheckIcon size={15} className="flex-none text-success" />}
       </div>

@@ -1,6 +1,7 @@
 import { type MouseEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { groupBy } from '../../../../shared/groupBy.ts';
+import { formatPercent } from '../../../../shared/home/index.ts';
 import { type TimelineSpan, timelineSpans } from '../../../../shared/meetings/transcript/speakerStats.ts';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
@@ -13,6 +14,7 @@ import {
   speakersWithTurns,
   turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
+import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { pageDirection } from '../../kit/pageDirection.ts';
 import { SpeakerName } from './SpeakerName.tsx';
@@ -30,8 +32,6 @@ type PlacedSpan = TimelineSpan & { from: number; width: number };
 
 const NARROWEST_PERCENT = 0.25;
 const FADED = 0.18;
-
-export const formatShare = (share: number): string => `${Math.round(share * 100)}%`;
 
 /** One shape for each speaker: a long meeting has thousands of spans. */
 function layOut(turns: readonly TranscriptTurn[]) {
@@ -118,6 +118,7 @@ function TimelineBar({
 export function SpeakerTimeline(props: SpeakerTimelineProps) {
   const { turns, roster, readOnly = false, onNameSpeakers } = props;
   const { t } = useTranslation();
+  const locale = useUiLocale();
   const [highlighted, setHighlighted] = useState<string | null>(null);
   if (!hasMultipleSpeakers(roster, turns.length)) return null;
   const speakers = speakersWithTurns(roster);
@@ -146,7 +147,7 @@ export function SpeakerTimeline(props: SpeakerTimelineProps) {
               onBlur={() => setHighlighted(null)}
             >
               <SpeakerName entry={entry} readOnly={readOnly} />
-              <span className="text-muted-foreground tabular-nums">{formatShare(entry.share)}</span>
+              <span className="text-muted-foreground tabular-nums">{formatPercent(entry.share, locale)}</span>
               {!hasUnnamed && !readOnly && canBeNamed(entry) && (
                 <span
                   aria-hidden="true"

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { formatPercent } from '../../../../shared/home/index.ts';
 import { bridge } from '../../../bridge/index.ts';
 import {
   downloadEntryKey,
@@ -8,6 +9,7 @@ import {
   LocalModelDownloads,
   useLocalModelStepVisible,
 } from '../../../onboarding/localModelDownloads.ts';
+import { useUiLocale } from '../../../settings/index.ts';
 import { buildLocalLlmCatalog, buildLocalSpeechCatalog } from '../../../settings/models/modelCatalogs.ts';
 import { AppLogoGlyph } from '../../kit/brand/AppLogoGlyph.tsx';
 import { classNames } from '../../kit/classNames.ts';
@@ -30,6 +32,7 @@ function placeOf(placement: DownloadsCardProps['placement']): string {
 
 function DownloadRow({ entry, onCancel }: { entry: LocalModelDownloadEntry; onCancel(): void }) {
   const { t } = useTranslation();
+  const locale = useUiLocale();
   const { id, kind, percentage, installing, error } = entry;
   const { name = id, logo = 'local' } =
     CATALOG.find((model) => model.id === id && model.backend === kind) ?? {};
@@ -40,7 +43,10 @@ function DownloadRow({ entry, onCancel }: { entry: LocalModelDownloadEntry; onCa
         <p className="mb-1.5 flex justify-between gap-2">
           <bdi className="truncate font-medium">{name}</bdi>
           <span aria-live="off" className="text-muted-foreground tabular-nums">
-            {!error && (installing ? t('onboarding.rehaul.local.installing') : `${Math.round(percentage)}%`)}
+            {!error &&
+              (installing
+                ? t('onboarding.rehaul.local.installing')
+                : formatPercent(percentage / 100, locale))}
           </span>
         </p>
         {error ? (

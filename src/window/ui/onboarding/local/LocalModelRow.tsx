@@ -1,6 +1,8 @@
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
+import { formatPercent } from '../../../../shared/home/index.ts';
 import type { LocalModelPicker, LocalModelRowState } from '../../../onboarding/useLocalModelChoice.ts';
+import { i18n } from '../../../settings/i18n.ts';
 import {
   type LocalModelOption,
   localLlmMakerName,
@@ -35,7 +37,7 @@ function describe(option: LocalModelOption, featured: boolean, t: TFunction): st
 }
 
 function describeProgress(percent: number, secondsLeft: number | null, t: TFunction): string {
-  if (secondsLeft === null) return `${percent}%`;
+  if (secondsLeft === null) return formatPercent(percent / 100, i18n.language);
   const { unit, value } = roundEtaUnit(secondsLeft);
   const key = unit === 's' ? 'onboarding.rehaul.local.etaSeconds' : 'onboarding.rehaul.local.etaMinutes';
   return t('onboarding.rehaul.local.progress', { percent, eta: t(key, { count: value }) });

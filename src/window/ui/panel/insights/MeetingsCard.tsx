@@ -1,6 +1,11 @@
 import { useTranslation } from 'react-i18next';
 import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
-import { formatCount, formatDurationLong, formatUnits } from '../../../../shared/home/index.ts';
+import {
+  formatCount,
+  formatDurationLong,
+  formatPercent,
+  formatUnits,
+} from '../../../../shared/home/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
 import { Bars, InsightsCard } from './InsightsCard.tsx';
@@ -14,7 +19,7 @@ export function MeetingsCard({ meetings }: Pick<InsightsDigest, 'meetings'>) {
   const { t } = useTranslation();
   const locale = useUiLocale();
   if (meetings.count === 0) return null;
-  const percent = (share: number | null) => (share ?? 0).toLocaleString(locale, { style: 'percent' });
+  const percent = (share: number | null) => formatPercent(share ?? 0, locale);
   const figure = (count: number) => <b className="me-0.5 text-foreground">{formatCount(count, locale)}</b>;
   const known = KINDS.map((row) => ({ ...row, ...meetings[row.kind] })).filter(
     ({ youShare }) => youShare !== null,
