@@ -206,6 +206,13 @@ export interface ClipboardContent {
   text?: string;
   html?: string;
   rtf?: string;
+  /** The addresses of copied files. GNOME's file manager pastes only from a form of its own. */
+  files?: string;
+  gnomeFiles?: string;
+  /** Whether KDE's file manager is to move the files. */
+  kdeCutMark?: string;
+  /** By which a password manager keeps its text out of clipboard histories. */
+  kdeSecretMark?: string;
   image?: Uint8Array;
   /** The media type of a picture that is no PNG. */
   imageType?: string;

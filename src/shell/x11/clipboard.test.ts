@@ -56,6 +56,19 @@ it('reads what another program holds, in both selections', async () => {
   expect([await clipboard.formats(), await clipboard.readText()]).toEqual([[], '']);
 });
 
+it('gives copied files back as the file manager offered them, and a password with its mark', async () => {
+  const files = 'file:///home/sam/offer.pdf\r\n';
+  const copied = {
+    text: '/home/sam/offer.pdf',
+    files,
+    gnomeFiles: `copy\n${files.trim()}`,
+    kdeSecretMark: 'secret',
+  };
+  await clipboard.write(copied);
+  expect(await paste('x-special/gnome-copied-files')).toBe('copy\nfile:///home/sam/offer.pdf');
+  expect(await clipboard.read()).toEqual(copied);
+});
+
 it('takes no answer that comes late for the one that it waits for', async () => {
   const slow = await XServer.connect();
   const { CLIPBOARD, STRING, UTF8_STRING } = slow.atoms;

@@ -9,8 +9,12 @@ const TARGETS = {
   text: ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'STRING'],
   html: ['text/html'],
   rtf: ['text/rtf', 'application/rtf'],
+  files: ['text/uri-list'],
+  gnomeFiles: ['x-special/gnome-copied-files'],
+  kdeCutMark: ['application/x-kde-cutselection'],
+  kdeSecretMark: ['x-kde-passwordManagerHint'],
 } as const satisfies { [Form in keyof ClipboardContent]: readonly string[] };
-type TextForm = keyof typeof TARGETS;
+const FORMS = Object.keys(TARGETS) as Array<keyof typeof TARGETS>;
 
 const PNG = 'image/png';
 const pictureAmong = (offered: readonly string[]) =>
@@ -39,19 +43,19 @@ export class X11Clipboard implements Clipboard {
   }
 
   async readText(from: Selection = 'clipboard'): Promise<string> {
-    return (await this.#readText(from, await this.#targets(from))) ?? '';
+    return (await this.#readForm('text', from, await this.#targets(from))) ?? '';
   }
 
   async read(from: Selection = 'clipboard'): Promise<ClipboardContent> {
     const offered = await this.#targets(from);
-    const text = await this.#readText(from, offered);
-    const html = await this.#read(TARGETS.html, from, offered);
-    const rtf = await this.#read(TARGETS.rtf, from, offered);
+    const content: ClipboardContent = {};
+    for (const form of FORMS) {
+      const value = await this.#readForm(form, from, offered);
+      if (value !== null) content[form] = value;
+    }
     const image = await this.#read(pictureAmong(offered), from, offered);
     return {
-      ...(text !== null && { text }),
-      ...(html && { html: html.value.toString() }),
-      ...(rtf && { rtf: rtf.value.toString() }),
+      ...content,
       ...(image && { image: image.value }),
       ...(image && image.target !== PNG && { imageType: image.target }),
     };
@@ -59,7 +63,7 @@ export class X11Clipboard implements Clipboard {
 
   async write(content: ClipboardContent, to: Selection = 'clipboard'): Promise<void> {
     const offered = new Map<number, Buffer>();
-    for (const form of Object.keys(TARGETS) as TextForm[]) {
+    for (const form of FORMS) {
       const value = content[form];
       if (value === undefined) continue;
       for (const target of TARGETS[form]) {
@@ -86,8 +90,12 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.wasTakenBy(nativeId);
   }
 
-  async #readText(from: Selection, offered: readonly string[]): Promise<string | null> {
-    const found = await this.#read(TARGETS.text, from, offered);
+  async #readForm(
+    form: keyof typeof TARGETS,
+    from: Selection,
+    offered: readonly string[],
+  ): Promise<string | null> {
+    const found = await this.#read(TARGETS[form], from, offered);
     return found ? found.value.toString(encodingOf(found.target)) : null;
   }
 
