@@ -22,6 +22,7 @@ import { X11Clipboard } from '../x11/clipboard.ts';
 import { Compositor } from '../x11/compositor.ts';
 import { X11Displays } from '../x11/displays.ts';
 import { FocusHistory } from '../x11/focusHistory.ts';
+import { FullScreen } from '../x11/fullScreen.ts';
 import { followPointer, trackPointer } from '../x11/pointer.ts';
 import { Presses } from '../x11/presses.ts';
 import { readScaleFactor } from '../x11/scaleFactor.ts';
@@ -93,7 +94,8 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     );
     options.onBrowserStarting?.();
     const windows = new Set<ShellWindow>();
-    const focus = new FocusHistory(server, (id) => [...windows].some(({ nativeId }) => nativeId === id));
+    const isOurs = (id: number) => [...windows].some(({ nativeId }) => nativeId === id);
+    const focus = new FocusHistory(server, isOurs);
     const presses = new Presses(server);
     const opener = scope.own(
       new WindowOpener({
@@ -102,6 +104,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         origin,
         scale,
         compositor,
+        fullScreen: new FullScreen(server, isOurs),
         returnFocus: () => focus.giveBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
         trackPointer: (pressedAt) => trackPointer(server, scale, pressedAt),

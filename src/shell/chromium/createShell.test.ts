@@ -11,6 +11,7 @@ import { BrowserProcess } from './browserProcess.ts';
 import { createShell } from './createShell.ts';
 
 const ORIGIN = 'https://app.orvane.localhost';
+const RED = [255, 0, 0];
 const BOUNDS = { x: 300, y: 200, width: 400, height: 300 };
 const PAGES: Record<string, string> = {
   '/plain':
@@ -100,9 +101,26 @@ describe('A window', () => {
   it('lets the desktop show through where its page paints nothing', async () => {
     const pill = await openLoaded({ path: '/pill', transparent: true, focusable: false });
     await pill.showInactive();
-    await vi.waitFor(async () => expect(await pixel(320, 250)).toEqual([255, 0, 0]), 3000);
+    await vi.waitFor(async () => expect(await pixel(320, 250)).toEqual(RED), 3000);
     expect(await pixel(400, 250)).toEqual([0x30, 0x60, 0xa0]);
     expect(pill.focused).toBe(false);
+    pill.destroy();
+  });
+
+  it('stays in sight over a program that fills the screen, and when that one is minimised', async () => {
+    const pill = await openLoaded({
+      path: '/pill',
+      transparent: true,
+      focusable: false,
+      level: 'screen-saver',
+    });
+    await pill.showInactive();
+    const film = desktop.start('xterm', ['-fullscreen', '-bg', '#00ff00']);
+    const seen = async () => [await pixel(320, 250), await pixel(1200, 700)];
+    await vi.waitFor(async () => expect(await seen()).toEqual([RED, [0, 255, 0]]), 5000);
+    await desktop.run('xdotool', ['getactivewindow', 'windowminimize']);
+    await vi.waitFor(async () => expect(await seen()).toEqual([RED, [0x30, 0x60, 0xa0]]), 5000);
+    film.kill();
     pill.destroy();
   });
 

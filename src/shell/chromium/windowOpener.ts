@@ -3,6 +3,7 @@ import { toScreen, wholePixels } from '../geometry.ts';
 import type { Rect, WindowSpec } from '../index.ts';
 import type { Compositor } from '../x11/compositor.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
+import type { FullScreen } from '../x11/fullScreen.ts';
 import type { XServer } from '../x11/server.ts';
 import { AppWindow, type AppWindowNeeds } from './appWindow.ts';
 import type { BrowserProcess } from './browserProcess.ts';
@@ -19,6 +20,7 @@ export interface WindowOpenerNeeds {
   origin: string;
   scale: number;
   compositor: Compositor;
+  fullScreen: FullScreen;
   returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
   trackPointer: AppWindowNeeds['trackPointer'];
@@ -105,6 +107,7 @@ export class WindowOpener {
       page.prepare(spec.transparent ? NO_COLOUR : parseColour(spec.background), spec.hasGrips),
     ]);
     dress(desktop, spec);
+    if (spec.level && spec.level !== 'none') this.#keepAboveFullScreen(desktop, page);
     const skin = spec.transparent ? await makeTransparent(server, desktop, session, compositor) : null;
     const window = new AppWindow({ ...this.#needs, id, page, desktop, skin }, spec);
     if (spec.show) window.once('loaded', () => void window.show());
@@ -112,6 +115,15 @@ export class WindowOpener {
     // whoever awaits this window listens to it by then
     setImmediate(() => opening.firstPage.resolve(spec.path));
     return window;
+  }
+
+  /** Window managers let nothing stand above a full-screen window but what belongs to it. */
+  #keepAboveFullScreen(desktop: DesktopWindow, page: Page): void {
+    const { fullScreen } = this.#needs;
+    const follow = () => desktop.belongTo(fullScreen.window);
+    follow();
+    fullScreen.on('changed', follow);
+    page.once('closed', () => fullScreen.off('changed', follow));
   }
 
   stop(): void {

@@ -189,6 +189,20 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     this.#request(() => this.#server.tell(this.id, '_NET_RESTACK_WINDOW', [FROM_PAGER, 0, 0]));
   }
 
+  /** Zero is nobody. What belongs to a window that is minimised goes with it, and is brought back here. */
+  belongTo(window: number): void {
+    const { x, atoms } = this.#server;
+    if (window) {
+      this.#server.setNumbers(this.id, 'WM_TRANSIENT_FOR', 'WINDOW', [window]);
+      return;
+    }
+    x.DeleteProperty(this.id, atoms.WM_TRANSIENT_FOR);
+    void this.#requests.run(async () => {
+      await this.#readOnce().catch(() => undefined);
+      if (this.#phase === 'managed' && this.has('_NET_WM_STATE_HIDDEN')) x.MapWindow(this.id);
+    });
+  }
+
   minimize(): void {
     const iconic = 3;
     this.#request(() => this.#server.tell(this.id, 'WM_CHANGE_STATE', [iconic]));
