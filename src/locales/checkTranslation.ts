@@ -1,6 +1,7 @@
 import type { TranslationTree } from './translationTree.ts';
 
 const PLURAL_FORM = /_(zero|one|two|few|many|other)$/;
+const COUNTED = /^\{\{(count|value|formatted)\}\}$/;
 
 export function textsByPath(tree: TranslationTree, path: readonly string[] = []): Map<string, string> {
   return new Map(
@@ -16,7 +17,7 @@ export function textsByPath(tree: TranslationTree, path: readonly string[] = [])
 function marksOf(path: string, text: string): string {
   const marks = text.match(/\{\{[^}]*\}\}|<link>|<\/link>/g) ?? [];
   return marks
-    .filter((mark) => mark !== '{{count}}' || !PLURAL_FORM.test(path))
+    .filter((mark) => !(COUNTED.test(mark) && PLURAL_FORM.test(path)))
     .sort()
     .join(' ');
 }

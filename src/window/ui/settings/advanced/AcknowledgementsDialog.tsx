@@ -152,9 +152,9 @@ function Models({ rows, text }: NonNullable<AcknowledgementsResult['models']>) {
       <p className="settings-note">{t('settingsPage.general.about.acknowledgements.modelsNote')}</p>
       <SettingsPanel>
         {rows.map(({ model, authors, license }) => (
-          <div key={model} dir="ltr" className="flex items-baseline gap-2 px-3 py-2">
-            <span className="font-medium">{model}</span>
-            <span className="settings-note">{authors}</span>
+          <div key={model} className="flex items-baseline gap-2 px-3 py-2">
+            <bdi className="font-medium">{model}</bdi>
+            <bdi className="settings-note">{authors}</bdi>
             <License name={license ?? t('settingsPage.general.about.acknowledgements.modelCardLicense')} />
           </div>
         ))}
