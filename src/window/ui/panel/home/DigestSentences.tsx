@@ -15,7 +15,10 @@ export function DigestSentences({ sentences }: { sentences: readonly DigestSente
   const figuresOf = ({ values }: DigestSentence) =>
     Object.entries(values).map(([name, value]) => [
       name,
-      <b key={name} className="inline-block font-normal text-foreground tabular-nums">
+      <b
+        key={name}
+        className="whitespace-nowrap font-normal text-foreground tabular-nums [unicode-bidi:isolate]"
+      >
         {formatDigestValue(value, t, locale)}
       </b>,
     ]);
@@ -23,7 +26,7 @@ export function DigestSentences({ sentences }: { sentences: readonly DigestSente
     <p className={SUMMARY_TEXT}>
       {sentences.map((sentence, index) => (
         <Fragment key={sentence.key}>
-          {index > 0 && ' '}
+          {index > 0 && t('common.sentenceGap')}
           <RichTranslation text={sentence.key} nodes={Object.fromEntries(figuresOf(sentence))} />
         </Fragment>
       ))}

@@ -121,7 +121,9 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
         </b>{' '}
         {mode === 'words' ? t('home.week.wordsSuffix', { count: week.words }) : t('home.week.recordedSuffix')}
       </p>
-      <p className="text-[13px] text-muted-foreground empty:hidden">{sentences.filter(Boolean).join(' ')}</p>
+      <p className="text-[13px] text-muted-foreground empty:hidden">
+        {sentences.filter(Boolean).join(t('common.sentenceGap'))}
+      </p>
       <svg
         viewBox={`0 0 ${width} ${height}`}
         aria-label={t(CHART_NAMES[mode])}
