@@ -143,7 +143,8 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
       )}
       {mode !== 'meetings' && (
         <p className={`border-border-subtle border-t pt-3 ${SMALL_PRINT}`}>
-          {t('home.week.comparedWith', { wpm: formatCount(typingSpeed(typingWpm), locale) })}{' '}
+          {t('home.week.comparedWith', { wpm: formatCount(typingSpeed(typingWpm), locale) })}
+          {t('common.sentenceGap')}
           <TextLink onClick={() => openSettings('general')}>{t('home.week.changeInSettings')}</TextLink>
         </p>
       )}

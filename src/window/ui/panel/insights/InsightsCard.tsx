@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
 import { CARD } from '../home/parts.tsx';
 
 interface InsightsCardProps {
@@ -9,17 +10,22 @@ interface InsightsCardProps {
   children: ReactNode;
 }
 
-export const InsightsCard = ({ label, headline, detail, children }: InsightsCardProps) => (
-  <section className={`${CARD} min-w-0 space-y-4 p-6`}>
-    <h2 className="kit-eyebrow">{label}</h2>
-    {headline && (
-      <p className="wrap-anywhere text-pretty font-display text-xl">
-        {headline} <span className="text-muted-foreground">{detail}</span>
-      </p>
-    )}
-    {children}
-  </section>
-);
+export function InsightsCard({ label, headline, detail, children }: InsightsCardProps) {
+  const { t } = useTranslation();
+  return (
+    <section className={`${CARD} min-w-0 space-y-4 p-6`}>
+      <h2 className="kit-eyebrow">{label}</h2>
+      {headline && (
+        <p className="wrap-anywhere text-pretty font-display text-xl">
+          {headline}
+          {t('common.sentenceGap')}
+          <span className="text-muted-foreground">{detail}</span>
+        </p>
+      )}
+      {children}
+    </section>
+  );
+}
 
 interface Bar {
   key: string;
