@@ -1,6 +1,5 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
-import { delay } from '../../src/shared/async/delay.ts';
 import { buildPage } from './buildPage.ts';
 
 let browser: Browser;
@@ -44,7 +43,11 @@ it('closes only the uppermost of several layers at a press outside all of them',
   await expect.poll(dialogs).toEqual([]);
 });
 
-it('answers a question with the keys alone, and gives the focus back to where it was', async () => {
+it.each([
+  ['fades away', true],
+  ['is gone at once', false],
+])('answers a question that %s with the keys alone, and gives the focus back', async (_how, fades) => {
+  if (!fades) await page.addStyleTag({ content: '* { animation: none !important }' });
   await button('Ask').press('Enter');
   await expect.poll(focused).toBe('Confirm');
   await page.keyboard.press('Enter');
@@ -58,7 +61,6 @@ it('answers a question with the keys alone, and gives the focus back to where it
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('OK');
   await expect.poll(dialogs).toEqual(['The recording is gone']);
-  await delay(100); // until that dialog knows that the question has left
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Menu');
 });

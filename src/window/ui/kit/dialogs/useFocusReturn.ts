@@ -4,7 +4,9 @@ import { type FocusEvent, useRef } from 'react';
 type ContentProps = Dialog.DialogContentProps;
 
 const CLOSING = ':is([role="dialog"], [role="menu"])[data-state="closed"]';
-const isLeaving = (element: Element | null) => !element?.isConnected || element.closest(CLOSING) !== null;
+/** What has left already leaves the focus to the body. */
+const isLeaving = (element: Element | null) =>
+  !element?.isConnected || element === document.body || element.closest(CLOSING) !== null;
 
 /**
  * Gives the focus back to what had it, when a dialog closes that no trigger of its own opened. Takes the
