@@ -21,7 +21,7 @@ function withCleanupKey(entries: Record<string, string>) {
   return settings.state;
 }
 
-test('a scope takes each empty role from its fallback, but never the mode or the key', () => {
+test('a scope takes each empty role from its fallback, but not the key, nor the mode once it has chosen anything', () => {
   const state = withCleanupKey({ ...cleanup, noteFormattingMode: 'local', noteFormattingProvider: 'groq' });
   expect(selectResolvedLLMConfig(state, 'noteFormatting')).toEqual({
     scope: 'noteFormatting',
@@ -31,6 +31,21 @@ test('a scope takes each empty role from its fallback, but never the mode or the
     cloudMode: 'byok',
     cloudBaseUrl: 'https://llm.example/v1',
     disableThinking: true,
+  });
+});
+
+test('notes without a choice of their own run where the clean-up does, with its key', () => {
+  const state = withCleanupKey({
+    cleanupMode: 'self-hosted',
+    cleanupModel: 'brain',
+    cleanupRemoteUrl: 'http://lan/v1',
+    noteFormattingMode: 'local',
+  });
+  expect(selectResolvedNoteFormatting(state)).toMatchObject({
+    mode: 'self-hosted',
+    model: 'brain',
+    remoteUrl: 'http://lan/v1',
+    customApiKey: 'orvane-saved-key:cleanup-custom',
   });
 });
 
@@ -50,7 +65,7 @@ test('a scope without a fallback stays empty, and pictures always use a provider
 test.each([
   ['the same endpoint', {}, 'orvane-saved-key:cleanup-custom'],
   ['an endpoint of their own', { noteFormattingCloudBaseUrl: 'https://other.example' }, ''],
-  ['another mode', { noteFormattingMode: 'self-hosted' }, ''],
+  ['another mode', { noteFormattingMode: 'self-hosted', noteFormattingModel: 'own' }, ''],
 ])('notes with %s get the clean-up key only where it was entered for', (_case, entries, customApiKey) => {
   expect(selectResolvedNoteFormatting(withCleanupKey({ ...cleanup, ...entries })).customApiKey).toBe(
     customApiKey,

@@ -11,7 +11,6 @@ import type { SettingsFields } from './settingsState.ts';
 /** One language-model scope with every fallback applied. */
 export interface ResolvedLLMConfig {
   scope: InferenceScope;
-  /** Never the fallback's. */
   mode: InferenceMode;
   provider: string;
   model: string;
@@ -27,14 +26,18 @@ export function selectResolvedLLMConfig(settings: SettingsFields, scope: Inferen
   const row: InferenceScopeRow = INFERENCE_SCOPES[scope];
   const keys = row.storeKeys;
   const fallback = 'fallbackScope' in row ? selectResolvedLLMConfig(settings, row.fallbackScope) : undefined;
+  const ownRemoteUrl = 'remoteUrl' in keys && settings[keys.remoteUrl];
+  const hasChoice =
+    settings[keys.provider] || settings[keys.model] || settings[keys.cloudBaseUrl] || ownRemoteUrl;
   return {
     scope,
-    mode: settings[keys.mode],
+    // A model that is borrowed whole runs only where its owner runs it. Pictures always go to a provider.
+    mode: fallback && !hasChoice && !('optional' in row) ? fallback.mode : settings[keys.mode],
     provider: settings[keys.provider] || fallback?.provider || '',
     model: settings[keys.model] || fallback?.model || '',
     cloudMode: settings[keys.cloudMode] || fallback?.cloudMode,
     cloudBaseUrl: settings[keys.cloudBaseUrl] || fallback?.cloudBaseUrl,
-    remoteUrl: ('remoteUrl' in keys && settings[keys.remoteUrl]) || fallback?.remoteUrl,
+    remoteUrl: ownRemoteUrl || fallback?.remoteUrl,
     customApiKey: settings[keys.customApiKey] || undefined,
     disableThinking: settings[keys.disableThinking],
   };
@@ -44,7 +47,7 @@ export function selectResolvedNoteFormatting(settings: SettingsFields) {
   const notes = selectResolvedLLMConfig(settings, 'noteFormatting');
   const cleanup = selectResolvedLLMConfig(settings, 'dictationCleanup');
   const own = {
-    mode: settings.noteFormattingMode,
+    mode: notes.mode,
     cloudBaseUrl: settings.noteFormattingCloudBaseUrl,
     remoteUrl: settings.noteFormattingRemoteUrl,
   };

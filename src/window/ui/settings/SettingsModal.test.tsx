@@ -19,6 +19,10 @@ it.each([
   ['DELETE  audio', ['Delete all dictation audio?', 'Keep dictation audio for']],
   ['sign in', ['Account']],
   ['appéarance', ['Appearance']],
+  [
+    'your server',
+    ['How dictation runs', 'Translation model', 'How the assistant runs', 'Chat', 'Summaries and titles'],
+  ],
   ['   ', []],
 ])('finds for "%s" the best titles first', (query, titles) => {
   expect(searchSettings(query, SETTINGS_SEARCH_INDEX, i18n.t).map(({ title }) => title)).toEqual(titles);

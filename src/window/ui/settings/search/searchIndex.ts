@@ -21,7 +21,11 @@ const SPEECH_FIELDS = [
   'transcription.corti.environment',
   'transcription.corti.tenant',
 ];
-const LANGUAGE_MODEL_FIELDS = ['reasoning.custom.endpointTitle', 'reasoning.disableThinking.label'];
+const LANGUAGE_MODEL_FIELDS = [
+  'settingsView.picker.modes.selfHosted',
+  'reasoning.custom.endpointTitle',
+  'reasoning.disableThinking.label',
+];
 const VOICE_DETECTION_FIELDS = [
   ...Object.keys(VAD_LIMITS).map((field) => `settingsPage.transcription.vad.fields.${field}.label`),
   ...VAD_CONTEXTS.map((context) => `settingsPage.transcription.vad.toggles.${context}.title`),
