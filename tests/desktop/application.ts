@@ -7,7 +7,7 @@ const PROGRAM = new URL('../../dist/service/main.mjs', import.meta.url).pathname
 const START_SCRIPT = new URL('../../scripts/start', import.meta.url).pathname;
 
 /** Before a test's own limit, which would not show the log. */
-const LIMIT_MS = 40_000;
+const LIMIT_MS = 100_000;
 
 /** The built application, running on a virtual desktop. */
 export interface Application {

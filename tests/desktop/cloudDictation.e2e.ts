@@ -46,27 +46,23 @@ afterAll(async () => {
   await Promise.all([desktop?.stop(), providers?.stop()]);
 });
 
-/** As if the user had chosen it before this page was loaded. */
 async function choose(provider: string, model: string, more: Partial<StoredSettings> = {}): Promise<void> {
-  const chosen = {
+  providers.reset();
+  await orvane.choose({
     transcriptionMode: 'providers',
     useLocalWhisper: false,
     cloudTranscriptionProvider: provider,
     cloudTranscriptionModel: model,
     ...more,
-  };
-  const pill = await orvane.window('pill');
-  await pill.evaluate((entries) => {
-    for (const [name, value] of entries) localStorage.setItem(name, String(value));
-  }, Object.entries(chosen));
-  providers.reset();
-  await pill.reload();
-  await pill.getByRole('button').first().waitFor();
+  });
 }
 
 const latest = () =>
   orvane.rows<TranscriptionItem>('SELECT * FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
 const pillText = async () => (await orvane.window('pill')).locator('body').innerText();
+/** A notice goes away by itself, so a test waits for it before anything else. */
+const told = async (notice: string | RegExp) =>
+  (await orvane.window('pill')).getByText(notice).first().waitFor();
 
 async function dictated(): Promise<string> {
   const before = latest()?.id;
@@ -76,9 +72,10 @@ async function dictated(): Promise<string> {
   return closeField();
 }
 
-async function failedDictation(): Promise<TranscriptionItem> {
+async function failedDictation(notice: string): Promise<TranscriptionItem> {
   const before = latest()?.id;
   await orvane.say(speech);
+  await told(notice);
   await expect
     .poll(() => latest()?.id !== before && latest())
     .toMatchObject({ status: 'failed', has_audio: 1 });
@@ -133,8 +130,8 @@ it('pastes what a stream had heard when its connection is cut, and says that it 
   await desktop.speak(speech);
   await pill.waitForFunction('previews.length > 0');
   for (const { socket } of providers.sessions) socket.terminate();
+  await told(/partial/i);
   await orvane.waitFor('Paste successful', from);
-  await expect.poll(pillText).toMatch(/partial/i);
   expect(await closeField()).toBe('Grüße');
   await expect.poll(latest).toMatchObject({ text: 'Grüße', has_audio: 1 });
 });
@@ -156,10 +153,9 @@ it.each([
 ])('keeps the recording after %s, and says why', async (_why, spoil, code, notice) => {
   await choose('groq', 'whisper-large-v3');
   await spoil();
-  const { error_code } = await failedDictation();
+  const { error_code } = await failedDictation(notice);
   await orvane.bridge.saveGroqKey(KEYS.groq);
   expect(error_code).toBe(code);
-  await expect.poll(pillText).toContain(notice);
   const messages = orvane.rows<TranscriptionItem>('SELECT error_message FROM transcriptions');
   expect(JSON.stringify([messages, await pillText()])).not.toContain(WRONG_KEY);
 });
@@ -172,7 +168,7 @@ it.each([
   await orvane.bridge[save](WRONG_KEY);
   await choose(provider, model);
   await desktop.key('F8');
-  await expect.poll(pillText).toContain('rejected the API key');
+  await told('rejected the API key');
 });
 
 it('has another provider hear a failed dictation from its row in the history', async () => {

@@ -1,5 +1,6 @@
 // A user's hands on a window: the desktop's own pointer and keys, aimed by what the page shows.
 import type { Locator } from 'playwright-core';
+import { vi } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import type { Point, Rect } from '../../src/shell/index.ts';
 import type { VirtualDesktop } from './virtualDesktop.ts';
@@ -31,6 +32,16 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
     return { x: x + box.x + box.width / 2, y: y + box.y + box.height / 2 };
   }
 
+  /** Follows what moves, until the pointer is on it. */
+  async function pointAt(target: Locator | Point): Promise<void> {
+    if ('x' in target) return void (await moveTo(target));
+    await vi.waitFor(async () => {
+      await moveTo(await placeOf(target));
+      const isReached = await target.evaluate((element) => element.matches(':hover'));
+      if (!isReached) throw new Error(`The pointer does not reach ${target}`);
+    });
+  }
+
   return {
     bounds,
     placeOf,
@@ -38,7 +49,7 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
     type: (text: string) => xdotool('type', '--', text),
 
     async click(target: Locator | Point, { button = 1, times = 1 } = {}): Promise<void> {
-      await moveTo(await placeOf(target));
+      await pointAt(target);
       await xdotool('click', '--repeat', times, '--delay', STEP_MS, button);
     },
 

@@ -108,7 +108,7 @@ beforeAll(async () => {
   panel = await orvane.window('control-panel');
   await panel.addInitScript(SET_THE_CLOCK);
   await Promise.all([panel.waitForEvent('load'), panel.evaluate('setTimeout(() => location.reload())')]);
-}, 120_000);
+});
 afterAll(async () => {
   await orvane?.quit();
   await desktop?.stop();

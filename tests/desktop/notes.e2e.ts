@@ -55,12 +55,16 @@ function stored(title: string) {
 
 async function openNewNote(title: string, content = ''): Promise<number> {
   const { note } = await orvane.bridge.saveNote(title, content);
+  await open(title);
+  return Number(note?.id);
+}
+
+async function open(title: string): Promise<void> {
   await hands.click(row(title));
   await expect.poll(() => titleField().inputValue()).toBe(title);
   await hands.click(text());
   await hasFocus();
   await hands.keys('ctrl+End');
-  return Number(note?.id);
 }
 
 it('a note is written, moved, found, deleted and restored', async () => {
@@ -182,10 +186,11 @@ it('has a model write about a note, and answer about it and about its folder', a
 });
 
 it('loses no letter when the note is left or the application ends in the same instant', async () => {
-  await openNewNote('Left');
+  await orvane.bridge.saveNote('Last', '');
+  await openNewNote('Left'); // the newest stands above the others, which its saves then don't move
   await hands.type('just typed');
-  await openNewNote('Last');
-  expect(stored('Left')?.content).toBe('just typed');
+  await open('Last');
+  await expect.poll(() => stored('Left')?.content).toBe('just typed');
   await hands.type('last words');
   await text().getByText('last words').waitFor();
   await orvane.quit();

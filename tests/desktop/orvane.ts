@@ -1,4 +1,5 @@
 // The one way to drive the whole application: start it as a user does, reach its windows, call its bridge.
+import { readdirSync, statSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -45,8 +46,14 @@ export interface Orvane extends Application {
   window(role: WindowRole): Promise<Page>;
   /** The bridge of the pill's page: `await orvane.bridge.getNote(1)`. */
   readonly bridge: Requests;
+  /** Settles when the pill takes the next dictation. */
+  untilIdle(): Promise<void>;
+  /** As if the user had chosen it before the pill's page was loaded. */
+  choose(settings: Partial<StoredSettings>): Promise<void>;
   /** Reads the database. */
   rows<Row = Record<string, unknown>>(sql: string, ...values: unknown[]): Row[];
+  /** Settles when the running recording holds all that has been played into the microphone. */
+  untilRecorded(): Promise<void>;
   /** Presses F8, plays the file into the microphone, presses F8. Answers where the log of this dictation begins. */
   say(soundFile: string, key?: string): Promise<number>;
 }
@@ -68,16 +75,17 @@ export const bridgeOf = (page: () => Page | Promise<Page>): Requests =>
         ),
   });
 
+const storedForm = (settings: Partial<StoredSettings>) =>
+  Object.entries(settings).map(
+    ([key, value]) => [key, typeof value === 'string' ? value : JSON.stringify(value)] as const,
+  );
+
 /** Leaves the home as earlier use would have. Only while the application does not run. */
 export async function prepareHome(desktop: VirtualDesktop, options: HomeOptions = {}): Promise<void> {
   const { firstRun = 'finished', settings = {}, storage } = options;
-  const written = Object.entries(settings).map(([key, value]) => [
-    key,
-    typeof value === 'string' ? value : JSON.stringify(value),
-  ]);
   const entries = {
     ...(firstRun === 'finished' && { onboardingCompleted: 'true' }),
-    ...Object.fromEntries(written),
+    ...Object.fromEntries(storedForm(settings)),
     ...storage,
   };
   if (Object.keys(entries).length === 0) return;
@@ -131,11 +139,32 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
     return until(`window "${role}"`, application, () => findWindow(browser, role));
   };
 
+  const recorded = () => {
+    const folder = join(userData, 'unfinished-recordings');
+    return readdirSync(folder).reduce((bytes, name) => bytes + statSync(join(folder, name)).size, 0);
+  };
+  const untilRecorded = async () => {
+    // The next piece may have begun before the sound ended, the one after it has not
+    for (let pieces = 0; pieces < 2; pieces++) {
+      const before = recorded();
+      await until('more sound in the recording', application, async () => recorded() > before || undefined);
+    }
+  };
+
   return Object.assign(application, {
     desktop,
     userData,
     window,
     bridge: bridgeOf(() => window('pill')),
+    untilIdle: async () => (await window('pill')).getByRole('button', { name: 'F8' }).waitFor(),
+    async choose(settings: Partial<StoredSettings>) {
+      const pill = await window('pill');
+      await pill.evaluate((entries) => {
+        for (const [name, value] of entries) localStorage.setItem(name, value);
+      }, storedForm(settings));
+      await pill.reload();
+      await pill.getByRole('button').first().waitFor();
+    },
     rows<Row>(sql: string, ...values: unknown[]) {
       const database = new Database(join(userData, 'transcriptions.db'), { fileMustExist: true });
       try {
@@ -144,12 +173,13 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
         database.close();
       }
     },
+    untilRecorded,
     async say(soundFile: string, key = 'F8') {
       const from = application.log.length;
       await desktop.key(key);
       await application.waitFor('started with microphone', from);
       await desktop.speak(soundFile);
-      await delay(300); // the sound is still on its way through the microphone
+      await untilRecorded();
       await desktop.key(key);
       await application.waitFor('Recording stopped', from);
       return from;

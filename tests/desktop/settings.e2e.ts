@@ -6,8 +6,6 @@ import { type ProviderServer, startProviderServer } from '../servers/providers/p
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const A_WHOLE_VISIT_MS = 180_000;
-
 let desktop: VirtualDesktop;
 let server: ProviderServer;
 let orvane: Orvane;
@@ -76,9 +74,7 @@ afterEach(async () => {
 });
 afterAll(() => Promise.all([desktop?.stop(), server?.stop()]));
 
-it('takes another hotkey, microphone, theme and language at once, and has them after a restart', {
-  timeout: A_WHOLE_VISIT_MS,
-}, async () => {
+it('takes another hotkey, microphone, theme and language at once, and has them after a restart', async () => {
   // On a German keyboard Z stands where the browser's key codes have Y.
   await desktop.run('setxkbmap', ['de']);
   await openSettings();
@@ -117,9 +113,7 @@ it('takes another hotkey, microphone, theme and language at once, and has them a
   await expect.poll(heard).toEqual([]);
 });
 
-it("finds the models of the user's own server, and tries unsaved instructions on one of them", {
-  timeout: A_WHOLE_VISIT_MS,
-}, async () => {
+it("finds the models of the user's own server, and tries unsaved instructions on one of them", async () => {
   server.world.models = Array.from({ length: 300 }, (_, index) => `maker${index % 7}/model-${index}`);
   await openSettings({ settings: { uiLanguage: 'en' } });
   await showPage('dictation');
