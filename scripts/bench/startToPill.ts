@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { delay } from '../../src/shared/async/delay.ts';
 import { WINDOW_SIZES } from '../../src/shared/windows/windowSizes.ts';
-import { PROGRAM, ROOT_SWITCHES } from '../../src/shell/chromium/browserProcess.ts';
+import { COMMON_SWITCHES, PROGRAM } from '../../src/shell/chromium/browserProcess.ts';
 import { reply } from '../../src/shell/x11/server.ts';
 import { type Figure, median } from './figure.ts';
 import { quietMoment } from './quietMoment.ts';
@@ -44,7 +44,7 @@ async function timeToBareWindow(stage: Stage): Promise<number> {
   const { env, home } = stage.desktop;
   const switches = [
     `--user-data-dir=${join(home, 'bare-browser')}`,
-    ...ROOT_SWITCHES,
+    ...COMMON_SWITCHES,
     ...['--no-first-run', '--password-store=basic', '--host-resolver-rules=MAP * ~NOTFOUND'],
     ...['--window-size=400,300', '--window-position=9999,9999'],
     '--app=data:text/html,<body bgcolor=magenta>',

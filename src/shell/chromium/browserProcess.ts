@@ -45,8 +45,11 @@ const SWITCHES = [
   '--password-store=basic',
 ];
 
-/** Its sandbox refuses to work for root, and without the second switch a warning takes the top of each window. */
-export const ROOT_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+/**
+ * Without the first, a warning of unusual switches takes the top of the first window, and the pill stands beside its
+ * place. The sandbox refuses to work for root.
+ */
+export const COMMON_SWITCHES = ['--test-type', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
 
 /** On Windows a page gets the sound of a call only with a picture of the screen, which nobody should have to choose. */
 const WINDOWS_SWITCHES = process.platform === 'win32' ? ['--auto-select-screen-capture-source'] : [];
@@ -68,7 +71,13 @@ export class BrowserProcess {
     this.#profile = profile;
     this.#process = spawn(
       PROGRAM,
-      [`--user-data-dir=${profile}`, ...SWITCHES, ...ROOT_SWITCHES, ...WINDOWS_SWITCHES, ...furtherSwitches],
+      [
+        `--user-data-dir=${profile}`,
+        ...SWITCHES,
+        ...COMMON_SWITCHES,
+        ...WINDOWS_SWITCHES,
+        ...furtherSwitches,
+      ],
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         // else it keeps its crashes among the settings of the user's own Chromium
@@ -97,7 +106,7 @@ export class BrowserProcess {
    */
   async openWindow(url: string): Promise<void> {
     const socket = connect(readlinkSync(join(this.#profile, 'SingletonSocket')));
-    socket.end(['START', '/', PROGRAM, ...ROOT_SWITCHES, `--app=${url}`].join('\0'));
+    socket.end(['START', '/', PROGRAM, ...COMMON_SWITCHES, `--app=${url}`].join('\0'));
     const [answer] = (await once(socket, 'data')) as [Buffer];
     if (!answer.toString().startsWith('ACK')) throw new Error('The browser refused to open a window');
   }
