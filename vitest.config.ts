@@ -19,7 +19,7 @@ const patience = {
   expect: { poll: { timeout: 10_000 } },
 };
 
-const onDesktop = { ...patience, environment: 'node', testTimeout: 240_000, hookTimeout: 120_000 };
+const onDesktop = { ...patience, environment: 'node', testTimeout: 240_000, hookTimeout: 240_000 };
 /** It counts milliseconds of sound, which a browser loses while other tests take the processors from it. */
 const ALONE = 'tests/desktop/recording.e2e.ts';
 

@@ -77,7 +77,7 @@ it('forgets what was said before Escape, a key that the program in front does no
   await application.waitFor('Recording started', from);
   await desktop.speak(soundOf(''));
   await desktop.key('Escape');
-  await delay(300);
+  await application.untilIdle();
   await dictate(GREETING);
   expect(await closeField()).toBe(GREETING);
 });
@@ -97,7 +97,7 @@ it('keeps the recording that a dying speech server leaves behind, says so, and h
   await desktop.run('pkill', ['-KILL', '-P', String(application.process.pid), '-f', 'whisper-server']);
   await expect.poll(pillWidth).toBeGreaterThan(CARD_WIDTH);
   await expect.poll(latest).toEqual({ text: '', status: 'failed', has_audio: 1 });
-  await delay(200); // a press in the middle of that would count for the old dictation
+  await application.untilIdle(); // until then a press counts for the old dictation
   await dictate(GREETING);
   expect(await closeField()).toBe(GREETING);
 });

@@ -99,15 +99,22 @@ it('has that model loaded before the first dictation from then on', async () => 
 });
 
 it('pastes the spoken words when the model dies over them, and starts it again for the next', async () => {
+  // A server that is frozen for long is replaced, and on a busy machine the local speech model takes long
+  hub.world.heard = HEARD;
+  await orvane.choose({
+    transcriptionMode: 'self-hosted',
+    useLocalWhisper: false,
+    remoteTranscriptionUrl: `${hub.localUrl}/v1`,
+  });
   const from = orvane.log.length;
   const { pid } = llamaServer();
   const pasted = dictate();
-  // Not before: a server that is frozen for long is replaced
   await orvane.waitFor('Recording stopped', from);
   process.kill(pid, 'SIGSTOP');
   await orvane.waitFor('INFERENCE_SENDING_REQUEST', from).finally(() => process.kill(pid, 'SIGKILL'));
   expect(await pasted).toBe(HEARD);
   await told('The local model stopped before it had answered');
+  await orvane.choose({ transcriptionMode: 'local', useLocalWhisper: true });
   expect(await dictate()).toBe(CLEANED);
 });
 

@@ -156,7 +156,11 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
     userData,
     window,
     bridge: bridgeOf(() => window('pill')),
-    untilIdle: async () => (await window('pill')).getByRole('button', { name: 'F8' }).waitFor(),
+    async untilIdle() {
+      // A notice may stand before it
+      const pill = (await window('pill')).getByRole('button', { name: 'F8', includeHidden: true });
+      await pill.waitFor({ state: 'attached' });
+    },
     async choose(settings: Partial<StoredSettings>) {
       const pill = await window('pill');
       await pill.evaluate((entries) => {
