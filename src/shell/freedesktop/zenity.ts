@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
+import { PRODUCT_NAME } from '../../shared/brand.ts';
 import type { MessageBox, OpenDialog, SaveDialog } from '../index.ts';
 import { filePatterns } from './filePatterns.ts';
 
@@ -32,10 +33,10 @@ export async function saveWithZenity(dialog: SaveDialog, parent?: number): Promi
   return chosen ? output : null;
 }
 
-function fileArguments({ title, startAt, filters = [] }: OpenDialog | SaveDialog): string[] {
+function fileArguments({ title = PRODUCT_NAME, startAt, filters = [] }: OpenDialog | SaveDialog): string[] {
   return [
     '--file-selection',
-    ...(title ? [`--title=${title}`] : []),
+    `--title=${title}`,
     ...(startAt ? [`--filename=${startAt}`] : []),
     ...filters.map(
       ({ name, extensions }) => `--file-filter=${name} | ${extensions.flatMap(filePatterns).join(' ')}`,
@@ -48,7 +49,7 @@ export async function messageWithZenity(box: MessageBox, parent?: number): Promi
   const { buttons = ['OK'], defaultButton = 0, kind = 'info' } = box;
   const cancelButton = box.cancelButton ?? (buttons.length > 1 ? buttons.length - 1 : 0);
   const common = [
-    `--title=${box.title ?? ''}`,
+    `--title=${box.title ?? PRODUCT_NAME}`,
     `--text=${[box.message, box.detail].filter(Boolean).join('\n\n')}`,
     '--no-markup',
     '--width=420',

@@ -7,7 +7,7 @@ import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
-import type { Shell } from '../../../shell/index.ts';
+import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { dictionaryFile, type ExportFile, noteFile, transcriptFile } from './exportFiles.ts';
@@ -37,14 +37,16 @@ export function registerExportChannels({ hub, shell, database, translate, logger
     return note;
   }
 
-  async function save(what: string, make: () => ExportFile | Promise<ExportFile>): Promise<IpcResult> {
+  async function save(
+    window: ShellWindow,
+    what: string,
+    make: () => ExportFile | Promise<ExportFile>,
+  ): Promise<IpcResult> {
     try {
       const file = await make();
       const filters = [{ name: translate(`fileTypes.${file.extension}`), extensions: [file.extension] }];
-      const path = await shell.dialogs.save({
-        startAt: join(homedir(), fileNameOf(file, translate)),
-        filters,
-      });
+      const startAt = join(homedir(), fileNameOf(file, translate));
+      const path = await shell.dialogs.save({ startAt, filters }, window);
       if (path) await writeFile(path, file.text);
       return { success: Boolean(path) };
     } catch (failure) {
@@ -54,14 +56,14 @@ export function registerExportChannels({ hub, shell, database, translate, logger
   }
 
   hub.handle(exportMembers, {
-    exportNote: (_window, id, format) => save('note', () => noteFile(noteOf(id), format)),
-    exportTranscript: (_window, id, format) =>
-      save('transcript', () =>
+    exportNote: (window, id, format) => save(window, 'note', () => noteFile(noteOf(id), format)),
+    exportTranscript: (window, id, format) =>
+      save(window, 'transcript', () =>
         transcriptFile(noteOf(id), format, database.notes.getSpeakerNames(id), translate),
       ),
-    async exportDictionary(_window, words) {
+    async exportDictionary(window, words) {
       const file = dictionaryFile(words);
-      const answer = await save('dictionary', () => file);
+      const answer = await save(window, 'dictionary', () => file);
       return answer.success ? { ...answer, count: file.count } : answer;
     },
   });

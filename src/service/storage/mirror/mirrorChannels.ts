@@ -41,8 +41,8 @@ export function registerMirrorChannels(hub: Hub, { mirror, shell, logger }: Mirr
     noteFilesRebuild: () =>
       mirror.enabled ? attempt('Failed to rebuild note files', () => mirror.rebuild()) : NOT_ENABLED,
     noteFilesGetDefaultPath: () => mirror.defaultPath,
-    noteFilesPickFolder: async () => {
-      const picked = await shell.dialogs.open({ folder: true }).catch((error) => {
+    noteFilesPickFolder: async (window) => {
+      const picked = await shell.dialogs.open({ folder: true }, window).catch((error) => {
         logger.error('Failed to pick folder', error);
         return null;
       });
