@@ -63,7 +63,7 @@ it('takes no program for a terminal whose name merely holds that of one', async 
   await (await text.clipboard.pasteText('one')).restoreComplete;
   await user.write({ text: ' two' });
   await desktop.run(HELPER);
-  await delay(300); // until the field has fetched it
+  await user.untilFetched(10_000);
   await press('Return');
   await expect.poll(() => content(file)).toBe('one two');
 });
