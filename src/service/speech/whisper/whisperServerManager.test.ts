@@ -57,6 +57,17 @@ describe('one server', () => {
     await expect(manager.transcribe(clip)).rejects.toThrow('whisper-server is not running');
   });
 
+  test('keeps what it heard out of the log', async () => {
+    const debug = vi.spyOn(bed.needs.logger, 'debug');
+    await transcribe();
+    const answered = debug.mock.calls.find(([message]) => message === 'whisper-server answered');
+    expect(answered?.[1]).toEqual({
+      elapsed: expect.any(Number),
+      bytes: expect.any(Number),
+      answerLength: '{"text":"cpu"}'.length,
+    });
+  });
+
   test('gives way to one with other settings only when its running requests have ended', async () => {
     vi.stubEnv('SMALL_RECOGNISER_DELAY_MS', '400');
     await manager.start(bed.model);

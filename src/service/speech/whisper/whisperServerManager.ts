@@ -120,12 +120,10 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     if (options.initialPrompt) logger.debug('Using custom dictionary prompt', undefined, 'whisper');
     const startedAt = Date.now();
     const answer = await this.#send(buildInferenceForm(wav, options), signal);
-    const facts = { elapsed: Date.now() - startedAt, bytes: wav.length };
-    logger.debug(
-      'whisper-server answered',
-      { ...facts, answer: JSON.stringify(answer).slice(0, 500) },
-      'whisper',
-    );
+    // The log never holds what was said
+    const answerLength = JSON.stringify(answer)?.length ?? 0;
+    const facts = { elapsed: Date.now() - startedAt, bytes: wav.length, answerLength };
+    logger.debug('whisper-server answered', facts, 'whisper');
     return answer;
   }
 
