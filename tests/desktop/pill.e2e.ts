@@ -1,19 +1,16 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
-import { type Application, startApplication } from './application.ts';
-import { prepareHome } from './orvane.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** Where the pill stands on a display of 1600 by 900. */
 const PILL = { x: 1564, y: 864 };
 let desktop: VirtualDesktop;
-let application: Application;
+let application: Orvane;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
-  await prepareHome(desktop);
-  application = startApplication(desktop, ['--hidden']);
-  await application.waitFor('Orvane has started');
+  application = await launchOrvane(desktop);
   await desktop.window('Voice Recorder');
 });
 afterAll(async () => {
@@ -47,18 +44,19 @@ it('starts a dictation with a click and ends it with another, without moving the
   await delay(1000);
   await pointer('click', 1);
   await application.waitFor('Recording stopped');
-  await delay(500); // until the pill takes the next one
+  await application.untilIdle();
 });
 
 it('forgets a dictation at Escape, and goes away when its menu is told to hide it', async () => {
   await desktop.key('F8');
   await expect.poll(() => application.log.split('Recording started').length).toBe(3);
   await desktop.key('Escape');
-  await delay(1000);
+  await application.untilIdle();
   expect(application.log.split('Recording stopped')).toHaveLength(2);
+  // The notices leave first
+  await expect.poll(factsOfWindow, { timeout: 30_000 }).toContain('Width: 208');
   await pointer('click', 3);
-  await expect.poll(factsOfWindow).toMatch(/Width: (240|400)/); // with a notice above it
-  await delay(500); // until the page has drawn its menu there
+  await (await application.window('pill')).getByRole('menuitem').first().waitFor();
   await pointer('mousemove_relative', '--', -60, -50, 'click', 1);
   await expect.poll(factsOfWindow).not.toContain('IsViewable');
 });
