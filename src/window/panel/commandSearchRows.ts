@@ -46,8 +46,9 @@ export const snippetOf = (note: FoundNote): string =>
     .trim()
     .slice(0, SNIPPET_LENGTH);
 
+/** Nothing while there is only one. */
 function spaceNameOf(spaceId: number, { spaces }: Places, t: Translate): string {
-  const space = spaces.find(({ id }) => id === spaceId);
+  const space = spaces.length > 1 && spaces.find(({ id }) => id === spaceId);
   return space ? spaceDisplayName(space, t) : '';
 }
 
@@ -79,10 +80,13 @@ function containerRows(query: string, places: Places, t: Translate): SearchRow[]
     .map((space) => row({ spaceId: space.id, folderId: null }, spaceDisplayName(space, t)));
   const folders = places.folders
     .filter((folder) => folderMatchesQuery(folder, t, wanted))
-    .map((folder) => {
-      const hint = places.spaces.length > 1 ? spaceNameOf(folder.space_id, places, t) : '';
-      return row({ spaceId: folder.space_id, folderId: folder.id }, folderDisplayName(folder, t), hint);
-    });
+    .map((folder) =>
+      row(
+        { spaceId: folder.space_id, folderId: folder.id },
+        folderDisplayName(folder, t),
+        spaceNameOf(folder.space_id, places, t),
+      ),
+    );
   return [...spaces, ...folders].slice(0, MOST_CONTAINERS);
 }
 

@@ -79,7 +79,7 @@ test('the search waits for a pause in the typing, and an early Enter for its ans
   const type = (value: string) => fireEvent.change(screen.getByRole('combobox'), { target: { value } });
   type('te');
   type('tent');
-  await screen.findByText('Personal / Trips · A tent');
+  await screen.findByText('Trips · A tent');
   expect(asked('searchNoteList').map(([, query]) => query)).toEqual(['tent']);
   type('label:acme');
   await screen.findByText('No label called “acme”');
