@@ -89,10 +89,9 @@ it('keeps nothing of a recording that Escape cancels while a chord is held', asy
   await delay(400); // a press right after a stop is taken for a bounce
   const from = await startRecording(() => chord('keydown'));
   await desktop.speak(sound('greeting'));
-  await delay(300); // the sound is still on its way through the microphone
+  await orvane.untilRecorded();
   await chord('keyup');
   await orvane.waitFor('Paste successful', from);
-  await delay(300); // until the field has fetched it
   expect(await closeField()).toBe(GREETING);
 });
 
@@ -114,7 +113,6 @@ it('replaces a killed key listener, and goes over to tapping, with a notice, whe
   await expect.poll(orvane.bridge.getActivationMode).toBe('tap');
   const closeField = await openTextField(desktop);
   await orvane.waitFor('Paste successful', await orvane.say(sound('greeting')));
-  await delay(300); // until the field has fetched it
   expect(await closeField()).toBe(GREETING);
 });
 
@@ -128,7 +126,7 @@ it('does not go on with the loudspeaker when the only microphone is unplugged, a
   const closeField = await openTextField(desktop);
   let from = await startRecording();
   await desktop.speak(sound('greeting'));
-  await delay(300); // the sound is still on its way through the microphone
+  await orvane.untilRecorded();
   await desktop.run('pactl', ['unload-module', 'module-remap-source']);
   await orvane.waitFor('The last microphone has gone', from);
   await (await orvane.window('pill'))
@@ -143,7 +141,6 @@ it('does not go on with the loudspeaker when the only microphone is unplugged, a
   await desktop.restartSound();
   await orvane.waitFor('The sound server is back', from);
   await orvane.waitFor('Paste successful', await orvane.say(sound('greeting')));
-  await delay(300); // until the field has fetched it
   expect(await closeField()).toBe(`${GREETING} ${GREETING}`);
 });
 
