@@ -15,7 +15,6 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const PICTURES = join(import.meta.dirname, '../../build/pictures');
 const ASSISTANT_KEY = 'F9';
-const WITH_RESTARTS = { timeout: 180_000 };
 const DICTATED =
   'Tomorrow we move the long bench first, then the band saw, and only when both of them stand where they belong do we bring the timber over. Ask Jonas for the trailer, and tell the neighbours that the lane will be closed until noon.';
 const QUESTION = 'When does the oak arrive?';
@@ -60,15 +59,6 @@ const launch = (options: LaunchOptions = {}) =>
     env: { ...providers.env, ...cloud.env, ORVANE_LOG_LEVEL: 'debug', VOICE_AGENT_KEY: ASSISTANT_KEY },
   });
 
-/** As if the user had chosen it before this page was loaded. */
-async function choose(page: Page, settings: Partial<StoredSettings>): Promise<void> {
-  await page.evaluate((entries) => {
-    for (const [name, value] of entries) localStorage.setItem(name, String(value));
-  }, Object.entries(settings));
-  await page.reload();
-  await page.getByRole('button').first().waitFor();
-}
-
 beforeAll(async () => {
   [desktop, providers] = await Promise.all([startVirtualDesktop({ sound: true }), startProviderServer()]);
   cloud = await startStandInCloud();
@@ -82,7 +72,7 @@ beforeAll(async () => {
   await orvane.bridge.saveDeepgramKey(KEYS.deepgram);
   await orvane.bridge.saveNote('Timber order', 'Northlight delivers the oak on Thursday.');
   pill = await orvane.window('pill');
-  await choose(pill, SETTINGS);
+  await orvane.choose(SETTINGS);
 });
 afterEach(() => expect([...providers.world.complaints, ...cloud.world.complaints]).toEqual([]));
 afterAll(async () => {
@@ -234,7 +224,7 @@ it("opens from the pill's menu on its last answer, and gives the keys back at Es
   expect(await closeField()).toBe('back');
 });
 
-it('keeps a chat of the control panel over a restart', WITH_RESTARTS, async () => {
+it('keeps a chat of the control panel over a restart', async () => {
   async function openChats(): Promise<Page> {
     await orvane.quit();
     const settings = { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'whisper-1' };
@@ -286,7 +276,7 @@ it('keeps a chat of the control panel over a restart', WITH_RESTARTS, async () =
   await page.getByText('Northlight delivers the oak on Thursday.').first().waitFor();
 });
 
-it("answers about a note and sums it up through the maker's cloud", WITH_RESTARTS, async () => {
+it("answers about a note and sums it up through the maker's cloud", async () => {
   await orvane.quit();
   orvane = await launch({ panel: true, settings: { chatAgentModel: '' } });
   const page = await orvane.window('control-panel');

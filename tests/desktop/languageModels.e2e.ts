@@ -64,28 +64,19 @@ afterAll(async () => {
   await Promise.all([desktop?.stop(), providers?.stop()]);
 });
 
-/** As if the user had chosen it before this page was loaded. */
 async function choose(settings: Partial<StoredSettings>, reply: (question: ModelQuestion) => ModelReply) {
-  const pill = await orvane.window('pill');
-  const heardBy = {
-    transcriptionMode: 'self-hosted',
-    useLocalWhisper: false,
-    remoteTranscriptionUrl: `${providers.localUrl}/v1`,
-  };
-  await pill.evaluate(
-    (entries) => {
-      for (const [name, value] of entries) localStorage.setItem(name, String(value));
-    },
-    Object.entries({ ...heardBy, ...settings }),
-  );
   providers.reset();
   questions = [];
   providers.world.reply = (question) => {
     questions.push(question);
     return reply(question);
   };
-  await pill.reload();
-  await pill.getByRole('button').first().waitFor();
+  await orvane.choose({
+    transcriptionMode: 'self-hosted',
+    useLocalWhisper: false,
+    remoteTranscriptionUrl: `${providers.localUrl}/v1`,
+    ...settings,
+  });
 }
 
 const cleanedBy = (cleanupProvider: string, cleanupModel: string) =>
