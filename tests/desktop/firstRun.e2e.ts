@@ -2,7 +2,6 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { delay } from '../../src/shared/async/delay.ts';
 import { startStandInCloud } from '../servers/cloud/standInCloud.ts';
 import { makeLanguageModel } from '../servers/models/languageModel.ts';
 import { CUSTOM_HOST, KEYS } from '../servers/providers/accounts.ts';
@@ -13,7 +12,6 @@ import { bridgeOf, type LaunchOptions, launchOrvane, type Orvane } from './orvan
 import { playBrowser } from './playBrowser.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const A_WHOLE_VISIT = { timeout: 240_000 };
 const GREETING = 'Good morning everybody.';
 /** On a busy machine the first and the last sound may be cut. */
 const HEARD = /morning/i;
@@ -100,7 +98,7 @@ async function holdAndSpeak(
   await orvane.waitFor('Recording started', from);
   await meanwhile?.();
   await desktop.run('paplay', ['-d', microphone, join(desktop.home, 'greeting.wav')]);
-  await delay(300); // the sound is still on its way through the microphone
+  await orvane.untilRecorded();
   await desktop.run('xdotool', ['keyup', hotkey]);
   return from;
 }
@@ -208,7 +206,7 @@ async function expectChangedSettings(): Promise<void> {
 
 const dictationsAtHome = () => panel.locator('main q').allTextContents();
 
-it('the first ten minutes, without an account and without a network', A_WHOLE_VISIT, async () => {
+it('the first ten minutes, without an account and without a network', async () => {
   await plugInDeskMicrophone();
   await start({ script: true });
   await desktop.key('F8');
@@ -289,7 +287,7 @@ function trickle(address: RegExp, content: Uint8Array) {
   };
 }
 
-it('a download that is slow, cancelled, failed and resumed', A_WHOLE_VISIT, async () => {
+it('a download that is slow, cancelled, failed and resumed', async () => {
   await start({ env: { ...server.env, ORVANE_DOWNLOAD_URL: server.localUrl } });
   await allowMicrophone();
   await press('Continue', 'Your setup');
@@ -339,7 +337,7 @@ it('a download that is slow, cancelled, failed and resumed', A_WHOLE_VISIT, asyn
   ]);
 });
 
-it("the user's own server, by its bare address and with a key", A_WHOLE_VISIT, async () => {
+it("the user's own server, by its bare address and with a key", async () => {
   Object.assign(server.world, {
     models: ['ears', 'brain'],
     heard: 'um we meet at noon',
@@ -373,7 +371,7 @@ it("the user's own server, by its bare address and with a key", A_WHOLE_VISIT, a
   expect(server.world.complaints).toEqual([]);
 });
 
-it("the maker's cloud, in a build that has one", A_WHOLE_VISIT, async () => {
+it("the maker's cloud, in a build that has one", async () => {
   const cloud = await startStandInCloud();
   onTestFinished(cloud.stop);
   const nextAddress = playBrowser(desktop);
