@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -10,7 +10,13 @@ import { resolveBundledBinary } from './binaryResolver.ts';
 import { childEnvironment, launchChild } from './launchChild.ts';
 import { runProgram } from './runProgram.ts';
 import { chooseTempDir } from './safeTempDir.ts';
-import { containerShare, findAvailablePort, isPortAvailable, resolveBinaryPath } from './serverUtils.ts';
+import {
+  containerShare,
+  findAvailablePort,
+  isPortAvailable,
+  mayListen,
+  resolveBinaryPath,
+} from './serverUtils.ts';
 import { setupProductionPath } from './setupProductionPath.ts';
 import { SidecarPidFiles } from './sidecarPidFiles.ts';
 import { isProcessAlive, reapStaleSidecars, waitForExit } from './sidecarReaper.ts';
@@ -141,6 +147,17 @@ describe('local ports', () => {
     expect(await findAvailablePort(port, 19_500)).toBeGreaterThan(port);
     expect(await findAvailablePort(port, port)).toBe(port);
   });
+});
+
+test('no program that has ended listens, whoever answers on its port', async () => {
+  const parent = spawn('sh', ['-c', 'true & echo $!; exec sleep 9']);
+  const unburied = Number(String((await once(parent.stdout, 'data'))[0]));
+  const listens = () => mayListen(unburied, 9);
+  await expect.poll(listens).toBe(false);
+  parent.kill();
+  await once(parent, 'close');
+  expect(await mayListen(parent.pid, 9)).toBe(false);
+  expect(await mayListen(process.pid, 9)).toBe(false);
 });
 
 describe('programs that come with the application', () => {

@@ -49,6 +49,10 @@ export async function findAvailablePort(first: number, last: number): Promise<nu
  * look at it and the moment when a server has loaded its model and wants it. Only Linux tells.
  */
 export async function mayListen(pid: number | undefined, port: number): Promise<boolean> {
+  return (await mayHold(pid, port)) && !(await hasEnded(pid));
+}
+
+async function mayHold(pid: number | undefined, port: number): Promise<boolean> {
   const proc = `/proc/${pid}`;
   try {
     const [names, children, sockets] = await Promise.all([
@@ -63,6 +67,12 @@ export async function mayListen(pid: number | undefined, port: number): Promise<
   } catch {
     return true;
   }
+}
+
+/** What the system tells of a process that has just ended looks as if it told nothing. */
+async function hasEnded(pid: number | undefined): Promise<boolean> {
+  const stat = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => null);
+  return stat === null ? existsSync('/proc/self/stat') : /\) [ZX] /.test(stat);
 }
 
 const LISTENING = '0A';
