@@ -4,8 +4,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { cutOut } from '../../src/shell/bitmap.ts';
 import type { Rect } from '../../src/shell/index.ts';
 import { decodePng } from '../../src/shell/png.ts';
-import { type Application, startApplication } from './application.ts';
-import { prepareHome } from './orvane.ts';
+import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** On a display of 1600 by 900. */
@@ -14,13 +13,11 @@ const WAVEFORM = { x: 1516, y: 854, width: 56, height: 24 };
 /** In the pill's window, where it shows nothing. */
 const BESIDE = { x: 1400, y: 790, width: 1, height: 1 };
 let desktop: VirtualDesktop;
-let application: Application;
+let application: Orvane;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
-  await prepareHome(desktop);
-  application = startApplication(desktop, ['--hidden']);
-  await application.waitFor('Orvane has started');
+  application = await launchOrvane(desktop);
   await desktop.window('Voice Recorder');
 });
 afterAll(async () => {
