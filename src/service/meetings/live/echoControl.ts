@@ -32,7 +32,7 @@ const MEETING_MIC_BLEED_LOOKBACK_MS = 500;
 const PIECE_BYTES = 1600;
 const CLEANED_BYTES = PIECE_BYTES * 3;
 
-const msOf = (byteCount: number): number => (byteCount / MEETING_BYTES_PER_SECOND) * 1000;
+export const msOf = (byteCount: number): number => (byteCount / MEETING_BYTES_PER_SECOND) * 1000;
 
 /** Keeps the loudspeakers out of one meeting's microphone: by the canceller, or without it by muting. */
 export class EchoControl {

@@ -16,7 +16,7 @@ import type { VoiceActivitySettings } from '../../speech/voiceActivitySettings.t
 import type { WhisperManager } from '../../speech/whisper/whisperManager.ts';
 import { computeChunkStats, resolveMicChunkAction } from '../sound/meetingMicGate.ts';
 import { showsEcho } from '../sound/meetingMicHoldback.ts';
-import type { EchoEvidence } from './echoControl.ts';
+import { type EchoEvidence, msOf } from './echoControl.ts';
 import type { LiveTranscript } from './liveTranscript.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 
@@ -92,7 +92,7 @@ export class LocalTranscriber implements MeetingTranscriber {
 
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
     if (synthetic) return;
-    const at = Math.round(capturedAt ?? Date.now() - (bytes.byteLength / MEETING_BYTES_PER_SECOND) * 1000);
+    const at = Math.round(capturedAt ?? Date.now() - msOf(bytes.byteLength));
     const level = computePcm16Rms(bytes);
     this.#batches[source].push({
       bytes,
@@ -127,19 +127,14 @@ export class LocalTranscriber implements MeetingTranscriber {
   readonly #transcribeAllLocalBuffers = singleFlight(async () => {
     const { transcript, echo } = this.#needs;
     const [system, mic] = [this.#takeBatch('system'), this.#takeBatch('mic')];
-    const own = mic.filter((chunk) => !chunk.mayBeEcho);
-    const [systemWav, micWav, ownWav] = [
-      this.#toWav('system', system),
-      this.#toWav('mic', mic),
-      speechBytesOf(own) >= SHORTEST_WORD_BYTES ? this.#toWav('mic', own) : null,
-    ];
+    const [systemWav, micWav] = [this.#toWav('system', system), this.#toWav('mic', mic)];
     // What was said while the others were silent is no echo, whatever they said before and after.
     const verdict = mayBeEcho(mic) ? echo.judgeMicLine(mic[0]?.at) : undefined;
     const systemLine = await this.#hear('system', system, systemWav);
     if (systemLine) transcript.addSystemFinal(systemLine);
     const line = verdict?.suppress ? null : await this.#hear('mic', mic, micWav);
     // One batch can hold the others' question and the user's answer, which must not go with its echo.
-    const ownLine = showsEcho(verdict) ? await this.#hear('mic', own, ownWav) : null;
+    const ownLine = showsEcho(verdict) ? await this.#hearOwnWords(mic) : null;
     if (line) transcript.addMicFinal({ ...line, own: ownLine }, verdict, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
     else if (ownLine) transcript.addMicFinal(ownLine, undefined, LOCAL_RISKY_MIC_SEGMENT_HOLDBACK_MS);
   });
@@ -150,6 +145,11 @@ export class LocalTranscriber implements MeetingTranscriber {
     const pause = this.#isFinishing ? batch.length - 1 : findLastPause(batch);
     this.#batches[source] = pause < batch.length - 1 ? batch.slice(pause) : [];
     return batch.slice(0, pause + 1);
+  }
+
+  async #hearOwnWords(mic: Batch) {
+    const own = mic.filter((chunk) => !chunk.mayBeEcho);
+    return speechBytesOf(own) >= SHORTEST_WORD_BYTES ? this.#hear('mic', own, this.#toWav('mic', own)) : null;
   }
 
   async #hear(source: MeetingTrackKind, batch: Batch, wav: Uint8Array | null) {
