@@ -104,13 +104,9 @@ export class UpdateManager {
     return { result, state: this.#state };
   }
 
-  hasStagedUpdate(): boolean {
-    return this.#needs.client?.hasStagedUpdate?.() ?? false;
-  }
-
   /** In place of a restart, which would start the old release while the new one takes its place. */
   installStagedUpdate(): boolean {
-    const isStaged = this.hasStagedUpdate();
+    const isStaged = this.#needs.client?.hasStagedUpdate?.() ?? false;
     if (isStaged) void this.#installAndRestart();
     return isStaged;
   }
