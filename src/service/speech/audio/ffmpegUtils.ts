@@ -34,19 +34,14 @@ export const bundledFFmpegName = (platform?: NodeJS.Platform, arch?: NodeJS.Arch
 export const bundledFFmpegCandidates = ({ platform, arch, folders }: Surroundings = {}): string[] =>
   binFolders(folders).map((folder) => join(folder, bundledFFmpegName(platform, arch)));
 
-function findBundledFFmpeg(surroundings: Surroundings): string | undefined {
-  const { logger = silentLogger } = surroundings;
-  return bundledFFmpegCandidates(surroundings).find(
-    (path) => existsSync(path) && (mayExecute(path) || becomesExecutable(path, logger)),
-  );
-}
-
 /** The application's own build, else the system's usual places, else the search path. */
 export function findFFmpeg(surroundings: Surroundings = {}): string | null {
   const { platform = process.platform, environment = process.env, logger = silentLogger } = surroundings;
-  const own = findBundledFFmpeg(surroundings);
-  if (own) return own;
   const candidates = bundledFFmpegCandidates(surroundings);
+  const own = candidates.find(
+    (path) => existsSync(path) && (mayExecute(path) || becomesExecutable(path, logger)),
+  );
+  if (own) return own;
   logger.debug('Bundled FFmpeg not available', { candidates }, 'ffmpeg');
 
   const { systemLocations = SYSTEM_LOCATIONS[platform] ?? UNIX_LOCATIONS } = surroundings;

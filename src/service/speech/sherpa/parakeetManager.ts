@@ -14,6 +14,7 @@ import {
 import {
   DEFAULT_SHERPA_MODEL,
   getModelRuntime,
+  isOnlineParakeetModel,
   isSherpaLocalProvider,
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import type { DownloadHost } from '../../core/network/downloads/downloadManager.ts';
@@ -122,7 +123,7 @@ export class ParakeetManager {
   }
 
   supportsOnlineStreaming(id: string): boolean {
-    return getModelRuntime(id) === 'online';
+    return isOnlineParakeetModel(id);
   }
 
   /** Hears speech while it is spoken, with a model that `supportsOnlineStreaming`. Whoever opens a stream ends it. */

@@ -5,6 +5,7 @@ import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
 import {
   getModelRuntime,
   getModelType,
+  isOnlineParakeetModel,
   resolveModelLanguage,
 } from '../../../shared/speech/parakeetModelInfo.ts';
 import { computeFloat32RMS, wavToFloat32Samples, wavToInt16Samples } from '../../../shared/speech/wav.ts';
@@ -43,7 +44,7 @@ export interface ClipOptions {
 
 /** In seconds, of the longest clip that a model takes at once. */
 function longestSegment(model: string): number {
-  if (getModelRuntime(model) === 'online') return ONLINE_MAX_SEGMENT_SECONDS;
+  if (isOnlineParakeetModel(model)) return ONLINE_MAX_SEGMENT_SECONDS;
   return getModelType(model) === 'cohere-transcribe' ? COHERE_MAX_SEGMENT_SECONDS : MAX_SEGMENT_SECONDS;
 }
 
