@@ -1,3 +1,4 @@
+import { PRODUCT_NAME } from '../../../shared/brand.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
@@ -9,18 +10,12 @@ import { convertToQtKeyCode, isModifierOnly } from './qtKeyCode.ts';
 
 const SERVICE = 'org.kde.kglobalaccel';
 const COMPONENT_NAME = 'orvane';
-const COMPONENT_FRIENDLY_NAME = 'Orvane';
 const COMPONENT_PATH = `/component/${COMPONENT_NAME}`;
 /** In place of whatever key KDE keeps from an earlier run. */
 const SET_PRESENT = 2;
 const SAME_KEYS = 0;
 
-const actionIdFor = (slot: DesktopSlot) => [
-  COMPONENT_NAME,
-  slot,
-  COMPONENT_FRIENDLY_NAME,
-  `${COMPONENT_FRIENDLY_NAME} ${slot}`,
-];
+const actionIdFor = (slot: DesktopSlot) => [COMPONENT_NAME, slot, PRODUCT_NAME, `${PRODUCT_NAME} ${slot}`];
 
 /** Hotkeys are actions of the application in KDE's registry of global shortcuts, which reports press and release. */
 export class KDEShortcutManager implements DesktopShortcuts {
