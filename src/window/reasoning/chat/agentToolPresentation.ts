@@ -10,8 +10,8 @@ export const AGENT_TOOL_ACTIVITY_ROTATION_MS = 1400;
 const AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS = 2400;
 
 /** How much longer a tool stays in sight that began at that time. */
-const getAgentToolActivityRemainingMs = (startedAt: number, now = performance.now()): number =>
-  Math.max(0, startedAt + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS - now);
+const getAgentToolActivityRemainingMs = (startedAt: number): number =>
+  Math.max(0, startedAt + AGENT_TOOL_ACTIVITY_MIN_VISIBLE_MS - performance.now());
 
 /** Keeps a tool's name in sight long enough to be read, however quick the tool was. */
 export class ToolActivity {

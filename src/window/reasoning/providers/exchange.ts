@@ -19,17 +19,18 @@ export const isRetryable = (failure: unknown): boolean =>
 export function createRequestDeadline(caller: AbortSignal | undefined, seconds: number, timeout?: Error) {
   const controller = new AbortController();
   const cancel = () => controller.abort(cancellationError());
-  const expire = () => controller.abort(timeout ?? llmRequestTimeoutError(seconds));
-  let timer = setTimeout(expire, seconds * 1000);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** The time begins anew. */
+  function restart(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => controller.abort(timeout ?? llmRequestTimeoutError(seconds)), seconds * 1000);
+  }
+  restart();
   if (caller?.aborted) cancel();
   caller?.addEventListener('abort', cancel, { once: true });
   return {
     signal: controller.signal,
-    /** The time begins anew. */
-    restart(): void {
-      clearTimeout(timer);
-      timer = setTimeout(expire, seconds * 1000);
-    },
+    restart,
     dispose(): void {
       clearTimeout(timer);
       caller?.removeEventListener('abort', cancel);

@@ -110,8 +110,7 @@ export class CaptureStreams {
   async #acquireHealthyMicStream(stream: MediaStream, constraints: CaptureConstraints): Promise<MediaStream> {
     const { device, logger } = this.#needs;
     const pinned = pinnedDeviceId(constraints);
-    let isUsable = true;
-    const healthy = await reacquireIfDead(stream, {
+    return reacquireIfDead(stream, {
       open: (anew) => this.open(anew),
       getFreshConstraints() {
         device.forgetCached();
@@ -123,15 +122,13 @@ export class CaptureStreams {
           ? {
               getConstraints: () => device.getAudioConstraints({ forceDefaultMic: true }),
               onDeviceRejected: () => pinned && device.reject(pinned),
-              onFallbackUnusable() {
-                isUsable = false;
+              onFallbackUnusable(silent) {
+                stopTracks(silent);
+                throw micUnusableError();
               },
             }
           : undefined,
       logger,
     });
-    if (isUsable) return healthy;
-    stopTracks(healthy);
-    throw micUnusableError();
   }
 }

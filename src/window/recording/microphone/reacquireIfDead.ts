@@ -6,7 +6,7 @@ import { stopTracks, waitForTrackReady } from './mediaTracks.ts';
 interface Fallback {
   getConstraints(): Promise<CaptureConstraints>;
   onDeviceRejected(): void;
-  onFallbackUnusable(): void;
+  onFallbackUnusable(silent: MediaStream): never;
 }
 
 interface ReacquireNeeds {
@@ -56,8 +56,8 @@ async function fallBack(
     stopTracks(silent);
     needs.logger.info('Fell back to the default microphone after a silent device', {}, 'audio');
   }
-  if (!replacement || !(await deliversAudio(replacement))) fallback.onFallbackUnusable();
-  return replacement ?? silent;
+  if (replacement && (await deliversAudio(replacement))) return replacement;
+  return fallback.onFallbackUnusable(replacement ?? silent);
 }
 
 async function tryToOpen(
