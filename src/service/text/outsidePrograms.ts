@@ -1,8 +1,7 @@
-import { chmodSync, existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { attempt } from '../../shared/attempt.ts';
 import { type ApplicationFolders, applicationFolders } from '../core/processes/applicationFolders.ts';
-import { helperPlaces, mayExecute } from '../core/processes/binaryResolver.ts';
+import { becomesExecutable, helperPlaces, mayExecute } from '../core/processes/binaryResolver.ts';
 import { runProgram } from '../core/processes/runProgram.ts';
 import { followProgram } from './followProgram.ts';
 import { KeptHelper } from './keptHelper.ts';
@@ -51,13 +50,5 @@ export function outsidePrograms(folders: ApplicationFolders = applicationFolders
 
 function findHelper(name: string, folders: ApplicationFolders): string | null {
   const places = helperPlaces(name, folders);
-  return places.find((path) => mayExecute(path) || becomesExecutable(path)) ?? null;
+  return places.find(becomesExecutable) ?? null;
 }
-
-/** Unpacking an archive can lose the right to execute. */
-const becomesExecutable = (path: string): boolean =>
-  attempt(() => {
-    if (!statSync(path).isFile()) return false;
-    chmodSync(path, 0o755);
-    return true;
-  }, false);

@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, chmodSync, constants, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
@@ -32,4 +32,13 @@ export const mayExecute = (path: string): boolean =>
   attempt(() => {
     accessSync(path, constants.X_OK);
     return statSync(path).isFile();
+  }, false);
+
+/** Gives a program back the right to run, which unpacking it can lose. */
+export const becomesExecutable = (path: string): boolean =>
+  mayExecute(path) ||
+  attempt(() => {
+    if (!statSync(path).isFile()) return false;
+    chmodSync(path, 0o755);
+    return true;
   }, false);

@@ -1,8 +1,8 @@
-import { chmodSync, closeSync, openSync, readSync, statSync } from 'node:fs';
+import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
-import { helperPlaces, mayExecute } from '../../core/processes/binaryResolver.ts';
+import { becomesExecutable, helperPlaces } from '../../core/processes/binaryResolver.ts';
 
 const PROGRAM = 'macos-globe-listener';
 const HOW_TO_BUILD = `Build ${PROGRAM} for this machine and put it into resources/bin.`;
@@ -23,17 +23,9 @@ export function resolveListenerBinary(logger: Logger, folders = applicationFolde
   if (!start) logger.warn('Could not verify binary architecture', { path }, 'hotkey');
   const mismatch = start && checkArchMismatch(start);
   if (mismatch !== null) throw new Error(mismatch);
-  if (!mayExecute(path)) makeExecutable(path);
-  return path;
-}
-
-/** Some ways to unpack the application lose the right. */
-function makeExecutable(path: string): void {
-  try {
-    chmodSync(path, 0o755);
-  } catch {
+  if (!becomesExecutable(path))
     throw new Error(`macOS Globe listener is not executable and chmod failed: ${path}`);
-  }
+  return path;
 }
 
 /** Why a program that begins so does not run here, which the system itself says less clearly. Null when it does. */

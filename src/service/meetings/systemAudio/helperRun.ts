@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { chmodSync, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { deferred } from '../../../shared/async/deferred.ts';
@@ -7,7 +7,7 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import { type ApplicationFolders, applicationFolders } from '../../core/processes/applicationFolders.ts';
-import { helperPlaces, mayExecute } from '../../core/processes/binaryResolver.ts';
+import { becomesExecutable, helperPlaces } from '../../core/processes/binaryResolver.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { killProcess } from '../../core/processes/stopProcess.ts';
 
@@ -55,9 +55,9 @@ export const describeExit = (code: number | null, signal: string | null): string
 export const findHelper = (name: string, { folders = applicationFolders() }: HelperNeeds): string | null =>
   helperPlaces(name, folders).find((path) => existsSync(path)) ?? null;
 
-/** Unpacking can lose a file's rights. Where they cannot be given back, the launch says so. */
+/** Where it cannot get the right to run, the launch says so. */
 export function makeExecutable(path: string): string {
-  if (!mayExecute(path)) attempt(() => chmodSync(path, 0o755), undefined);
+  becomesExecutable(path);
   return path;
 }
 
