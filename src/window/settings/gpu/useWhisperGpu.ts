@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { DownloadProgress } from '../../../shared/bridge/localSpeechRecords.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 import { bridge } from '../../bridge/index.ts';
+import { explainFailure, isCancellation } from '../models/downloadFailure.ts';
 import { findWhisperPack, WHISPER_PACKS, type WhisperGpuBackend } from './whisperPack.ts';
 
 const POLL_MS = 5000;
@@ -15,6 +17,8 @@ interface WhisperGpuState {
   gpuDownloaded: boolean;
   gpuDownloading: boolean;
   gpuProgress: DownloadProgress;
+  /** Why the last download did not arrive. */
+  gpuError: string | null;
   /** The service went back to the processor and stays there until a retry. */
   gpuFailed: boolean;
   /** The server restarts onto the card. */
@@ -29,6 +33,7 @@ const NOTHING_KNOWN: WhisperGpuState = {
   gpuDownloaded: false,
   gpuDownloading: false,
   gpuProgress: { downloadedBytes: 0, totalBytes: 0, percentage: 0 },
+  gpuError: null,
   gpuFailed: false,
   gpuActivating: false,
   gpuActive: false,
@@ -104,15 +109,17 @@ export function useWhisperGpu(active: boolean) {
   return {
     ...state,
     async handleGpuDownload() {
-      change({ gpuDownloading: true });
-      try {
-        const answer = await pack.download();
-        const { success, willRestart = false } = answer;
-        if (success) change({ gpuDownloaded: true, gpuFailed: false, gpuActivating: willRestart });
-        return answer;
-      } finally {
-        change({ gpuDownloading: false });
-      }
+      change({ gpuDownloading: true, gpuError: null });
+      const {
+        success,
+        willRestart = false,
+        error,
+      } = await pack
+        .download()
+        .catch((failure) => ({ success: false, willRestart: false, error: messageOf(failure) }));
+      change({ gpuDownloading: false });
+      if (success) change({ gpuDownloaded: true, gpuFailed: false, gpuActivating: willRestart });
+      else if (!isCancellation({ error })) change({ gpuError: explainFailure({ error }).description });
     },
     async handleGpuRetry() {
       change({ gpuFailed: false });

@@ -1,13 +1,11 @@
-import { type ReactNode, useCallback, useState } from 'react';
+import { type ReactNode, useCallback } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GpuPurpose } from '../../../../shared/bridge/localSpeech.ts';
 import type { DownloadProgress, GpuDevice } from '../../../../shared/bridge/localSpeechRecords.ts';
-import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useLlamaVulkanPack } from '../../../settings/gpu/useLlamaVulkanPack.ts';
 import { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
 import { useLocalStorage } from '../../../settings/index.ts';
-import { explainFailure, isCancellation } from '../../../settings/models/downloadFailure.ts';
 import { formatDownloadedBytes } from '../../../settings/models/modelSizes.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Progress } from '../../kit/controls/index.ts';
@@ -100,7 +98,6 @@ function GpuPackRow({
 export function WhisperGpuRow() {
   const { t } = useTranslation();
   const gpu = useWhisperGpu(true);
-  const [failure, setFailure] = useState<string | null>(null);
   if (!gpu.gpuBackend) return null;
   const pack: GpuPack = {
     progress: gpu.gpuDownloading ? gpu.gpuProgress : null,
@@ -112,21 +109,14 @@ export function WhisperGpuRow() {
     remove: gpu.handleGpuDelete,
     retry: gpu.handleGpuRetry,
   };
-  async function download(): Promise<void> {
-    setFailure(null);
-    const { success, error } = await gpu
-      .handleGpuDownload()
-      .catch((thrown) => ({ success: false, error: messageOf(thrown) }));
-    if (!success && !isCancellation({ error })) setFailure(explainFailure({ error }).description);
-  }
   const offer = gpu.gpuOffered
     ? {
-        description: failure ? (
-          <SettingsErrorText>{failure}</SettingsErrorText>
+        description: gpu.gpuError ? (
+          <SettingsErrorText>{gpu.gpuError}</SettingsErrorText>
         ) : (
           t('gpu.transcriptionBanner')
         ),
-        children: <SettingsButton onClick={download}>{t('gpu.enableButton')}</SettingsButton>,
+        children: <SettingsButton onClick={gpu.handleGpuDownload}>{t('gpu.enableButton')}</SettingsButton>,
       }
     : { description: t('settingsView.picker.engine.notInBuild') };
   return (
