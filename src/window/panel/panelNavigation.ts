@@ -21,10 +21,11 @@ interface PanelState {
   isDocked: boolean;
 }
 
+const SETTINGS_CLOSED = { settingsOpen: false, settingsSection: undefined };
+
 export const usePanelStore = create<PanelState>()(() => ({
   activeView: 'home',
-  settingsOpen: false,
-  settingsSection: undefined,
+  ...SETTINGS_CLOSED,
   commandSearchOpen: false,
   meetingRecordingRequest: null,
   isDocked: false,
@@ -33,8 +34,7 @@ export const usePanelStore = create<PanelState>()(() => ({
 const { setState } = usePanelStore;
 
 /** The settings would cover it. */
-export const showView = (activeView: ControlPanelView): void =>
-  setState({ activeView, settingsOpen: false, settingsSection: undefined });
+export const showView = (activeView: ControlPanelView): void => setState({ activeView, ...SETTINGS_CLOSED });
 
 export const openSettings = (settingsSection?: string): void =>
   setState({ settingsOpen: true, settingsSection });
@@ -42,7 +42,7 @@ export const openSettings = (settingsSection?: string): void =>
 /** Leaves settings that are open already where they are. */
 export const showSettings = (): void => setState({ settingsOpen: true });
 
-export const closeSettings = (): void => setState({ settingsOpen: false, settingsSection: undefined });
+export const closeSettings = (): void => setState(SETTINGS_CLOSED);
 
 export const setCommandSearchOpen = (commandSearchOpen: boolean): void => setState({ commandSearchOpen });
 

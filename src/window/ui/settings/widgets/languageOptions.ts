@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { attempt } from '../../../../shared/attempt.ts';
 import { SPOKEN_LANGUAGES } from '../../../../shared/config/languageRegistry.ts';
+import { startSentence } from '../../../../shared/home/index.ts';
 import { getLanguageLabel } from '../../../text/index.ts';
 
 export interface LanguageOption {
@@ -21,7 +22,7 @@ export function spokenLanguageName(code: string, inLanguage = code): string {
       new Intl.DisplayNames([inLanguage], { type: 'language', fallback: 'none' }).of(SCRIPTS[code] ?? code),
     undefined,
   );
-  return name ? name.charAt(0).toLocaleUpperCase(inLanguage) + name.slice(1) : getLanguageLabel(code);
+  return name ? startSentence(name, inLanguage) : getLanguageLabel(code);
 }
 
 /** The registry has them in English, and in that alphabet's order. */
