@@ -125,9 +125,8 @@ export class AccountCalendarManager {
       const { emails } = this.#vault;
       const [first = ''] = emails;
       // The network may have failed just after the sign-in
-      const isListed = (email: string) =>
-        this.getCalendars().some(({ account_email }) => account_email === email);
-      await this.#listCalendars(emails.filter((email) => !isListed(email)));
+      const listed = this.getCalendars().map(({ account_email }) => account_email);
+      await this.#listCalendars(emails.filter((email) => !listed.includes(email)));
       // Calendars from before accounts were recorded belong to the first one
       const ownerOf = (calendar: CalendarRow) => calendar.account_email ?? first;
       const selected = this.getCalendars().filter(

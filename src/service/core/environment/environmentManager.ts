@@ -113,9 +113,7 @@ export class EnvironmentManager {
     for (const [key, value] of changed) this.#setVariable(key, value);
     const synced = Object.fromEntries(changed);
     this.#logger.debug('Synced startup env vars', synced, 'environment');
-    this.saveAllKeysToEnvFile().catch((error) => {
-      this.#logger.error('Failed to persist startup env vars to .env', synced, error);
-    });
+    this.#writeSoon('Failed to persist startup env vars to .env', synced);
   }
 
   /** Writes the present values when its turn comes, so a burst of changes ends with the latest. */
@@ -233,13 +231,13 @@ export class EnvironmentManager {
 
   #saveSetting(key: SettingKey, value: string): Saved {
     this.saveKey(key, value);
-    this.#writeSoon();
+    this.#writeSoon('Failed to write the settings file:');
     return SAVED;
   }
 
-  #writeSoon(): void {
+  #writeSoon(...failure: unknown[]): void {
     this.saveAllKeysToEnvFile().catch((error) => {
-      this.#logger.error('Failed to write the settings file:', error);
+      this.#logger.error(...failure, error);
     });
   }
 

@@ -59,10 +59,13 @@ const parseStack: typeof defaultStackParser = (stack, ...rest) => {
 };
 
 /** Reports hold errors alone: no measurements, no sessions, nothing of the application's log and no lines of its code. */
-function buildMainCrashReportOptions(
-  { config, isEnabled, scrubber, release, environment }: CrashClientNeeds,
-  makeTransport: MakeTransport,
-): ConstructorParameters<typeof NodeClient>[0] {
+function buildMainCrashReportOptions({
+  config,
+  isEnabled,
+  scrubber,
+  release,
+  environment,
+}: CrashClientNeeds): ConstructorParameters<typeof NodeClient>[0] {
   return {
     dsn: config.crashReportDsn ?? undefined,
     tunnel: config.crashReportTunnel ?? undefined,
@@ -76,7 +79,7 @@ function buildMainCrashReportOptions(
     enableRuntimeChannelInjection: false,
     ignoreErrors: [/\bEPIPE\b/],
     stackParser: parseStack,
-    transport: createGatedTransport(makeTransport, isEnabled),
+    transport: createGatedTransport(makeNodeTransport, isEnabled),
     integrations: [
       eventFiltersIntegration(),
       linkedErrorsIntegration(),
@@ -99,7 +102,7 @@ export class CrashClient {
   constructor(needs: CrashClientNeeds) {
     this.#scrubber = needs.scrubber;
     // Made by hand, as the package's own start reads settings from the environment and watches far more than errors.
-    this.#client = new NodeClient(buildMainCrashReportOptions(needs, makeNodeTransport));
+    this.#client = new NodeClient(buildMainCrashReportOptions(needs));
     this.#client.init();
   }
 

@@ -13,13 +13,13 @@ import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArc
 import { DEFAULT_SAMPLE_RATE } from '../../meetings/archive/metaFile.ts';
 import { writeStage } from '../../meetings/pass/stageCache.ts';
 import { outsideInput } from '../../speech/audio/ffmpegUtils.ts';
+import { DISK_FULL } from '../fileFailure.ts';
 
 const DECODING_LIMIT_MS = 2 * 3_600_000;
 /** Engines let their last word run a little past the end. */
 const OVERRUN_SECONDS = 0.5;
 const NO_AUDIO = { messageKey: 'notes.upload.noAudio' };
 const NO_FFMPEG = { messageKey: 'notes.upload.noDecoder' };
-const DISK_FULL = { messageKey: 'notes.upload.diskFull' };
 
 export interface UploadAudioOptions {
   /** Epoch milliseconds at which the audio begins; now by default. */

@@ -80,10 +80,8 @@ export class SpaceMoves {
 
   /** A note that two devices moved into two shared folders stands whole in both. All devices take the newer one. */
   outranksOtherSharedFolder({ kind, local_id, payload, updatedAt }: PulledRecord): boolean {
-    const { rows, records } = this.#ground;
-    const note = kind === 'note' && payload && !isRecord(payload.movedTo) ? rows.findNote(local_id) : null;
-    const space = note ? rows.spaceOfNote(note) : PERSONAL;
-    const own = space === PERSONAL ? null : records.find({ space, kind, local_id });
+    const isWhole = kind === 'note' && payload && !isRecord(payload.movedTo);
+    const own = isWhole ? this.#sharedRecordOf(local_id) : null;
     // Without a clock it has only just arrived there, and that space's version is still to be pulled.
     if (!own || (own.updated_at === null && !own.edited)) return false;
     return updatedAt > Math.max(own.updated_at ?? 0, own.changed_at ?? 0);
@@ -105,13 +103,18 @@ export class SpaceMoves {
   }
 
   /** Whoever took the note out of a team's folder may not have known what was last written there. */
-  holdsTeamsLastWords({ kind, local_id, space, updatedAt }: PulledRecord): boolean {
-    const { rows, records } = this.#ground;
-    const note = space === PERSONAL ? rows.findNote(local_id) : null;
-    const here = note ? rows.spaceOfNote(note) : PERSONAL;
-    const record = here === PERSONAL ? null : records.find({ space: here, kind, local_id });
+  holdsTeamsLastWords({ local_id, space, updatedAt }: PulledRecord): boolean {
+    const record = space === PERSONAL ? this.#sharedRecordOf(local_id) : null;
     // A version that was pulled has left no time of change.
     return record !== null && (Boolean(record.changed_at) || (record.updated_at ?? 0) > updatedAt);
+  }
+
+  /** Null for a note that lies in no shared folder here. */
+  #sharedRecordOf(noteId: string) {
+    const { rows, records } = this.#ground;
+    const note = rows.findNote(noteId);
+    const space = note ? rows.spaceOfNote(note) : PERSONAL;
+    return space === PERSONAL ? null : records.find({ space, kind: 'note', local_id: noteId });
   }
 
   /** A personal folder becomes the space's, as it did on this person's other device. */
