@@ -4,7 +4,7 @@ import { i18n } from '../settings/index.ts';
 import { captureTelemetryException } from '../telemetry/index.ts';
 import { Button } from './kit/controls/Button.tsx';
 
-/** Stands around all that a window shows, so that a view that throws never leaves it blank. */
+/** Stands around what may throw, so that nothing is ever left blank. Another `key` tries again. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, { message: string | null }> {
   override state: { message: string | null } = { message: null };
 
@@ -21,9 +21,10 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { message:
     const { message } = this.state;
     if (message === null) return this.props.children;
     return (
-      <main
+      <div
+        role="alert"
         data-window-drag-zone
-        className="flex h-screen flex-col items-center justify-center-safe gap-3 overflow-auto bg-background p-4 text-center"
+        className="flex h-screen max-h-full flex-col items-center justify-center-safe gap-3 overflow-auto bg-background p-4 text-center"
       >
         <h1 className="font-display text-2xl">{i18n.t('errorBoundary.title')}</h1>
         <p className="text-[13px] text-muted-foreground">{i18n.t('errorBoundary.description')}</p>
@@ -35,7 +36,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { message:
           {message}
         </pre>
         <Button onClick={() => location.reload()}>{i18n.t('errorBoundary.reload')}</Button>
-      </main>
+      </div>
     );
   }
 }

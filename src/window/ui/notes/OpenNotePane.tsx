@@ -17,6 +17,7 @@ import { useFolders } from '../../notes/store/index.ts';
 import { useCalendarEvent } from '../../notes/useCalendarEvent.ts';
 import type { NoteCommands } from '../../notes/useNoteCommands.ts';
 import { noteActions, useNoteActionState } from '../../reasoning/noteActions/index.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useToast } from '../kit/toasts/index.ts';
 import { MeetingNotePage } from '../meeting/page/MeetingNotePage.tsx';
 import { NoteActionPicker } from './actions/NoteActionPicker.tsx';
@@ -92,7 +93,9 @@ function LoadedNote({ note, commands, onManageActions }: OpenNotePaneProps & { n
 export function OpenNotePane(props: OpenNotePaneProps) {
   const note = useShownNote();
   return note ? (
-    <LoadedNote key={note.id} note={note} {...props} />
+    <ErrorBoundary key={note.id}>
+      <LoadedNote note={note} {...props} />
+    </ErrorBoundary>
   ) : (
     <div aria-busy="true" className="h-full" />
   );

@@ -6,6 +6,7 @@ import { closeSettings, reviewLabels, showView, usePanelStore } from '../../pane
 import { runStartUpTasks } from '../../panel/startUpTasks.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSidePanelLayout } from '../../panel/useSidePanelLayout.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
 import { OPEN_LABEL_REVIEW, OPEN_VOICES_EVENT } from '../settings/settingsNavigation.ts';
 import { ControlPanelHeader } from './ControlPanelHeader.tsx';
@@ -29,8 +30,10 @@ function ActiveView() {
   const { page: Page, label } = PANEL_VIEWS[view];
   return (
     <main key={view} className="panel-content" aria-label={t(label)}>
-      {view === 'home' && <GpuBanner />}
-      <Page />
+      <ErrorBoundary>
+        {view === 'home' && <GpuBanner />}
+        <Page />
+      </ErrorBoundary>
     </main>
   );
 }

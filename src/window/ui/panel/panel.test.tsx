@@ -7,13 +7,15 @@ import { madeNote } from '../../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { getNoteState } from '../../notes/store/index.ts';
 import { followNavigationRequests } from '../../panel/navigationRequests.ts';
-import { openSettings, setCommandSearchOpen, usePanelStore } from '../../panel/panelNavigation.ts';
+import { openSettings, setCommandSearchOpen, showView, usePanelStore } from '../../panel/panelNavigation.ts';
 import { followTitleBarDrag } from '../../panel/titleBarDrag.ts';
 import { useSidebarCollapse } from '../../panel/useSidebarCollapse.ts';
 import { useSettingsStore } from '../../settings/index.ts';
 import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { lazyPart } from '../kit/lazyPart.tsx';
+import { ControlPanel } from './ControlPanel.tsx';
 import { CommandSearch } from './search/CommandSearch.tsx';
+import { PANEL_VIEWS } from './views.ts';
 
 let service: ReturnType<typeof fakeService> | undefined;
 afterEach(() => {
@@ -34,6 +36,19 @@ test('a view whose code cannot be loaded shows the error screen', async () => {
   );
   await screen.findByText('The file is gone');
   expect(screen.getByRole('button').textContent).toBe('Reload');
+});
+
+test('a view that throws leaves the way to the others open', async () => {
+  service = fakeService({ getNotesPage: emptyPage });
+  const torn = vi.spyOn(PANEL_VIEWS.voices, 'page').mockImplementation(() => {
+    throw new Error('Torn');
+  });
+  showView('voices');
+  render(<ControlPanel />, { onCaughtError: () => undefined });
+  screen.getByText('Torn');
+  torn.mockRestore();
+  fireEvent.click(screen.getByRole('button', { name: 'Integrations' }));
+  expect(screen.queryByText('Torn')).toBeNull();
 });
 
 test.each([
