@@ -7,6 +7,13 @@ const t: Translate = (key, values = {}) => `${key.split('.').at(-1)}(${Object.va
 test.each([
   ['Audio file not found', 'audioMissing()'],
   ['API Error: 418 teapot', 'API Error: 418 teapot'],
+  ['API Error: 400 {"error":{"message":"No such model","code":null}}', 'No such model'],
+  ['xAI API Error: 400 {"error":"Bad audio"}', 'Bad audio'],
+  [
+    'OpenAI API failed: API Error: 400 {"message":"Too long"}. Local fallback also failed: no model',
+    'OpenAI API failed: Too long. Local fallback also failed: no model',
+  ],
+  ['API Error: 400 {"oops":1}', 'API Error: 400 {"oops":1}'],
   ['Parakeet failed: fetch failed', 'engineFailed(Parakeet, unreachable())'],
   ['Parakeet failed: parakeet-ws transcription timed out', 'engineFailed(Parakeet, stopped())'],
   [

@@ -1,3 +1,4 @@
+import { fieldsOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { RecordingError } from '../types.ts';
 
@@ -40,11 +41,18 @@ const OWN_REASONS = Object.entries({
 /** What the local speech servers' troubles begin with: they died, hang or did not start. */
 const LOCAL_SERVER = /^(whisper-server|parakeet-ws) /;
 
+/** Providers wrap the sentence that says what is wrong into JSON, each in its own way. */
+const unwrapRefusals = (reason: string): string =>
+  reason.replace(/(?:[\w-]+ )?API Error: \d+ (\{.*\})/s, (refusal, json) => {
+    const { error, message, detail, err_msg } = fieldsOf(parseJson(json));
+    return [fieldsOf(error).message, error, message, detail, err_msg].map(textOf).find(Boolean) ?? refusal;
+  });
+
 /** A provider's own words stand as they are. */
 export function translateReason(reason: string, t: Translate): string {
   if (LOCAL_SERVER.test(reason)) return t('models.errors.stopped');
   const [name, pattern] = OWN_REASONS.find(([, words]) => words.test(reason)) ?? [];
-  if (!pattern) return reason;
+  if (!pattern) return unwrapRefusals(reason);
   const parts = Object.entries(pattern.exec(reason)?.groups ?? {});
   const values = Object.fromEntries(parts.map(([part, text]) => [part, translateReason(text, t)]));
   return t(`hooks.audioRecording.reasons.${name}`, values);
@@ -55,7 +63,7 @@ export function getRecordingErrorTitle({ code = '', titleKey }: RecordingError, 
   return t(TITLE_KEYS.get(code) ?? titleKey);
 }
 
-/** Also for a failure that the history has kept. A provider's refusal is mostly JSON, so its code speaks for it. */
+/** Also for a failure that the history has kept. Its code speaks for it where it has one. */
 export function getRecordingErrorDescription(
   { code = '', messageKey, reason = '' }: Omit<RecordingError, 'titleKey'>,
   t: Translate,
