@@ -29,6 +29,8 @@ export interface Message {
   toolCalls?: ToolCall[];
   /** Offered under the message. */
   orvaneAction?: OrvaneAction;
+  /** It says that no model is set, so the way to choose one stands below it. */
+  lacksModel?: boolean;
 }
 
 export const newMessage = (role: Message['role'], content: string): Message => ({

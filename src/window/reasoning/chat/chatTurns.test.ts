@@ -249,6 +249,7 @@ it('says that there is no model, that the cloud wants a sign-in, or that nothing
   await ask('Hi');
   expect(answer()).toMatchObject({
     content: 'No chat model is set. Choose one in Settings.',
+    lacksModel: true,
     orvaneAction: 'use',
   });
   settings.keep({ ...at('orvane', 'orvane-cloud') });

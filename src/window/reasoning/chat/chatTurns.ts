@@ -159,11 +159,14 @@ export class ChatTurns {
       hasScreenContext: Boolean(attachment),
     });
     if (!hasTarget(config)) {
-      const offer =
-        orvaneCloudAction(await getAccountState()) === 'use' ? { orvaneAction: 'use' as const } : {};
+      const action = orvaneCloudAction(await getAccountState());
       if (turn !== this.#current) return;
       this.#respond(turn);
-      return this.#append(turn, history, { content: translate('orvaneCloud.chat.noModel'), ...offer });
+      return this.#append(turn, history, {
+        content: translate('orvaneCloud.chat.noModel'),
+        lacksModel: true,
+        ...(action === 'use' && { orvaneAction: action }),
+      });
     }
     const question = { text, history, noteContext, searchScope, selectedContext };
     try {

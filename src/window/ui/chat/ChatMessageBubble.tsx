@@ -1,8 +1,9 @@
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { openSettings } from '../../panel/panelNavigation.ts';
 import type { Message, NoteMention } from '../../reasoning/chat/chatRecords.ts';
 import { collectNoteLinks } from '../../reasoning/chat/noteLinks.ts';
-import { IconButton } from '../kit/controls/index.ts';
+import { Button, IconButton } from '../kit/controls/index.ts';
 import { CheckIcon, CopyIcon, FileTextIcon } from '../kit/icons/index.ts';
 import { Markdown } from '../kit/Markdown.tsx';
 import { useCopyFeedback } from '../kit/useCopyFeedback.ts';
@@ -42,7 +43,7 @@ function CopyButton({ content }: { content: string }) {
 }
 
 function Answer({
-  message: { content, isStreaming, toolCalls = [], orvaneAction },
+  message: { content, isStreaming, toolCalls = [], orvaneAction, lacksModel },
   onOpenNote,
 }: BubbleProps) {
   const { t } = useTranslation();
@@ -66,6 +67,11 @@ function Answer({
             <OpenNoteButton key={note.id} note={note} onOpenNote={onOpenNote} />
           ))}
         </div>
+      )}
+      {lacksModel && (
+        <Button variant="outline" size="sm" className="self-start" onClick={() => openSettings('agentMode')}>
+          {t('settingsView.picker.title')}
+        </Button>
       )}
       {!isStreaming && orvaneAction && <CloudChatActionRow offer={orvaneAction} />}
       {!isStreaming && content && <CopyButton content={content} />}
