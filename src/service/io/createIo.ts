@@ -1,5 +1,5 @@
+import { DEFAULT_REDO } from '../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { DEFAULT_REDO } from '../meetings/pass/reprocessPlan.ts';
 import { type InstallerNeeds, registerCliInstallerIpc } from './cli/installerChannels.ts';
 import type { OpenCliBridgeNeeds } from './cli/openCliBridge.ts';
 import { type ExportNeeds, registerExportChannels } from './export/exportChannels.ts';

@@ -57,6 +57,9 @@ export interface PendingReprocessRequest {
   language?: string;
 }
 
+/** All of it, as new audio needs. */
+export const DEFAULT_REDO: PendingReprocessRequest['redo'] = { words: true, speakers: true };
+
 export interface ReprocessSkipRecord {
   reason: string;
   at?: string;

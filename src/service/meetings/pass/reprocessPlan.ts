@@ -1,4 +1,4 @@
-import type { MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
+import { DEFAULT_REDO, type MeetingAudioMeta } from '../../../shared/meetings/audioMeta.ts';
 
 /** What one pass runs with. */
 export interface ReprocessPlan {
@@ -11,9 +11,6 @@ export interface ReprocessPlan {
   language: string | null;
   skipSpeakers?: true;
 }
-
-/** New audio needs both steps. */
-export const DEFAULT_REDO: ReprocessPlan['redo'] = { words: true, speakers: true };
 
 /** The user's request goes first, then what the last pass ran with, then the settings. */
 export function resolvePlan(

@@ -5,13 +5,12 @@ import type {
   ReprocessMeetingRequest,
   ReprocessMeetingResult,
 } from '../../../shared/bridge/postMeetingRecords.ts';
-import type { PendingReprocessRequest } from '../../../shared/meetings/audioMeta.ts';
+import { DEFAULT_REDO, type PendingReprocessRequest } from '../../../shared/meetings/audioMeta.ts';
 import { isLanguageChoice, isSpeakerCount } from '../../../shared/meetings/engineIds.ts';
 import { isPlainObject, positiveIdOrNull } from '../../storage/values.ts';
 import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
-import { DEFAULT_REDO } from '../pass/reprocessPlan.ts';
 import type { PassEngines } from './passEngines.ts';
 
 export type AcceptedRequest = Omit<PendingReprocessRequest, 'id' | 'requestedAt'>;

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../shared/bridge/labelRecords.ts';
 import type { FolderItem } from '../../../shared/bridge/noteRecords.ts';
+import { DEFAULT_REDO } from '../../../shared/meetings/audioMeta.ts';
 import { bridge } from '../../bridge/index.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
 import { useToast } from '../../ui/kit/toasts/index.ts';
@@ -56,8 +57,7 @@ export function useBulkEdit(label: LabelItem, selection: NoteSelection) {
   }
 
   async function reprocess(): Promise<void> {
-    const request = { redo: { words: true, speakers: true } };
-    const count = await countDone(selected, (id) => bridge.reprocessMeetingNote(id, request));
+    const count = await countDone(selected, (id) => bridge.reprocessMeetingNote(id, { redo: DEFAULT_REDO }));
     tellQueued(count, selected.length - count);
   }
 

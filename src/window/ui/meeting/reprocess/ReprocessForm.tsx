@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { DEFAULT_REDO } from '../../../../shared/meetings/audioMeta.ts';
 import { MAX_SPEAKERS } from '../../../../shared/meetings/engineIds.ts';
 import * as reprocess from '../../../meetings/reprocess/index.ts';
 import type { ReprocessOptions } from '../../../meetings/reprocess/useReprocessRequest.ts';
@@ -186,7 +187,7 @@ function SpeakerFields({ info, diarizers, choices, onChange }: FieldsProps) {
 }
 
 const firstChoices = ({ info, engines, diarizers }: ReprocessOptions): reprocess.ReprocessChoices => ({
-  redo: { words: true, speakers: true },
+  redo: DEFAULT_REDO,
   engineId: reprocess.pickReprocessEngine(
     engines,
     info.lastRun?.engineId,

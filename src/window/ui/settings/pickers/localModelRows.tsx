@@ -88,7 +88,7 @@ export function InUseBadge() {
 }
 
 export function DownloadActivity({ activity, onCancel }: { activity: ModelActivity; onCancel?(): void }) {
-  const { t } = useTranslation();
+  const { t, i18n } = useTranslation();
   if (activity.kind === 'installing') {
     return (
       <span className="settings-note flex items-center gap-2">
@@ -97,10 +97,11 @@ export function DownloadActivity({ activity, onCancel }: { activity: ModelActivi
       </span>
     );
   }
+  const percent = (activity.percent / 100).toLocaleString(i18n.language, { style: 'percent' });
   return (
     <span className="flex items-center gap-2">
       <Progress value={activity.percent} aria-label={t('settingsView.picker.downloading')} className="w-14" />
-      <span className="settings-note min-w-8 text-end tabular-nums">{activity.percent}%</span>
+      <span className="settings-note min-w-8 text-end tabular-nums">{percent}</span>
       {onCancel && (
         <SettingsButton
           square
