@@ -20,6 +20,8 @@ export type OpenPcmPipeline = (
 /** 100 ms. Each frame wakes three processes, which costs more than all that is done with its samples. */
 const FRAME_SAMPLES = MEETING_STREAM_SAMPLE_RATE / 10;
 const LAST_FRAME_WAIT_MS = 50;
+/** Seconds. A busy machine is late for shorter buffers and skips them: the track then falls behind the others' sound. */
+const BUFFERED = 0.1;
 
 const worklet = new PcmWorklet();
 const ignore = () => undefined;
@@ -79,8 +81,7 @@ function buildGraph(
 export const openPcmPipeline: OpenPcmPipeline = async (stream, onFrame) => {
   let context: AudioContext | undefined;
   try {
-    // With the usual short buffers a busy machine loses samples, and the track drifts away from the others' sound.
-    context = new AudioContext({ sampleRate: MEETING_STREAM_SAMPLE_RATE, latencyHint: 'playback' });
+    context = new AudioContext({ sampleRate: MEETING_STREAM_SAMPLE_RATE, latencyHint: BUFFERED });
     await prepare(context);
     return buildGraph(context, stream, onFrame);
   } catch (error) {
