@@ -19,16 +19,21 @@ test_packages=(
 
 say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }
 
-node_major() { node -p 'process.versions.node.split(".")[0]' 2>/dev/null || echo 0; }
+stop() {
+  say "$*"
+  exit 1
+}
+
+node_fits() {
+  node 2>/dev/null -e 'const [major, minor] = process.versions.node.split(".");
+    process.exit(major > 20 || (major === "20" && minor >= 19) ? 0 : 1);'
+}
 
 require_node() {
-  if [ "$(node_major)" -lt 20 ]; then
+  if ! node_fits; then
     # A desktop that starts Orvane at login may not know the Node.js that the user's shell knows.
     [ ! -e build/node-folder ] || PATH=$(cat build/node-folder):$PATH
-    if [ "$(node_major)" -lt 20 ]; then
-      say 'Orvane needs Node.js 20 or newer.'
-      exit 1
-    fi
+    node_fits || stop 'Orvane needs Node.js 20.19 or newer.'
   fi
   mkdir -p build
   dirname "$(command -v node)" >build/node-folder
@@ -68,10 +73,12 @@ install_packages() {
     echo "  sudo apt-get update && sudo apt-get install -y --no-install-recommends ${missing[*]}" >&2
     exit 1
   fi
-  say "Installing ${#missing[@]} system packages (about a minute) …"
-  apt-get -q update >/dev/null
+  say 'Installing the missing system packages (about a minute) …'
+  # One source that does not answer may hold none of these
+  apt-get -q update >/dev/null || true
   DEBIAN_FRONTEND=noninteractive \
-    patiently apt-get -q install -y --no-install-recommends "${missing[@]}" >/dev/null
+    patiently apt-get -q install -y --no-install-recommends "${missing[@]}" >/dev/null ||
+    stop "Orvane cannot go on without these system packages: ${missing[*]}"
 }
 
 # True when one of the sources is newer than what was built from them.
@@ -104,7 +111,8 @@ install_modules() {
   # Node brings the headers that the driver needs; without this they are downloaded.
   node_folder=$(node -p 'path.resolve(process.execPath, "../..")')
   [ ! -e "$node_folder/include/node/node.h" ] || export npm_config_nodedir=$node_folder
-  compile patiently npm ci --no-progress --loglevel=error
+  compile patiently npm ci --no-progress --loglevel=error ||
+    stop 'The npm packages could not be installed. What npm said of it stands above.'
   cp package-lock.json "$installed"
 }
 
