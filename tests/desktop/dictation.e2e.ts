@@ -76,7 +76,7 @@ it('forgets what was said before Escape, a key that the program in front does no
   await desktop.key('F8');
   await application.waitFor('Recording started', from);
   await desktop.speak(soundOf(''));
-  await desktop.key('Escape');
+  await application.cancel();
   await application.untilIdle();
   await dictate(GREETING);
   expect(await closeField()).toBe(GREETING);

@@ -54,6 +54,8 @@ export interface Orvane extends Application {
   rows<Row = Record<string, unknown>>(sql: string, ...values: unknown[]): Row[];
   /** Settles when the running recording holds all that has been played into the microphone. */
   untilRecorded(): Promise<void>;
+  /** Ends the running recording with Escape, which is bound only a moment after the recording has begun. */
+  cancel(): Promise<void>;
   /** Presses F8, plays the file into the microphone, presses F8. Answers where the log of this dictation begins. */
   say(soundFile: string, key?: string): Promise<number>;
 }
@@ -151,11 +153,12 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
     }
   };
 
+  const bridge = bridgeOf(() => window('pill'));
   return Object.assign(application, {
     desktop,
     userData,
     window,
-    bridge: bridgeOf(() => window('pill')),
+    bridge,
     async untilIdle() {
       // A notice may stand before it
       const pill = (await window('pill')).getByRole('button', { name: 'F8', includeHidden: true });
@@ -178,6 +181,10 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
       }
     },
     untilRecorded,
+    async cancel() {
+      await bridge.registerCancelHotkey('Escape'); // answered after the pill's own request
+      await desktop.key('Escape');
+    },
     async say(soundFile: string, key = 'F8') {
       const from = application.log.length;
       await desktop.key(key);

@@ -7,6 +7,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 const PILL = { x: 1564, y: 864 };
 let desktop: VirtualDesktop;
 let application: Orvane;
+let bareDesktop: string | undefined;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -23,7 +24,7 @@ const windowUnderPointer = async () => /window:\d+/.exec(await pointer('getmouse
 const factsOfWindow = () => desktop.run('xwininfo', ['-name', 'Voice Recorder']);
 
 it('is moved by a drag, which starts no dictation', async () => {
-  const bareDesktop = await windowUnderPointer();
+  bareDesktop = await windowUnderPointer();
   await pointer('mousemove', PILL.x, PILL.y);
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('mousedown', 1);
@@ -50,11 +51,12 @@ it('starts a dictation with a click and ends it with another, without moving the
 it('forgets a dictation at Escape, and goes away when its menu is told to hide it', async () => {
   await desktop.key('F8');
   await expect.poll(() => application.log.split('Recording started').length).toBe(3);
-  await desktop.key('Escape');
+  await application.cancel();
   await application.untilIdle();
   expect(application.log.split('Recording stopped')).toHaveLength(2);
-  // The notices leave first
+  // The notices leave first, and the pill comes back after them
   await expect.poll(factsOfWindow, { timeout: 30_000 }).toContain('Width: 208');
+  await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('click', 3);
   await (await application.window('pill')).getByRole('menuitem').first().waitFor();
   await pointer('mousemove_relative', '--', -60, -50, 'click', 1);

@@ -50,7 +50,7 @@ it('shows a voice as a waveform, and silence as a line', async () => {
   await expect.poll(waveformHeight).toBe(22);
   await speaking;
   await expect.poll(waveformHeight, { timeout: 3000 }).toBe(4);
-  await desktop.key('Escape');
+  await application.cancel();
 });
 
 it('closes its menu at a click into another program', async () => {

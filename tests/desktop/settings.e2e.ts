@@ -52,8 +52,8 @@ async function dictateWith(hotkey: string): Promise<string[]> {
   await desktop.key(hotkey);
   await orvane.waitFor('Recording started', from);
   const microphones = await heard();
-  // Escape is bound only a moment after the recording has begun
-  await expect.poll(() => desktop.key('Escape').then(heard), { interval: 500 }).toEqual([]);
+  await orvane.cancel();
+  await expect.poll(heard).toEqual([]);
   return microphones;
 }
 
