@@ -34,6 +34,8 @@ interface Manifest {
   name: string;
   version: string;
   license?: string | { type: string };
+  /** As older packages say it. */
+  licenses?: { type: string }[];
   homepage?: string;
   repository?: string | { url?: string };
 }
@@ -61,7 +63,8 @@ export function collectNotices(root: string): Omit<AcknowledgementsResult, 'avai
 
   function describe(folder: string): AcknowledgedComponent {
     const manifest: Manifest = readJson(folder, 'package.json');
-    const { name, version, license = 'Unknown', homepage = null } = manifest;
+    const { name, version, homepage = null } = manifest;
+    const license = manifest.license ?? manifest.licenses?.[0] ?? 'Unknown';
     const [textId = null, ...noticeTextIds] = [
       ...keepTexts(folder, /^(licen[cs]e|copying)/i),
       ...keepTexts(folder, /^notice/i),
