@@ -15,9 +15,8 @@ import {
   SettingsCard,
   SettingsCardSection,
   SettingsPageHeader,
-  SettingsPageRow,
   SettingsPageSection,
-  SettingsSegmented,
+  SettingsSegmentedRow,
   SettingsTextLink,
   SettingsToggleRow,
   sheetCaption,
@@ -51,21 +50,17 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
           description={t('settingsView.dictation.shortcutRowDescription')}
         />
         {(isLinux || !isUsingNativeShortcut) && (
-          <SettingsPageRow
+          <SettingsSegmentedRow
             id="tap-or-hold"
             title={t('settingsView.dictation.tapOrHold')}
             description={canHold ? howItWorks : pushToTalkUnavailableReason || t('windows.pttUnavailable')}
-          >
-            <SettingsSegmented
-              label={t('settingsView.dictation.tapOrHold')}
-              options={[
-                { value: 'tap', label: t('common.tap') },
-                { value: 'push', label: t('common.hold'), disabled: !canHold },
-              ]}
-              value={activationMode}
-              onChange={setActivationMode}
-            />
-          </SettingsPageRow>
+            options={[
+              { value: 'tap', label: t('common.tap') },
+              { value: 'push', label: t('common.hold'), disabled: !canHold },
+            ]}
+            value={activationMode}
+            onChange={setActivationMode}
+          />
         )}
       </SettingsCard>
       {isLinux && activationMode === 'push' && <LinuxPttSetupInfo isAvailable={canHold} />}

@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
 import { MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
-import { forMachine, SettingsCardSection, SettingsPageRow, SettingsSelect } from '../shared/index.ts';
+import { forMachine, SettingsCardSection, SettingsPageRow, SettingsSelectRow } from '../shared/index.ts';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
 import { MicrophoneLevelMeter } from './MicrophoneLevelMeter.tsx';
 import { MicrophonePicker } from './MicrophonePicker.tsx';
@@ -33,23 +33,19 @@ export function MicrophoneSection({ active }: { active: boolean }) {
         />
         <MicrophonePicker label={t('settingsView.dictation.mic.title')} />
       </SettingsPageRow>
-      <SettingsPageRow
+      <SettingsSelectRow
         id="mic-warm"
         title={t('settingsView.dictation.mic.warm')}
         description={t(
           forMachine('settingsView.dictation.mic.warmMac', 'settingsView.dictation.mic.warmComputer'),
         )}
-      >
-        <SettingsSelect
-          label={t('settingsView.dictation.mic.warm')}
-          options={MIC_WARM_HOLD_CHOICES.map((value) => ({
-            value,
-            label: t(`microphoneSettings.warmHold.options.${value}`),
-          }))}
-          value={state.micWarmHoldSeconds}
-          onValueChange={state.setMicWarmHoldSeconds}
-        />
-      </SettingsPageRow>
+        options={MIC_WARM_HOLD_CHOICES.map((value) => ({
+          value,
+          label: t(`microphoneSettings.warmHold.options.${value}`),
+        }))}
+        value={state.micWarmHoldSeconds}
+        onValueChange={state.setMicWarmHoldSeconds}
+      />
       <SettingsPageRow
         id="spoken-language"
         title={t('settingsView.dictation.language')}
@@ -62,7 +58,7 @@ export function MicrophoneSection({ active }: { active: boolean }) {
           onChange={state.setPreferredLanguage}
         />
       </SettingsPageRow>
-      <SettingsPageRow
+      <SettingsSelectRow
         nested
         id="chinese-script"
         disabled={!isDetected}
@@ -72,15 +68,10 @@ export function MicrophoneSection({ active }: { active: boolean }) {
             ? t('settingsView.dictation.chineseScriptDescription')
             : t('settingsView.dictation.chineseScriptNeedsAuto')
         }
-      >
-        <SettingsSelect
-          label={t('settingsView.dictation.chineseScript')}
-          disabled={!isDetected}
-          options={CHINESE_SCRIPTS.map(([value, key]) => ({ value, label: t(key) }))}
-          value={state.chineseScriptPreference}
-          onValueChange={state.setChineseScriptPreference}
-        />
-      </SettingsPageRow>
+        options={CHINESE_SCRIPTS.map(([value, key]) => ({ value, label: t(key) }))}
+        value={state.chineseScriptPreference}
+        onValueChange={state.setChineseScriptPreference}
+      />
     </SettingsCardSection>
   );
 }

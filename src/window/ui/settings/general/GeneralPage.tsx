@@ -14,7 +14,7 @@ import {
   SettingsCodeInput,
   SettingsPageHeader,
   SettingsPageRow,
-  SettingsSelect,
+  SettingsSelectRow,
   SettingsToggleRow,
   SettingsWarningStrip,
   useServiceAnswer,
@@ -136,7 +136,7 @@ export function GeneralPage() {
         <ThemePicker value={state.theme} onChange={state.setTheme} />
       </SettingsCardSection>
       <SettingsCardSection id="language" label={t('settingsView.general.language')}>
-        <SettingsPageRow
+        <SettingsSelectRow
           id="ui-language"
           title={t('settingsView.general.uiLanguage')}
           description={
@@ -145,14 +145,10 @@ export function GeneralPage() {
               onClick={() => navigate({ page: 'dictation', anchor: 'mic-language' })}
             />
           }
-        >
-          <SettingsSelect
-            label={t('settingsView.general.uiLanguage')}
-            options={UI_LANGUAGE_OPTIONS}
-            value={state.uiLanguage}
-            onValueChange={state.setUiLanguage}
-          />
-        </SettingsPageRow>
+          options={UI_LANGUAGE_OPTIONS}
+          value={state.uiLanguage}
+          onValueChange={state.setUiLanguage}
+        />
       </SettingsCardSection>
       <SettingsCardSection id="startup" label={t('settingsView.general.startup.title')}>
         <LaunchAtLoginRow />

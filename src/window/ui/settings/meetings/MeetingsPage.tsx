@@ -12,10 +12,9 @@ import {
   RunSteps,
   SettingsCardSection,
   SettingsPageHeader,
-  SettingsPageRow,
   SettingsPageSection,
-  SettingsSegmented,
-  SettingsSelect,
+  SettingsSegmentedRow,
+  SettingsSelectRow,
   SettingsTextLink,
   SettingsToggleRow,
   sheetCaption,
@@ -80,21 +79,17 @@ function StartingSection() {
         title={t('settingsView.meetings.shortcut')}
         description={t('settingsView.meetings.shortcutDescription')}
       />
-      <SettingsPageRow
+      <SettingsSegmentedRow
         id="meeting-layout"
         title={t('settingsView.meetings.layout')}
         description={t('settingsView.meetings.layoutDescription')}
-      >
-        <SettingsSegmented
-          label={t('settingsView.meetings.layout')}
-          options={[
-            { value: 'full-width', label: t('settingsView.meetings.layoutFull') },
-            { value: 'side-panel', label: t('settingsView.meetings.layoutSide') },
-          ]}
-          value={state.meetingHotkeyLayoutMode}
-          onChange={state.setMeetingHotkeyLayoutMode}
-        />
-      </SettingsPageRow>
+        options={[
+          { value: 'full-width', label: t('settingsView.meetings.layoutFull') },
+          { value: 'side-panel', label: t('settingsView.meetings.layoutSide') },
+        ]}
+        value={state.meetingHotkeyLayoutMode}
+        onChange={state.setMeetingHotkeyLayoutMode}
+      />
     </SettingsCardSection>
   );
 }
@@ -120,35 +115,27 @@ function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[
         onChange={state.setSpeakerDiarizationEnabled}
       />
       {diarizers.length > 1 && (
-        <SettingsPageRow
+        <SettingsSelectRow
           id="diarizer"
           title={t('settingsView.meetings.diarizer')}
           description={t('settings.meeting.postMeeting.diarizerDescription')}
-        >
-          <SettingsSelect
-            label={t('settingsView.meetings.diarizer')}
-            options={diarizers.map((diarizer) => ({
-              value: diarizer.id,
-              label: diarizer.label,
-              disabled: !isDiarizerUsable(diarizer),
-            }))}
-            value={state.postMeetingDiarizerId}
-            onValueChange={state.setPostMeetingDiarizerId}
-          />
-        </SettingsPageRow>
+          options={diarizers.map((diarizer) => ({
+            value: diarizer.id,
+            label: diarizer.label,
+            disabled: !isDiarizerUsable(diarizer),
+          }))}
+          value={state.postMeetingDiarizerId}
+          onValueChange={state.setPostMeetingDiarizerId}
+        />
       )}
-      <SettingsPageRow
+      <SettingsSelectRow
         id="saved-voices"
         title={t('settingsView.meetings.namePeople')}
         description={t('settingsView.meetings.namePeopleDescription')}
-      >
-        <SettingsSelect
-          label={t('settingsView.meetings.namePeople')}
-          options={SPEAKER_MATCH_PRESETS.map(([value, key]) => ({ value, label: t(key) }))}
-          value={isPreset ? state.speakerAutoApplyThreshold : USUAL_SPEAKER_MATCH}
-          onValueChange={state.setSpeakerAutoApplyThreshold}
-        />
-      </SettingsPageRow>
+        options={SPEAKER_MATCH_PRESETS.map(([value, key]) => ({ value, label: t(key) }))}
+        value={isPreset ? state.speakerAutoApplyThreshold : USUAL_SPEAKER_MATCH}
+        onValueChange={state.setSpeakerAutoApplyThreshold}
+      />
     </SettingsCardSection>
   );
 }

@@ -11,7 +11,7 @@ import {
   SettingsCardSection,
   SettingsPageHeader,
   SettingsPageRow,
-  SettingsSegmented,
+  SettingsSegmentedRow,
   sheetCaption,
   whereLabel,
 } from '../shared/index.ts';
@@ -61,21 +61,17 @@ export function NotesLabelsPage() {
             }
           />
         </SettingsPageRow>
-        <SettingsPageRow
+        <SettingsSegmentedRow
           id="titles"
           title={t('settingsView.notes.titles')}
           description={t('settingsView.notes.titlesDescription')}
-        >
-          <SettingsSegmented
-            label={t('settingsView.notes.titles')}
-            options={[
-              { value: 'auto', label: t('settingsPage.noteFormatting.titlesAuto') },
-              { value: 'manual', label: t('settingsPage.noteFormatting.titlesManual') },
-            ]}
-            value={autoGenerateNoteTitle ? 'auto' : 'manual'}
-            onChange={(when) => setAutoGenerateNoteTitle(when === 'auto')}
-          />
-        </SettingsPageRow>
+          options={[
+            { value: 'auto', label: t('settingsPage.noteFormatting.titlesAuto') },
+            { value: 'manual', label: t('settingsPage.noteFormatting.titlesManual') },
+          ]}
+          value={autoGenerateNoteTitle ? 'auto' : 'manual'}
+          onChange={(when) => setAutoGenerateNoteTitle(when === 'auto')}
+        />
         <SettingsPageRow
           id="upload-model"
           lead={<LaneTile lane={upload} />}

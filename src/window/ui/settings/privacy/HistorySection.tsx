@@ -9,7 +9,7 @@ import {
   SettingsButton,
   SettingsCardSection,
   SettingsPageRow,
-  SettingsSelect,
+  SettingsSelectRow,
   SettingsToggleRow,
   useServiceAnswer,
 } from '../shared/index.ts';
@@ -76,34 +76,25 @@ export function HistorySection() {
         checked={isKept}
         onChange={state.setDataRetentionEnabled}
       />
-      <SettingsPageRow
+      <SettingsSelectRow
         id="transcript-retention"
         disabled={!isKept}
         title={t('settingsView.privacy.deleteAfter')}
         description={
           isKept ? t('settingsView.privacy.deleteAfterDescription') : t('settingsView.privacy.needsHistory')
         }
-      >
-        <SettingsSelect
-          label={t('settingsView.privacy.deleteAfter')}
-          disabled={!isKept}
-          options={retentionOptions(t('settingsView.privacy.never'), transcriptRetentionDays, t)}
-          value={transcriptRetentionDays}
-          onValueChange={state.setTranscriptRetentionDays}
-        />
-      </SettingsPageRow>
-      <SettingsPageRow
+        options={retentionOptions(t('settingsView.privacy.never'), transcriptRetentionDays, t)}
+        value={transcriptRetentionDays}
+        onValueChange={state.setTranscriptRetentionDays}
+      />
+      <SettingsSelectRow
         id="audio-retention"
         title={t('settingsView.privacy.keepAudio')}
         description={t('settingsView.privacy.keepAudioDescription')}
-      >
-        <SettingsSelect
-          label={t('settingsView.privacy.keepAudio')}
-          options={retentionOptions(t('settingsView.privacy.audioOff'), audioRetentionDays, t)}
-          value={audioRetentionDays}
-          onValueChange={state.setAudioRetentionDays}
-        />
-      </SettingsPageRow>
+        options={retentionOptions(t('settingsView.privacy.audioOff'), audioRetentionDays, t)}
+        value={audioRetentionDays}
+        onValueChange={state.setAudioRetentionDays}
+      />
       <SettingsToggleRow
         id="save-discarded"
         disabled={!canKeepCancelled}

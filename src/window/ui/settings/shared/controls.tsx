@@ -164,6 +164,27 @@ export function SettingsSelect<Value extends string | number>({
   );
 }
 
+/** Of a row with one control, which is named by the row's title. */
+type ControlRowProps<Props> = Omit<SettingsPageRowProps, 'children'> &
+  Omit<Props, 'label' | 'icon'> & { title: string };
+
+export const SettingsSelectRow = <Value extends string | number>({
+  options,
+  value,
+  onValueChange,
+  ...row
+}: ControlRowProps<SettingsSelectProps<Value>>) => (
+  <SettingsPageRow {...row}>
+    <SettingsSelect
+      label={row.title}
+      disabled={row.disabled}
+      options={options}
+      value={value}
+      onValueChange={onValueChange}
+    />
+  </SettingsPageRow>
+);
+
 /** One choice of a `radiogroup`, drawn by its children. */
 export const RadioButton = ({
   checked,
@@ -217,6 +238,17 @@ export const SettingsSegmented = <Value extends string>({
       </RadioButton>
     ))}
   </div>
+);
+
+export const SettingsSegmentedRow = <Value extends string>({
+  options,
+  value,
+  onChange,
+  ...row
+}: ControlRowProps<SettingsSegmentedProps<Value>>) => (
+  <SettingsPageRow {...row}>
+    <SettingsSegmented label={row.title} options={options} value={value} onChange={onChange} />
+  </SettingsPageRow>
 );
 
 export function DownloadButton({ onClick }: { onClick(): void }) {
