@@ -10,6 +10,7 @@ import type { Logger } from '../../shared/logger.ts';
 import { type Fields, textOf } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Push } from '../core/hub/hub.ts';
+import { mapInTurns } from '../core/inTurns.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import {
   type LabelDecision,
@@ -26,7 +27,6 @@ import { type NoteVectorMap, nearestKnown } from './classifier/nearestKnown.ts';
 import { featureKey, isIgnoredDomain } from './classifier/noteFeatures.ts';
 import { THRESHOLDS } from './classifier/signals.ts';
 import { LabelPassQueue } from './labelPassQueue.ts';
-import { mapInTurns } from './transcripts/noteCache.ts';
 
 export interface LabelServiceNeeds {
   database: Pick<DatabaseManager, 'labels' | 'labelPasses' | 'calendars'>;

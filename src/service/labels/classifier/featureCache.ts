@@ -1,6 +1,6 @@
 import { groupBy } from '../../../shared/groupBy.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
 import type { LabelClassifierInput } from '../../storage/labels/labelPasses.ts';
-import { mapInTurns } from '../transcripts/noteCache.ts';
 import { type DescribedNote, extractNoteFeatures } from './noteFeatures.ts';
 
 /** Keeps each live note's features for as long as the facts behind them stay the same. */

@@ -1,5 +1,5 @@
+import { mapInTurns } from '../../core/inTurns.ts';
 import type { Store } from '../../storage/store.ts';
-import { mapInTurns } from '../transcripts/noteCache.ts';
 import { analyzeNote, type NoteTalk } from './analyzeNote.ts';
 
 /** Of the rules in `analyzeNote`. A higher one has every transcript read again. */

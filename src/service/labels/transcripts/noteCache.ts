@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Store } from '../../storage/store.ts';
 
 /** Tells whether a note has changed. The pass after a meeting rewrites a transcript and leaves `updated_at` alone. */
@@ -23,7 +22,6 @@ interface Entry {
 }
 
 const MAX_CACHED_NOTES = 2000;
-const LONGEST_TURN_MS = 15;
 
 /** What was worked out of transcripts, kept until their note changes. Those longest unused make room. */
 export class NoteCache {
@@ -57,20 +55,4 @@ export class NoteCache {
     if (this.#entries.size > MAX_CACHED_NOTES) this.#entries.delete(longestUnused);
     return entry;
   }
-}
-
-/** A year of transcripts takes seconds to read for the first time. A dictation must not have to wait for that. */
-export async function mapInTurns<Item, Result>(
-  items: readonly Item[],
-  work: (item: Item) => Result,
-): Promise<Result[]> {
-  const results: Result[] = [];
-  let turnStart = performance.now();
-  for (const item of items) {
-    results.push(work(item));
-    if (performance.now() - turnStart < LONGEST_TURN_MS) continue;
-    await nextTurn();
-    turnStart = performance.now();
-  }
-  return results;
 }

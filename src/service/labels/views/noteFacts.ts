@@ -1,14 +1,10 @@
 import type { LabelNoteDetails, LabelOverview } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../../storage/notes/noteList.ts';
 import type { Store } from '../../storage/store.ts';
 import { metaCounts } from '../transcripts/metaCounts.ts';
-import {
-  mapInTurns,
-  NOTE_SIGNATURE_COLUMNS,
-  type NoteCache,
-  type NoteSignature,
-} from '../transcripts/noteCache.ts';
+import { NOTE_SIGNATURE_COLUMNS, type NoteCache, type NoteSignature } from '../transcripts/noteCache.ts';
 import { mergePeople, type NoteWithPeople } from '../transcripts/people.ts';
 import { MAX_SUMMARY_CHARS, previewFromSummary } from '../transcripts/previews.ts';
 import { readSpeakerMappings } from '../transcripts/speakerMappings.ts';

@@ -22,10 +22,10 @@ const track = ({ levels = [], words = [], turns = [], startedAt = 0 }: Made): Al
   segments: turns.map(([start, end, speaker]) => ({ start, end, speaker })),
 });
 
-const said = (system: Made | null, mic: Made) =>
-  alignMeetingTranscript({ system: system && track(system), mic: track(mic) }).segments.map(
-    ({ speaker, text, afterCall }) => `${speaker}${afterCall ? ' (after)' : ''}: ${text}`,
-  );
+async function said(system: Made | null, mic: Made): Promise<string[]> {
+  const { segments } = await alignMeetingTranscript({ system: system && track(system), mic: track(mic) });
+  return segments.map(({ speaker, text, afterCall }) => `${speaker}${afterCall ? ' (after)' : ''}: ${text}`);
+}
 
 /** The call speaks from second 10 to 40, and reaches the microphone 20 dB down. */
 const CALL: Made = { levels: [[10, 40, -20]], turns: [[10, 40, 'speaker_0']], words: [[20, 'Hello,']] };
@@ -77,11 +77,11 @@ test.each<[string, Made, string[]]>([
     },
     [HELLO, 'you: Bye', 'you (after): So'],
   ],
-])('%s', (_name, mic, lines) => {
-  expect(said(CALL, mic)).toEqual(lines);
+])('%s', async (_name, mic, lines) => {
+  expect(await said(CALL, mic)).toEqual(lines);
 });
 
-test('a second voice at the microphone is a person in the room only when it talks long', () => {
+test('a second voice at the microphone is a person in the room only when it talks long', async () => {
   const room = (until: number): Made => ({
     turns: [
       [0, 50, 'speaker_0'],
@@ -94,11 +94,11 @@ test('a second voice at the microphone is a person in the room only when it talk
       [55, 'Hers'],
     ],
   });
-  expect(said(null, room(70))).toEqual(['you: Mine too', 'you: again', 'room_speaker_1: Hers']);
-  expect(said(null, room(69)).at(-1)).toBe('you: Hers');
+  expect(await said(null, room(70))).toEqual(['you: Mine too', 'you: again', 'room_speaker_1: Hers']);
+  expect((await said(null, room(69))).at(-1)).toBe('you: Hers');
 });
 
-test('a cough is no speaker, a word over silence no word, and one far from every voice nobody’s', () => {
+test('a cough is no speaker, a word over silence no word, and one far from every voice nobody’s', async () => {
   const system: Made = {
     levels: [[0, 60, -20]],
     turns: [
@@ -114,7 +114,7 @@ test('a cough is no speaker, a word over silence no word, and one far from every
       [90, 'Thanks!'],
     ],
   };
-  const aligned = alignMeetingTranscript({ system: track(system) });
+  const aligned = await alignMeetingTranscript({ system: track(system) });
   expect(aligned.segments.map(({ speaker }) => speaker)).toEqual([
     ...['remote_speaker_0', 'remote_speaker_0', 'remote_speaker_1', 'remote_unknown'],
   ]);
@@ -124,7 +124,7 @@ test('a cough is no speaker, a word over silence no word, and one far from every
   });
 });
 
-test('the call keeps a last word whose time lies on its dying sound, while the echo is still loud', () => {
+test('the call keeps a last word whose time lies on its dying sound, while the echo is still loud', async () => {
   const call: Made = {
     levels: [
       [10, 13.8, -20],
@@ -144,7 +144,7 @@ test('the call keeps a last word whose time lies on its dying sound, while the e
     ],
     words: [[13.8, 'book']],
   };
-  expect(said(call, microphone)).toEqual(['remote_speaker_0: book']);
+  expect(await said(call, microphone)).toEqual(['remote_speaker_0: book']);
 });
 
 test.each<[string, Stretch<number>[], number, string[]]>([
@@ -166,7 +166,7 @@ test.each<[string, Stretch<number>[], number, string[]]>([
     ['you: Yes'],
   ],
   ['and so is a soft word in the quiet', [[15.6, 16, -56]], 15.8, ['you: Yes']],
-])('the call comes back loud and half a second late: %s', (_name, sounds, start, own) => {
+])('the call comes back loud and half a second late: %s', async (_name, sounds, start, own) => {
   const call: Made = { levels: [[10, 14, -20]], turns: [[10, 14, 'speaker_0']], words: [[13.7, 'book']] };
   // The diarizer takes the end of the echo for the user.
   const microphone: Made = {
@@ -177,10 +177,10 @@ test.each<[string, Stretch<number>[], number, string[]]>([
     ],
     words: [[start, 'Yes']],
   };
-  expect(said(call, microphone)).toEqual(['remote_speaker_0: book', ...own]);
+  expect(await said(call, microphone)).toEqual(['remote_speaker_0: book', ...own]);
 });
 
-test('who answers at once keeps the first words, though the call could still ring', () => {
+test('who answers at once keeps the first words, though the call could still ring', async () => {
   const call: Made = { levels: [[10, 14, -20]], turns: [[10, 14, 'speaker_0']], words: [[13.2, 'budget?']] };
   const microphone: Made = {
     levels: [
@@ -193,7 +193,7 @@ test('who answers at once keeps the first words, though the call could still rin
       [14.8, 'money'],
     ],
   };
-  expect(said(call, microphone)).toEqual(['remote_speaker_0: budget?', 'you: The money']);
+  expect(await said(call, microphone)).toEqual(['remote_speaker_0: budget?', 'you: The money']);
 });
 
 const SENTENCE = 'one two three four five six seven eight nine ten';
@@ -210,18 +210,18 @@ test.each<[string, number[], number, number]>([
   ['the user who reads one sentence back keeps it', [33.5], -30, 1],
   ['also with the echo of all of them around it', [10.1, 30.1, 33.7, 50.1], -30, 1],
   ['and so does the user whom the far end plays back, late and softly', [6.5, 26.5, 46.5], -15, 3],
-])('%s', (_name, starts, level, ownSentences) => {
+])('%s', async (_name, starts, level, ownSentences) => {
   const call: Made = { ...sentencesAt([10, 30, 50], -20), turns: [[0, 60, 'speaker_0']] };
   const { levels, words } = sentencesAt(starts, level);
   const microphone: Made = { levels: [...levels, [41, 42, -20]], words: [...words, [41, 'Right']] };
-  const { segments } = alignMeetingTranscript({ system: track(call), mic: track(microphone) });
+  const { segments } = await alignMeetingTranscript({ system: track(call), mic: track(microphone) });
   const textsOf = (side: string) => segments.flatMap(({ source, text }) => (source === side ? text : []));
   expect(textsOf('system')).toEqual([SENTENCE, SENTENCE, SENTENCE]);
   expect(textsOf('mic').sort()).toEqual(['Right', ...new Array(ownSentences).fill(SENTENCE)]);
   expect(segments).toContainEqual(expect.objectContaining({ text: 'Right', timestamp: 41 }));
 });
 
-test('a pupil who repeats every sentence, softly and at once, keeps all of them', () => {
+test('a pupil who repeats every sentence, softly and at once, keeps all of them', async () => {
   const spoken = (starts: number[], level: number, melody: number[]) => {
     const { words } = sentencesAt(starts, level);
     const levels = words.map(([start], at): Stretch<number> => {
@@ -235,7 +235,7 @@ test('a pupil who repeats every sentence, softly and at once, keeps all of them'
     levels: [...teacher.levels, [58, 59, -20]],
     turns: [[0, 60, 'speaker_0']],
   };
-  expect(said(call, spoken([13.7, 33.9, 53.6], -30, [-9, 0]))).toEqual(
+  expect(await said(call, spoken([13.7, 33.9, 53.6], -30, [-9, 0]))).toEqual(
     Array(3)
       .fill([`remote_speaker_0: ${SENTENCE}`, `you: ${SENTENCE}`])
       .flat(),

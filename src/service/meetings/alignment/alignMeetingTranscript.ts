@@ -2,6 +2,8 @@ import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts'
 import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
 import { FRAME_SECONDS, isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
+import { TurnTimeline } from '../../speakers/diarization/turnTimeline.ts';
 import { CallWords } from './callWords.ts';
 import { EchoLag } from './echoLag.ts';
 import { shiftLevels } from './levels.ts';
@@ -12,7 +14,7 @@ import {
   type AlignerTrackInput,
   REMOTE_UNKNOWN,
 } from './records.ts';
-import { foldNegligibleClusters, speakerAt } from './speakerTurns.ts';
+import { foldNegligibleClusters } from './speakerTurns.ts';
 
 const SPEAKER_LOOKUP_SLACK_SECONDS = 2;
 const PARAGRAPH_GAP_SECONDS = 4;
@@ -26,19 +28,20 @@ interface SpokenWord extends TimedWord {
 }
 
 /** Decides word by word who said what in one recording, from the words, voices and levels of its two tracks. */
-export function alignMeetingTranscript(
+export async function alignMeetingTranscript(
   tracks: Partial<Record<MeetingTrackKind, AlignerTrackInput | null>>,
-): AlignedTranscript {
+): Promise<AlignedTranscript> {
   const [system, mic] = [tracks.system ?? NO_TRACK, tracks.mic ?? NO_TRACK];
+  const endStep = turnTaker();
   const offset = secondsBetween(system.startedAt ?? null, mic.startedAt ?? null);
   const shifted = <Span extends { start: number; end: number }>(span: Span): Span => ({
     ...span,
     start: span.start + offset,
     end: span.end + offset,
   });
-  const callTurns = foldNegligibleClusters(system.segments);
+  const callTurns = new TurnTimeline(foldNegligibleClusters(system.segments));
   const onTheCall = (word: TimedWord): SpokenWord => {
-    const voice = speakerAt(callTurns, word.start, SPEAKER_LOOKUP_SLACK_SECONDS);
+    const voice = callTurns.speakerAt(word.start, SPEAKER_LOOKUP_SLACK_SECONDS);
     return { ...word, source: 'system', speaker: voice === null ? REMOTE_UNKNOWN : `remote_${voice}` };
   };
   // A word over silence is an invention of the recogniser.
@@ -47,19 +50,23 @@ export function alignMeetingTranscript(
   );
   const known = new CallWords(callWords);
   const heard = { words: mic.words.map(shifted), levels: shiftLevels(mic.loudness, offset) };
-  const lag = new EchoLag({ words: callWords, levels: system.loudness }, known, heard);
+  const lag = await EchoLag.find({ words: callWords, levels: system.loudness }, known, heard);
+  const micLevels = lag.levelsInStep(heard.levels);
+  await endStep();
   const judge = new MicrophoneJudge({
     systemLevels: system.loudness,
-    micLevels: lag.levelsInStep(heard.levels),
+    micLevels,
     micTurns: mic.segments.map(shifted).map(lag.inStep),
     callWords: known,
   });
-  const micWords = heard.words.flatMap((word): SpokenWord[] => {
+  await endStep();
+  const judged = await mapInTurns(heard.words, (word): SpokenWord[] => {
     const inStep = lag.inStep(word);
     const verdict = judge.judge(inStep);
     if (verdict === 'bleed') return [];
     return [verdict === 'missed-call-word' ? onTheCall(inStep) : { ...word, ...verdict, source: 'mic' }];
   });
+  const micWords = judged.flat();
   const words = [...callWords.filter((word) => !judge.farEndEchoes.has(word)).map(onTheCall), ...micWords];
   words.sort((first, second) => first.start - second.start);
 

@@ -1,18 +1,26 @@
+import { countLeading } from '../../../shared/countLeading.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 
 const keyOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}']+/gu, '');
 
+/** Those that start at most `reach` seconds from this time. */
+function startingNear(words: readonly TimedWord[], time: number, reach: number): readonly TimedWord[] {
+  const first = countLeading(words, ({ start }) => start - time < -reach);
+  const end = countLeading(words, ({ start }) => start - time <= reach);
+  return words.slice(first, end);
+}
+
 /** The words of the call, quick to ask for each of tens of thousands of the microphone's words. */
 export class CallWords {
+  readonly #words: readonly TimedWord[];
   readonly #byKey = new Map<string, TimedWord[]>();
-  readonly #starts: Float64Array;
 
   constructor(words: readonly TimedWord[]) {
-    for (const word of words) {
+    this.#words = [...words].sort((first, second) => first.start - second.start);
+    for (const word of this.#words) {
       const key = keyOf(word.word);
       if (key) this.#byKey.get(key)?.push(word) ?? this.#byKey.set(key, [word]);
     }
-    this.#starts = Float64Array.from(words, ({ start }) => start).sort();
   }
 
   /** Whatever their case and punctuation. */
@@ -20,13 +28,11 @@ export class CallWords {
     return this.#byKey.get(keyOf(text)) ?? [];
   }
 
-  startsNear(time: number, reach: number): boolean {
-    let [low, high] = [0, this.#starts.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if ((this.#starts[middle] ?? 0) < time - reach) low = middle + 1;
-      else high = middle;
-    }
-    return (this.#starts[low] ?? Number.POSITIVE_INFINITY) <= time + reach;
+  sameNear(text: string, time: number, reach: number): readonly TimedWord[] {
+    return startingNear(this.sameAs(text), time, reach);
+  }
+
+  anyNear(time: number, reach: number): boolean {
+    return startingNear(this.#words, time, reach).length > 0;
   }
 }

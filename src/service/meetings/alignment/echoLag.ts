@@ -1,5 +1,7 @@
+import { countLeading } from '../../../shared/countLeading.ts';
 import { FRAME_SECONDS, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
 import type { CallWords } from './callWords.ts';
 import { type Levels, median } from './levels.ts';
 
@@ -34,22 +36,23 @@ const onCall = ({ start }: Copy) => start;
 const atMicrophone = ({ start, lag }: Copy) => start + lag;
 
 /** Where the microphone has some words of the call once more, at the same pace and no louder. */
-function findCopies(call: Track, callWords: CallWords, mic: Track): Copy[] {
-  const near = (word: string, time: number, reach: number) =>
-    callWords.sameAs(word).filter(({ start }) => Math.abs(start - time) <= reach);
-  return mic.words.flatMap(({ word, start }, index) => {
+async function findCopies(call: Track, callWords: CallWords, mic: Track): Promise<Copy[]> {
+  const copies = await mapInTurns(mic.words, ({ word, start }, index) => {
     const run = mic.words.slice(index, index + RUN_WORDS);
     const end = run[RUN_WORDS - 1]?.end;
     if (end === undefined) return [];
     const peak = (levels: Levels, lag: number) => Math.max(...levelsBetween(levels, start - lag, end - lag));
-    return near(word, start, LARGEST_LAG_SECONDS)
+    return callWords
+      .sameNear(word, start, LARGEST_LAG_SECONDS)
       .map((cause) => ({ start: cause.start, lag: start - cause.start }))
       .filter(
         ({ lag }) =>
-          run.every((next) => near(next.word, next.start - lag, TOLERANCE_SECONDS).length > 0) &&
-          peak(mic.levels, 0) <= peak(call.levels, lag),
+          run.every(
+            (next) => callWords.sameNear(next.word, next.start - lag, TOLERANCE_SECONDS).length > 0,
+          ) && peak(mic.levels, 0) <= peak(call.levels, lag),
       );
   });
+  return copies.flat();
 }
 
 /** A word that comes back twice is an echo, and then the user who repeats it. */
@@ -65,10 +68,11 @@ function nearestCopies(copies: readonly Copy[]): Copy[] {
 /** Who repeats the call's words, as in a lesson, has a melody of their own. */
 function misfitOf({ start, lag }: Copy, call: Levels, mic: Levels): number {
   const [from, to] = [start, start + COMPARED_SECONDS];
+  const said = levelsBetween(call, from, to);
   const misfits = SHIFTS.map((shift) => {
     const delay = lag + shift * FRAME_SECONDS;
     const heard = levelsBetween(mic, from + delay, to + delay);
-    const differences = levelsBetween(call, from, to).flatMap((level, frame) => {
+    const differences = said.flatMap((level, frame) => {
       const other = heard[frame];
       return other === undefined ? [] : other - level;
     });
@@ -85,13 +89,17 @@ function misfitOf({ start, lag }: Copy, call: Levels, mic: Levels): number {
 export class EchoLag {
   readonly #copies: Copy[];
 
-  constructor(call: Track, callWords: CallWords, mic: Track) {
-    const copies = nearestCopies(findCopies(call, callWords, mic));
+  static async find(call: Track, callWords: CallWords, mic: Track): Promise<EchoLag> {
+    const copies = nearestCopies(await findCopies(call, callWords, mic));
+    if (copies.length < Math.max(LEAST_COPIES, call.words.length * LEAST_COPIED_SHARE))
+      return new EchoLag([]);
     const late = copies.filter(({ lag }) => Math.abs(lag) > TOLERANCE_SECONDS);
-    const isEcho =
-      copies.length >= Math.max(LEAST_COPIES, call.words.length * LEAST_COPIED_SHARE) &&
-      (median(late.map((copy) => misfitOf(copy, call.levels, mic.levels))) ?? 0) <= LARGEST_MISFIT_DB;
-    this.#copies = (isEcho ? copies : []).map(({ start }, index) => {
+    const misfits = await mapInTurns(late, (copy) => misfitOf(copy, call.levels, mic.levels));
+    return new EchoLag((median(misfits) ?? 0) <= LARGEST_MISFIT_DB ? copies : []);
+  }
+
+  private constructor(copies: readonly Copy[]) {
+    this.#copies = copies.map(({ start }, index) => {
       const around = copies.slice(Math.max(0, index - NEIGHBOURS), index + NEIGHBOURS + 1);
       const lag = median(around.map((copy) => copy.lag)) ?? 0;
       return { start, lag: Math.abs(lag) > TOLERANCE_SECONDS ? lag : 0 };
@@ -112,13 +120,7 @@ export class EchoLag {
 
   /** That of the last copy before it, or else of the first. */
   #lagAt(time: number, timeOf: (copy: Copy) => number): number {
-    let [low, high] = [0, this.#copies.length - 1];
-    while (low < high) {
-      const middle = Math.ceil((low + high) / 2);
-      const copy = this.#copies[middle];
-      if (copy && timeOf(copy) <= time + LEAD_SECONDS) low = middle;
-      else high = middle - 1;
-    }
-    return this.#copies[low]?.lag ?? 0;
+    const passed = countLeading(this.#copies, (copy) => timeOf(copy) <= time + LEAD_SECONDS);
+    return this.#copies[Math.max(0, passed - 1)]?.lag ?? 0;
   }
 }

@@ -7,7 +7,7 @@ export type Levels = ReadonlyArray<number | undefined>;
 
 export function median(values: readonly number[]): number | null {
   if (values.length === 0) return null;
-  const sorted = Float64Array.from(values).sort();
+  const sorted = new Float64Array(values).sort();
   const middle = (sorted.length - 1) / 2;
   return ((sorted[Math.floor(middle)] ?? 0) + (sorted[Math.ceil(middle)] ?? 0)) / 2;
 }
@@ -21,10 +21,11 @@ export function shiftLevels(levels: readonly number[], seconds: number): Levels 
 
 /** How loud the loudspeakers arrive at the microphone, in dB. */
 export function estimateCoupling(system: readonly number[], mic: Levels): number {
-  const differences = system.flatMap((level, frame) => {
+  const differences: number[] = [];
+  for (const [frame, level] of system.entries()) {
     const heard = mic[frame];
-    return isAudible(level) && heard !== undefined ? heard - level : [];
-  });
+    if (isAudible(level) && heard !== undefined) differences.push(heard - level);
+  }
   return median(differences) ?? DEFAULT_COUPLING_DB;
 }
 

@@ -2,11 +2,12 @@ import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.t
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
 import { isAudible, levelsBetween, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
 import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { TurnTimeline } from '../../speakers/diarization/turnTimeline.ts';
 import type { CallWords } from './callWords.ts';
 import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
 import { ROOM_PREFIX } from './records.ts';
 import { RoomEcho } from './roomEcho.ts';
-import { microphoneVoices, speakerAt } from './speakerTurns.ts';
+import { microphoneVoices } from './speakerTurns.ts';
 
 const TALK_OVER_MARGIN_DB = 10;
 const FAR_END_ECHO_MARGIN_DB = 10;
@@ -45,6 +46,7 @@ export class MicrophoneJudge {
   /** Words of the call that are the user's own voice, played back by the far end. */
   readonly farEndEchoes = new Set<TimedWord>();
   readonly #session: Session;
+  readonly #turns: TurnTimeline;
   readonly #voices: ReturnType<typeof microphoneVoices>;
   readonly #echo: RoomEcho;
   readonly #ownLevel: number | null;
@@ -55,6 +57,7 @@ export class MicrophoneJudge {
     this.#session = session;
     this.coupling = estimateCoupling(systemLevels, micLevels);
     this.#echo = new RoomEcho(systemLevels, micLevels, this.coupling);
+    this.#turns = new TurnTimeline(micTurns);
     this.#voices = microphoneVoices(micTurns, systemLevels);
     this.#ownLevel = ownLevel(systemLevels, micLevels);
     this.#hasCall = systemLevels.some(isAudible);
@@ -64,14 +67,13 @@ export class MicrophoneJudge {
     if (!this.#hasCall) return this.#spokenAt(heard.start);
     const { callWords } = this.#session;
     const word = { ...heard, end: judgedEnd(heard) };
-    const copies = callWords.sameAs(word.word);
-    if (this.#isTwin(word, copies) || this.#isTailEcho(word, copies)) return 'bleed';
+    if (this.#isTwin(word) || this.#isTailEcho(word)) return 'bleed';
     const onset = word.start - FLUID_EMISSION_LAG_SECONDS;
     const isOwnSound = () => this.#standsOutFromCall(word) && !this.#echo.explains(onset, word.end);
     if (this.#soundsLikeEcho(word)) {
       const isKnown =
-        copies.some(({ start }) => Math.abs(start - word.start) <= ECHO_WORD_WINDOW_SECONDS) ||
-        callWords.startsNear(word.start, SAME_SOUND_WINDOW_SECONDS);
+        callWords.sameNear(word.word, word.start, ECHO_WORD_WINDOW_SECONDS).length > 0 ||
+        callWords.anyNear(word.start, SAME_SOUND_WINDOW_SECONDS);
       if (isKnown) return 'bleed';
       // Whoever answers at once begins while the call's last word could still ring.
       if (!isOwnSound()) return 'missed-call-word';
@@ -79,17 +81,17 @@ export class MicrophoneJudge {
     // A recogniser makes words of an echo's last trace, and places them where the call is quiet again.
     if (this.#isSilent(onset, word.end)) return 'bleed';
     if (isOwnSound()) return this.#spokenAt(word.start);
-    return callWords.startsNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
+    return callWords.anyNear(word.start, BLEED_MATCH_WINDOW_SECONDS) ? 'bleed' : 'missed-call-word';
   }
 
   /** One sound on both tracks belongs to the call, unless the microphone has it much louder. */
-  #isTwin(word: TimedWord, copies: readonly TimedWord[]): boolean {
+  #isTwin(word: TimedWord): boolean {
+    const { micLevels, systemLevels, callWords } = this.#session;
     const distance = (copy: TimedWord) => Math.abs(copy.start - word.start);
-    const [twin] = copies
-      .filter((copy) => distance(copy) <= SAME_MOMENT_SECONDS)
-      .sort((first, second) => distance(first) - distance(second));
+    const [twin] = callWords
+      .sameNear(word.word, word.start, SAME_MOMENT_SECONDS)
+      .toSorted((first, second) => distance(first) - distance(second));
     if (!twin) return false;
-    const { micLevels, systemLevels } = this.#session;
     // A word's time trails its sound, so that of a last word may hold nothing but its dying away
     const inCall = peak(systemLevels, twin.start - ECHO_AUDIO_SLACK_SECONDS, judgedEnd(twin));
     const lead = peak(micLevels, word.start, word.end) - inCall;
@@ -98,22 +100,24 @@ export class MicrophoneJudge {
     return false;
   }
 
-  #isTailEcho({ start, end }: TimedWord, copies: readonly TimedWord[]): boolean {
-    const { micLevels, systemLevels } = this.#session;
-    const followsCopy = copies.some(
-      (copy) => copy.end - TAIL_ECHO_LEAD_SECONDS <= start && start <= copy.end + TAIL_ECHO_GAP_SECONDS,
-    );
+  #isTailEcho({ start, end, word }: TimedWord): boolean {
+    const { micLevels, systemLevels, callWords } = this.#session;
+    const followsCopy = callWords
+      .sameAs(word)
+      .some(
+        (copy) => copy.end - TAIL_ECHO_LEAD_SECONDS <= start && start <= copy.end + TAIL_ECHO_GAP_SECONDS,
+      );
     if (!followsCopy) return false;
     const echo = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, start) + this.coupling;
     return typical(micLevels, start, end) <= echo + TALK_OVER_MARGIN_DB;
   }
 
   #soundsLikeEcho({ start, end }: TimedWord): boolean {
-    const { micLevels, systemLevels, micTurns } = this.#session;
+    const { micLevels, systemLevels } = this.#session;
     const cause = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, end + ECHO_AUDIO_LOOKAHEAD_SECONDS);
     const [echo, level] = [cause + this.coupling, typical(micLevels, start, end)];
     if (!isAudible(cause) || level > echo + TALK_OVER_MARGIN_DB) return false;
-    const voice = speakerAt(micTurns, (start + end) / 2, 0);
+    const voice = this.#turns.speakerAt((start + end) / 2, 0);
     if (voice !== null && !this.#voices.room.has(voice)) return voice !== this.#voices.user;
     const own = this.#ownLevel;
     return level <= (own !== null && own > echo ? (own + echo) / 2 : echo + TALK_OVER_MARGIN_DB);
@@ -133,7 +137,7 @@ export class MicrophoneJudge {
   }
 
   #spokenAt(time: number): Verdict {
-    const voice = speakerAt(this.#session.micTurns, time, ROOM_VOICE_REACH_SECONDS);
+    const voice = this.#turns.speakerAt(time, ROOM_VOICE_REACH_SECONDS);
     return {
       speaker: voice !== null && this.#voices.room.has(voice) ? ROOM_PREFIX + voice : YOU_SPEAKER_KEY,
     };

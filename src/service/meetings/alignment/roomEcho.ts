@@ -28,7 +28,7 @@ export class RoomEcho {
     this.#system = system;
     this.#mic = mic;
     this.#coupling = coupling;
-    const sorted = Float64Array.from(mic.filter((level) => level !== undefined)).sort();
+    const sorted = new Float64Array(mic.filter((level) => level !== undefined)).sort();
     const noise = sorted[Math.floor(sorted.length * NOISE_SHARE)] ?? SILENT_DBFS;
     this.#noise = Math.max(noise + NOISE_MARGIN_DB, SILENT_DBFS);
   }

@@ -1,5 +1,6 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
+import { TurnTimeline } from '../../speakers/diarization/turnTimeline.ts';
 
 const NEGLIGIBLE_CLUSTER_SECONDS = 15;
 const NEGLIGIBLE_CLUSTER_SHARE = 0.01;
@@ -7,26 +8,6 @@ const ROOM_QUIET_SHARE = 0.8;
 const ROOM_MIN_QUIET_SECONDS = 20;
 
 type Turns = readonly DiarizationSegment[];
-
-const gapBetween = (turn: DiarizationSegment, start: number, end: number) =>
-  Math.max(0, turn.start - end, start - turn.end);
-
-/** Of equally near turns the first. */
-function nearestTurn(turns: Turns, start: number, end: number) {
-  let [nearest, least] = [turns[0], Number.POSITIVE_INFINITY];
-  for (const turn of turns) {
-    const gap = gapBetween(turn, start, end);
-    if (gap < least) [nearest, least] = [turn, gap];
-    if (gap === 0) break;
-  }
-  return nearest && { speaker: nearest.speaker, gap: least };
-}
-
-/** Who speaks at that time, or within `reach` seconds of it. */
-export function speakerAt(turns: Turns, time: number, reach: number): string | null {
-  const nearest = nearestTurn(turns, time, time);
-  return nearest && nearest.gap <= reach ? nearest.speaker : null;
-}
 
 function sumBySpeaker(turns: Turns, seconds: (turn: DiarizationSegment) => number): Map<string, number> {
   const sums = new Map<string, number>();
@@ -42,11 +23,9 @@ export function foldNegligibleClusters(turns: Turns): DiarizationSegment[] {
   const total = [...talk.values()].reduce((sum, seconds) => sum + seconds, 0);
   const floor = Math.max(NEGLIGIBLE_CLUSTER_SECONDS, total * NEGLIGIBLE_CLUSTER_SHARE);
   const isReal = ({ speaker }: DiarizationSegment) => (talk.get(speaker) ?? 0) >= floor;
-  const real = turns.filter(isReal);
+  const real = new TurnTimeline(turns.filter(isReal));
   return turns.map((turn) =>
-    isReal(turn)
-      ? turn
-      : { ...turn, speaker: nearestTurn(real, turn.start, turn.end)?.speaker ?? turn.speaker },
+    isReal(turn) ? turn : { ...turn, speaker: real.nearest(turn.start, turn.end)?.speaker ?? turn.speaker },
   );
 }
 

@@ -1,5 +1,5 @@
-import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { readTrack } from '../engines/wavFiles.ts';
 import type { PassEngines } from './passEngines.ts';
@@ -9,7 +9,6 @@ import type { ReprocessQueue } from './reprocessQueue.ts';
 const REQUEUE_AFTER_MS = 15_000;
 /** Later, so that it lines up behind those passes. */
 const REFRESH_AFTER_MS = 30_000;
-const NOTES_AT_ONCE = 20;
 
 type Needs = Pick<PostMeetingNeeds, 'archive' | 'database' | 'speakers' | 'log' | 'logger'> & {
   queue: ReprocessQueue;
@@ -37,9 +36,10 @@ export async function requeueUnprocessedMeetings({
   engines,
 }: Needs): Promise<void> {
   if (!engines.canRunPass()) return;
-  for (const [index, noteId] of archive.unprocessedNoteIds().entries()) {
-    if (index > 0 && index % NOTES_AT_ONCE === 0) await letOthersRun();
+  const endStep = turnTaker();
+  for (const noteId of archive.unprocessedNoteIds()) {
     if (database.notes.isLive(noteId) && !queue.holds(noteId)) queue.queueMeetingReprocess(noteId);
+    await endStep();
   }
 }
 

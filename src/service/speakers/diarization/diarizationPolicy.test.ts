@@ -40,7 +40,7 @@ describe('the lines of a live transcript', () => {
   });
   const TWO = turns(['speaker_07', 0, 4], ['speaker_02', 4, 10]);
 
-  it('take the turn that they overlap most, else the nearest, unless they are locked', () => {
+  it('take the turn that they overlap most, else the nearest, unless they are locked', async () => {
     const locked = line('system', 9, { speaker: 'speaker_5', speakerLocked: true });
     const lines = [
       line('system', 0),
@@ -50,7 +50,7 @@ describe('the lines of a live transcript', () => {
       locked,
       line('system', 50),
     ];
-    expect(speakersOf(mergeWithTranscript(lines, TWO))).toEqual([
+    expect(speakersOf(await mergeWithTranscript(lines, TWO))).toEqual([
       'speaker_0',
       'you',
       'speaker_1',
@@ -60,15 +60,15 @@ describe('the lines of a live transcript', () => {
     ]);
   });
 
-  it('of a diarized microphone are the user where there is one voice', () => {
-    const merged = (found: typeof TWO) =>
+  it('of a diarized microphone are the user where there is one voice', async () => {
+    const merged = async (found: typeof TWO) =>
       speakersOf(
-        mergeWithTranscript([line('mic', 0), line('mic', 5), line('system', 5)], found, {
+        await mergeWithTranscript([line('mic', 0), line('mic', 5), line('system', 5)], found, {
           diarizedSource: 'mic',
         }),
       );
-    expect(merged(TWO.slice(0, 1))).toEqual(['you', 'you', undefined]);
-    expect(merged(TWO)).toEqual(['speaker_0', 'speaker_1', undefined]);
+    expect(await merged(TWO.slice(0, 1))).toEqual(['you', 'you', undefined]);
+    expect(await merged(TWO)).toEqual(['speaker_0', 'speaker_1', undefined]);
   });
 
   it.each([
@@ -76,8 +76,8 @@ describe('the lines of a live transcript', () => {
     [5, { suppressionReason: 'double_talk' }, 1],
     [7, { hasBleedEvidence: true }, 2],
     [5, {}, 2],
-  ])('lose an echo %d seconds after the call with %o: %d stay', (delay, gate, count) => {
-    expect(mergeWithTranscript([line('system', 0), line('mic', delay, gate)], [])).toHaveLength(count);
+  ])('lose an echo %d seconds after the call with %o: %d stay', async (delay, gate, count) => {
+    expect(await mergeWithTranscript([line('system', 0), line('mic', delay, gate)], [])).toHaveLength(count);
   });
 });
 

@@ -56,15 +56,3 @@ export function renumberSpeakers(
   const labels = [...talkSeconds(turns).keys()];
   return turns.map((turn) => ({ ...turn, speaker: `speaker_${firstNumber + labels.indexOf(turn.speaker)}` }));
 }
-
-/** The turn that holds this moment, else the nearest; the first of equals. */
-export function nearestTurn<Turn extends DiarizationSegment>(
-  turns: readonly Turn[],
-  moment: number,
-): Turn | undefined {
-  const distance = ({ start, end }: Turn) => Math.max(0, start - moment, moment - end);
-  return turns.reduce<Turn | undefined>(
-    (best, turn) => (best && distance(best) <= distance(turn) ? best : turn),
-    undefined,
-  );
-}

@@ -6,7 +6,9 @@ import {
   YOU_SPEAKER_KEY,
 } from '../../../shared/meetings/transcriptSegment.ts';
 import { applyConfirmedSpeaker } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
-import { nearestTurn, renumberSpeakers, talkSeconds } from './diarizationPolicy.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
+import { renumberSpeakers, talkSeconds } from './diarizationPolicy.ts';
+import { TurnTimeline } from './turnTimeline.ts';
 
 /** A line of a live transcript, with what the microphone's gate noticed about it. */
 export interface LiveLine extends StoredTranscriptSegment {
@@ -20,7 +22,7 @@ const ECHO_MERGE_LIMIT = 3;
 const LAST_LINE_SECONDS = 2.5;
 
 /** Drops the microphone's lines that only repeat the call. Times are seconds. */
-export function dedupeMicAgainstSystem<Line extends LiveLine>(lines: readonly Line[]): Line[] {
+async function dedupeMicAgainstSystem<Line extends LiveLine>(lines: readonly Line[]): Promise<Line[]> {
   const call = lines.filter(({ source, text }) => source === 'system' && text);
   const isEcho = ({ source, text, timestamp, ...gate }: Line) => {
     const isDoubleTalk = gate.suppressionReason === 'double_talk';
@@ -29,7 +31,8 @@ export function dedupeMicAgainstSystem<Line extends LiveLine>(lines: readonly Li
     const around = { segments: call, timestamp, windowMs: ECHO_WINDOW_SECONDS, mergeLimit: ECHO_MERGE_LIMIT };
     return buildMergedCandidates(around).some((said) => isRepeatOf(said, text, { relaxed: isDoubleTalk }));
   };
-  return lines.filter((line) => !isEcho(line));
+  const echoes = await mapInTurns(lines, isEcho);
+  return lines.filter((_line, index) => !echoes[index]);
 }
 
 /** One voice on the microphone is the user talking alone, not a stranger. */
@@ -38,30 +41,16 @@ export const isUserAlone = (
   diarizedSource: MeetingTrackKind,
 ): boolean => diarizedSource === 'mic' && talkSeconds(turns).size === 1;
 
-function turnOf(
-  turns: readonly DiarizationSegment[],
-  start: number,
-  end: number,
-): DiarizationSegment | undefined {
-  let best: DiarizationSegment | undefined;
-  let most = 0;
-  for (const turn of turns) {
-    const overlap = Math.min(end, turn.end) - Math.max(start, turn.start);
-    if (overlap > most) [best, most] = [turn, overlap];
-  }
-  return best ?? nearestTurn(turns, (start + end) / 2);
-}
-
 /** Answers copies of the lines, each with its speaker. Their times are seconds on the diarized audio. */
-export function mergeWithTranscript<Line extends LiveLine>(
+export async function mergeWithTranscript<Line extends LiveLine>(
   transcript: readonly Line[],
   diarized: readonly DiarizationSegment[],
   {
     diarizedSource = 'system',
     firstNumber = 0,
   }: { diarizedSource?: MeetingTrackKind; firstNumber?: number } = {},
-): Line[] {
-  const lines = dedupeMicAgainstSystem(transcript).map((line) => ({ ...line }));
+): Promise<Line[]> {
+  const lines = (await dedupeMicAgainstSystem(transcript)).map((line) => ({ ...line }));
   if (diarized.length === 0) return lines;
   const assign = (line: Line, speaker?: string) =>
     applyConfirmedSpeaker(line, { speaker, speakerIsPlaceholder: false });
@@ -70,14 +59,15 @@ export function mergeWithTranscript<Line extends LiveLine>(
     for (const line of lines) if (line.source === 'mic') assign(line, YOU_SPEAKER_KEY);
   }
   if (alone) return lines;
-  const turns = renumberSpeakers(diarized, firstNumber);
+  const turns = new TurnTimeline(renumberSpeakers(diarized, firstNumber));
   const timed = lines.flatMap((line) =>
     line.source === diarizedSource && typeof line.timestamp === 'number'
       ? [{ line, start: line.timestamp }]
       : [],
   );
   for (const [position, { line, start }] of timed.entries()) {
-    assign(line, turnOf(turns, start, timed[position + 1]?.start ?? start + LAST_LINE_SECONDS)?.speaker);
+    const end = timed[position + 1]?.start ?? start + LAST_LINE_SECONDS;
+    assign(line, turns.fillingMost(start, end)?.speaker);
   }
   return lines;
 }

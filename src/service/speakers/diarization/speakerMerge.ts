@@ -1,6 +1,6 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { formatClock } from '../../../shared/meetings/transcript/timeline.ts';
-import { nearestTurn } from './diarizationPolicy.ts';
+import { TurnTimeline } from './turnTimeline.ts';
 
 export interface SpokenTurn extends DiarizationSegment {
   text: string;
@@ -26,10 +26,11 @@ export function mergeSpeakersWithText(
   if (sentences.length === 0) return [{ speaker: first.speaker, text, start: first.start, end: latestEnd }];
   const characters = sentences.reduce((sum, { length }) => sum + length, 0);
   const merged: SpokenTurn[] = [];
+  const timeline = new TurnTimeline(turns);
   let before = 0;
   for (const sentence of sentences) {
     const moment = ((before + sentence.length / 2) / characters) * (duration || latestEnd || 1);
-    const { speaker, start, end } = nearestTurn(turns, moment) ?? first;
+    const { speaker, start, end } = timeline.nearest(moment) ?? first;
     const last = merged.at(-1);
     if (last?.speaker === speaker)
       Object.assign(last, { text: `${last.text} ${sentence}`, end: Math.max(last.end, end) });

@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type {
   VoiceDirectory as DirectoryView,
   VoiceCluster,
@@ -7,6 +6,7 @@ import type {
   VoiceMemberRef,
 } from '../../../shared/bridge/speakerRecords.ts';
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import { type BuiltDirectory, buildDirectory } from './buildDirectory.ts';
 import { STOP_SIMILARITY } from './clusterItems.ts';
 import { type ConfirmNeeds, confirmVoices, type Person, undoConfirm } from './confirmVoices.ts';
@@ -17,8 +17,6 @@ import { refuse } from './voiceDirectoryError.ts';
 
 const MAX_NAME_LENGTH = 120;
 const PROGRESS_INTERVAL_MS = 100;
-/** The home page counts the voices after every meeting, and a dictation may begin just then. */
-const LONGEST_TURN_MS = 10;
 
 export type UndoKind = 'apply' | 'split' | 'skip';
 
@@ -219,16 +217,14 @@ export class VoiceDirectory {
     report('reading', 0, 1);
     const snapshot = database.voiceDirectory.readSnapshot();
     report('reading', 1, 1);
-    let turnStart = performance.now();
+    const endStep = turnTaker();
     const built = await buildDirectory(snapshot, {
       selfEmails: database.calendars.getSelfEmails(),
       confirmAt: getConfirmAt(),
       onProgress: report,
       async onYield() {
         if (signal.aborted) refuse('cancelled');
-        if (performance.now() - turnStart < LONGEST_TURN_MS) return;
-        await nextTurn();
-        turnStart = performance.now();
+        await endStep();
       },
     });
     const builtAt = Date.now();

@@ -101,11 +101,11 @@ function originOf({ startedAt, segments, diarizedSource }: StoppedRecording): nu
 }
 
 /** Seconds serve only to meet the diarizer's turns: in a resumed note they would mix the recordings up. */
-function labelLines<Line extends LiveLine>(
+async function labelLines<Line extends LiveLine>(
   recording: StoppedRecording<Line>,
   turns: readonly DiarizationSegment[],
   firstNumber: number,
-): Line[] {
+): Promise<Line[]> {
   const origin = originOf(recording);
   const inSeconds = (stamp?: number) =>
     stamp !== undefined && isEpochStamp(origin) ? (stamp - origin) / 1000 : stamp;
@@ -114,9 +114,9 @@ function labelLines<Line extends LiveLine>(
     timestamp: inSeconds(line.timestamp),
     original: line,
   }));
-  return mergeWithTranscript(timed, turns, { diarizedSource: recording.diarizedSource, firstNumber }).map(
-    ({ original, ...labelled }) => ({ ...original, ...labelled, timestamp: original.timestamp }),
-  );
+  const { diarizedSource } = recording;
+  const labelled = await mergeWithTranscript(timed, turns, { diarizedSource, firstNumber });
+  return labelled.map(({ original, ...line }) => ({ ...original, ...line, timestamp: original.timestamp }));
 }
 
 /** Those taken before a failure are kept. */
@@ -189,7 +189,7 @@ export function diarizeRecording<Line extends LiveLine>(
       originOf(recording),
     );
     const firstNumber = firstFreeSpeakerNumber(database, noteId, began);
-    const segments = labelLines(recording, turns, firstNumber);
+    const segments = await labelLines(recording, turns, firstNumber);
     if (isUserAlone(turns, diarizedSource) || !embeddings.isAvailable())
       return { segments, speakerEmbeddings: null };
 

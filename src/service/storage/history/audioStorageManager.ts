@@ -1,16 +1,15 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
+import { turnTaker } from '../../core/inTurns.ts';
 import type { DictationHistory } from './dictationHistory.ts';
 
 const DAY = 86_400_000;
 const SCOPE = 'audio-storage';
-const FILES_A_TURN = 100;
 
 /** The dictation that a recording belongs to. Early versions named a file by the id alone. */
 const idOf = (name: string): number => Number(/(?:^|-)(\d+)\.webm$/.exec(name)?.[1] ?? Number.NaN);
@@ -99,11 +98,11 @@ export class AudioStorageManager {
     history?: Pick<DictationHistory, 'clearAudioFlags'>,
   ): Promise<{ deleted: number; kept: number }> {
     const cutoff = Date.now() - days * DAY;
+    const endStep = turnTaker();
     const deleted: number[] = [];
     let kept = 0;
     try {
-      for (const [index, name] of readdirSync(this.#folder).filter(isRecordingOrPart).entries()) {
-        if (index % FILES_A_TURN === 0) await nextTurn();
+      for (const name of readdirSync(this.#folder).filter(isRecordingOrPart)) {
         const path = join(this.#folder, name);
         this.#attempt(`Failed to process audio file during cleanup: ${name}`, undefined, () => {
           if (statSync(path).mtimeMs >= cutoff) {
@@ -113,6 +112,7 @@ export class AudioStorageManager {
             deleted.push(idOf(name));
           }
         });
+        await endStep();
       }
       if (deleted.length > 0) history?.clearAudioFlags(deleted);
     } catch (error) {

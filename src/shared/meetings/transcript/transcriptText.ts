@@ -37,42 +37,56 @@ function countCommon(first: readonly string[], second: readonly string[]): numbe
   }).length;
 }
 
-const isMeaningful = (token: string): boolean => token.length > 1 && !LOW_SIGNAL_TOKENS.has(token);
+interface Measure {
+  counts(token: string): boolean;
+  /** A text with fewer of them proves nothing. */
+  leastTokens: number;
+  coverage: number;
+}
+
+const STRICT: Measure = {
+  counts: () => true,
+  leastTokens: MIN_TOKENS_FOR_OVERLAP,
+  coverage: TOKEN_COVERAGE_THRESHOLD,
+};
+const LOOSE: Measure = {
+  counts: (token) => token.length > 1 && !LOW_SIGNAL_TOKENS.has(token),
+  leastTokens: MIN_MEANINGFUL_TOKENS_FOR_OVERLAP,
+  coverage: MEANINGFUL_TOKEN_COVERAGE_THRESHOLD,
+};
+
+/** Whether the tokens that two normalised texts share are enough of the first one's, or of the shorter one's. */
+function shareTokens(first: string, second: string, of: 'first' | 'shorter', measure: Measure): boolean {
+  const [own, others] = [first.split(' ').filter(measure.counts), second.split(' ').filter(measure.counts)];
+  const shorter = Math.min(own.length, others.length);
+  const whole = of === 'first' ? own.length : shorter;
+  return shorter >= measure.leastTokens && countCommon(own, others) / whole >= measure.coverage;
+}
 
 const overlapTest =
-  (counts: (token: string) => boolean, leastTokens: number, coverage: number) =>
+  (measure: Measure) =>
   (one: Text, other: Text): boolean => {
     const [first, second] = [normalize(one), normalize(other)];
     if (!first || !second) return false;
-    if (first.includes(second) || second.includes(first)) return true;
-    const firstTokens = first.split(' ').filter(counts);
-    const secondTokens = second.split(' ').filter(counts);
-    const fewer = Math.min(firstTokens.length, secondTokens.length);
-    return fewer >= leastTokens && countCommon(firstTokens, secondTokens) / fewer >= coverage;
+    return first.includes(second) || second.includes(first) || shareTokens(first, second, 'shorter', measure);
   };
 
 /** Whether two texts say the same thing, in any order of words. */
-export const transcriptsOverlap = overlapTest(() => true, MIN_TOKENS_FOR_OVERLAP, TOKEN_COVERAGE_THRESHOLD);
+export const transcriptsOverlap = overlapTest(STRICT);
 
 /** The same by the words that carry meaning, for lines spoken while the other side spoke too. */
-export const transcriptsLooselyOverlap = overlapTest(
-  isMeaningful,
-  MIN_MEANINGFUL_TOKENS_FOR_OVERLAP,
-  MEANINGFUL_TOKEN_COVERAGE_THRESHOLD,
-);
+export const transcriptsLooselyOverlap = overlapTest(LOOSE);
 
 /**
  * Whether a line of the user only repeats the others. Overlap alone is no proof of that: a "No" of theirs, or the "to the"
  * at which a batch was cut, stands in many a sentence.
  */
 export function isRepeatOf(said: string, line: string, { relaxed }: { relaxed: boolean }): boolean {
-  if (!(relaxed ? transcriptsLooselyOverlap : transcriptsOverlap)(line, said)) return false;
   const [own, theirs] = [normalize(line), normalize(said)];
+  if (!own || !theirs) return false;
   if (theirs.includes(own)) return own.length > LONGEST_CHANCE_FIND || theirs.split(' ').includes(own);
   if (own.includes(theirs)) return theirs.length >= own.length / 2;
-  const words = relaxed ? own.split(' ').filter(isMeaningful) : own.split(' ');
-  const coverage = relaxed ? MEANINGFUL_TOKEN_COVERAGE_THRESHOLD : TOKEN_COVERAGE_THRESHOLD;
-  return countCommon(theirs.split(' '), words) >= coverage * words.length;
+  return shareTokens(own, theirs, 'first', relaxed ? LOOSE : STRICT);
 }
 
 /** The texts to compare a line with: its neighbours in time, alone and joined, as two tracks are cut differently. */

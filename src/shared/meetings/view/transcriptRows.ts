@@ -1,5 +1,6 @@
 // Starts are compared as whole seconds: that is all that a model or a reader has seen of them.
 import type { MeetingAction, MeetingChapter } from '../../bridge/noteRecords.ts';
+import { countLeading } from '../../countLeading.ts';
 import type { TranscriptTurn } from '../transcript/transcriptTurns.ts';
 import { shiftStart } from './transcriptMeta.ts';
 
@@ -39,14 +40,8 @@ const NOTHING: ByTurn<never> = new Map<string, never>();
 
 /** The last turn that has begun by then, or else the first. -1 without turns. */
 export function turnIndexAt(turns: Turns, time: number): number {
-  let low = 0;
-  let high = turns.length - 1;
-  while (low < high) {
-    const middle = Math.ceil((low + high) / 2);
-    if (Math.floor(turns[middle]?.start ?? 0) <= Math.floor(time)) low = middle;
-    else high = middle - 1;
-  }
-  return high;
+  const begun = countLeading(turns, ({ start }) => Math.floor(start) <= Math.floor(time));
+  return Math.max(begun, Math.min(1, turns.length)) - 1;
 }
 
 /** The turn under the playhead, or -1. A pause belongs to the turn before it. */

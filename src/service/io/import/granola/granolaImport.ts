@@ -1,5 +1,5 @@
-import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
+import { mapInTurns } from '../../../core/inTurns.ts';
 import type { ImportedNoteRow } from '../../../storage/notes/importedNotes.ts';
 import { importIdentity, sha256 } from '../importIdentity.ts';
 import { normalizeDate, parseAttendees, parseTranscriptToSegments } from './granolaCells.ts';
@@ -111,20 +111,17 @@ export async function parseGranolaCsv(
   if (unknown.length > 0) warnings.push({ code: 'UNKNOWN_COLUMNS_IGNORED', detail: unknown.join(', ') });
   if (!columns.has('transcript')) warnings.push({ code: 'TRANSCRIPT_COLUMN_MISSING' });
 
-  const notes: ImportedNoteRow[] = [];
-  let row = 1;
-  for (const cells of records) {
-    row++;
-    const warn: Warn = (code, detail) => warnings.push({ code, row, ...(detail && { detail }) });
+  // Years of meetings take a while, and a recording that goes on meanwhile must lose nothing.
+  const notes = await mapInTurns(records, (cells, index) => {
+    const warn: Warn = (code, detail) => warnings.push({ code, row: index + 2, ...(detail && { detail }) });
     if (cells.every((cell) => cell.trim() === '')) {
       warn('ROW_EMPTY_SKIPPED');
-      continue;
+      return null;
     }
     if (cells.length !== header.length) warn('ROW_COLUMN_COUNT_MISMATCH');
-    const note = noteOf((field) => cells[columns.get(field) ?? -1]?.trim() ?? '', allocateKey, warn);
-    if (note) notes.push(note);
-    // Years of meetings take a while, and a recording that goes on meanwhile must lose nothing.
-    await letOthersRun();
-  }
-  return row === 1 ? { error: 'NO_DATA_ROWS' } : { notes, warnings };
+    return noteOf((field) => cells[columns.get(field) ?? -1]?.trim() ?? '', allocateKey, warn);
+  });
+  return notes.length === 0
+    ? { error: 'NO_DATA_ROWS' }
+    : { notes: notes.filter((note) => note !== null), warnings };
 }
