@@ -42,6 +42,14 @@ test('title and text go together a second after the last key, and the summary go
   expect(writes[1]).toEqual([1, { title: 'Plan', content: 'Text' }]);
 });
 
+test('who types without a pause is saved all the same', () => {
+  for (let length = 1; length <= 50; length++) {
+    drafts.edit(1, 'content', 'x'.repeat(length));
+    vi.advanceTimersByTime(100);
+  }
+  expect(writes.map(([, { content }]) => content?.length)).toEqual([20, 40]);
+});
+
 test('a flush sends all that waits at once, each note its own', () => {
   drafts.edit(1, 'content', 'Text');
   drafts.edit(1, 'enhanced_content', 'Summary');

@@ -30,6 +30,8 @@ interface Write {
 }
 
 const SAVE_AFTER_MS = 1000;
+/** Whoever types without a pause loses no more than this in a crash. */
+const SAVE_WITHIN_MS = 2000;
 const ECHO_WITHIN_MS = 10_000;
 
 /** Typing in the summary never holds back the text's save, nor the other way round. */
@@ -51,7 +53,7 @@ export class NoteDrafts {
   readonly #needs: NoteDraftNeeds;
   /** What is not on its way yet. Only these fields are written, so a title that came meanwhile stays. */
   readonly #unsent = new Map<number, DraftTexts>();
-  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>();
+  readonly #timers = new Map<string, { timer: ReturnType<typeof setTimeout>; dueBy: number }>();
   /** Those that are on their way. */
   readonly #writes = new Set<Write>();
 
@@ -62,15 +64,20 @@ export class NoteDrafts {
   edit(noteId: number, field: DraftField, text: string): void {
     this.#unsent.set(noteId, { ...this.#unsent.get(noteId), [field]: text });
     this.#setUnconfirmed(noteId, { ...this.#unconfirmed(noteId), [field]: text });
-    const timer = `${noteId}:${GROUPS[field]}`;
-    clearTimeout(this.#timers.get(timer));
-    const save = () => this.#send(noteId, (other) => GROUPS[field].includes(other));
-    this.#timers.set(timer, setTimeout(save, SAVE_AFTER_MS));
+    const key = `${noteId}:${GROUPS[field]}`;
+    const { timer: before, dueBy = Date.now() + SAVE_WITHIN_MS } = this.#timers.get(key) ?? {};
+    clearTimeout(before);
+    const save = () => {
+      this.#timers.delete(key);
+      this.#send(noteId, (other) => GROUPS[field].includes(other));
+    };
+    const timer = setTimeout(save, Math.min(SAVE_AFTER_MS, dueBy - Date.now()));
+    this.#timers.set(key, { timer, dueBy });
   }
 
   /** Sends all that waits in this very instant. Settles when the service has answered. */
   readonly flush = async (): Promise<void> => {
-    for (const timer of this.#timers.values()) clearTimeout(timer);
+    for (const { timer } of this.#timers.values()) clearTimeout(timer);
     this.#timers.clear();
     for (const noteId of [...this.#unsent.keys()]) this.#send(noteId, () => true);
     await Promise.all([...this.#writes].map(({ answer }) => answer));
