@@ -1,6 +1,6 @@
 import { DEFAULT_REDO } from '../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { type InstallerNeeds, registerCliInstallerIpc } from './cli/installerChannels.ts';
+import { type InstallerNeeds, registerCliInstallerChannels } from './cli/installerChannels.ts';
 import type { OpenCliBridgeNeeds } from './cli/openCliBridge.ts';
 import { type ExportNeeds, registerExportChannels } from './export/exportChannels.ts';
 import { type ImportChannelNeeds, registerImportChannels } from './import/importChannels.ts';
@@ -24,7 +24,7 @@ export function createIo(given: IoNeeds) {
   const removeDownloads = registerUrlChannels(hub, needs);
   registerExportChannels(needs);
   registerImportChannels(hub, { ...needs, enqueueReprocess });
-  registerCliInstallerIpc(needs);
+  registerCliInstallerChannels(needs);
   let bridge: Promise<{ stop(): Promise<void> } | null> | undefined;
 
   return {

@@ -1,6 +1,6 @@
 import type { Hub } from '../core/hub/hub.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
-import { registerLabelIpc } from './labelChannels.ts';
+import { registerLabelChannels } from './labelChannels.ts';
 import { LabelService, type LabelServiceNeeds } from './labelService.ts';
 import type { NoteCache } from './transcripts/noteCache.ts';
 
@@ -13,7 +13,7 @@ export interface LabelNeeds extends Pick<LabelServiceNeeds, 'vectors' | 'logger'
 /** Labels on notes: those that the user sets, and those that the classifier finds by them. No pass runs at the start. */
 export function createLabels({ database, hub, noteCache, vectors, logger }: LabelNeeds) {
   const service = new LabelService({ database, vectors, push: hub.push, logger });
-  registerLabelIpc(hub, { database, service, noteCache });
+  registerLabelChannels(hub, { database, service, noteCache });
   return {
     /** Its invitees, its voices or its title may be others now. */
     noteChanged: (noteId: number) => service.passes.noteChanged(noteId),

@@ -26,7 +26,7 @@ const MAX_SNAPSHOTS = 10_000;
 /** What is no id becomes one that no label has. */
 const idOf = (sent: unknown): number => positiveIdOrNull(sent) ?? 0;
 
-export function registerLabelIpc(hub: Hub, { database, service, noteCache }: LabelChannelNeeds): void {
+export function registerLabelChannels(hub: Hub, { database, service, noteCache }: LabelChannelNeeds): void {
   const { labels, labelLinks: links } = database;
   const views = new LabelViews(database, noteCache, () => service.selfEmails());
 

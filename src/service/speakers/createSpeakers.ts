@@ -11,7 +11,7 @@ import {
 import { DiarizationManager } from './diarization/diarizationManager.ts';
 import { DiarizationModels } from './diarization/diarizationModels.ts';
 import type { LiveLine } from './diarization/mergeWithTranscript.ts';
-import { registerVoiceDirectoryIpc } from './directory/voiceDirectoryChannels.ts';
+import { registerVoiceDirectoryChannels } from './directory/voiceDirectoryChannels.ts';
 import { SpeakerEmbeddings } from './embedding/speakerEmbeddings.ts';
 import { type RefreshHelp, runFingerprintRefresh } from './embedding/speakerFingerprintRefresh.ts';
 import { LiveSpeakerIdentifier } from './live/liveSpeakerIdentifier.ts';
@@ -71,7 +71,7 @@ export function createSpeakers(needs: SpeakersNeeds) {
     meeting,
     settings,
   });
-  registerVoiceDirectoryIpc(hub, common);
+  registerVoiceDirectoryChannels(hub, common);
 
   return {
     diarization,

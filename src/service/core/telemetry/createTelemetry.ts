@@ -3,7 +3,7 @@ import type { Shell } from '../../../shell/index.ts';
 import type { Hub } from '../hub/hub.ts';
 import type { SidecarRegistry } from '../processes/sidecarRegistry.ts';
 import { Telemetry } from './telemetry.ts';
-import { registerTelemetryIpc } from './telemetryChannels.ts';
+import { registerTelemetryChannels } from './telemetryChannels.ts';
 import { loadTelemetryConfig } from './telemetryConfig.ts';
 
 interface TelemetryParts {
@@ -24,7 +24,7 @@ export function createTelemetry({ hub, shell, sidecars, ...needs }: TelemetryPar
     environment: process.env.ORVANE_CHANNEL || 'development',
     pushState: (state) => hub.push.broadcastToWindows('onTelemetryStateChanged', state),
   });
-  registerTelemetryIpc(hub, telemetry);
+  registerTelemetryChannels(hub, telemetry);
   telemetry.watchProcess(process);
   telemetry.watchShell(shell);
   sidecars.register('telemetry', () => telemetry.shutdownTelemetry());

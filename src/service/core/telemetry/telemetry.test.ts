@@ -13,7 +13,7 @@ import { launchChild } from '../processes/launchChild.ts';
 import { killProcess } from '../processes/stopProcess.ts';
 import { classifyHelperExit } from './helperExitReporter.ts';
 import { Telemetry } from './telemetry.ts';
-import { registerTelemetryIpc } from './telemetryChannels.ts';
+import { registerTelemetryChannels } from './telemetryChannels.ts';
 import { resolveTelemetryConfig } from './telemetryConfig.ts';
 
 const source = join(import.meta.dirname, '../../../..');
@@ -45,7 +45,7 @@ function open(env: Record<string, string> = relay.env) {
     logger: silentLogger,
     pushState: (state) => hub.push.broadcastToWindows('onTelemetryStateChanged', state),
   });
-  registerTelemetryIpc(hub, telemetry);
+  registerTelemetryChannels(hub, telemetry);
   const process = new EventEmitter();
   telemetry.watchProcess(process);
   return { telemetry, call, pushed, process };

@@ -3,7 +3,7 @@ import type { Hub } from '../hub/hub.ts';
 import type { Telemetry } from './telemetry.ts';
 
 /** Also without an address to send to: windows then learn that there is nothing to switch. */
-export function registerTelemetryIpc(hub: Hub, telemetry: Telemetry): void {
+export function registerTelemetryChannels(hub: Hub, telemetry: Telemetry): void {
   hub.handle(telemetryMembers, {
     telemetryGetState: () => telemetry.getTelemetryState(),
     telemetrySetConsent: (_window, patch) => telemetry.setTelemetryConsent(patch),

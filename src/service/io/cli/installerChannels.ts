@@ -18,7 +18,7 @@ const SCOPE = 'cli-installer';
 const loadInstaller = () => import('./installer/cliInstaller.ts');
 
 /** Nothing is remembered: each request looks at the machine again. */
-export function registerCliInstallerIpc({ hub, platform, shell, logger }: InstallerNeeds): void {
+export function registerCliInstallerChannels({ hub, platform, shell, logger }: InstallerNeeds): void {
   const status = () => loadInstaller().then(({ getStatus, thisMachine }) => getStatus(thisMachine(platform)));
 
   async function perform(action: 'install' | 'uninstall'): Promise<CliInstallResult> {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
-import { registerAcknowledgementsIpc } from './acknowledgementChannels.ts';
+import { registerAcknowledgementChannels } from './acknowledgementChannels.ts';
 
 it("keeps looking for the notices until they can be read, and for the browser's page every time", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-notices-'));
@@ -11,7 +11,7 @@ it("keeps looking for the notices until they can be read, and for the browser's 
   const [notices, page] = [join(folder, 'notices.json'), join(folder, 'page.html')];
   const { hub, call } = fakeHub();
   const openPath = vi.fn(async () => true);
-  registerAcknowledgementsIpc(hub, {
+  registerAcknowledgementChannels(hub, {
     openPath,
     places: () => ({ notices: [notices], chromiumLicenses: ['/nowhere', page] }),
   });

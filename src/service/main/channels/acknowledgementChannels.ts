@@ -37,7 +37,7 @@ interface AcknowledgementNeeds {
 }
 
 /** Whose work the application is built on. A missing notices file is looked for again at the next request. */
-export function registerAcknowledgementsIpc(
+export function registerAcknowledgementChannels(
   hub: Hub,
   { openPath, places = usualPlaces }: AcknowledgementNeeds,
 ): void {

@@ -5,7 +5,7 @@ import { registerAccessChannels } from '../access/accessChannels.ts';
 import type { Application } from '../buildApplication.ts';
 import { eraseLocalData } from '../erase/eraseLocalData.ts';
 import type { Ground } from '../ground.ts';
-import { registerAcknowledgementsIpc } from './acknowledgementChannels.ts';
+import { registerAcknowledgementChannels } from './acknowledgementChannels.ts';
 import { registerApplicationChannels } from './applicationChannels.ts';
 import { registerPreferenceChannels } from './preferenceChannels.ts';
 
@@ -36,6 +36,6 @@ export function registerRoofChannels(ground: Ground, application: Application): 
       tray.updateTrayMenu();
     },
   });
-  registerAcknowledgementsIpc(hub, ground);
+  registerAcknowledgementChannels(hub, ground);
   registerLogChannels(hub, { ...ground, settingsFile: environment.file });
 }

@@ -48,7 +48,7 @@ async function loadDirectory({ push }: Hub, needs: ChannelNeeds): Promise<VoiceD
 }
 
 /** Each write answers the cards as they then stand. No failure reaches a window as a rejection. */
-export function registerVoiceDirectoryIpc(hub: Hub, needs: ChannelNeeds): void {
+export function registerVoiceDirectoryChannels(hub: Hub, needs: ChannelNeeds): void {
   let loading: Promise<VoiceDirectory> | undefined;
   async function answer<Fields>(
     action: string,
