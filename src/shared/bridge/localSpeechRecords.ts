@@ -135,16 +135,6 @@ export interface WhisperDownloadProgressData extends IpcFailureMetadata {
 }
 export type ParakeetDownloadProgressData = WhisperDownloadProgressData;
 
-export type ModelDownloadFailure =
-  | 'DOWNLOAD_IN_PROGRESS'
-  | 'DOWNLOAD_CANCELLED'
-  | 'DOWNLOAD_FAILED'
-  | 'ERR_CHECKSUM_MISMATCH'
-  | 'ERR_FILE_TOO_SMALL'
-  | 'ERR_DOWNLOAD_INCOMPLETE'
-  | 'EXTRACTION_FAILED'
-  | 'PARAKEET_UNSUPPORTED_OS';
-
 /** One running download of a local model. */
 export interface LocalModelDownloadStatus {
   modelType: 'whisper' | 'parakeet' | 'llm' | 'qwen';

@@ -33,5 +33,5 @@ export const canManageSystemAudioInApp = ({ mode }: Pick<SystemAudioAccessResult
   mode === 'native';
 
 /** The one strategy under which a window captures that sound itself. */
-export const isRendererSystemAudioStrategy = (strategy: SystemAudioStrategy | undefined): boolean =>
+export const isLoopbackStrategy = (strategy: SystemAudioStrategy | undefined): boolean =>
   strategy === 'loopback';

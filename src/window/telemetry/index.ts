@@ -8,7 +8,7 @@ import { TelemetryClient } from './telemetryClient.ts';
 const client = new TelemetryClient(bridge);
 
 export const {
-  initRendererTelemetry,
+  startTelemetry,
   trackTelemetry,
   captureTelemetryException,
   updateTelemetryConsent,

@@ -31,7 +31,7 @@ const Shown = ({ useState }: { useState(): TelemetryState }) => <p>{JSON.stringi
 
 it('sends usage events only while the service has said that they are on', async () => {
   const { telemetry, service, sent } = await openWindow(() => ({ usageStatistics: true }));
-  const started = telemetry.initRendererTelemetry();
+  const started = telemetry.startTelemetry();
   telemetry.trackTelemetry('early', {});
   await started;
   telemetry.trackTelemetry('onboarding_completed', { setup_mode: 'local' });
@@ -44,7 +44,7 @@ it('sends usage events only while the service has said that they are on', async 
 
 it('reports errors from the moment that the user allows it', async () => {
   const { telemetry, service, sent } = await openWindow(() => available);
-  await telemetry.initRendererTelemetry();
+  await telemetry.startTelemetry();
   telemetry.captureTelemetryException(new Error('off'));
   service.push('onTelemetryStateChanged', { ...available, crashReports: true });
   const failure = new TypeError('on');
@@ -63,7 +63,7 @@ it('shows a view what the service says, and asks it once', async () => {
   const shown = () => screen.getAllByText(/crashReports/).map((view) => JSON.parse(view.textContent));
   render(['one', 'two'].map((view) => <Shown key={view} useState={telemetry.useTelemetryState} />));
   expect(shown()).toEqual([NO_TELEMETRY, NO_TELEMETRY]);
-  await act(telemetry.initRendererTelemetry);
+  await act(telemetry.startTelemetry);
   expect(shown()[1]).toEqual({ ...NO_TELEMETRY, usageStatisticsAvailable: true });
   await act(() => telemetry.updateTelemetryConsent({ usageStatistics: true }));
   const chosen = { ...available, usageStatistics: true };
@@ -77,7 +77,7 @@ it('stays off when the service cannot say anything', async () => {
   const { telemetry, sent } = await openWindow(() => {
     throw new Error('no service');
   });
-  await telemetry.initRendererTelemetry();
+  await telemetry.startTelemetry();
   telemetry.trackTelemetry('app', {});
   telemetry.captureTelemetryException(new Error('x'));
   expect([...sent('telemetryTrack'), ...sent('reportWindowError')]).toEqual([]);
@@ -86,7 +86,7 @@ it('stays off when the service cannot say anything', async () => {
 it('counts changed settings by their names alone', async () => {
   const { telemetry, sent } = await openWindow(() => ({ ...available, usageStatistics: true }));
   const { useSettingsStore: store } = await import('../settings/index.ts');
-  await telemetry.initRendererTelemetry();
+  await telemetry.startTelemetry();
   const stop = telemetry.trackSettingChanges();
   const { autoPasteEnabled } = store.getState();
   store.setState({ autoPasteEnabled: !autoPasteEnabled, theme: 'dark' });

@@ -34,7 +34,7 @@ export class TelemetryClient {
   }
 
   /** Only the first call does anything. */
-  readonly initRendererTelemetry = (): Promise<void> => {
+  readonly startTelemetry = (): Promise<void> => {
     this.#started ??= this.#start();
     return this.#started;
   };
@@ -55,8 +55,8 @@ export class TelemetryClient {
     const { crashReportsAvailable } = await this.mirror.start();
     if (!crashReportsAvailable) return;
     try {
-      const { startRendererCrashReporter } = await import('./windowErrors.ts');
-      this.#capture = startRendererCrashReporter((error) => {
+      const { watchWindowErrors } = await import('./windowErrors.ts');
+      this.#capture = watchWindowErrors((error) => {
         if (this.mirror.get().crashReports) this.#bridge.reportWindowError(error);
       });
     } catch (error) {

@@ -1,7 +1,7 @@
 import type { WindowError } from '../../shared/bridge/applicationRecords.ts';
 
 /** Reports each error that nothing in this window catches. Answers a function for those that a view has caught. */
-export function startRendererCrashReporter(report: (error: WindowError) => void): (error: unknown) => void {
+export function watchWindowErrors(report: (error: WindowError) => void): (error: unknown) => void {
   const capture = (error: unknown, handled: boolean) => {
     // The browser's own complaints have no error, and an operation that was given up is none.
     if (!(error instanceof Error) || error.name === 'AbortError') return;

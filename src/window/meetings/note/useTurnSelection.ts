@@ -1,8 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { TranscriptTurn } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 
-export type TurnSelection = ReturnType<typeof useTurnSelection>;
-
 export const isTurnSelected = (
   { segmentIds }: TranscriptTurn,
   selected: ReadonlySet<string> | null,

@@ -9,10 +9,7 @@ import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
 import { logger } from '../../logger.ts';
 import { inBackground } from '../../notes/inBackground.ts';
-import {
-  getFallbackSystemAudioAccess,
-  isRendererSystemAudioStrategy,
-} from '../../permissions/systemAudioAccess.ts';
+import { getFallbackSystemAudioAccess, isLoopbackStrategy } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
 import { MeetingCapture } from '../capture/meetingCapture.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
@@ -163,7 +160,7 @@ export class NoteRecording {
       Promise.all([
         this.#startService(),
         capture.microphone.acquire(),
-        isRendererSystemAudioStrategy(access.strategy) && capture.acquireLoopback(),
+        isLoopbackStrategy(access.strategy) && capture.acquireLoopback(),
       ]),
     );
     const hasSystemAudio = await this.#step(this.#settleSources(answer, access));
@@ -201,7 +198,7 @@ export class NoteRecording {
   async #settleSources(answer: MeetingStartResult, access: SystemAudioAccessResult): Promise<boolean> {
     const { capture } = this;
     const isUnsupported = (answer.systemAudioMode ?? access.mode) === 'unsupported';
-    const isWindowsTask = isRendererSystemAudioStrategy(answer.systemAudioStrategy ?? access.strategy);
+    const isWindowsTask = isLoopbackStrategy(answer.systemAudioStrategy ?? access.strategy);
     await (isWindowsTask ? capture.acquireLoopback() : capture.dropLoopback());
     const hasSystemAudio = isWindowsTask ? capture.hasLoopback : !isUnsupported;
     if (capture.microphone.isPresent) {

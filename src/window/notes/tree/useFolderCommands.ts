@@ -11,8 +11,6 @@ import { createFolderInSpace, deleteFolderById, renameFolderById, setActiveConte
 import { useAttempt } from '../useAttempt.ts';
 import { folderSharingInfo } from './folderSharing.ts';
 
-export type FolderCommands = ReturnType<typeof useFolderCommands>;
-
 /** What the user can do with a folder. Each tells of its own failure. */
 export function useFolderCommands(confirm: ShowConfirmDialog) {
   const { t } = useTranslation();

@@ -1,6 +1,6 @@
 import type { Bounds, ResizeResult } from '../../../../shared/bridge/windowRecords.ts';
 import type { MainWindowSizeKey } from '../../../../shared/windows/windowSizes.ts';
-import { waitForRendererWindowBounds } from './rendererWindowBounds.ts';
+import { waitForPageBounds } from './pageBounds.ts';
 
 export interface PageResizeResult extends ResizeResult {
   /** Dropped for a newer request, or because nobody resizes any more. */
@@ -38,7 +38,7 @@ export const dropped = (message: string): PageResizeResult => ({ success: false,
 export function createMainWindowResizeCoordinator({
   resizeMainWindow,
   resizeAssistantWindowToContent,
-  waitForBounds = waitForRendererWindowBounds,
+  waitForBounds = waitForPageBounds,
 }: CoordinatorNeeds): MainWindowResizeCoordinator {
   let active: Entry | null = null;
   let queued: Entry | null = null;

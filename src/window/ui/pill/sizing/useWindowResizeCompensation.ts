@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { Bounds, PillAnchor } from '../../../../shared/bridge/windowRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { boundsMatch, readRendererWindowBounds, SETTLED_FRAME_COUNT } from './rendererWindowBounds.ts';
+import { boundsMatch, readPageBounds, SETTLED_FRAME_COUNT } from './pageBounds.ts';
 
 const PLAN_SETTLE_TIMEOUT_MS = 900;
 
@@ -49,7 +49,7 @@ function followResizes(root: HTMLElement): () => void {
   };
   const sample = () => {
     if (!plan) return;
-    const current = readRendererWindowBounds();
+    const current = readPageBounds();
     plan.started ||= !boundsMatch(current, plan.initial);
     if (plan.started) {
       shift(calculateWindowAnchorCompensation(plan.bounds, current, plan.anchor));
@@ -63,7 +63,7 @@ function followResizes(root: HTMLElement): () => void {
   const onResize = () => {
     if (!plan) return;
     plan.started = true;
-    shift(calculateWindowAnchorCompensation(plan.bounds, readRendererWindowBounds(), plan.anchor));
+    shift(calculateWindowAnchorCompensation(plan.bounds, readPageBounds(), plan.anchor));
   };
 
   const unsubscribe = bridge.onMainWindowWillResize((request) => {
@@ -71,7 +71,7 @@ function followResizes(root: HTMLElement): () => void {
     if (request.anchor === 'none') return;
     const { bounds, anchor, token } = request;
     if (!changesAtOnce) {
-      const initial = readRendererWindowBounds();
+      const initial = readPageBounds();
       plan = { bounds, anchor, initial, started: false, settledFrames: 0, installedAt: performance.now() };
       frame = requestAnimationFrame(sample);
     }

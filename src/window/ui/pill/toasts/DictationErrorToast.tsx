@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { bridge } from '../../../bridge/index.ts';
 import type { ToastViewProps } from '../../kit/toasts/StandardToast.tsx';
-import { waitForRendererWindowBounds } from '../sizing/rendererWindowBounds.ts';
+import { waitForPageBounds } from '../sizing/pageBounds.ts';
 import { DictationErrorCard } from './DictationErrorCard.tsx';
 
 /** A card that cannot measure itself shows in the window as it is. */
@@ -21,7 +21,7 @@ export function DictationErrorToast({ toast, dismiss }: ToastViewProps) {
       clearTimeout(unmeasured.current);
       bridge
         .resizeDictationErrorWindowToContent(height)
-        .then(({ bounds }) => bounds && waitForRendererWindowBounds(bounds))
+        .then(({ bounds }) => bounds && waitForPageBounds(bounds))
         .then(reveal, reveal);
     },
     [reveal],

@@ -7,7 +7,7 @@ export const SETTLED_FRAME_COUNT = 2;
 const SETTLE_TIMEOUT_MS = 900;
 
 /** Where the page believes its window to be. */
-export const readRendererWindowBounds = (): Bounds => ({
+export const readPageBounds = (): Bounds => ({
   x: window.screenX,
   y: window.screenY,
   width: window.innerWidth,
@@ -20,7 +20,7 @@ export const boundsMatch = (a: Bounds, b: Bounds): boolean =>
   );
 
 /** Settles when the page has stood in these bounds for two frames, or when it has waited long enough. Never fails. */
-export function waitForRendererWindowBounds(target: Bounds): Promise<void> {
+export function waitForPageBounds(target: Bounds): Promise<void> {
   if (typeof requestAnimationFrame !== 'function') return Promise.resolve();
   return new Promise((resolve) => {
     let matchingFrames = 0;
@@ -32,7 +32,7 @@ export function waitForRendererWindowBounds(target: Bounds): Promise<void> {
     };
     const timeout = setTimeout(finish, SETTLE_TIMEOUT_MS);
     const sample = () => {
-      matchingFrames = boundsMatch(readRendererWindowBounds(), target) ? matchingFrames + 1 : 0;
+      matchingFrames = boundsMatch(readPageBounds(), target) ? matchingFrames + 1 : 0;
       if (matchingFrames >= SETTLED_FRAME_COUNT) finish();
       else frame = requestAnimationFrame(sample);
     };
