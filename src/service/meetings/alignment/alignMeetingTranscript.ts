@@ -1,9 +1,9 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import { secondsBetween } from '../../../shared/meetings/audioMeta.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { FRAME_SECONDS, isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { mapInTurns, turnTaker } from '../../core/inTurns.ts';
-import { TurnTimeline } from '../../speakers/diarization/turnTimeline.ts';
 import { CallWords } from './callWords.ts';
 import { EchoLag } from './echoLag.ts';
 import { shiftLevels } from './levels.ts';
@@ -39,10 +39,10 @@ export async function alignMeetingTranscript(
     start: span.start + offset,
     end: span.end + offset,
   });
-  const callTurns = new TurnTimeline(foldNegligibleClusters(system.segments));
+  const callTurns = new TimeIndex(foldNegligibleClusters(system.segments));
   const onTheCall = (word: TimedWord): SpokenWord => {
-    const voice = callTurns.speakerAt(word.start, SPEAKER_LOOKUP_SLACK_SECONDS);
-    return { ...word, source: 'system', speaker: voice === null ? REMOTE_UNKNOWN : `remote_${voice}` };
+    const turn = callTurns.near(word.start, SPEAKER_LOOKUP_SLACK_SECONDS);
+    return { ...word, source: 'system', speaker: turn ? `remote_${turn.speaker}` : REMOTE_UNKNOWN };
   };
   // A word over silence is an invention of the recogniser.
   const callWords = system.words.filter(({ start, end }) =>

@@ -1,4 +1,5 @@
 import { groupBy } from '../../../shared/groupBy.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import {
   isTranscriptSpeakerLocked,
   type StoredTranscriptSegment,
@@ -32,9 +33,13 @@ export function buildNoteSegments(
   const speakerIds = inheritIds(segments, previous, inheritance);
   const byHand = assignedByHand(previous);
   const names = settledSpeakers(previous.filter((line) => !byHand.has(line)));
-  const assigned = placeLines(previous, inheritance.origin).filter(({ line }) => byHand.has(line));
+  const assigned = new TimeIndex(
+    placeLines(previous, inheritance.origin).filter(({ line }) => byHand.has(line)),
+  );
   const assignedName = (segment: AlignedSegment) => {
-    const found = assigned.find((old) => sharedSeconds(old, segment) * 2 > segment.end - segment.timestamp);
+    const found = assigned
+      .touching(segment.timestamp, segment.end)
+      .find((old) => sharedSeconds(old, segment) * 2 > segment.end - segment.timestamp);
     return found && lockedName(found.line);
   };
   for (const clusters of voices) joinClusters(clusters, speakerIds, names);

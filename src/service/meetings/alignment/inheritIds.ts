@@ -1,3 +1,4 @@
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { type StoredTranscriptSegment, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
 import { isNamed } from '../../speakers/storedTranscript.ts';
 import { type PlacedLine, placeLines, sharedSeconds } from './placeLines.ts';
@@ -87,17 +88,15 @@ function countVotes(
   voters: readonly PlacedLine[],
 ): Map<string, Map<string, number>> {
   const votes = new Map<string, Map<string, number>>();
+  const paragraphs = new TimeIndex(segments.map((segment) => ({ ...segment, start: segment.timestamp })));
   for (const voter of voters) {
-    const { start, line } = voter;
+    const { start, end, line } = voter;
     const [id, weight] = [line.speaker, line.text?.length || 1];
     if (!id || numberOf(id) === null) continue;
     const shared = (segment: AlignedSegment) => sharedSeconds(voter, segment);
-    const [own] = segments
-      .filter(
-        (segment) =>
-          (segment.timestamp - VOTE_REACH_SECONDS <= start && start <= segment.end + VOTE_REACH_SECONDS) ||
-          shared(segment) > 0,
-      )
+    const [own] = paragraphs
+      .touching(start - VOTE_REACH_SECONDS, Math.max(end, start + VOTE_REACH_SECONDS))
+      .filter((segment) => shared(segment) > 0 || segment.timestamp <= start + VOTE_REACH_SECONDS)
       .sort((first, second) => shared(second) - shared(first));
     if (!own) continue;
     const ofCluster = votes.get(own.speaker) ?? new Map<string, number>();

@@ -1,8 +1,8 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
 import { isAudible, levelsBetween, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
 import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { TurnTimeline } from '../../speakers/diarization/turnTimeline.ts';
 import type { CallWords } from './callWords.ts';
 import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
 import { ROOM_PREFIX } from './records.ts';
@@ -46,7 +46,7 @@ export class MicrophoneJudge {
   /** Words of the call that are the user's own voice, played back by the far end. */
   readonly farEndEchoes = new Set<TimedWord>();
   readonly #session: Session;
-  readonly #turns: TurnTimeline;
+  readonly #turns: TimeIndex<DiarizationSegment>;
   readonly #voices: ReturnType<typeof microphoneVoices>;
   readonly #echo: RoomEcho;
   readonly #ownLevel: number | null;
@@ -57,7 +57,7 @@ export class MicrophoneJudge {
     this.#session = session;
     this.coupling = estimateCoupling(systemLevels, micLevels);
     this.#echo = new RoomEcho(systemLevels, micLevels, this.coupling);
-    this.#turns = new TurnTimeline(micTurns);
+    this.#turns = new TimeIndex(micTurns);
     this.#voices = microphoneVoices(micTurns, systemLevels);
     this.#ownLevel = ownLevel(systemLevels, micLevels);
     this.#hasCall = systemLevels.some(isAudible);
@@ -117,8 +117,8 @@ export class MicrophoneJudge {
     const cause = peak(systemLevels, start - ECHO_AUDIO_SLACK_SECONDS, end + ECHO_AUDIO_LOOKAHEAD_SECONDS);
     const [echo, level] = [cause + this.coupling, typical(micLevels, start, end)];
     if (!isAudible(cause) || level > echo + TALK_OVER_MARGIN_DB) return false;
-    const voice = this.#turns.speakerAt((start + end) / 2, 0);
-    if (voice !== null && !this.#voices.room.has(voice)) return voice !== this.#voices.user;
+    const voice = this.#turns.near((start + end) / 2, 0)?.speaker;
+    if (voice !== undefined && !this.#voices.room.has(voice)) return voice !== this.#voices.user;
     const own = this.#ownLevel;
     return level <= (own !== null && own > echo ? (own + echo) / 2 : echo + TALK_OVER_MARGIN_DB);
   }
@@ -137,9 +137,9 @@ export class MicrophoneJudge {
   }
 
   #spokenAt(time: number): Verdict {
-    const voice = this.#turns.speakerAt(time, ROOM_VOICE_REACH_SECONDS);
+    const voice = this.#turns.near(time, ROOM_VOICE_REACH_SECONDS)?.speaker;
     return {
-      speaker: voice !== null && this.#voices.room.has(voice) ? ROOM_PREFIX + voice : YOU_SPEAKER_KEY,
+      speaker: voice !== undefined && this.#voices.room.has(voice) ? ROOM_PREFIX + voice : YOU_SPEAKER_KEY,
     };
   }
 }

@@ -1,6 +1,6 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
-import { TurnTimeline } from '../../speakers/diarization/turnTimeline.ts';
 
 const NEGLIGIBLE_CLUSTER_SECONDS = 15;
 const NEGLIGIBLE_CLUSTER_SHARE = 0.01;
@@ -23,7 +23,7 @@ export function foldNegligibleClusters(turns: Turns): DiarizationSegment[] {
   const total = [...talk.values()].reduce((sum, seconds) => sum + seconds, 0);
   const floor = Math.max(NEGLIGIBLE_CLUSTER_SECONDS, total * NEGLIGIBLE_CLUSTER_SHARE);
   const isReal = ({ speaker }: DiarizationSegment) => (talk.get(speaker) ?? 0) >= floor;
-  const real = new TurnTimeline(turns.filter(isReal));
+  const real = new TimeIndex(turns.filter(isReal));
   return turns.map((turn) =>
     isReal(turn) ? turn : { ...turn, speaker: real.nearest(turn.start, turn.end)?.speaker ?? turn.speaker },
   );

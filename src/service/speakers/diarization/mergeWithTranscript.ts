@@ -1,4 +1,5 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { buildMergedCandidates, isRepeatOf } from '../../../shared/meetings/transcript/transcriptText.ts';
 import {
   type MeetingTrackKind,
@@ -8,7 +9,6 @@ import {
 import { applyConfirmedSpeaker } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import { mapInTurns } from '../../core/inTurns.ts';
 import { renumberSpeakers, talkSeconds } from './diarizationPolicy.ts';
-import { TurnTimeline } from './turnTimeline.ts';
 
 /** A line of a live transcript, with what the microphone's gate noticed about it. */
 export interface LiveLine extends StoredTranscriptSegment {
@@ -59,7 +59,7 @@ export async function mergeWithTranscript<Line extends LiveLine>(
     for (const line of lines) if (line.source === 'mic') assign(line, YOU_SPEAKER_KEY);
   }
   if (alone) return lines;
-  const turns = new TurnTimeline(renumberSpeakers(diarized, firstNumber));
+  const turns = new TimeIndex(renumberSpeakers(diarized, firstNumber));
   const timed = lines.flatMap((line) =>
     line.source === diarizedSource && typeof line.timestamp === 'number'
       ? [{ line, start: line.timestamp }]

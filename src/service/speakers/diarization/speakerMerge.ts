@@ -1,6 +1,6 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { formatClock } from '../../../shared/meetings/transcript/timeline.ts';
-import { TurnTimeline } from './turnTimeline.ts';
 
 export interface SpokenTurn extends DiarizationSegment {
   text: string;
@@ -26,7 +26,7 @@ export function mergeSpeakersWithText(
   if (sentences.length === 0) return [{ speaker: first.speaker, text, start: first.start, end: latestEnd }];
   const characters = sentences.reduce((sum, { length }) => sum + length, 0);
   const merged: SpokenTurn[] = [];
-  const timeline = new TurnTimeline(turns);
+  const timeline = new TimeIndex(turns);
   let before = 0;
   for (const sentence of sentences) {
     const moment = ((before + sentence.length / 2) / characters) * (duration || latestEnd || 1);
