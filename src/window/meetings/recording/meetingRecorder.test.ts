@@ -51,7 +51,7 @@ function windowWith({
   inForce?: SystemAudioStrategy;
 } = {}) {
   useSettingsStore.setState({ meetingTranscriptionMode: 'local' });
-  const note = { transcript: '' };
+  const note = { id: 7, transcript: '' };
   const disk = { isFull: false };
   const systemAudioMode = inForce === 'unsupported' ? 'unsupported' : 'loopback';
   const answerStart = vi.fn(
@@ -150,7 +150,7 @@ describe('a recording', () => {
     ]);
   });
 
-  it('saves when the application quits, and its last lines once a full disk takes them', async () => {
+  it('saves when the application quits, and once a full disk takes them the lines of all that was recorded meanwhile', async () => {
     const { start, hear, saved, disk, recorder } = windowWith();
     await start();
     hear('mic', 'Hello.', 1);
@@ -162,9 +162,12 @@ describe('a recording', () => {
     await recorder.stopMeetingRecording();
     await vi.advanceTimersByTimeAsync(12_000);
     expect([state().error, saved().length]).toEqual(['transcriptNotSaved', 1]);
+    await start();
+    hear('mic', 'One more thing.', 3);
+    await recorder.stopMeetingRecording();
     disk.isFull = false;
     await vi.advanceTimersByTimeAsync(5000);
-    expect(saved()).toHaveLength(2);
+    expect(saved().map(([text]) => text)).toEqual(['Hello.', 'Goodbye.', 'One more thing.']);
   });
 
   it('goes on with another microphone when its own is unplugged', async () => {

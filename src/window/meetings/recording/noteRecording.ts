@@ -25,7 +25,13 @@ import {
   withTranscript,
 } from './meetingRecordingState.ts';
 import { resolveNoteRecordingOptions } from './noteRecordingOptions.ts';
-import { seedSegmentsOf, transcriptTurns, writeOnceThereIsRoom, writeTranscript } from './noteTranscript.ts';
+import {
+  seedSegmentsOf,
+  transcriptTurns,
+  wholeTranscript,
+  writeOnceThereIsRoom,
+  writeTranscript,
+} from './noteTranscript.ts';
 import { followErrors, followLiveText, SystemAudioWarnings } from './servicePushes.ts';
 import { cancelSpeakerConfigPush } from './sessionSpeakerConfig.ts';
 
@@ -122,7 +128,8 @@ export class NoteRecording {
     const note = await this.#step(
       noteId === null ? Promise.resolve(null) : bridge.getNote(noteId).catch(() => null),
     );
-    const seed = note?.transcript ? seedSegmentsOf(note.transcript) : seedSegments;
+    const stored = note && wholeTranscript(note.id, note.transcript ?? '');
+    const seed = stored ? seedSegmentsOf(stored) : seedSegments;
     this.speakers = new LiveSpeakerMemory(seed, () => getMeetingRecordingState().sessionExpectedCount);
     void logger.info('Meeting transcription starting...', undefined, 'meeting');
     setMeetingRecordingState({

@@ -24,7 +24,7 @@ export const transcriptTurns = new SerialQueue();
 export function seedSegmentsOf(stored: string | null | undefined): TranscriptSegment[] {
   const text = stored?.trim() ?? '';
   const segments = parseTranscriptSegments(text, logger);
-  if (segments.length > 0 || !text || attempt(() => Array.isArray(JSON.parse(text)), false)) return segments;
+  if (segments.length > 0 || !text || attempt(() => JSON.parse(text).length === 0, false)) return segments;
   return [normalizeTranscriptSegment<TranscriptSegment>({ id: 'stored-0', text, source: 'system' })];
 }
 
@@ -33,16 +33,29 @@ export async function writeTranscript(noteId: number, transcript: string): Promi
   if (!success) throw new Error(error ?? 'The note could not be saved');
 }
 
+/** What a full disk has refused, by note, and the transcript that stands there instead. */
+const refused = new Map<number, { transcript: string; stored: string | null }>();
+
+/** With what the disk has refused: a recording that goes on from less would write over the rest. */
+export function wholeTranscript(noteId: number, stored: string): string {
+  const lines = refused.get(noteId);
+  return lines?.stored === stored ? lines.transcript : stored;
+}
+
 /** For lines that a full disk has refused. They give way to whatever else is written into the note meanwhile. */
 export async function writeOnceThereIsRoom(noteId: number, transcript: string): Promise<void> {
   const readStored = async () => {
     const note = await bridge.getNote(noteId);
     return note && !note.deleted_at ? (note.transcript ?? '') : null;
   };
-  const before = await readStored();
+  const lines = { transcript, stored: await readStored() };
+  refused.set(noteId, lines);
   const tryOnce = async () => {
-    if (before !== null && (await readStored()) === before) await writeTranscript(noteId, transcript);
-    return true;
+    // The next recording of the note has met the full disk too, and brings these lines with its own
+    if (refused.get(noteId) !== lines) return true;
+    if (lines.stored !== null && (await readStored()) === lines.stored)
+      await writeTranscript(noteId, transcript);
+    return refused.delete(noteId);
   };
   do await delay(RETRY_MS);
   while (!(await transcriptTurns.run(tryOnce).catch(() => false)));
