@@ -27,6 +27,15 @@ export const CHAT_SCENES: Scene[] = [
       await panel.getByRole('option').first().waitFor();
     },
   },
+  {
+    name: 'chat-without-model',
+    async show(panel) {
+      await goTo(panel, 'Chat');
+      await panel.getByPlaceholder('Type a message').fill('What is still open?');
+      await panel.keyboard.press('Enter');
+      await panel.getByRole('button', { name: 'Choose a model' }).waitFor();
+    },
+  },
   { name: 'chat-over-meeting', show: askMeeting },
   {
     name: 'chat-beside-meeting',

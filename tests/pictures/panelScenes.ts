@@ -29,7 +29,10 @@ export const PANEL_SCENES: Scene[] = [
   {
     name: 'notes-introduction',
     storage: { notesOnboardingComplete: 'false' },
-    show: (panel) => goTo(panel, 'Notes'),
+    async show(panel) {
+      await goTo(panel, 'Notes');
+      await panel.getByText('Generate Notes').waitFor();
+    },
   },
   { name: 'note', show: (panel) => openNotes(panel) },
   { name: 'note-wide', size: [1600, 900], show: (panel) => openNotes(panel) },

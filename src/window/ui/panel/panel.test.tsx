@@ -40,13 +40,13 @@ test('a view whose code cannot be loaded shows the error screen', async () => {
 
 test('a view that throws leaves the way to the others open', async () => {
   service = fakeService({ getNotesPage: emptyPage });
-  const torn = vi.spyOn(PANEL_VIEWS.voices, 'page').mockImplementation(() => {
+  const voices: { page: unknown } = PANEL_VIEWS.voices;
+  voices.page = () => {
     throw new Error('Torn');
-  });
+  };
   showView('voices');
   render(<ControlPanel />, { onCaughtError: () => undefined });
   screen.getByText('Torn');
-  torn.mockRestore();
   fireEvent.click(screen.getByRole('button', { name: 'Integrations' }));
   expect(screen.queryByText('Torn')).toBeNull();
 });
