@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { deferred } from './deferred.ts';
 import { SharedTurns } from './sharedTurns.ts';
 
 /** Runs tasks that note when they begin and end when told. */
@@ -47,6 +48,22 @@ test('a cancelled wish leaves the queue at once and holds nobody up', async () =
   await expect(waiting).rejects.toMatchObject({ name: 'AbortError' });
   await expect(run('b2', cancelling.signal)).rejects.toMatchObject({ name: 'AbortError' });
   expect(begun).toEqual(['a1', 'a2']);
+});
+
+test('who sets the thing up anew waits for the others, and whoever comes meanwhile waits for them', async () => {
+  const turns = new SharedTurns();
+  const steps: string[] = [];
+  const other = deferred<void>();
+  const chat = turns.run('a', () => other.promise.then(() => steps.push('other ended')));
+  const work = turns.run('a', async () => {
+    await turns.alone(async () => steps.push('set up'));
+    steps.push('work');
+  });
+  await new Promise((resolve) => setTimeout(resolve));
+  const late = turns.run('a', async () => steps.push('late'));
+  other.resolve();
+  await Promise.all([chat, work, late]);
+  expect(steps).toEqual(['other ended', 'set up', 'late', 'work']);
 });
 
 test('a failed task makes room like any other', async () => {

@@ -1,7 +1,7 @@
 import { createAbortError } from './abortError.ts';
 
 interface Waiting {
-  key: string;
+  key: string | symbol;
   enter(): void;
 }
 
@@ -10,7 +10,7 @@ interface Waiting {
  * it another way waits until they have ended, and nobody overtakes it.
  */
 export class SharedTurns {
-  #key = '';
+  #key: string | symbol = '';
   #inside = 0;
   #waiting: Waiting[] = [];
 
@@ -22,6 +22,24 @@ export class SharedTurns {
       return await task();
     } finally {
       this.#inside--;
+      this.#admitWaiting();
+    }
+  }
+
+  /**
+   * For a task that is inside and has to set the thing up anew: runs `change` once the others have ended. Whoever comes
+   * meanwhile waits.
+   */
+  async alone<Result>(change: () => Promise<Result>): Promise<Result> {
+    const key = this.#key;
+    const entered = new Promise<void>((enter) => this.#waiting.unshift({ key: Symbol('alone'), enter }));
+    this.#inside--;
+    this.#admitWaiting();
+    await entered;
+    try {
+      return await change();
+    } finally {
+      this.#key = key;
       this.#admitWaiting();
     }
   }

@@ -96,17 +96,21 @@ describe('the real server', () => {
     await eventually(() => expect(pids.map(isProcessAlive)).toEqual([false]));
   });
 
-  test('gets a larger window only when it has answered the chat that it is in', async () => {
+  test('gets a larger window only between two chats', async () => {
     const { llm, call, ask, installModel, pids, starts } = bedWithModel();
     installModel('one', Array.from({ length: 300 }, (_, at) => `word${at}`).join(' '));
     const { port } = await call('llamaServerStart', 'one');
     const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
-    const chat = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    const startChat = () =>
+      llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    const chat = await startChat();
     process.kill(Number(pids[0]), 'SIGSTOP');
     const answer = ask({ contextSize: 20_000 });
     await call('llamaCppCheck');
+    const nextChat = startChat();
     process.kill(Number(pids[0]), 'SIGCONT');
     expect(await chat.text()).toContain('word299');
+    expect(await (await nextChat).text()).toContain('word299');
     expect([await answer, starts()]).toMatchObject([{ success: true }, ['cpu 16384', 'cpu 32768']]);
   });
 

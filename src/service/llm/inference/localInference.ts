@@ -50,7 +50,6 @@ function asInferenceError(failure: unknown, { id: modelId, name: modelName }: Mo
 export class LocalInference {
   readonly #needs: LocalInferenceNeeds;
   readonly #turns = new SharedTurns();
-  readonly #chats = new Set<Promise<void>>();
   #lastCeiling: { modelPath: string; ceiling: ContextCeiling } | null = null;
 
   constructor(needs: LocalInferenceNeeds) {
@@ -83,8 +82,8 @@ export class LocalInference {
     };
     const wish = this.#wishFor(model);
     const findCeiling = () => this.#contextCeiling(model, wish);
-    const chatsEnded = () => Promise.allSettled(this.#chats);
-    const needs = { findCeiling, chatsEnded, server, logger };
+    const alone = (restart: () => Promise<void>) => this.#turns.alone(restart);
+    const needs = { findCeiling, alone, server, logger };
     const fitting = new WindowFitting({ model, wish, chat, contextSize, ...needs });
     const run = async () => this.#send(model, { ...chat, maxTokens: await fitting.fit() });
     return this.#inTurnOf(wish.modelPath, run, options.signal);
@@ -119,11 +118,15 @@ export class LocalInference {
     }
   }
 
-  /** Null unless the server has this address. Else runs work during which it is neither idle nor given another model. */
-  turnAt(host: string): ((work: () => Promise<void>) => Promise<void>) | null {
-    const { running } = this.#needs.server;
+  /**
+   * Null unless the server has this address. Else runs work during which it is neither idle nor given another model. The
+   * work gets the server's port: a restart before its turn may have changed it.
+   */
+  turnAt(host: string): ((work: (port: number) => Promise<void>) => Promise<void>) | null {
+    const { server } = this.#needs;
+    const { running } = server;
     if (!running || host !== `${SERVER_HOST}:${running.port}`) return null;
-    return (work) => this.#inTurnOf(running.rung.modelPath, () => this.#asChat(work()));
+    return (work) => this.#inTurnOf(running.rung.modelPath, () => work(server.running?.port ?? running.port));
   }
 
   /** For a server that dictation does not need any more. One that is busy is ended by its idle stop. */
@@ -139,15 +142,6 @@ export class LocalInference {
     const served = modelPath ? models.getAllModels().find(({ path }) => path === modelPath) : undefined;
     await server.stop();
     if (served) void this.prewarmServer(served.id);
-  }
-
-  async #asChat(chat: Promise<void>): Promise<void> {
-    this.#chats.add(chat);
-    try {
-      await chat;
-    } finally {
-      this.#chats.delete(chat);
-    }
   }
 
   #usableModel(modelId: string): ModelDefinition {

@@ -4,11 +4,13 @@ import type { LocalInference } from './localInference.ts';
 /** The windows' chats with the local server pass as requests to a provider. It is busy until each has been read. */
 export function watchChats(inference: Pick<LocalInference, 'turnAt'>, fetch: ProviderFetch): ProviderFetch {
   return (url, request) => {
-    const inTurn = inference.turnAt(new URL(url).host);
+    const address = new URL(url);
+    const inTurn = inference.turnAt(address.host);
     if (!inTurn) return fetch(url, request);
     return new Promise((resolve, reject) => {
-      inTurn(async () => {
-        const response = await fetch(url, request);
+      inTurn(async (port) => {
+        address.port = String(port);
+        const response = await fetch(address.href, request);
         if (!response.body) return resolve(response);
         const { readable, writable } = new TransformStream();
         resolve(new Response(readable, response));

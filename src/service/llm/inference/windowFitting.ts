@@ -27,8 +27,8 @@ interface Fitting {
   contextSize: number | undefined;
   /** Reads the model's file, which a short request never needs. */
   findCeiling(): ContextCeiling;
-  /** Settles when the windows' chats that the server is answering have ended. */
-  chatsEnded(): Promise<unknown>;
+  /** Runs a restart while the server answers nobody else. */
+  alone(restart: () => Promise<void>): Promise<void>;
   server: LlamaServerManager;
   logger: Logger;
 }
@@ -56,7 +56,7 @@ export class WindowFitting {
     const guess = this.#estimate + this.#reserve;
     const target =
       Math.max(this.#floor, guess) > BASELINE_CONTEXT_SIZE ? this.#windowFor(guess) : this.#floor;
-    if (target > this.#window) await this.#startAt(target);
+    if (target > this.#window) await this.#growTo(target);
     return guess * PREFLIGHT_MEASURE_FACTOR <= this.#window
       ? this.#fitting.chat.maxTokens
       : this.#fitExactly();
@@ -86,7 +86,7 @@ export class WindowFitting {
     }
     const needed = count + this.#reserve;
     if (needed > usable && this.#windowFor(needed) > usable) {
-      await this.#startAt(this.#windowFor(needed));
+      await this.#growTo(this.#windowFor(needed));
       usable = await usableWindow();
     }
     return needed <= usable ? chat.maxTokens : this.#trimmedAllowance(count, usable);
@@ -110,13 +110,15 @@ export class WindowFitting {
     return granted;
   }
 
+  async #growTo(contextSize: number): Promise<void> {
+    if (this.#window === 0) await this.#startAt(contextSize);
+    else if (contextSize < this.#smallestRefused) await this.#fitting.alone(() => this.#startAt(contextSize));
+  }
+
   /** A start ends the running server first, so a failed growth has to bring the earlier window back. */
   async #startAt(contextSize: number): Promise<void> {
-    const { server, wish, model, chatsEnded, logger } = this.#fitting;
+    const { server, wish, model, logger } = this.#fitting;
     const earlier = this.#window;
-    if (earlier > 0 && contextSize >= this.#smallestRefused) return;
-    // The start would break off their answers.
-    if (earlier > 0) await chatsEnded();
     logger.debug('INFERENCE_STARTING_SERVER', { requestedModel: model.id, contextSize }, 'reasoning');
     try {
       await server.start({ ...wish, contextSize, cacheRamMiB: this.#ceiling?.cacheRamMiB });
