@@ -97,6 +97,13 @@ describe('stored lines', () => {
     ]);
   });
 
+  it('keep their text where another version has stored something of its own beside it', () => {
+    const stored = '[{"text":"a","source":"mic","speaker":3,"speakerName":{},"timestamp":"00:07"}]';
+    expect(parseTranscriptSegments(stored)).toEqual([
+      { id: 'stored-0', text: 'a', source: 'mic', speakerLocked: false },
+    ]);
+  });
+
   it('are none in plain text, and with a warning in broken JSON', () => {
     const log = { warn: vi.fn() };
     expect(['Plain.', ' []', '[{', '[null]'].flatMap((text) => parseTranscriptSegments(text, log))).toEqual(

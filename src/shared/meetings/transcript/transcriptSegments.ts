@@ -32,6 +32,15 @@ const STORED_FIELDS = [
   ...SPEAKER_STATE_FIELDS,
 ] as const;
 
+/** All others hold texts. */
+const FIELD_TYPES: Partial<Record<(typeof STORED_FIELDS)[number], 'number' | 'boolean'>> = {
+  timestamp: 'number',
+  endTimestamp: 'number',
+  suggestedProfileId: 'number',
+  speakerIsPlaceholder: 'boolean',
+  speakerLocked: 'boolean',
+};
+
 /** Diarization may still move a locked line to another voice: one label must not freeze a whole cluster. */
 const FIELDS_KEPT_BY_LOCK = SPEAKER_STATE_FIELDS.filter(
   (field) => field !== 'speaker' && field !== 'speakerIsPlaceholder',
@@ -73,7 +82,12 @@ export function normalizeTranscriptSegment<Segment extends StoredTranscriptSegme
   return normal;
 }
 
-const isTextOrAbsent = (value: unknown): boolean => typeof (value ?? '') === 'string';
+/** Another version may have stored something of its own in a field, which is then left out. */
+const readableFields = (element: StoredTranscriptSegment) =>
+  presentFields(
+    element,
+    STORED_FIELDS.filter((field) => typeof element[field] === (FIELD_TYPES[field] ?? 'string')),
+  );
 
 /** Plain text, which a recording without lines leaves, has no segments. */
 export function parseTranscriptSegments(
@@ -83,10 +97,10 @@ export function parseTranscriptSegments(
   if (!stored?.startsWith('[')) return [];
   try {
     const elements: StoredTranscriptSegment[] = JSON.parse(stored);
-    if (!elements.every(({ text, speakerName }) => isTextOrAbsent(text) && isTextOrAbsent(speakerName)))
+    if (!elements.every(({ text }) => typeof (text ?? '') === 'string'))
       throw new Error('A line holds something else than text');
     return elements.map((element, position) =>
-      normalizeTranscriptSegment({ id: `stored-${position}`, ...presentFields(element, STORED_FIELDS) }),
+      normalizeTranscriptSegment({ id: `stored-${position}`, ...readableFields(element) }),
     );
   } catch (error) {
     log.warn('Failed to parse transcript segments', { error: messageOf(error) });
