@@ -81,7 +81,7 @@ export const noteMembers = {
   semanticReindexAll: request<() => IpcResult & { indexed?: number }>({ prefix: 'db' }),
   onSemanticReindexProgress: push<{ done: number; total: number }>(),
   onNoteAdded: push<NoteItem>(),
-  /** In place of `onNoteAdded`, again and again while a large download lasts. */
+  /** In place of `onNoteAdded`, after an import and again and again while a large download lasts. */
   onManyNotesAdded: signal(),
   onNoteUpdated: push<NoteItem>(),
   onNoteDeleted: push<{ id: number }>(),

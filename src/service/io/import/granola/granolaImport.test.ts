@@ -95,9 +95,10 @@ it('imports the numbered files of an export once, and nothing of a pick with a b
   const open = vi.fn();
   const reindexAll = vi.fn(async (_notes: readonly object[]) => ({ failed: 0 }));
   const vectors = { ...idleVectors, isReady: () => true, reindexAll };
+  const { hub, pushed } = fakeHub();
   const service = new GranolaImportService({
     ...bed,
-    ...fakeHub(),
+    hub,
     vectors,
     shell: { dialogs: { open } },
     effects: { tellFiles: vi.fn() },
@@ -138,6 +139,7 @@ it('imports the numbered files of an export once, and nothing of a pick with a b
     client_note_id: expect.stringMatching(/^.{14}4.{4}[89ab].{16}$/),
   });
   await expect.poll(() => reindexAll.mock.calls.map(([notes]) => notes.length)).toEqual([3]);
+  expect(pushed).toContainEqual(['onManyNotesAdded']);
   expect(await pick(files)).toMatchObject({ newCount: 0, duplicateCount: 3 });
   expect(service.run()).toMatchObject({ imported: 0, skipped: 3 });
 });

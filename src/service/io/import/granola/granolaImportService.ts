@@ -98,6 +98,7 @@ export class GranolaImportService {
       hub.push.broadcastToWindows('onSemanticReindexProgress', progress);
     effects.tellFiles('write', { notes: noteIds.length });
     afterAnswer(() => {
+      hub.push.broadcastToWindows('onManyNotesAdded');
       reindexNotes({ ...this.#needs, noteIds, tell }).catch((failure) =>
         logger.warn('Granola import side effects failed', { error: messageOf(failure) }, 'granola-import'),
       );

@@ -3,8 +3,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { refreshFolders } from '../../../notes/store/counts.ts';
-import { loadNoteTree } from '../../../notes/store/tree.ts';
 import { DownloadTrayIcon } from '../../kit/icons/index.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
@@ -64,7 +62,6 @@ function useGranolaImport() {
     if (!answer?.success) return fail(answer?.error);
     const { imported = 0, skipped = 0 } = answer;
     setState({ phase: 'done', imported, skipped });
-    if (imported > 0) await refreshFolders().then(loadNoteTree);
   }
 
   return { state, pick, run, close };
