@@ -14,8 +14,7 @@ export interface Face {
 export function whenItHappened(eventStart: string | null, firstWordAt: number | null, createdAt: string) {
   const event = eventStart ? parseEventDate(eventStart) : null;
   if (event && !/^\d{4}-\d\d-\d\d$/.test(eventStart ?? '')) return { date: event, hasTime: true };
-  const firstWord = new Date(firstWordAt ?? Number.NaN);
-  if (!Number.isNaN(firstWord.getTime())) return { date: firstWord, hasTime: true };
+  if (firstWordAt !== null) return { date: new Date(firstWordAt), hasTime: true };
   return { date: event ?? parseDbTimestamp(createdAt), hasTime: !event };
 }
 
