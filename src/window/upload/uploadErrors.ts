@@ -18,7 +18,6 @@ export const URL_IMPORT_ERROR_KEYS: Readonly<Record<string, string | undefined>>
 const TRANSCRIPTION_ERROR_KEYS = new Map<unknown, string>([
   ['ENOENT', 'fileUnusable'],
   ['INVALID_UPLOAD', 'fileUnusable'],
-  ['ENOSPC', 'diskFull'],
   ['NO_SPEECH_DETECTED', 'noSpeechDetected'],
   ['CHUNK_LOSS_EXCEEDED', 'chunkLossExceeded'],
   ['CUSTOM_ENDPOINT_INVALID', 'customEndpointInvalid'],

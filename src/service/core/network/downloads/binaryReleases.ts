@@ -3,8 +3,7 @@ import {
   type BinaryReleases,
   binaryReleases,
 } from '../../../../shared/config/binaryReleases.ts';
-import { DownloadError } from './downloadError.ts';
-import { sha256File } from './downloadFile.ts';
+import { requireDigest } from './downloadFile.ts';
 import { ownDownloadHost } from './locateFile.ts';
 
 export interface BinaryAsset {
@@ -40,12 +39,8 @@ export function resolveBinaryAsset(
   return { component, tag, name, sha256, url: [host, component, tag, name].join('/') };
 }
 
-/** Refuses a file that is not the expected one, to the byte. Messages call it `label`. */
+/** Messages call the file `label`. */
 export async function verifySha256(path: string, expected: string, label: string): Promise<void> {
   if (!isDigest(expected)) throw new Error(`${label}: no sha256 to verify against`);
-  const actual = await sha256File(path);
-  if (actual === expected) return;
-  throw new DownloadError(`${label} failed integrity check (sha256 ${actual}, expected ${expected})`, {
-    code: 'ERR_CHECKSUM_MISMATCH',
-  });
+  await requireDigest(path, 'sha256', expected, label);
 }

@@ -168,16 +168,25 @@ const sizeOf = (path: string): Promise<number> =>
     () => 0,
   );
 
-async function verify(path: string, expected: DownloadOptions, url: string): Promise<void> {
-  for (const algorithm of ['sha256', 'sha512'] as const) {
-    const digest = expected[algorithm];
-    const actual = digest && (await digestOf(path, algorithm));
-    if (actual === digest?.toLowerCase()) continue;
-    throw new DownloadError(`Download failed integrity check (${algorithm} ${actual}, expected ${digest})`, {
-      code: 'ERR_CHECKSUM_MISMATCH',
-      url,
-    });
-  }
+async function verify(path: string, { sha256, sha512 }: DownloadOptions, url: string): Promise<void> {
+  if (sha256) await requireDigest(path, 'sha256', sha256, 'Download', url);
+  if (sha512) await requireDigest(path, 'sha512', sha512, 'Download', url);
+}
+
+/** Refuses a file that is not the expected one, to the byte. The message calls it `label`. */
+export async function requireDigest(
+  path: string,
+  algorithm: 'sha256' | 'sha512',
+  expected: string,
+  label: string,
+  url?: string,
+): Promise<void> {
+  const actual = await digestOf(path, algorithm);
+  if (actual === expected.toLowerCase()) return;
+  throw new DownloadError(`${label} failed integrity check (${algorithm} ${actual}, expected ${expected})`, {
+    code: 'ERR_CHECKSUM_MISMATCH',
+    url,
+  });
 }
 
 async function digestOf(path: string, algorithm: string): Promise<string> {
