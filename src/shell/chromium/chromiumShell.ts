@@ -18,11 +18,10 @@ import type {
   WindowSpec,
 } from '../index.ts';
 import { createSystem } from '../system/createSystem.ts';
+import { ActiveWindow } from '../x11/activeWindow.ts';
 import { X11Clipboard } from '../x11/clipboard.ts';
 import { Compositor } from '../x11/compositor.ts';
 import { X11Displays } from '../x11/displays.ts';
-import { FocusHistory } from '../x11/focusHistory.ts';
-import { FullScreen } from '../x11/fullScreen.ts';
 import { followPointer, trackPointer } from '../x11/pointer.ts';
 import { Presses } from '../x11/presses.ts';
 import { readScaleFactor } from '../x11/scaleFactor.ts';
@@ -95,7 +94,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     options.onBrowserStarting?.();
     const windows = new Set<ShellWindow>();
     const isOurs = (id: number) => [...windows].some(({ nativeId }) => nativeId === id);
-    const focus = new FocusHistory(server, isOurs);
+    const activeWindow = new ActiveWindow(server, isOurs);
     const presses = new Presses(server);
     const opener = scope.own(
       new WindowOpener({
@@ -104,8 +103,8 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         origin,
         scale,
         compositor,
-        fullScreen: new FullScreen(server, isOurs),
-        returnFocus: () => focus.giveBack(),
+        activeWindow,
+        returnFocus: () => activeWindow.giveFocusBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
         trackPointer: (pressedAt) => trackPointer(server, scale, pressedAt),
         hearPresses: (listener) => presses.listen(listener),

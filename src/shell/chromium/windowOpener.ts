@@ -1,9 +1,9 @@
 import { type Deferred, deferred } from '../../shared/async/deferred.ts';
 import { toScreen, wholePixels } from '../geometry.ts';
 import type { Rect, WindowSpec } from '../index.ts';
+import type { ActiveWindow } from '../x11/activeWindow.ts';
 import type { Compositor } from '../x11/compositor.ts';
 import { DesktopWindow } from '../x11/desktopWindow.ts';
-import type { FullScreen } from '../x11/fullScreen.ts';
 import type { XServer } from '../x11/server.ts';
 import { AppWindow, type AppWindowNeeds } from './appWindow.ts';
 import type { BrowserProcess } from './browserProcess.ts';
@@ -20,7 +20,7 @@ export interface WindowOpenerNeeds {
   origin: string;
   scale: number;
   compositor: Compositor;
-  fullScreen: FullScreen;
+  activeWindow: ActiveWindow;
   returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
   trackPointer: AppWindowNeeds['trackPointer'];
@@ -119,11 +119,11 @@ export class WindowOpener {
 
   /** Window managers let nothing stand above a full-screen window but what belongs to it. */
   #keepAboveFullScreen(desktop: DesktopWindow, page: Page): void {
-    const { fullScreen } = this.#needs;
-    const follow = () => desktop.belongTo(fullScreen.window);
+    const { activeWindow } = this.#needs;
+    const follow = () => desktop.belongTo(activeWindow.fullScreen);
     follow();
-    fullScreen.on('changed', follow);
-    page.once('closed', () => fullScreen.off('changed', follow));
+    activeWindow.on('full-screen', follow);
+    page.once('closed', () => activeWindow.off('full-screen', follow));
   }
 
   stop(): void {

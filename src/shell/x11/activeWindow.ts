@@ -2,13 +2,14 @@ import { EventEmitter } from 'node:events';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
 import { eventMask, type XServer } from './server.ts';
 
-/** Tells in which full-screen window the user works. */
-export class FullScreen extends EventEmitter<{ changed: [] }> {
+/** The window in which the user works, ours or another program's. */
+export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   readonly #server: XServer;
   readonly #isOurs: (window: number) => boolean;
   readonly #looks = new SerialQueue();
   #active = 0;
-  #window = 0;
+  #lastForeign = 0;
+  #fullScreen = 0;
 
   constructor(server: XServer, isOurs: (window: number) => boolean) {
     super();
@@ -23,22 +24,32 @@ export class FullScreen extends EventEmitter<{ changed: [] }> {
     void this.#looks.run(() => this.#look());
   }
 
-  /** Zero when there is none. */
-  get window(): number {
-    return this.#window;
+  /** Its id while it fills the screen, else zero. */
+  get fullScreen(): number {
+    return this.#fullScreen;
+  }
+
+  /** Gives the focus to the program that had it last before ours. */
+  giveFocusBack(): void {
+    const fromPager = 2;
+    const toWhereverThePointerIs = 1;
+    if (this.#lastForeign) this.#server.tell(this.#lastForeign, '_NET_ACTIVE_WINDOW', [fromPager, 0, 0]);
+    else this.#server.x.SetInputFocus(toWhereverThePointerIs, toWhereverThePointerIs);
   }
 
   async #look(): Promise<void> {
     const { x, root, atoms } = this.#server;
     const [active = 0] = await this.#server.numbers(root, '_NET_ACTIVE_WINDOW');
-    // Ours report already, and more than this
-    if (active && active !== this.#active && !this.#isOurs(active))
+    if (active && active !== this.#active && !this.#isOurs(active)) {
+      this.#lastForeign = active;
+      // Ours report already, and more than this
       x.ChangeWindowAttributes(active, { eventMask: eventMask.PropertyChange });
+    }
     this.#active = active;
     const states = active ? await this.#server.numbers(active, '_NET_WM_STATE') : [];
-    const window = states.includes(atoms._NET_WM_STATE_FULLSCREEN) ? active : 0;
-    if (window === this.#window) return;
-    this.#window = window;
-    this.emit('changed');
+    const fullScreen = states.includes(atoms._NET_WM_STATE_FULLSCREEN) ? active : 0;
+    if (fullScreen === this.#fullScreen) return;
+    this.#fullScreen = fullScreen;
+    this.emit('full-screen');
   }
 }
