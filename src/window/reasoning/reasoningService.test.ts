@@ -411,3 +411,13 @@ describe('a model on this computer', () => {
     expect(onChunk.mock.calls).toEqual([['Mine']]);
   });
 });
+
+it('tells the user in one sentence that an answer to a chat could not be read', async () => {
+  const { models, scripts } = startReasoning();
+  scripts.push(() => eventStream([{ type: 'response.output_item.added', item: { type: 'function_call' } }]));
+  const chat = models.streamChat(
+    { provider: 'openai', model: 'gpt-4.1', turns: [{ role: 'user', content: 'Hi' }], config: {} },
+    new AbortController().signal,
+  );
+  await expect(chat.next()).rejects.toMatchObject({ messageKey: 'reasoning.errors.unreadable' });
+});

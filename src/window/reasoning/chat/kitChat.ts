@@ -1,5 +1,14 @@
 // A chat through the client kit, which speaks every provider's way of calling tools. Loaded with the first such chat.
-import { jsonSchema, stepCountIs, streamText, type TextStreamPart, type ToolSet, tool } from 'ai';
+import {
+  JSONParseError,
+  jsonSchema,
+  stepCountIs,
+  streamText,
+  type TextStreamPart,
+  type ToolSet,
+  TypeValidationError,
+  tool,
+} from 'ai';
 import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
 import { supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
 import { ORVANE_CLOUD_MAX_TOKENS } from '../../../shared/reasoning/orvaneCloud.ts';
@@ -81,6 +90,13 @@ function limitsOf({ provider, model, config }: ChatRequest, { baseUrl }: Provide
   };
 }
 
+/** The kit words an answer that it can't read as a report of some pages. */
+function streamFailure(error: unknown): Error {
+  if (!(error instanceof Error)) return new Error(errorMessageOf(error, 'Stream failed'));
+  const isUnreadable = TypeValidationError.isInstance(error) || JSONParseError.isInstance(error);
+  return isUnreadable ? Object.assign(error, { messageKey: 'reasoning.errors.unreadable' }) : error;
+}
+
 export async function* kitChat(
   request: ChatRequest,
   access: ProviderAccess,
@@ -110,9 +126,7 @@ export async function* kitChat(
 
   const filter = thinkingFilterFor(config);
   for await (const part of fullStream) {
-    if (part.type === 'error') {
-      throw part.error instanceof Error ? part.error : new Error(errorMessageOf(part.error, 'Stream failed'));
-    }
+    if (part.type === 'error') throw streamFailure(part.error);
     const isPause = part.type === 'text-end' || part.type === 'finish-step';
     const text = part.type === 'text-delta' ? filter(part.text) : isPause && filter.finish();
     const event: ChatEvent | null = text ? { type: 'content', text } : toolEventOf(part, results);
