@@ -98,7 +98,9 @@ static int watch_field(void) {
   if (!bus) return say("NO_ELEMENT");
   listen(bus);
   const char *problem = await_text(pasted);
-  if (problem) return say(problem);
+  say(problem ? problem : "WATCHING");
+  fflush(stdout);
+  if (problem) return 0;
   g_main_loop_run(g_main_loop_new(NULL, FALSE));
   return 0;
 }

@@ -1,7 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { delay } from '../../src/shared/async/delay.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
@@ -13,7 +12,7 @@ const CARD_WIDTH = 400;
 let desktop: VirtualDesktop;
 let application: Orvane;
 
-const start = () => launchOrvane(desktop, { script: true });
+const start = () => launchOrvane(desktop, { script: true, env: { LOG_LEVEL: 'debug' } });
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -62,8 +61,9 @@ it('puts what the user says into the program that he is in, twice in a row, and 
 
 it('learns a word that the user corrects', async () => {
   const closeField = await openTextField(desktop);
+  const from = application.log.length;
   await dictate(SENTENCE);
-  await delay(1000); // until the field is watched
+  await application.waitFor('Watching the field', from);
   for (const key of ['BackSpace', 'BackSpace', 's']) await desktop.key(key);
   const learned = () => ask("SELECT word FROM custom_dictionary WHERE source = 'learned'");
   await expect.poll(learned).toEqual([{ word: 'books' }]);

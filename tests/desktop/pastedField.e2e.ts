@@ -1,10 +1,9 @@
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, it } from 'vitest';
 import { extractCorrections } from '../../src/service/text/learning/extractCorrections.ts';
-import { delay } from '../../src/shared/async/delay.ts';
 import { startTextDesktop } from './textDesktop.ts';
 
-const { desktop, text, open, press, stop } = await startTextDesktop();
+const { desktop, text, log, open, press, stop } = await startTextDesktop();
 afterAll(stop);
 
 const edits: string[] = [];
@@ -12,12 +11,16 @@ text.monitor.on('text-edited', ({ newFieldValue }) => edits.push(newFieldValue))
 beforeEach(() => void edits.splice(0));
 
 const file = join(desktop.home, 'any.txt');
-/** Pastes as a dictation does, and has the field watched. */
-async function paste(content: string): Promise<void> {
+/** Pastes as a dictation does. Answers whether the field is watched from then on. */
+async function paste(content: string): Promise<boolean> {
   await (await text.clipboard.pasteText(content)).restoreComplete;
+  const from = log.length;
   text.monitor.startMonitoring(content);
-  await delay(300); // until the helper listens
+  const said = () => log.slice(from).join();
+  await expect.poll(said).toMatch(/Watching the field|No target element/);
+  return said().includes('Watching');
 }
+const helpers = () => desktop.run('pgrep', ['-P', `${process.pid}`, '-f', 'text-monitor']).catch(() => '');
 
 it.each([
   ['Mousepad', 'mousepad --disable-server "$1"', ['ctrl+s', 'ctrl+q']],
@@ -31,8 +34,8 @@ it.each([
     await press('BackSpace', 'BackSpace', 'i', 'BackSpace', 'BackSpace', 'e', 'i', 'p', 't');
     await expect.poll(() => edits.at(-1)).toBe('ask about the receipt');
     expect(extractCorrections(said, edits.at(-1) ?? '', [])).toEqual(['receipt']);
-    await press('ctrl+a', 'Delete', 'n', 'e', 'w');
-    await delay(200);
+    await press('ctrl+a', 'Delete');
+    await expect.poll(helpers).toBe('');
     expect(edits.at(-1)).toBe('ask about the receipt');
     await press(...endKeys);
   },
@@ -43,10 +46,7 @@ it.each([
   ['a terminal', 'XTerm', 'xterm -e cat', ['ctrl+c']],
 ])('never reads %s', async (_, windowClass, command, endKeys) => {
   await open(windowClass, command, file);
-  await paste('Mar1a!tomorrow');
-  await press('a', 'b');
-  await delay(300);
-  expect(edits).toEqual([]);
+  expect(await paste('Mar1a!tomorrow')).toBe(false);
   await press(...endKeys);
 });
 
@@ -55,8 +55,6 @@ it('stays with the field that was pasted into', async () => {
   await paste('call maria tomorrow');
   await open('Zenity', 'zenity --entry', `${file}-2`);
   await press('a', 'b', 'Escape');
-  await delay(300);
-  expect(edits).toEqual([]);
   await press('x');
   await expect.poll(() => edits).toEqual(['call maria tomorrowx']);
 });

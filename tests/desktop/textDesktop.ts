@@ -14,6 +14,8 @@ export const HELPER = new URL('../../resources/bin/linux-fast-paste', import.met
 export interface TextDesktop {
   readonly desktop: VirtualDesktop;
   readonly text: TextInsertion;
+  /** What it has said of its work. */
+  readonly log: readonly string[];
   /** The clipboard of another program, in which the user copies. */
   readonly user: X11Clipboard;
   /** Starts a program that writes what it is given to a file, and waits until it has the focus. */
@@ -29,17 +31,19 @@ export async function startTextDesktop(): Promise<TextDesktop> {
   const desktop = await startVirtualDesktop({ compositor: false });
   desktop.enter();
   const [ours, theirs] = [await XServer.connect(), await XServer.connect()];
+  const log: string[] = [];
   const text = createTextInsertion({
     platform: 'linux',
     isAccessibilityTrusted: () => true,
     session: () => getLinuxSessionInfo({}),
     shell: { clipboard: new X11Clipboard(ours), dialogs: { message: async () => 0 } },
-    logger: silentLogger,
+    logger: { ...silentLogger, debug: (line) => void log.push(String(line)) },
   });
   const windowInFront = () => desktop.run(HELPER, ['--active-window']).catch(() => '');
   return {
     desktop,
     text,
+    log,
     user: new X11Clipboard(theirs),
     windowInFront,
     async open(windowClass, command, file) {

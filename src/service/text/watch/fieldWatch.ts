@@ -86,6 +86,7 @@ export class FieldWatch {
   #read(line: string): void {
     const value = changedValue(line);
     if (value !== null) this.#report(value);
+    else if (line === 'WATCHING') this.#log('Watching the field');
     else if (line === 'NO_ELEMENT' || line === 'NO_VALUE') this.#end('No target element', { status: line });
   }
 
