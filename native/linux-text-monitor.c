@@ -46,19 +46,22 @@ static char *read_pasted_text(void) {
   return letters_of(g_utf8_make_valid(pasted->str, pasted->len));
 }
 
+static void print_value(const char *label) {
+  g_autofree char *encoded = g_base64_encode((guchar *)watch.value, strlen(watch.value));
+  printf("%s_B64:%s\n", label, encoded);
+  fflush(stdout);
+}
+
 /* An emptied field was sent, or given up. What is typed into it next has nothing to do with what was pasted. */
 static gboolean report(gpointer ignored) {
   (void)ignored;
   watch.pending = 0;
   char *value = read_text(&watch.field);
   if (!value || !*value) exit(0);
-  if (strcmp(value, watch.value)) {
-    g_autofree char *encoded = g_base64_encode((guchar *)value, strlen(value));
-    printf("CHANGED_B64:%s\n", encoded);
-    fflush(stdout);
-  }
+  bool changed = strcmp(value, watch.value);
   g_free(watch.value);
   watch.value = value;
+  if (changed) print_value("CHANGED");
   return G_SOURCE_REMOVE;
 }
 
@@ -98,9 +101,8 @@ static int watch_field(void) {
   if (!bus) return say("NO_ELEMENT");
   listen(bus);
   const char *problem = await_text(pasted);
-  say(problem ? problem : "WATCHING");
-  fflush(stdout);
-  if (problem) return 0;
+  if (problem) return say(problem);
+  print_value("FIRST");
   g_main_loop_run(g_main_loop_new(NULL, FALSE));
   return 0;
 }

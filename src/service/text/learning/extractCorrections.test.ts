@@ -26,6 +26,15 @@ it.each<[string, string, string[]]>([
   expect(extractCorrections(pasted, field, [])).toEqual(expected);
 });
 
+it.each<[string, string, string[]]>([
+  ['the first', 'send the receipt now. send the recipt now.', ['receipt']],
+  ['the last', 'send the recipt now. send the receipt now. Thanks', ['receipt']],
+  ['neither', 'send the recipt now. send the recipt now. send the receipt', []],
+])('learns from the edited one of two equal sentences: %s', (_, field, expected) => {
+  const first = 'send the recipt now. send the recipt now.';
+  expect(extractCorrections('send the recipt now.', field, [], first)).toEqual(expected);
+});
+
 it('learns no word that it knows', () => {
   expect(extractCorrections('the film is hydro phobic', 'the film is hydrophobic', ['Hydrophobic'])).toEqual(
     [],

@@ -11,15 +11,19 @@ const SHORTEST_WORD = 3;
 /** Changed letters by length. A misheard name can differ much from its spelling. */
 const DISTANCE_RATIO = 0.65;
 
-/** The words whose spelling the user has corrected in the field that a text was pasted into. */
+/**
+ * The words whose spelling the user has corrected in the field that a text was pasted into. `firstValue` is what stood
+ * there before.
+ */
 export function extractCorrections(
   pastedText: string,
   fieldValue: string,
   known: readonly string[],
+  firstValue = '',
 ): string[] {
   if (fieldValue === pastedText) return [];
   const pasted = tokenize(pastedText);
-  const pairs = findSubstitutions(pasted, findEditedRegion(pastedText, fieldValue));
+  const pairs = findSubstitutions(pasted, findEditedRegion(pastedText, fieldValue, firstValue));
   if (pairs.length > pasted.length * REWRITE_RATIO) return [];
   const taken = new Set(known.map((word) => word.toLowerCase()));
   const learned: string[] = [];
@@ -42,13 +46,24 @@ const tokenize = (text: string): string[] =>
   text.split(/\s+/).flatMap((piece) => WORD.exec(piece)?.[0] ?? []);
 
 /** The words that stand for the pasted text in a field that may hold much else. None when it was not edited. */
-function findEditedRegion(pastedText: string, fieldValue: string): string[] {
+function findEditedRegion(pastedText: string, fieldValue: string, firstValue: string): string[] {
   const words = tokenize(fieldValue);
   if (fieldValue.length <= pastedText.length * FIELD_RATIO) return words;
-  if (fieldValue.includes(pastedText)) return [];
   const pasted = tokenize(pastedText.toLowerCase());
+  if (fieldValue.includes(pastedText)) {
+    const start = findEditedCopy(pastedText, fieldValue, firstValue);
+    return start < 0 ? [] : tokenize(fieldValue.slice(start)).slice(0, pasted.length);
+  }
   const { start, shared } = findBestPlace(pasted, tokenize(fieldValue.toLowerCase()));
   return shared < pasted.length * PLACE_RATIO ? words : words.slice(start, start + pasted.length);
+}
+
+/** Where the edit began in a text that stands several times in the field; -1 when it began elsewhere. */
+function findEditedCopy(pastedText: string, fieldValue: string, firstValue: string): number {
+  let edit = 0;
+  while (edit < firstValue.length && firstValue[edit] === fieldValue[edit]) edit++;
+  const start = firstValue.lastIndexOf(pastedText, edit);
+  return edit < start + pastedText.length ? start : -1;
 }
 
 /** Where as many words as possible stand in the same order, without a gap. */

@@ -74,10 +74,11 @@ export class LearnedCorrections {
     if (this.#enabled) this.#learning = setTimeout(() => this.#learn(edit), AUTO_LEARN_DEBOUNCE_MS);
   };
 
-  #learn({ originalText, newFieldValue }: TextEditedEvent): void {
+  #learn({ originalText, newFieldValue, firstFieldValue }: TextEditedEvent): void {
     const { dictionary, push, showPill } = this.#needs;
     try {
-      const words = extractCorrections(originalText, newFieldValue, dictionary.getDictionary());
+      const known = dictionary.getDictionary();
+      const words = extractCorrections(originalText, newFieldValue, known, firstFieldValue);
       this.#log('Corrections found', { words: words.length });
       if (words.length === 0) return;
       this.#change({ add: words });

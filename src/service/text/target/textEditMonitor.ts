@@ -28,6 +28,8 @@ export interface TextEditedEvent {
   originalText: string;
   /** All that stands in the field now. */
   newFieldValue: string;
+  /** All that stood there right after the paste, where the system tells. */
+  firstFieldValue?: string | undefined;
 }
 
 /** One press asks from several places; the next dictation may go to another program. */
@@ -156,8 +158,8 @@ export class TextEditMonitor extends EventEmitter<{ 'text-edited': [TextEditedEv
     { targetPid = null }: { targetPid?: number | null } = {},
   ): void {
     this.stopMonitoring();
-    const onChange = (newFieldValue: string) =>
-      this.emit('text-edited', { originalText: pastedText, newFieldValue });
+    const onChange = (newFieldValue: string, firstFieldValue?: string) =>
+      this.emit('text-edited', { originalText: pastedText, newFieldValue, firstFieldValue });
     const needs = { ...this.#needs, unreadablePids: this.#unreadablePids };
     this.#watch = new FieldWatch(needs, { pastedText, timeLimitMs, targetPid, onChange });
     void this.#watch.run();

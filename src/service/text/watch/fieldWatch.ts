@@ -19,8 +19,8 @@ export interface FieldWatchRequest {
   timeLimitMs: number;
   /** macOS only: whose field it is. */
   targetPid: number | null;
-  /** Called with each new value of the field. */
-  onChange(value: string): void;
+  /** Called with each new value of the field, and with the one before the first change, where it is known. */
+  onChange(value: string, firstValue?: string): void;
 }
 
 const SETTLING_MS = 500;
@@ -33,6 +33,7 @@ export class FieldWatch {
   readonly #request: FieldWatchRequest;
   #hasEnded = false;
   #helper: FollowedProgram | null = null;
+  #firstValue: string | undefined;
   #limit: NodeJS.Timeout | undefined;
 
   constructor(needs: FieldWatchNeeds, request: FieldWatchRequest) {
@@ -85,9 +86,15 @@ export class FieldWatch {
 
   #read(line: string): void {
     const value = changedValue(line);
-    if (value !== null) this.#report(value);
-    else if (line === 'WATCHING') this.#log('Watching the field');
+    const firstValue = encodedAfter('FIRST_B64:', line);
+    if (value !== undefined) this.#report(value);
+    else if (firstValue !== undefined) this.#begin(firstValue);
     else if (line === 'NO_ELEMENT' || line === 'NO_VALUE') this.#end('No target element', { status: line });
+  }
+
+  #begin(firstValue: string): void {
+    this.#firstValue = firstValue;
+    this.#log('Watching the field');
   }
 
   /** Without the helper, a script of the system tells the value whenever it is asked. */
@@ -100,6 +107,7 @@ export class FieldWatch {
       last = await read();
     }
     if (!last) return this.#end('macOS: no text in the focused element');
+    this.#begin(last);
     this.#limitTime();
     while (!this.#hasEnded) {
       await delay(POLL_MS);
@@ -120,7 +128,7 @@ export class FieldWatch {
   #report(value: string): void {
     if (this.#hasEnded) return;
     this.#log('Text changed', { length: value.length });
-    this.#request.onChange(value);
+    this.#request.onChange(value, this.#firstValue);
   }
 
   #end(reason: string, details?: object): void {
@@ -135,9 +143,8 @@ export class FieldWatch {
 }
 
 /** Encoded where it holds line breaks. */
-function changedValue(line: string): string | null {
-  const [plain, encoded] = ['CHANGED:', 'CHANGED_B64:'];
-  if (line.startsWith(plain)) return line.slice(plain.length);
-  if (!line.startsWith(encoded)) return null;
-  return Buffer.from(line.slice(encoded.length), 'base64').toString('utf8');
-}
+const changedValue = (line: string) =>
+  line.startsWith('CHANGED:') ? line.slice('CHANGED:'.length) : encodedAfter('CHANGED_B64:', line);
+
+const encodedAfter = (label: string, line: string): string | undefined =>
+  line.startsWith(label) ? Buffer.from(line.slice(label.length), 'base64').toString('utf8') : undefined;
