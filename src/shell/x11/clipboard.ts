@@ -102,18 +102,26 @@ export class X11Clipboard implements Clipboard {
   async #read(wanted: readonly string[], from: Selection, offered: readonly string[]) {
     const target = wanted.find((name) => offered.includes(name));
     if (!target) return null;
-    const value = await this.#reader.read(this.#selection(from), await this.#server.atom(target));
-    return value && { target, value };
+    const [selection, atom] = [this.#selection(from), await this.#server.atom(target)];
+    const own = await this.#owner.held(selection);
+    const value = own ? own.get(atom) : await this.#reader.read(selection, atom);
+    return value ? { target, value } : null;
   }
 
   async #targets(from: Selection): Promise<string[]> {
-    const atoms = await this.#reader.read(this.#selection(from), this.#server.atoms.TARGETS);
-    const count = Math.floor((atoms?.length ?? 0) / 4);
+    const selection = this.#selection(from);
+    // A busy machine could not ask itself within the time that other programs get to answer
+    const own = await this.#owner.held(selection);
+    const targets = own ? [...own.keys()] : await this.#offeredByOthers(selection);
     return Promise.all(
-      Array.from({ length: count }, (_, index) =>
-        reply<string>((done) => this.#server.x.GetAtomName(atoms?.readUInt32LE(index * 4) ?? 0, done)),
-      ),
+      targets.map((atom) => reply<string>((done) => this.#server.x.GetAtomName(atom, done))),
     );
+  }
+
+  async #offeredByOthers(selection: number): Promise<number[]> {
+    const atoms = await this.#reader.read(selection, this.#server.atoms.TARGETS);
+    const count = Math.floor((atoms?.length ?? 0) / 4);
+    return Array.from({ length: count }, (_, index) => atoms?.readUInt32LE(index * 4) ?? 0);
   }
 
   #selection(name: Selection): number {

@@ -39,8 +39,13 @@ export class SelectionOwner extends EventEmitter<{ fetched: [by: number]; lost: 
   async take(selection: number, content: Content): Promise<void> {
     this.#contents.set(selection, content);
     this.#server.x.SetSelectionOwner(this.#window, selection);
+    if (!(await this.held(selection))) throw new Error('Another program keeps the clipboard');
+  }
+
+  /** What it offers there, unless another program has taken the selection over. */
+  async held(selection: number): Promise<Content | undefined> {
     const owner = await reply<number>((done) => this.#server.x.GetSelectionOwner(selection, done));
-    if (owner !== this.#window) throw new Error('Another program keeps the clipboard');
+    return owner === this.#window ? this.#contents.get(selection) : undefined;
   }
 
   #answer(request: Request): void {
