@@ -7,6 +7,7 @@ import type { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
 import { createGpuSupport } from './gpu/createGpuSupport.ts';
 import { type GpuChannelNeeds, registerGpuChannels } from './gpu/gpuChannels.ts';
 import type { GpuDetectionNeeds } from './gpu/gpuDetection.ts';
+import { registerWhisperPackChannels } from './gpu/whisperPackChannels.ts';
 import { registerRecordingLockChannels } from './recordingLock.ts';
 import { registerParakeetChannels } from './sherpa/parakeetChannels.ts';
 import { ParakeetManager } from './sherpa/parakeetManager.ts';
@@ -52,7 +53,8 @@ export function createSpeech(needs: SpeechNeeds) {
   registerSpeechChannels(hub, { ...needs, whisper, voiceActivity, downloads, trackTelemetry });
   registerParakeetChannels(hub, { ...needs, parakeet, downloads, trackTelemetry });
   registerRecordingLockChannels(hub);
-  registerGpuChannels(hub, { ...needs, ...gpu, whisper, gpuFailures });
+  registerGpuChannels(hub, { ...needs, ...gpu, whisper });
+  registerWhisperPackChannels(hub, { ...needs, ...gpu, whisper, gpuFailures });
   return {
     whisper,
     parakeet,

@@ -38,7 +38,13 @@ import { homeMembers } from './home.ts';
 import { hotkeyMembers, storedHotkeyMembers } from './hotkeys.ts';
 import { exportMembers, importMembers } from './imports.ts';
 import { labelMembers } from './labels.ts';
-import { gpuMembers, parakeetMembers, voiceActivityMembers, whisperMembers } from './localSpeech.ts';
+import {
+  gpuMembers,
+  parakeetMembers,
+  voiceActivityMembers,
+  whisperMembers,
+  whisperPackMembers,
+} from './localSpeech.ts';
 import {
   meetingDetectionMembers,
   meetingNotificationMembers,
@@ -91,6 +97,7 @@ export const bridgeTable = {
   ...dictionaryMembers,
   ...whisperMembers,
   ...gpuMembers,
+  ...whisperPackMembers,
   ...parakeetMembers,
   ...voiceActivityMembers,
   ...secretKeyMembers,

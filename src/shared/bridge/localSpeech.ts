@@ -72,12 +72,15 @@ interface GpuPackDownloadResult extends IpcResult {
   willRestart?: boolean;
 }
 
-/** Graphics cards and the optional packs that let the whisper server use them. */
 export const gpuMembers = {
   listGpus: request<() => GpuDevice[]>(),
   setGpuDeviceIndex: request<(purpose: GpuPurpose, uuid: string) => IpcResult>(),
   getGpuDeviceIndex: request<(purpose: GpuPurpose) => string>(),
   detectGpu: request<() => GpuInfo>(),
+};
+
+/** The optional packs that let the whisper server use a graphics card. */
+export const whisperPackMembers = {
   whisperGpuRetry: request<() => { success: boolean; willRestart: boolean }>(),
   getCudaWhisperStatus: request<() => CudaWhisperStatus>(),
   downloadCudaWhisperBinary: request<() => GpuPackDownloadResult>(),

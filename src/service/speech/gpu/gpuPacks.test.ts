@@ -15,6 +15,7 @@ import { registerGpuChannels } from './gpuChannels.ts';
 import { GpuDetection } from './gpuDetection.ts';
 import { GpuPackMigrationNotice } from './gpuPackMigrationNotice.ts';
 import { detectOrphanedGpuPacks, migrateLegacyBinDir } from './migrateLegacyBinDir.ts';
+import { registerWhisperPackChannels } from './whisperPackChannels.ts';
 import { createWhisperPacks, WHISPER_PACKS, type WhisperPacks } from './whisperPacks.ts';
 
 const bed = whisperTestBed();
@@ -180,7 +181,7 @@ describe('a window', () => {
     };
     const logger = silentLogger;
     const { push } = channels.hub;
-    registerGpuChannels(channels.hub, {
+    const needs = {
       packs: installable,
       notice: new GpuPackMigrationNotice(bed.userData),
       whisper,
@@ -188,7 +189,9 @@ describe('a window', () => {
       environment,
       detection: new GpuDetection({ platform: 'darwin', environment: {}, logger, graphics: async () => [] }),
       logger,
-    });
+    };
+    registerGpuChannels(channels.hub, needs);
+    registerWhisperPackChannels(channels.hub, needs);
   }
   beforeEach(() => open(packs));
   afterEach(() => whisper.stopServer());
