@@ -78,10 +78,9 @@ export async function downloadFile(
 
 const cancelled = () => new DownloadError('Download cancelled', { isAbort: true });
 
-/** One attempt. The file is closed when this ends, so that nothing can bring back a deleted one. */
+/** One attempt, from where the last one broke. */
 async function fetchInto(partial: string, url: string, options: DownloadOptions): Promise<void> {
-  const { signal, onProgress = () => undefined, expectedSize = 0 } = options;
-  const { fetch: request = fetch, stallTimeoutMs = STALL_TIMEOUT_MS } = options;
+  const { signal, onProgress = () => undefined, expectedSize = 0, fetch: request = fetch } = options;
   const offset = await sizeOf(partial);
   const stall = new AbortController();
   const response = await request(url, {
@@ -104,11 +103,22 @@ async function fetchInto(partial: string, url: string, options: DownloadOptions)
     await body?.cancel();
     throw new DownloadError(`HTTP ${status}`, { isHttpError: true, statusCode: status });
   }
+  const start = status === 206 ? offset : 0;
+  const total = totalOf(response, start) || expectedSize;
+  const received = await writeBody(body, partial, { start, total, stall }, options);
+  if (received >= total) return;
+  throw new DownloadError(`Download incomplete: received ${received} of ${total} bytes`, {
+    code: 'ERR_DOWNLOAD_INCOMPLETE',
+  });
+}
 
-  const resumed = status === 206;
-  const total = totalOf(response, resumed ? offset : 0) || expectedSize;
-  let received = resumed ? offset : 0;
-  let reportedAt = 0;
+/** Answers how long the file is now. It is closed when this ends, so that nothing can bring back a deleted one. */
+async function writeBody(
+  body: ReadableStream<Uint8Array>,
+  partial: string,
+  { start, total, stall }: { start: number; total: number; stall: AbortController },
+  { onProgress = () => undefined, expectedSize = 0, stallTimeoutMs = STALL_TIMEOUT_MS }: DownloadOptions,
+): Promise<number> {
   const stalled = () =>
     stall.abort(
       new DownloadError(`Download stalled — no data received for ${stallTimeoutMs / 1000}s`, {
@@ -116,7 +126,9 @@ async function fetchInto(partial: string, url: string, options: DownloadOptions)
       }),
     );
   let timer = setTimeout(stalled, stallTimeoutMs);
-  const file = await open(partial, resumed ? 'a' : 'w');
+  let received = start;
+  let reportedAt = 0;
+  const file = await open(partial, start > 0 ? 'a' : 'w');
   try {
     for await (const chunk of body) {
       clearTimeout(timer);
@@ -132,14 +144,11 @@ async function fetchInto(partial: string, url: string, options: DownloadOptions)
     }
     // After a power cut a renamed file could be there without its content.
     await file.sync();
+    return received;
   } finally {
     clearTimeout(timer);
     await file.close();
   }
-  if (received >= total) return;
-  throw new DownloadError(`Download incomplete: received ${received} of ${total} bytes`, {
-    code: 'ERR_DOWNLOAD_INCOMPLETE',
-  });
 }
 
 /** The host has nothing beyond what is there. A crash between the last byte and the renaming leaves such a file. */

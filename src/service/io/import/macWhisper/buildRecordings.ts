@@ -76,16 +76,12 @@ function transcriptions({ lineCounts, speakerNames }: LibraryRows) {
   };
 }
 
-/** Every recording of the library, the oldest first. Touches no file. */
-export function buildRecordings(rows: LibraryRows, micSpeakerId: string | null): Recording[] {
-  const { best, factsOf } = transcriptions(rows);
-  const [mediaOfSession, mediaById] = [indexBy(rows.media, 'sessionID'), indexBy(rows.media, 'id')];
+type Transcriptions = ReturnType<typeof transcriptions>;
 
-  const meetings = MEETING_KINDS.flatMap((meeting) => {
-    const [sessionsOf, tracksOf] = [
-      indexBy(rows.sessions, meeting.owner),
-      indexBy(rows.media, meeting.owner),
-    ];
+function meetingsOf(rows: LibraryRows, { best, factsOf }: Transcriptions, micSpeakerId: string | null) {
+  return MEETING_KINDS.flatMap((meeting) => {
+    const sessionsOf = indexBy(rows.sessions, meeting.owner);
+    const tracksOf = indexBy(rows.media, meeting.owner);
     return rows[meeting.table].map(
       ({ id, date, duration, appName }): Recording => ({
         key: `${meeting.prefix}:${hexId(id)}`,
@@ -101,10 +97,13 @@ export function buildRecordings(rows: LibraryRows, micSpeakerId: string | null):
       }),
     );
   });
+}
 
-  const sessionsOfMemo = indexBy(rows.sessions, 'voiceMemoID');
-  const memos = rows.memos.map((memo): Recording => {
-    const session = best(sessionsOfMemo(memo.id));
+function memosOf(rows: LibraryRows, { best, factsOf }: Transcriptions) {
+  const sessionsOf = indexBy(rows.sessions, 'voiceMemoID');
+  const [mediaOfSession, mediaById] = [indexBy(rows.media, 'sessionID'), indexBy(rows.media, 'id')];
+  return rows.memos.map((memo): Recording => {
+    const session = best(sessionsOf(memo.id));
     return {
       key: `memo:${hexId(memo.id)}`,
       kind: 'voiceMemo',
@@ -113,12 +112,15 @@ export function buildRecordings(rows: LibraryRows, micSpeakerId: string | null):
       media: [['single', mediaOf(mediaOfSession(session.id)[0] ?? mediaById(memo.mediaFileID)[0])]],
     };
   });
+}
 
-  const files = rows.sessions
-    .filter(
-      (session) =>
-        ![session.recordedMeetingID, session.systemAudioRecordingID, session.voiceMemoID].some(hexId),
-    )
+/** Sessions that belong to neither a meeting nor a memo were made from a file. */
+function filesOf(rows: LibraryRows, { factsOf }: Transcriptions) {
+  const mediaOfSession = indexBy(rows.media, 'sessionID');
+  const isOwned = ({ recordedMeetingID, systemAudioRecordingID, voiceMemoID }: Fields) =>
+    [recordedMeetingID, systemAudioRecordingID, voiceMemoID].some(hexId);
+  return rows.sessions
+    .filter((session) => !isOwned(session))
     .map((session): Recording => {
       const media = mediaOfSession(session.id);
       return {
@@ -129,8 +131,12 @@ export function buildRecordings(rows: LibraryRows, micSpeakerId: string | null):
         media: [['single', mediaOf(media.find(({ type }) => type === 'original') ?? media[0])]],
       };
     });
+}
 
-  return [...meetings, ...memos, ...files]
+/** Every recording of the library, the oldest first. Touches no file. */
+export function buildRecordings(rows: LibraryRows, micSpeakerId: string | null): Recording[] {
+  const sessions = transcriptions(rows);
+  return [...meetingsOf(rows, sessions, micSpeakerId), ...memosOf(rows, sessions), ...filesOf(rows, sessions)]
     .filter(({ key }) => !key.endsWith(':'))
     .sort((one, other) => (one.startedAt ?? 0) - (other.startedAt ?? 0));
 }
