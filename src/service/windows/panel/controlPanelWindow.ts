@@ -8,7 +8,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
-import type { PageGoneReason, Rect, Shell, ShellWindow, Size, WindowChrome } from '../../../shell/index.ts';
+import type { PageGoneReason, Shell, ShellWindow } from '../../../shell/index.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import { resolveDockVisibility } from '../dockPolicy.ts';
@@ -23,14 +23,10 @@ import {
   ONBOARDING_WINDOW_SIZES,
 } from '../windowConfig.ts';
 import { centeredBounds, dragWithinDisplays } from '../windowPosition.ts';
+import { BorrowedFrames, type OnboardingFrame } from './borrowedFrames.ts';
 import { offerEditMenu } from './editMenu.ts';
 import { PendingNavigation, type PendingNote } from './pendingNavigation.ts';
-import {
-  clampedBounds,
-  readSavedBounds,
-  restoredBounds,
-  type SavedControlPanelBounds,
-} from './savedBounds.ts';
+import { readSavedBounds, restoredBounds, type SavedControlPanelBounds } from './savedBounds.ts';
 
 export interface ControlPanelWindowNeeds {
   shell: Pick<Shell, 'open' | 'displays' | 'dialogs'>;
@@ -45,8 +41,6 @@ export interface ControlPanelWindowNeeds {
   /** Only where the desktop has one. */
   setDockIcon?(visible: boolean): void;
 }
-
-type OnboardingFrame = keyof typeof ONBOARDING_WINDOW_SIZES;
 
 const SAVE_AFTER_MS = 500;
 const LAST_WORDS_MS = 2000;
@@ -67,11 +61,7 @@ export class ControlPanelWindow {
   readonly #writes = new SerialQueue();
   #window: ShellWindow | null = null;
   #saveSoon: NodeJS.Timeout | undefined;
-  /** To return to, while the window is docked beside a meeting. */
-  #beforeMeeting: Rect | null = null;
-  /** The same while it has a frame of the first run, with what the user may do with the window otherwise. */
-  #beforeOnboarding: { bounds: Rect; chrome: WindowChrome } | null = null;
-  #onboardingFrame: OnboardingFrame | null = null;
+  #frames: BorrowedFrames | null = null;
   #quitting = false;
   #callOffLateShow: () => void = () => undefined;
 
@@ -131,6 +121,7 @@ export class ControlPanelWindow {
     const bounds = restored ?? centeredBounds(CONTROL_PANEL_SIZE, shell.displays.primary());
     const window = await shell.open({ ...controlPanelSpec(desktop), bounds });
     this.#window = window;
+    this.#frames = new BorrowedFrames(window, shell.displays);
     if (restored && saved.maximized) window.maximize();
     this.#follow(window);
     window.once('show', () =>
@@ -178,9 +169,7 @@ export class ControlPanelWindow {
     window.once('closed', () => {
       clearTimeout(this.#saveSoon);
       this.#window = null;
-      this.#beforeMeeting = null;
-      this.#beforeOnboarding = null;
-      this.#onboardingFrame = null;
+      this.#frames = null;
       this.#setControlPanelVisible(false);
     });
   }
@@ -222,8 +211,7 @@ export class ControlPanelWindow {
   #saveBounds(): void {
     clearTimeout(this.#saveSoon);
     const window = this.#window;
-    if (!window || window.fullScreen || window.minimized || this.#beforeMeeting || this.#beforeOnboarding)
-      return;
+    if (!window || window.fullScreen || window.minimized || this.#frames?.areInUse) return;
     const bounds: SavedControlPanelBounds = { ...window.getNormalBounds(), maximized: window.maximized };
     this.#writes
       .run(() => replaceFile(this.#boundsFile, JSON.stringify(bounds)))
@@ -232,67 +220,23 @@ export class ControlPanelWindow {
       );
   }
 
-  /** Docks it to the right third of the main display. A second call keeps the bounds to return to. */
   async snapControlPanelToMeetingMode(): Promise<void> {
-    const window = this.#window;
-    if (!window) return;
-    if (window.maximized) window.unmaximize();
-    this.#beforeMeeting ??= window.getNormalBounds();
-    const { x, y, width, height } = this.#needs.shell.displays.primary().workArea;
-    const third = Math.round(width / 3);
-    await window.setBounds({ x: x + width - third, y, width: third, height });
-    window.focus();
+    await this.#frames?.enterMeeting();
   }
 
   async restoreControlPanelFromMeetingMode(): Promise<void> {
-    const window = this.#window;
-    if (!window) return;
-    const display = this.#needs.shell.displays.matching(window.getBounds());
-    const bounds = this.#beforeMeeting ?? centeredBounds(CONTROL_PANEL_SIZE, display);
-    this.#beforeMeeting = null;
-    await window.setBounds(bounds);
+    await this.#frames?.leaveMeeting();
   }
 
   /** The frame that a page of the first run asks for, or the user's own again. Also what brings the window up then. */
   async setOnboardingWindowMode(mode: OnboardingFrame | 'restore'): Promise<boolean> {
-    const window = this.#window;
-    if (!window) return false;
-    if (mode === 'restore') await this.#leaveOnboardingFrame(window);
-    else if (Object.hasOwn(ONBOARDING_WINDOW_SIZES, mode)) await this.#enterOnboardingFrame(window, mode);
+    const [window, frames] = [this.#window, this.#frames];
+    if (!window || !frames) return false;
+    if (mode === 'restore') await frames.leaveOnboarding();
+    else if (Object.hasOwn(ONBOARDING_WINDOW_SIZES, mode)) await frames.enterOnboarding(mode);
     else return false;
     await this.#showControlPanel(window);
     return true;
-  }
-
-  async #enterOnboardingFrame(window: ShellWindow, frame: OnboardingFrame): Promise<void> {
-    if (window.fullScreen) window.setFullScreen(false);
-    if (window.maximized) window.unmaximize();
-    this.#beforeOnboarding ??= { bounds: window.getNormalBounds(), chrome: window.chrome };
-    const display = this.#needs.shell.displays.matching(window.getBounds());
-    const bounds = centeredBounds(ONBOARDING_WINDOW_SIZES[frame], display);
-    this.#applyOnboardingWindowChrome(window, bounds);
-    // The size that the user gave this frame stays
-    if (this.#onboardingFrame !== frame) await window.setBounds(bounds);
-    this.#onboardingFrame = frame;
-  }
-
-  /** Its own buttons stay: nobody is locked into the first run. */
-  #applyOnboardingWindowChrome(window: ShellWindow, { width, height }: Size): void {
-    const buttons = { resizable: true, minimizable: true, maximizable: true, closable: true };
-    window.setChrome({ ...buttons, fullscreenable: false, minimumSize: { width, height } });
-  }
-
-  async #leaveOnboardingFrame(window: ShellWindow): Promise<void> {
-    const before = this.#beforeOnboarding;
-    this.#beforeOnboarding = null;
-    if (before) {
-      window.setChrome(before.chrome);
-      if (!window.fullScreen && !window.maximized) {
-        const { workArea } = this.#needs.shell.displays.matching(window.getBounds());
-        await window.setBounds(clampedBounds(before.bounds, workArea));
-      }
-    }
-    this.#onboardingFrame = null;
   }
 
   startControlPanelDrag(): DragResult {
