@@ -68,11 +68,9 @@ it('changes corners when the panel is dragged across the middle', async () => {
   const { pill, companion, pushed } = await openPanel();
   await pill.setBounds({ ...pill.getBounds(), x: 100 });
   expect(companion.getBounds().x).toBe(1708);
-  expect(pushed).toEqual([
-    [
-      'onAgentDictationPillStateChanged',
-      { lifecycle: 'idle', interactive: true, horizontalDirection: 'right' },
-    ],
+  expect(pushed).toContainEqual([
+    'onAgentDictationPillStateChanged',
+    { lifecycle: 'idle', interactive: true, horizontalDirection: 'right' },
   ]);
 });
 

@@ -111,8 +111,9 @@ describe('showing and hiding', () => {
     pill.showDictationPanel();
     window.minimize();
     pill.showDictationPanel();
-    const told = [false, true, false, true].map((visible) => ['onMainWindowVisibilityChanged', visible]);
-    expect(push.sent).toEqual(told);
+    window.emit('resize');
+    const told = (visible: boolean) => ['onMainWindowVisibilityChanged', visible];
+    expect(push.sent).toEqual([false, true, false, true, true].map(told));
   });
 
   it('keeps the window of an open assistant panel where it is', async () => {

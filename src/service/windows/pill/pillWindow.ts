@@ -144,7 +144,8 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   #tellVisibility(window: ShellWindow): void {
     const tell = () =>
       this.#needs.push.to(window, 'onMainWindowVisibilityChanged', this.isDictationPanelVisible());
-    for (const event of ['show', 'hide', 'minimize', 'restore'] as const) window.on(event, tell);
+    // After a resize too: a region that the page sent before the desktop had obeyed would miss the pill for good
+    for (const event of ['show', 'hide', 'minimize', 'restore', 'resize'] as const) window.on(event, tell);
   }
 
   /** A "recording" left behind by a dead page would make the service refuse every later press. */
