@@ -7,8 +7,8 @@ import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { OnnxAnswer, OnnxMethod, OnnxMethods } from '../../../shared/engines/onnxProtocol.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { resolveBinaryPath } from '../processes/helperPrograms.ts';
 import { launchChild } from '../processes/launchChild.ts';
-import { resolveBinaryPath } from '../processes/serverUtils.ts';
 import { killProcess, waitForClose } from '../processes/stopProcess.ts';
 
 const LIMITS = {

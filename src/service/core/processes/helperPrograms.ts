@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ApplicationFolders, applicationFolders } from './applicationFolders.ts';
 
@@ -12,3 +13,12 @@ export const binFolders = ({ resources, source }: ApplicationFolders = applicati
   ...(resources === null ? [] : [join(resources, 'bin')]),
   join(source, 'resources', 'bin'),
 ];
+
+/** The servers' lookup: the first file of these names whose metadata can be read, folder by folder. */
+export const resolveBinaryPath = (
+  names: string | readonly string[],
+  folders: ApplicationFolders = applicationFolders(),
+): string | null =>
+  binFolders(folders)
+    .flatMap((folder) => [names].flat().map((name) => join(folder, name)))
+    .find((path) => existsSync(path)) ?? null;

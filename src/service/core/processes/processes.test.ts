@@ -6,17 +6,13 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
+import { containerShare } from './availableParallelism.ts';
 import { resolveBundledBinary } from './binaryResolver.ts';
+import { resolveBinaryPath } from './helperPrograms.ts';
 import { childEnvironment, launchChild } from './launchChild.ts';
+import { findAvailablePort, isPortAvailable, mayListen } from './ports.ts';
 import { runProgram } from './runProgram.ts';
 import { chooseTempDir } from './safeTempDir.ts';
-import {
-  containerShare,
-  findAvailablePort,
-  isPortAvailable,
-  mayListen,
-  resolveBinaryPath,
-} from './serverUtils.ts';
 import { setupProductionPath } from './setupProductionPath.ts';
 import { SidecarPidFiles } from './sidecarPidFiles.ts';
 import { isProcessAlive, reapStaleSidecars, waitForExit } from './sidecarReaper.ts';

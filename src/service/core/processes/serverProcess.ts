@@ -2,8 +2,8 @@ import type { ChildProcess } from 'node:child_process';
 import { delay } from '../../../shared/async/delay.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { launchChild } from './launchChild.ts';
-import { gracefulStopProcess } from './serverUtils.ts';
 import type { SidecarPidFiles } from './sidecarPidFiles.ts';
+import { gracefulStopProcess } from './stopProcess.ts';
 
 const STARTUP_POLL_INTERVAL_MS = 100;
 /** Characters. One that repeats its trouble without end must not fill the memory. */

@@ -1,6 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
 import { launchChild } from './launchChild.ts';
 
+const GRACEFUL_STOP_TIMEOUT_MS = 5000;
+
 type Child = ChildProcess | null | undefined;
 
 /** How long outside commands may take, in milliseconds. */
@@ -71,4 +73,11 @@ export function waitForClose(child: ChildProcess, timeoutMs: number): Promise<bo
     const timer = setTimeout(() => settle(false), timeoutMs);
     child.once('close', onClose);
   });
+}
+
+/** Asks a child and its group to end and forces them after five seconds, without waiting any further. */
+export async function gracefulStopProcess(child: Child, kill = killProcessGroup): Promise<void> {
+  if (!child) return;
+  kill(child, 'SIGTERM');
+  if (!(await waitForClose(child, GRACEFUL_STOP_TIMEOUT_MS))) kill(child, 'SIGKILL');
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { BridgeFile } from '../../../shared/cli/cliProtocol.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
-import { findAvailablePort, isPortAvailable } from '../../core/processes/serverUtils.ts';
+import { findAvailablePort, isPortAvailable } from '../../core/processes/ports.ts';
 import { AudioStorageManager } from '../../storage/history/audioStorageManager.ts';
 import { DictationArchive } from '../../storage/history/dictationArchive.ts';
 import { createNotes } from '../../storage/notes/createNotes.ts';

@@ -14,7 +14,7 @@ import { detailsOf } from '../../../shared/codedError.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
-import { isPortAvailable } from '../../core/processes/serverUtils.ts';
+import { isPortAvailable } from '../../core/processes/ports.ts';
 import { handleRequest } from './requestGate.ts';
 import type { RouteHandlers } from './routeRequest.ts';
 

@@ -3,8 +3,7 @@ import { once } from 'node:events';
 import { attempt } from '../../../shared/attempt.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
-import { gracefulStopProcess } from '../../core/processes/serverUtils.ts';
-import { killProcessGroup } from '../../core/processes/stopProcess.ts';
+import { gracefulStopProcess, killProcessGroup } from '../../core/processes/stopProcess.ts';
 import { downloadFailed } from './downloads.ts';
 
 export interface YtDlpRun {

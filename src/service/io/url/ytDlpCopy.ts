@@ -17,8 +17,7 @@ import { PRODUCT_SLUG, readBrandEnv } from '../../../shared/brand.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { mayExecute } from '../../core/processes/binaryResolver.ts';
-import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
-import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
+import { platformToken, programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import { runYtDlp, type YtDlpRun } from './runYtDlp.ts';
 
 export const YT_DLP_NAME = programName(`yt-dlp-${platformToken()}`);

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { attempt } from '../../../shared/attempt.ts';
-import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
-import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
+import { platformToken, programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import { isProcessAlive } from '../../core/processes/sidecarReaper.ts';
 import type { GpuBinaryManager } from '../../speech/gpu/gpuBinaryManager.ts';
 

@@ -1,7 +1,7 @@
 import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
+import { mayListen } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { mayListen } from '../../core/processes/serverUtils.ts';
 import { argumentsOf, environmentOf, type Rung, type ServerWish } from './startLadder.ts';
 
 const NAMES = { server: 'llama-server', pidFile: 'llama', helper: 'llama-server' };

@@ -1,7 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { getAvailableParallelism } from '../../core/processes/serverUtils.ts';
 
 export interface ModelStore {
   isModelDownloaded(model: string): boolean;

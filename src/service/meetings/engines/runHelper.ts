@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
-import { gracefulStopProcess } from '../../core/processes/serverUtils.ts';
+import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
 
 export const RUN_TIMEOUT_MS = 2 * 3_600_000;
 const KEPT_ERROR_OUTPUT = 300;

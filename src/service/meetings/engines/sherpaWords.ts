@@ -6,8 +6,8 @@ import { finishWords, SAMPLE_RATE, type TimedWord } from '../../../shared/meetin
 import { type SherpaResult, sherpaTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
+import { findAvailablePort } from '../../core/processes/ports.ts';
 import type { ServerProcess, ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { findAvailablePort } from '../../core/processes/serverUtils.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';
 import { connectTo } from '../../speech/sherpa/parakeetConnection.ts';

@@ -9,8 +9,8 @@ import { type WhisperResponse, whisperTokensToWords } from '../../../shared/meet
 import { WHISPER_WORD_FIELDS, whisperWordArgs } from '../../../shared/meetings/words/whisperRun.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
+import { findAvailablePort } from '../../core/processes/ports.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { findAvailablePort } from '../../core/processes/serverUtils.ts';
 import { engineThreads, type WordOptions } from './engineDeps.ts';
 import { RUN_TIMEOUT_MS } from './runHelper.ts';
 import { withServer } from './runServer.ts';

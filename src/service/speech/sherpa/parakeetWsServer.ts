@@ -2,14 +2,11 @@ import { existsSync } from 'node:fs';
 import type { ParakeetServerStatus } from '../../../shared/bridge/localSpeechRecords.ts';
 import { getModelRuntime, isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
 import { SilentServerError } from '../../core/processes/askLocalServer.ts';
-import { platformToken, programName } from '../../core/processes/helperPrograms.ts';
+import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
+import { platformToken, programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
+import { findAvailablePort } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import {
-  findAvailablePort,
-  getAvailableParallelism,
-  resolveBinaryPath,
-} from '../../core/processes/serverUtils.ts';
 import { type AssertWanted, SharedServer } from '../../core/processes/sharedServer.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { decodeOffline, decodeOnline } from './decodeClip.ts';

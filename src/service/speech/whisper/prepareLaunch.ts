@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, dirname } from 'node:path';
+import { findAvailablePort } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
-import { findAvailablePort } from '../../core/processes/serverUtils.ts';
 import { appliedDevice, type StartAttempt } from './startAttempt.ts';
 import { backendOf, buildWhisperServerArgs, type GpuBackend } from './whisperServerArgs.ts';
 import type { ServerLaunch } from './whisperServerChild.ts';

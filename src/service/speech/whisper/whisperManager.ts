@@ -11,7 +11,7 @@ import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { cleanupStaleDownloads } from '../../core/network/downloads/downloadUtils.ts';
 import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
-import { resolveBinaryPath } from '../../core/processes/serverUtils.ts';
+import { resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toAudioBytes } from '../audio/audioBytes.ts';
 import { clearCache, getFFmpegPath } from '../audio/ffmpegUtils.ts';

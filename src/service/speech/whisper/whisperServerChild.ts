@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
+import { mayListen } from '../../core/processes/ports.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
-import { mayListen } from '../../core/processes/serverUtils.ts';
 import { killProcessGroup } from '../../core/processes/stopProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
 

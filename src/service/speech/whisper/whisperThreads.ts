@@ -1,6 +1,6 @@
 import type { Environment } from '../../../shared/brand.ts';
 import { clamp } from '../../../shared/clamp.ts';
-import { getAvailableParallelism } from '../../core/processes/serverUtils.ts';
+import { getAvailableParallelism } from '../../core/processes/availableParallelism.ts';
 
 /** What the server takes when it is told no number. */
 export const DEFAULT_WHISPER_THREADS = 4;

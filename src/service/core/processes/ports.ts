@@ -1,15 +1,7 @@
-import type { ChildProcess } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { createServer } from 'node:net';
-import { availableParallelism } from 'node:os';
-import { join } from 'node:path';
-import { attempt } from '../../../shared/attempt.ts';
-import { type ApplicationFolders, applicationFolders } from './applicationFolders.ts';
-import { binFolders } from './helperPrograms.ts';
-import { killProcessGroup, waitForClose } from './stopProcess.ts';
 
-const GRACEFUL_STOP_TIMEOUT_MS = 5000;
 const PROBED_ADDRESSES = ['0.0.0.0', '::', '127.0.0.1'];
 /** The machine has no such address, so nobody can hold the port on it. */
 const NO_SUCH_ADDRESS = new Set(['EADDRNOTAVAIL', 'EAFNOSUPPORT']);
@@ -89,39 +81,4 @@ async function socketsOf(proc: string) {
       const port = Number.parseInt(local.slice(-4), 16);
       return { port, listens: state === LISTENING, name: `socket:[${inode}]` };
     });
-}
-
-/** The servers' lookup: the first file of these names whose metadata can be read, folder by folder. */
-export const resolveBinaryPath = (
-  names: string | readonly string[],
-  folders: ApplicationFolders = applicationFolders(),
-): string | null =>
-  binFolders(folders)
-    .flatMap((folder) => [names].flat().map((name) => join(folder, name)))
-    .find((path) => existsSync(path)) ?? null;
-
-/** Asks a child and its group to end and forces them after five seconds, without waiting any further. */
-export async function gracefulStopProcess(
-  child: ChildProcess | null | undefined,
-  kill = killProcessGroup,
-): Promise<void> {
-  if (!child) return;
-  kill(child, 'SIGTERM');
-  if (!(await waitForClose(child, GRACEFUL_STOP_TIMEOUT_MS))) kill(child, 'SIGKILL');
-}
-
-/** How many processors this process may keep busy: its affinity mask and its container's share, not the machine's total. */
-export const getAvailableParallelism = (): number =>
-  Math.max(
-    1,
-    Math.min(
-      availableParallelism(),
-      containerShare(attempt(() => readFileSync('/sys/fs/cgroup/cpu.max', 'utf8'), '')),
-    ),
-  );
-
-/** `cpu.max` holds a quota and its period in microseconds, or the word `max`. */
-export function containerShare(cpuMax: string): number {
-  const [quota, period] = cpuMax.trim().split(' ').map(Number);
-  return quota && period ? Math.ceil(quota / period) : Number.POSITIVE_INFINITY;
 }
