@@ -38,7 +38,7 @@ const NOTE_FIELDS = {
  * All that the application offers to programs on this machine. The server matches them in this order; the tool makes
  * its commands, its help and its MCP tools of them.
  */
-export const CLI_ROUTES = {
+const CLI_ROUTES = {
   health: { method: 'GET', path: '/v1/health', about: 'Check that Orvane answers' },
   status: { method: 'GET', path: '/v1/status', about: 'Show the version of the running application' },
   'notes list': {

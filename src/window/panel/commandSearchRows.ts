@@ -36,7 +36,7 @@ export const SNIPPET_LENGTH = 90;
 /** More than any snippet is made of; a note may be a megabyte long. */
 const SNIPPET_SOURCE_LENGTH = 2000;
 
-export const snippetOf = (note: FoundNote): string =>
+const snippetOf = (note: FoundNote): string =>
   ('preview' in note ? note.preview : note.content)
     .slice(0, SNIPPET_SOURCE_LENGTH)
     .replace(/^ *(?:[-+>]|\d+\.) +(?:\[[ x]\] )?/gm, '')

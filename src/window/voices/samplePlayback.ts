@@ -11,7 +11,7 @@ export interface SamplePlaybackState {
 }
 
 /** A live transcript begins with its first line, the recording earlier: the clock ties the two together. */
-export function stretchOf({ start, end, epochStartMs }: VoiceClip, originEpochMs: number | null): Stretch {
+function stretchOf({ start, end, epochStartMs }: VoiceClip, originEpochMs: number | null): Stretch {
   const shift =
     epochStartMs === null || originEpochMs === null ? 0 : (epochStartMs - originEpochMs) / 1000 - start;
   return { start: start + shift, stopAt: end + shift };

@@ -9,18 +9,15 @@ import type {
   ModelDefinition,
 } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { checkDiskSpace, describeLackOfSpace } from '../../core/network/downloads/diskSpace.ts';
 import { DownloadError } from '../../core/network/downloads/downloadError.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadedFiles.ts';
 import { partialSizeOf } from '../../core/network/downloads/downloadFile.ts';
 import {
   type DownloadHost,
   DownloadManager,
   type ModelDownload,
 } from '../../core/network/downloads/downloadManager.ts';
-import {
-  checkDiskSpace,
-  cleanupStaleDownloads,
-  describeLackOfSpace,
-} from '../../core/network/downloads/downloadUtils.ts';
 import { getCacheRoot } from '../../speech/models/modelDirectories.ts';
 import { ModelError, ModelNotFoundError } from '../modelError.ts';
 

@@ -3,7 +3,7 @@ import { registerLogChannels } from '../../core/log/logChannels.ts';
 import { relaunch } from '../../windows/autostart/relaunch.ts';
 import { registerAccessChannels } from '../access/accessChannels.ts';
 import type { Application } from '../buildApplication.ts';
-import { eraseLocalData } from '../erase/eraseLocalData.ts';
+import { eraseLocalData } from '../eraseLocalData.ts';
 import type { Ground } from '../ground.ts';
 import { registerAcknowledgementChannels } from './acknowledgementChannels.ts';
 import { registerApplicationChannels } from './applicationChannels.ts';

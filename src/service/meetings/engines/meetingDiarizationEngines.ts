@@ -1,7 +1,7 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { FLUID_DIARIZER_ID } from '../../../shared/meetings/engineIds.ts';
 import { builtInHelperOf, type TranscriptionEngineDeps } from './engineDeps.ts';
-import { builtInSpeakers, type SpeakerOptions } from './helperRuns.ts';
+import { builtInSpeakers, type SpeakerOptions } from './helperEngines.ts';
 
 /** Takes a WAV file of 16 kHz and one channel. */
 export const createDiarizationEngines = (deps: TranscriptionEngineDeps) => ({

@@ -11,7 +11,7 @@ import {
   type WordOptions,
 } from './engineDeps.ts';
 import { sherpaServerFor } from './engineLists.ts';
-import { builtInWords, qwenWords } from './helperRuns.ts';
+import { builtInWords, qwenWords } from './helperEngines.ts';
 import { isQwenModelDownloaded, QWEN_MODELS } from './qwenModels.ts';
 import { sherpaWords } from './sherpaWords.ts';
 import { whisperWords } from './whisperWords.ts';

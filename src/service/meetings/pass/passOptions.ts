@@ -5,7 +5,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import type { AlignedSegment } from '../alignment/records.ts';
 import type { WordOptions } from '../engines/engineDeps.ts';
-import type { SpeakerOptions } from '../engines/helperRuns.ts';
+import type { SpeakerOptions } from '../engines/helperEngines.ts';
 
 export interface PassProgress {
   stage: MeetingReprocessStage;

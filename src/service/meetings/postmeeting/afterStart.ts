@@ -29,12 +29,7 @@ export function scheduleAfterStart(needs: Needs): () => void {
 }
 
 /** A note in Recently deleted is left for its restore. */
-export async function requeueUnprocessedMeetings({
-  archive,
-  database,
-  queue,
-  engines,
-}: Needs): Promise<void> {
+async function requeueUnprocessedMeetings({ archive, database, queue, engines }: Needs): Promise<void> {
   if (!engines.canRunPass()) return;
   const endStep = turnTaker();
   for (const noteId of archive.unprocessedNoteIds()) {

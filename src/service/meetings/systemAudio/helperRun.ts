@@ -49,7 +49,7 @@ export interface HelperNeeds {
   folders?: ApplicationFolders;
 }
 
-export const describeExit = (code: number | null, signal: string | null): string =>
+const describeExit = (code: number | null, signal: string | null): string =>
   `(code ${code}, signal ${signal})`;
 
 export const findHelper = (name: string, { folders = applicationFolders() }: HelperNeeds): string | null =>

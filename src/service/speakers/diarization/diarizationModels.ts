@@ -10,12 +10,12 @@ import {
 import { diarizationModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { type Logger, quietLogger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { requireDiskSpace } from '../../core/network/downloads/diskSpace.ts';
 import {
   type CancelResult,
   DownloadManager,
   type ModelDownload,
 } from '../../core/network/downloads/downloadManager.ts';
-import { requireDiskSpace } from '../../core/network/downloads/downloadUtils.ts';
 import { extractArchive } from '../../core/network/downloads/extractArchive.ts';
 import { applicationFolders } from '../../core/processes/applicationFolders.ts';
 import { getModelsDirForService } from '../../speech/models/modelDirectories.ts';

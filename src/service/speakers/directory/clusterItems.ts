@@ -9,7 +9,7 @@ export const STOP_SIMILARITY = 0.72;
 /** What a voice of little long speech needs to join. */
 const LOW_EVIDENCE_SIMILARITY = 0.78;
 /** Their tables take about 400 MB. */
-export const MAX_ITEMS = 8000;
+const MAX_ITEMS = 8000;
 
 export interface ClusterOptions {
   threshold?: number;

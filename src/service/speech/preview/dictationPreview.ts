@@ -12,7 +12,7 @@ const NOT_STREAMED = { success: true, streamed: false, text: '' };
 const hasText = (text: unknown): text is string => typeof text === 'string' && text.trim() !== '';
 
 /** The live text in the pill, from the start of a dictation to its result. */
-export class DictationPreview {
+class DictationPreview {
   readonly #needs: PreviewNeeds;
   #listener: PreviewListener | null = null;
   #isOpen = false;

@@ -17,8 +17,8 @@ import {
   isOnlineParakeetModel,
   isSherpaLocalProvider,
 } from '../../../shared/speech/parakeetModelInfo.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadedFiles.ts';
 import type { DownloadHost } from '../../core/network/downloads/downloadManager.ts';
-import { cleanupStaleDownloads } from '../../core/network/downloads/downloadUtils.ts';
 import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { getMacOSVersion } from '../../core/processes/systemVersion.ts';

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { getRequiredModelFiles } from '../../../shared/speech/parakeetModelInfo.ts';
+import { requireDiskSpace } from '../../core/network/downloads/diskSpace.ts';
 import { partialSizeOf } from '../../core/network/downloads/downloadFile.ts';
-import { requireDiskSpace } from '../../core/network/downloads/downloadUtils.ts';
 import type { ModelLayout } from '../models/speechModelStore.ts';
 import { installModel } from './installModel.ts';
 

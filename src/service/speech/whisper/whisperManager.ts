@@ -9,7 +9,7 @@ import type {
 import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { WhisperVadConfig } from '../../../shared/config/whisperVad.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { cleanupStaleDownloads } from '../../core/network/downloads/downloadUtils.ts';
+import { cleanupStaleDownloads } from '../../core/network/downloads/downloadedFiles.ts';
 import { applicationFolders, isPackaged } from '../../core/processes/applicationFolders.ts';
 import { resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';

@@ -2,8 +2,9 @@ import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WhisperModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import { whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
+import { requireDiskSpace } from '../../core/network/downloads/diskSpace.ts';
+import { validateFileSize } from '../../core/network/downloads/downloadedFiles.ts';
 import { partialSizeOf } from '../../core/network/downloads/downloadFile.ts';
-import { requireDiskSpace, validateFileSize } from '../../core/network/downloads/downloadUtils.ts';
 import { smallRecogniserFolder } from '../models/modelDirectories.ts';
 import type { ModelLayout } from '../models/speechModelStore.ts';
 

@@ -1,7 +1,7 @@
 import { stopTracks } from '../../recording/microphone/mediaTracks.ts';
 import type { OpenPcmPipeline, PcmPipeline } from './pcmPipeline.ts';
 
-export const recordingHasEnded = (): Error => new Error('Meeting recording is no longer active');
+const recordingHasEnded = (): Error => new Error('Meeting recording is no longer active');
 
 /** One source of sound of one recording. Whatever reaches it after its end is let go at once. */
 export class SoundInput {

@@ -80,7 +80,7 @@ useNoteStore.subscribe(({ expandedContainers }, before) => {
 export const { getState: getNoteState, setState: setNoteState } = useNoteStore;
 
 /** Never the row of the note before under the id of the next. */
-export const selectActiveNote = ({ activeNote, activeNoteId }: NoteState): NoteItem | null =>
+const selectActiveNote = ({ activeNote, activeNoteId }: NoteState): NoteItem | null =>
   activeNote?.id === activeNoteId ? activeNote : null;
 
 export const getContainerNotes = (key: ContainerKey): NoteListItem[] =>

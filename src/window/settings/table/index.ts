@@ -6,7 +6,7 @@ import { dictationSpeech, meetingSpeech, uploadSpeech } from './speechRecognitio
 import { voiceActivity } from './voiceActivity.ts';
 
 /** Every setting that is kept, one row each. A setting's name is also its key in the storage. */
-export const settingTable = {
+const settingTable = {
   ...dictationSpeech,
   ...meetingSpeech,
   ...uploadSpeech,

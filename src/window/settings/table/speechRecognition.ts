@@ -2,7 +2,7 @@ import { API_ENDPOINTS } from '../../../shared/config/apiEndpoints.ts';
 import { INFERENCE_MODES } from '../../../shared/config/inferenceScopes.ts';
 import { choice, flag, type ReadEntry, text, textMap } from './setting.ts';
 
-export const LOCAL_TRANSCRIPTION_PROVIDERS = ['whisper', 'nvidia', 'cohere'] as const;
+const LOCAL_TRANSCRIPTION_PROVIDERS = ['whisper', 'nvidia', 'cohere'] as const;
 const REMOTE_TYPES = ['lan', 'openai-compatible'] as const;
 
 const localEngine = choice(LOCAL_TRANSCRIPTION_PROVIDERS, 'Family of the local speech engine');

@@ -40,7 +40,7 @@ type Activity = Pick<
 /** What the pill is doing, before any panel has a say in how it looks. */
 export type VoicePillState = Exclude<VoicePillControlState, 'thinking'>;
 
-export function resolveVoicePillState(activity: Activity, hovered: boolean): VoicePillState {
+function resolveVoicePillState(activity: Activity, hovered: boolean): VoicePillState {
   const { isRecording, isProcessing, isPreparing, isStopping, micCaptureStatus } = activity;
   const isMicrophoneLost = micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable';
   if (isRecording) return isMicrophoneLost ? 'unavailable' : 'recording';

@@ -17,8 +17,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { silentLogger } from '../../../../shared/logger.ts';
+import { checkDiskSpace } from './diskSpace.ts';
+import { cleanupStaleDownloads, validateFileSize } from './downloadedFiles.ts';
 import { type DownloadOptions, downloadFile } from './downloadFile.ts';
-import { checkDiskSpace, cleanupStaleDownloads, validateFileSize } from './downloadUtils.ts';
 
 const content = Buffer.from(Array.from({ length: 200_000 }, (_, index) => index % 251));
 const sha256 = createHash('sha256').update(content).digest('hex').toUpperCase();

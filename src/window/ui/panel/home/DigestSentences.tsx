@@ -4,7 +4,7 @@ import { type DigestSentence, formatDigestValue } from '../../../../shared/home/
 import { useUiLocale } from '../../../settings/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';
 
-export const SUMMARY_TEXT =
+const SUMMARY_TEXT =
   'mt-3 max-w-3xl text-pretty font-display text-[21px] text-muted-foreground leading-[31px]';
 
 /** A paragraph in which every figure stands out. */

@@ -8,7 +8,7 @@ import { classNames } from '../../kit/classNames.ts';
 const MIC_LEVEL_BAR_HEIGHTS = [5, 9, 13, 8, 11, 6, 4];
 
 /** Rises at once and falls off softly, between about -61 and -14 dBFS. */
-export function nextLevel(level: number, rms: number): number {
+function nextLevel(level: number, rms: number): number {
   const now = clamp((Math.log10(rms + 0.0001) + 3) / 2.3, 0, 1);
   return now > level ? now : 0.86 * level + 0.14 * now;
 }

@@ -1,14 +1,14 @@
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { PRODUCT_SLUG } from '../../../shared/brand.ts';
-import type { CleanupResult } from '../../../shared/bridge/applicationRecords.ts';
-import type { Logger } from '../../../shared/logger.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
-import { ARCHIVE_FOLDER_NAME } from '../../meetings/archive/openMeetingAudio.ts';
-import { CAPTURE_FOLDER_NAME } from '../../meetings/capture/captureFolder.ts';
-import { getModelsDirForService } from '../../speech/models/modelDirectories.ts';
-import type { Store } from '../../storage/store.ts';
+import { PRODUCT_SLUG } from '../../shared/brand.ts';
+import type { CleanupResult } from '../../shared/bridge/applicationRecords.ts';
+import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { ARCHIVE_FOLDER_NAME } from '../meetings/archive/openMeetingAudio.ts';
+import { CAPTURE_FOLDER_NAME } from '../meetings/capture/captureFolder.ts';
+import { getModelsDirForService } from '../speech/models/modelDirectories.ts';
+import type { Store } from '../storage/store.ts';
 
 interface Server {
   stopServer(): Promise<unknown>;

@@ -57,7 +57,7 @@ export async function qwenWords(
   { signal, ...options }: WordOptions,
 ): Promise<TimedWord[]> {
   const language = baseLanguage(options.language);
-  const cuts = planChunks(wavOnDisk(wav)).map(([start]) => (start / SAMPLE_RATE).toFixed(3));
+  const cuts = [...planChunks(wavOnDisk(wav))].map(([start]) => (start / SAMPLE_RATE).toFixed(3));
   const optional = {
     '--language': language,
     '--cuts': cuts.slice(1).join(),
