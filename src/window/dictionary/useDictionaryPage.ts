@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { decodeText } from '../../shared/decodeText.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import {
   DICTIONARY_IMPORT_MAX_FILE_BYTES,
@@ -32,7 +33,9 @@ function useDictionaryImport(dictionary: readonly string[]) {
     close,
     async readFile(file: File): Promise<void> {
       if (file.size > DICTIONARY_IMPORT_MAX_FILE_BYTES) return refuse('dictionary.importFileTooLarge');
-      await file.text().then(setText, () => refuse('dictionary.importFileFailed'));
+      const content = await file.arrayBuffer().catch(() => null);
+      if (content) setText(decodeText(new Uint8Array(content)));
+      else refuse('dictionary.importFileFailed');
     },
     run(): void {
       getSettings().updateCustomDictionary({ add: plan.terms });

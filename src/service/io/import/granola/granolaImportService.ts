@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { GranolaPreview } from '../../../../shared/bridge/imports.ts';
+import { decodeText } from '../../../../shared/decodeText.ts';
 import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import type { Dialogs, ShellWindow } from '../../../../shell/index.ts';
@@ -72,7 +73,7 @@ export class GranolaImportService {
     let rowIssueCount = 0;
     for (const path of paths) {
       if ((await stat(path)).size > MAX_IMPORT_BYTES) return { success: false, error: 'FILE_TOO_LARGE' };
-      const file = await parseGranolaCsv(await readFile(path, 'utf8'), allocateKey);
+      const file = await parseGranolaCsv(decodeText(await readFile(path)), allocateKey);
       if ('error' in file) return { success: false, error: file.error };
       rowIssueCount += file.warnings.filter(({ row }) => row).length;
       for (const note of file.notes) if (!notes.has(note.clientNoteId)) notes.set(note.clientNoteId, note);
