@@ -34,7 +34,7 @@ export async function hearTrack(
   const levels = loudnessFrames(samples, SAMPLE_RATE);
   const hasSound = (from: number, to: number) =>
     levelsBetween(levels, from, to).some((level) => level > SILENT_DBFS);
-  const chunks = planChunks(samples).flatMap((chunk) => aroundSound(chunk, levels));
+  const chunks = [...planChunks(samples)].flatMap((chunk) => aroundSound(chunk, levels));
   if (chunks.length === 0) return [];
   const ear = await openEar();
   const words: TimedWord[] = [];

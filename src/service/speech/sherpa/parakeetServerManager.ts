@@ -104,7 +104,7 @@ export class ParakeetServerManager {
 
     const cuts = planChunks(wavToInt16Samples(wav), longestSegment(id), PAUSE.searchSeconds, PAUSE.seconds);
     // Views, so a long recording is in memory only once.
-    const segments = cuts.map(([start, end]) => samples.subarray(start, end));
+    const segments = [...cuts].map(([start, end]) => samples.subarray(start, end));
     const facts = { audioSeconds: samples.length / SAMPLE_RATE, segments: segments.length };
     logger.debug('Parakeet transcription', { model: id, ...facts }, 'whisper');
     const decoded = await mapWithConcurrency(segments, maxConcurrentDecodes(id), (segment) =>

@@ -12,27 +12,26 @@ export interface Samples {
 
 /**
  * Cuts long audio at the quietest moment near each chunk's end, which keeps the cuts out of words. Ends are exclusive.
- * A moment of several tenths of a second is rather found between two sentences than between two words.
+ * A moment of several tenths of a second is rather found between two sentences than between two words. Each cut reads
+ * seconds of audio, so it is looked for only when it is asked for.
  */
-export function planChunks(
+export function* planChunks(
   samples: Samples,
   longestSeconds = CHUNK_MAX_SECONDS,
   searchSeconds = CHUNK_SEARCH_SECONDS,
   momentSeconds = 0.1,
-): Array<[number, number]> {
+): Generator<[start: number, end: number]> {
   const longest = Math.round(longestSeconds * SAMPLE_RATE);
   const stretch = Math.round(Math.min(searchSeconds, longestSeconds / 2) * SAMPLE_RATE);
-  const chunks: Array<[number, number]> = [];
   for (let start = 0; start < samples.length; ) {
     const limit = start + longest;
     const end =
       samples.length <= limit
         ? samples.length
         : quietestMoment(samples, limit - stretch, limit, momentSeconds * SAMPLE_RATE);
-    chunks.push([start, end]);
+    yield [start, end];
     start = end;
   }
-  return chunks;
 }
 
 function quietestMoment(samples: Samples, from: number, to: number, length: number): number {

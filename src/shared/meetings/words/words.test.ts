@@ -49,12 +49,12 @@ test('only Qwen’s words are moved, and only once', () => {
 
 test('long audio is cut in its quietest moment', () => {
   const loud = new Int16Array(30 * 16_000 + 1).fill(1000).fill(0, 25 * 16_000, 25.1 * 16_000);
-  expect(planChunks(loud)).toEqual([
+  expect([...planChunks(loud)]).toEqual([
     [0, 400_800],
     [400_800, 480_001],
   ]);
-  expect(planChunks(loud.subarray(1))).toEqual([[0, 480_000]]);
-  expect(planChunks(new Int16Array())).toEqual([]);
+  expect([...planChunks(loud.subarray(1))]).toEqual([[0, 480_000]]);
+  expect([...planChunks(new Int16Array())]).toEqual([]);
 });
 
 test('loudness is measured in whole tenths of a second', () => {
