@@ -50,6 +50,7 @@ export async function alignMeetingTranscript(
   );
   const known = new CallWords(callWords);
   const heard = { words: mic.words.map(shifted), levels: shiftLevels(mic.loudness, offset) };
+  await endStep();
   const lag = await EchoLag.find({ words: callWords, levels: system.loudness }, known, heard);
   const micLevels = lag.levelsInStep(heard.levels);
   await endStep();
@@ -67,6 +68,7 @@ export async function alignMeetingTranscript(
     return [verdict === 'missed-call-word' ? onTheCall(inStep) : { ...word, ...verdict, source: 'mic' }];
   });
   const micWords = judged.flat();
+  await endStep();
   const words = [...callWords.filter((word) => !judge.farEndEchoes.has(word)).map(onTheCall), ...micWords];
   words.sort((first, second) => first.start - second.start);
 

@@ -107,6 +107,7 @@ export class EchoLag {
   }
 
   levelsInStep(levels: Levels): Levels {
+    if (this.#copies.length === 0) return levels;
     return Array.from({ length: levels.length + LARGEST_LAG_SECONDS / FRAME_SECONDS }, (_, frame) => {
       const lag = this.#lagAt(frame * FRAME_SECONDS, onCall);
       return levels[frame + Math.round(lag / FRAME_SECONDS)];

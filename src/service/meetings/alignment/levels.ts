@@ -22,10 +22,10 @@ export function shiftLevels(levels: readonly number[], seconds: number): Levels 
 /** How loud the loudspeakers arrive at the microphone, in dB. */
 export function estimateCoupling(system: readonly number[], mic: Levels): number {
   const differences: number[] = [];
-  for (const [frame, level] of system.entries()) {
+  system.forEach((level, frame) => {
     const heard = mic[frame];
     if (isAudible(level) && heard !== undefined) differences.push(heard - level);
-  }
+  });
   return median(differences) ?? DEFAULT_COUPLING_DB;
 }
 
