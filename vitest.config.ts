@@ -19,7 +19,13 @@ const patience = {
   expect: { poll: { timeout: 10_000 } },
 };
 
-const onDesktop = { ...patience, environment: 'node', testTimeout: 240_000, hookTimeout: 240_000 };
+const onDesktop = {
+  ...patience,
+  environment: 'node',
+  testTimeout: 240_000,
+  hookTimeout: 240_000,
+  expect: { poll: { timeout: 30_000 } },
+};
 /** It counts milliseconds of sound, which a browser loses while other tests take the processors from it. */
 const ALONE = 'tests/desktop/recording.e2e.ts';
 

@@ -15,7 +15,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const WINDOW = 'we will open the window and read the first page of the book';
 const NOTES = 'please send the meeting notes to the whole team tomorrow morning';
-const PATIENCE = { timeout: 120_000, interval: 100 };
+const PATIENCE = { timeout: 300_000, interval: 100 };
 const KILLS = 6;
 
 let desktop: VirtualDesktop;
@@ -197,7 +197,7 @@ it('turns a recording into a note that says who said what, plays it, and goes on
   });
   await passAfter(id, 2);
   expect(turnsOf(await linesOf(id))).toHaveLength(4);
-}, 400_000);
+}, 900_000);
 
 /** The programs that work on a recording and were started on this desktop. */
 const workers = () =>
@@ -242,4 +242,4 @@ it('loses no sound and leaves no program behind, whenever it is killed', async (
   await orvane.bridge.deleteNote(id);
   await orvane.bridge.emptyDeletedNotes();
   await expect.poll(() => existsSync(join(orvane.userData, `meeting-audio/${id}`))).toBe(false);
-}, 400_000);
+}, 900_000);

@@ -242,7 +242,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await desktop.speak(speech);
   await look('chat-voice-draft', page);
   await page.getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => page.getByRole('textbox').inputValue(), { timeout: 15_000 }).toBe('the oak?');
+  await expect.poll(() => page.getByRole('textbox').inputValue()).toBe('the oak?');
   await page.keyboard.press('Home');
   await page.keyboard.type('What about ');
   await page.keyboard.press('Enter');

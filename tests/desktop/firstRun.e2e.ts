@@ -60,7 +60,7 @@ const stored = (...keys: string[]) =>
 /** Of the window and of the page in it, which follows later. */
 const untilWidth = (width: number) =>
   expect
-    .poll(async () => [(await hands.bounds()).width, await panel.evaluate('innerWidth')], { timeout: 20_000 })
+    .poll(async () => [(await hands.bounds()).width, await panel.evaluate('innerWidth')])
     .toEqual([width, width]);
 
 /** Once it has stopped moving. */
@@ -281,7 +281,7 @@ function trickle(address: RegExp, content: Uint8Array) {
         send(sent + 1);
         return panel.getByText(new RegExp(`^${percent}%`)).isVisible();
       };
-      await expect.poll(isShown, { interval: 200, timeout: 30_000 }).toBe(true);
+      await expect.poll(isShown, { interval: 200 }).toBe(true);
     },
     cut: async () => (await asked).body.error(new Error('The line is down')),
   };

@@ -11,7 +11,6 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 const timeZone = 'Europe/Berlin';
 const NOW = Date.parse('2024-10-30T12:00:00+01:00');
 const MINUTE = 60_000;
-const PATIENTLY = { timeout: 30_000 };
 const WEEK = { Sunday: '2024-10-27', Monday: '2024-10-28', Tuesday: '2024-10-29', Wednesday: '2024-10-30' };
 
 const SET_THE_CLOCK = `{
@@ -93,9 +92,7 @@ let panel: Page;
 
 const plain = (text: string) => text.replace(/\s+/g, ' ');
 const says = (sentences: string[]) =>
-  expect
-    .poll(async () => plain(await panel.locator('body').innerText()), PATIENTLY)
-    .toContain(sentences.join(' '));
+  expect.poll(async () => plain(await panel.locator('body').innerText())).toContain(sentences.join(' '));
 /** What a chart tells of each of its marks. */
 const marksOf = async (chart: string) =>
   (await panel.getByLabel(chart).locator('title').allTextContents()).map(plain).sort();

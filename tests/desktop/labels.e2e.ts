@@ -11,7 +11,6 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
-const PATIENTLY = { timeout: 30_000 };
 const IDA = JSON.stringify([{ email: 'ida@fenn.example', displayName: 'Ida Fenn' }]);
 
 let desktop: VirtualDesktop;
@@ -25,7 +24,7 @@ const inHome = (...names: string[]) => join(desktop.home, ...names);
 const button = (name: string | RegExp) => panel.getByRole('button', { name }).first();
 const row = (name: string | RegExp) => panel.getByRole('treeitem', { name }).first();
 const hasFocus = (part: Locator) =>
-  expect.poll(() => part.evaluate((element) => element === document.activeElement), PATIENTLY).toBe(true);
+  expect.poll(() => part.evaluate((element) => element === document.activeElement)).toBe(true);
 
 /** A word for each note's link to the label "Fenn". */
 const states = (noteIds: number[]) =>
@@ -34,8 +33,7 @@ const states = (noteIds: number[]) =>
       FROM note_labels JOIN labels ON labels.id = label_id WHERE name = 'Fenn' AND note_id = ?`;
     return orvane.rows<{ state: string }>(sql, noteId)[0]?.state ?? 'none';
   });
-const become = (noteIds: number[], ...wanted: string[]) =>
-  expect.poll(() => states(noteIds), PATIENTLY).toEqual(wanted);
+const become = (noteIds: number[], ...wanted: string[]) => expect.poll(() => states(noteIds)).toEqual(wanted);
 
 async function start(): Promise<void> {
   orvane = await launchOrvane(desktop, {
@@ -49,7 +47,6 @@ async function start(): Promise<void> {
     },
   });
   panel = await orvane.window('control-panel');
-  panel.setDefaultTimeout(PATIENTLY.timeout);
   hands = handsOn(desktop, await desktop.window('Control Panel'));
   await hands.click(panel.getByRole('navigation').getByRole('button', { name: 'Notes' }));
 }
@@ -198,7 +195,7 @@ it("a label's page keeps and moves notes, switches a signal off, and leads to an
   await panel.getByRole('menuitem', { name: 'Videos' }).click();
   await panel.getByRole('checkbox', { name: 'Select Opening day', checked: false }).click();
   await button('Keep').click();
-  await expect.poll(stored, PATIENTLY).toEqual([{ isKept: 1, name: 'Videos' }]);
+  await expect.poll(stored).toEqual([{ isKept: 1, name: 'Videos' }]);
 
   await panel.getByRole('tab', { name: /^Open actions/ }).click();
   await panel.getByRole('checkbox', { name: /^Mark done: Draw the variant/ }).click();
@@ -225,9 +222,7 @@ it('a long list is narrowed to one day and paged through, and its label is delet
 
   await button('Clear filters').click();
   await button(/Day 1$/).press('End');
-  await expect
-    .poll(() => panel.keyboard.press('End').then(() => button(/Day 130$/).count()), PATIENTLY)
-    .toBe(1);
+  await expect.poll(() => panel.keyboard.press('End').then(() => button(/Day 130$/).count())).toBe(1);
 
   await row(/^Diary/).press('Delete');
   await panel.getByRole('dialog').getByText('The label comes off 130 notes.').waitFor();

@@ -16,7 +16,6 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const PATIENTLY = { timeout: 30_000 };
 /** A shorter use of the microphone is not taken for a call. */
 const SHORTEST_CALL_MS = 32_000;
 const ADA = 'ada@example.org';
@@ -49,7 +48,7 @@ async function shownPrompt() {
   await orvane.waitFor('Meeting prompt visible');
   const page = await orvane.window('meeting-notification');
   await expect
-    .poll(() => page.getByRole('region').evaluate((card) => getComputedStyle(card).opacity), PATIENTLY)
+    .poll(() => page.getByRole('region').evaluate((card) => getComputedStyle(card).opacity))
     .toBe('1');
   return page;
 }
@@ -76,7 +75,7 @@ it('asks when another program opens the microphone, and is swiped away with a re
   await prompt.locator('section[style*="translate"]').waitFor();
   await desktop.run('xdotool', 'mousemove 720 60 mousemove 650 60 mouseup 1'.split(' '));
   await orvane.waitFor("action: 'dismiss'");
-  await expect.poll(() => prompt.isClosed(), PATIENTLY).toBe(true);
+  await expect.poll(() => prompt.isClosed()).toBe(true);
   expect(orvane.rows('SELECT id FROM notes')).toEqual([]);
   call.kill();
 });

@@ -14,7 +14,7 @@ export async function openTextField(desktop: VirtualDesktop): Promise<() => Prom
   await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('zenity')]);
   return async () => {
     // A paste gives the clipboard back only when the field has fetched its text
-    await expect.poll(clipboard, { timeout: 30_000 }).toBe(copiedBefore);
+    await expect.poll(clipboard).toBe(copiedBefore);
     await desktop.key('Return');
     await ended;
     return readFileSync(file, 'utf8').trim();

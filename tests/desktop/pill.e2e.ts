@@ -55,7 +55,7 @@ it('forgets a dictation at Escape, and goes away when its menu is told to hide i
   await application.untilIdle();
   expect(application.log.split('Recording stopped')).toHaveLength(2);
   // The notices leave first, and the pill comes back after them
-  await expect.poll(factsOfWindow, { timeout: 30_000 }).toContain('Width: 208');
+  await expect.poll(factsOfWindow).toContain('Width: 208');
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('click', 3);
   await (await application.window('pill')).getByRole('menuitem').first().waitFor();

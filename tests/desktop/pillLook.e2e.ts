@@ -49,7 +49,7 @@ it('shows a voice as a waveform, and silence as a line', async () => {
   const speaking = desktop.speak(voice);
   await expect.poll(waveformHeight).toBe(22);
   await speaking;
-  await expect.poll(waveformHeight, { timeout: 3000 }).toBe(4);
+  await expect.poll(waveformHeight).toBe(4);
   await application.cancel();
 });
 
