@@ -9,6 +9,8 @@ import {
 
 const FFT_SIZE = 2048;
 const WINDOW_PERIOD_MS = 100;
+/** A short word. */
+const MOST_UNHEARD_MS = 500;
 
 interface InputMeterNeeds {
   platform: Pick<AudioPlatform, 'createListeningContext'>;
@@ -17,8 +19,8 @@ interface InputMeterNeeds {
 
 /** Measures the microphone of one recording, for the speech gate and for the waveform on screen. */
 export class InputMeter {
-  /** What it has measured, or null when it could not be built: no measurement lets a recording through. */
-  readonly speechGate: LocalSpeechGateState | null = null;
+  readonly #startedAt = performance.now();
+  #speechGate: LocalSpeechGateState | null = null;
   readonly #context: AudioContext | null = null;
   readonly #analyser: AnalyserNode | null = null;
   readonly #buffer = new Uint8Array(FFT_SIZE);
@@ -32,11 +34,16 @@ export class InputMeter {
       this.#analyser = this.#context.createAnalyser();
       this.#analyser.fftSize = FFT_SIZE;
       this.attach(stream);
-      this.speechGate = createLocalSpeechGateState();
+      this.#speechGate = createLocalSpeechGateState();
       this.#interval = setInterval(() => this.#recordWindow(), WINDOW_PERIOD_MS);
     } catch (error) {
       logger.warn('Audio level gate setup failed, skipping', { error: String(error) }, 'audio');
     }
+  }
+
+  /** What it has measured, or null when it could not hear all: no measurement lets a recording through. */
+  get speechGate(): LocalSpeechGateState | null {
+    return this.#speechGate;
   }
 
   /** A replaced microphone continues the same measurement. */
@@ -59,10 +66,15 @@ export class InputMeter {
     if (this.#context?.state !== 'closed') this.#context?.close().catch(() => undefined);
   }
 
-  /** A stalled context reads flat silence, which must not count as a measurement. */
+  /**
+   * A stalled context reads flat silence, which must not count as a measurement. On a busy machine a context falls
+   * behind, and what was said meanwhile never reaches it.
+   */
   #recordWindow(): void {
-    if (!this.#analyser || !this.speechGate || this.#context?.state !== 'running') return;
+    if (!this.#analyser || !this.#speechGate || this.#context?.state !== 'running') return;
     const { rms, peak } = readAudioLevel(this.#analyser, this.#buffer);
-    recordLocalSpeechWindow(this.speechGate, rms, peak);
+    recordLocalSpeechWindow(this.#speechGate, rms, peak);
+    const unheardMs = performance.now() - this.#startedAt - this.#context.currentTime * 1000;
+    if (unheardMs > MOST_UNHEARD_MS) this.#speechGate = null;
   }
 }

@@ -161,6 +161,19 @@ describe('a recording', () => {
     expect(transcribed[0]?.recording.speechGate === undefined).toBe(text === 'meant well');
   });
 
+  it.each([
+    [2.5, true],
+    [2.4, false],
+  ])('of 3 s is judged by its loudness when %f s of it were heard: %s', async (currentTime, isJudged) => {
+    const { engine, settle, recorder, transcribed, audio } = await startEngine();
+    Object.assign(audio.contexts.at(-1) ?? {}, { currentTime });
+    vi.advanceTimersByTime(3000);
+    engine.stopRecording();
+    recorder().finish('well');
+    await settle();
+    expect(transcribed[0]?.recording.speechGate !== undefined).toBe(isJudged);
+  });
+
   it('without any sound ends as an empty text, after the engine is idle', async () => {
     const { engine, events, settle, recorder, transcribed } = await startEngine();
     engine.stopRecording();
