@@ -17,6 +17,7 @@ export class SafeCopy {
   readonly #sending = new SerialQueue();
   #isKept: boolean;
   #segments = 0;
+  #hasFailed = false;
 
   constructor(needs: SafeCopyNeeds, startedAt: number) {
     this.#needs = needs;
@@ -44,7 +45,9 @@ export class SafeCopy {
     try {
       await bridge.keepRecording(this.#startedAt, segment, new Uint8Array(await piece.arrayBuffer()));
     } catch (error) {
-      logger.warn('Failed to keep a recording safe', { error: String(error) }, 'audio');
+      // On a full disk, a long dictation would fill the log as well
+      if (!this.#hasFailed) logger.warn('Failed to keep a recording safe', { error: String(error) }, 'audio');
+      this.#hasFailed = true;
     }
   }
 }
