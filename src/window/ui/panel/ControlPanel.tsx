@@ -29,7 +29,7 @@ function ActiveView() {
   const view = usePanelStore(({ activeView }) => activeView);
   const { page: Page, label } = PANEL_VIEWS[view];
   return (
-    <main key={view} className="panel-content" aria-label={t(label)}>
+    <main key={view} className="panel-content kit-scroll" aria-label={t(label)}>
       <ErrorBoundary>
         {view === 'home' && <GpuBanner />}
         <Page />
