@@ -118,6 +118,15 @@ function soundsLike(words: Word[], name: string): boolean {
   return Math.abs(heard.length - wanted.length) <= tolerance && editDistance(heard, wanted) <= tolerance;
 }
 
+/** What was said, as words, beside the text and the name that they are compared with. */
+function hearWords(transcript: string, agentName: string, language: string) {
+  const hasSpaces = language !== 'ja' && language !== 'zh';
+  const text = hasSpaces ? transcript : transcript.normalize('NFC');
+  const name = hasSpaces ? agentName : agentName.normalize('NFC');
+  const source = { text, origins: Array.from({ length: text.length }, (_, index) => index) };
+  return { text, name, words: wordsOf(hasSpaces ? source : spaceOut(source, name)) };
+}
+
 const locateAgentAddress: Listen<AgentAddress | null> = (
   transcript,
   agentName,
@@ -126,11 +135,7 @@ const locateAgentAddress: Listen<AgentAddress | null> = (
 ) => {
   if (agentName.trim().length < 2) return null;
   const base = getBaseLanguageCode(language.trim().toLowerCase()) ?? '';
-  const hasNoSpaces = base === 'ja' || base === 'zh';
-  const name = hasNoSpaces ? agentName.trim().normalize('NFC') : agentName.trim();
-  const text = hasNoSpaces ? transcript.normalize('NFC') : transcript;
-  const source = { text, origins: Array.from({ length: text.length }, (_, index) => index) };
-  const words = wordsOf(hasNoSpaces ? spaceOut(source, name) : source);
+  const { text, name, words } = hearWords(transcript, agentName.trim(), base);
   const cues = [...ENGLISH_CUES, ...(CUES.get(base) ?? [])];
   const triggers = findSnippetTriggerRanges(text, snippets);
   const widest = Math.max(2, name.split(/\s+/).length);

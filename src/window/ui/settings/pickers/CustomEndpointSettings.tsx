@@ -82,45 +82,92 @@ function EndpointModelList({
   return options.length > 0 && <ModelCardList truncateDescription models={options} {...choice} />;
 }
 
-interface CustomEndpointSettingsProps {
+interface AddressFieldProps {
+  address: string;
+  placeholder: string;
+  /** Under the address, in place of the examples. */
+  help?: string;
+  onType(address: string): void;
+  onDone(): void;
+}
+
+function AddressField({ address, placeholder, help, onType, onDone }: AddressFieldProps) {
+  const { t } = useTranslation();
+  return (
+    <SettingsField label={t('reasoning.custom.endpointTitle')}>
+      <SettingsCodeInput
+        aria-label={t('reasoning.custom.endpointTitle')}
+        placeholder={placeholder}
+        value={address}
+        onChange={(event) => onType(event.target.value)}
+        onKeyDown={(event) => event.key === 'Enter' && onDone()}
+        onBlur={onDone}
+      />
+      <p className="settings-note">
+        {help ?? (
+          <BidiText
+            text={t('reasoning.custom.endpointExamples', { addresses: BIDI_VALUE })}
+            value={EXAMPLES}
+          />
+        )}
+      </p>
+    </SettingsField>
+  );
+}
+
+interface KeyFieldProps {
+  apiKey: string;
+  setApiKey(key: string): void;
+  /** The page where a key is made. A provider that has one needs a key. */
+  getKeyUrl?: string;
+}
+
+function KeyField({ apiKey, setApiKey, getKeyUrl }: KeyFieldProps) {
+  const { t } = useTranslation();
+  const label = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
+  return (
+    <SettingsField label={label} aside={getKeyUrl && <ApiKeyHelpLink url={getKeyUrl} />}>
+      <ApiKeyInput
+        ariaLabel={label}
+        apiKey={apiKey}
+        setApiKey={setApiKey}
+        helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
+      />
+      {getKeyUrl && !apiKey.trim() && (
+        <SettingsWarningText>{t('reasoning.custom.keyRequiredHint')}</SettingsWarningText>
+      )}
+    </SettingsField>
+  );
+}
+
+interface CustomEndpointSettingsProps extends KeyFieldProps, Pick<AddressFieldProps, 'help'> {
   baseUrl: string;
   /** Without it the address is fixed, and its field is not shown. */
   setBaseUrl?(address: string): void;
-  apiKey: string;
-  setApiKey(key: string): void;
   model: string;
   setModel(model: string): void;
   /** Offers a way back to this address. */
   defaultBaseUrl?: string;
   baseUrlPlaceholder?: string;
-  /** Under the address, in place of the examples. */
-  help?: string;
-  /** The page where a key is made. A provider that has one needs a key. */
-  getKeyUrl?: string;
 }
 
 /** The address and key of an OpenAI-compatible server, and the models that it says it has. */
 export function CustomEndpointSettings({
   baseUrl,
   setBaseUrl,
-  apiKey,
-  setApiKey,
   model,
   setModel,
   defaultBaseUrl,
   baseUrlPlaceholder = API_ENDPOINTS.OPENAI_BASE,
   help,
-  getKeyUrl,
+  ...keyField
 }: CustomEndpointSettingsProps) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const base = normalizeBaseUrl(baseUrl);
-  const lacksKey = getKeyUrl !== undefined && !apiKey.trim();
-  const { probe, loading, refresh } = useEndpointModels({ base, apiKey, isExact: !setBaseUrl }, (better) =>
-    setBaseUrl?.(better),
-  );
+  const endpoint = { base, apiKey: keyField.apiKey, isExact: !setBaseUrl };
+  const { probe, loading, refresh } = useEndpointModels(endpoint, (better) => setBaseUrl?.(better));
   const isEdited = typed !== null && typed.trim() !== baseUrl.trim();
-  const keyLabel = getKeyUrl ? t('common.apiKey') : t('reasoning.custom.apiKeyOptional');
   const refreshLabel = isEdited ? t('reasoning.custom.applyAndRefresh') : t('common.refresh');
 
   function apply(address: string): void {
@@ -129,39 +176,22 @@ export function CustomEndpointSettings({
     refresh();
   }
 
-  const applyTyped = () => isEdited && typed.trim() && apply(typed);
+  function applyTyped(): void {
+    if (isEdited && typed.trim()) apply(typed);
+  }
 
   return (
     <>
       {setBaseUrl && (
-        <SettingsField label={t('reasoning.custom.endpointTitle')}>
-          <SettingsCodeInput
-            aria-label={t('reasoning.custom.endpointTitle')}
-            placeholder={baseUrlPlaceholder}
-            value={typed ?? baseUrl}
-            onChange={(event) => setTyped(event.target.value)}
-            onKeyDown={(event) => event.key === 'Enter' && applyTyped()}
-            onBlur={applyTyped}
-          />
-          <p className="settings-note">
-            {help ?? (
-              <BidiText
-                text={t('reasoning.custom.endpointExamples', { addresses: BIDI_VALUE })}
-                value={EXAMPLES}
-              />
-            )}
-          </p>
-        </SettingsField>
-      )}
-      <SettingsField label={keyLabel} aside={getKeyUrl && <ApiKeyHelpLink url={getKeyUrl} />}>
-        <ApiKeyInput
-          ariaLabel={keyLabel}
-          apiKey={apiKey}
-          setApiKey={setApiKey}
-          helpText={getKeyUrl ? undefined : t('reasoning.custom.apiKeyHelp')}
+        <AddressField
+          address={typed ?? baseUrl}
+          placeholder={baseUrlPlaceholder}
+          help={help}
+          onType={setTyped}
+          onDone={applyTyped}
         />
-        {lacksKey && <SettingsWarningText>{t('reasoning.custom.keyRequiredHint')}</SettingsWarningText>}
-      </SettingsField>
+      )}
+      <KeyField {...keyField} />
       <SettingsField
         label={t('reasoning.availableModels')}
         aside={
