@@ -145,8 +145,8 @@ it('writes an answer where the caret stands, and shows no panel for it', async (
 
 it('answers a spoken question from the notes, and goes on by voice and by keys', async () => {
   const panel = panelOf(pill);
-  await ask(QUESTION);
-  await panel.getByText('Search notes').waitFor();
+  // It stands there for two seconds only
+  await Promise.all([panel.getByText('Search notes').waitFor({ timeout: 60_000 }), ask(QUESTION)]);
   await look('assistant-searching', pill);
   await panel.getByRole('button', { name: 'Close' }).waitFor();
   await panel.getByText('Thursday').dblclick();

@@ -77,7 +77,8 @@ it.each([
   ['a key that repeats because it is held', 1200],
 ])('toggles once for %s', async (_, milliseconds) => {
   await hold('F8', milliseconds);
-  await delay(200);
+  await expect.poll(told).toContain('onToggleDictation');
+  await delay(200); // for a second one
   expect(told()).toEqual(['onPrepareDictation', 'onToggleDictation']);
 });
 

@@ -34,8 +34,7 @@ it('is moved by a drag, which starts no dictation', async () => {
     await delay(50);
   }
   await pointer('mouseup', 1);
-  await delay(300);
-  expect(await factsOfWindow()).toMatch(/X: +1088\n.*Y: +476\n/);
+  await expect.poll(factsOfWindow).toMatch(/X: +1088\n.*Y: +476\n/);
   expect(application.log).not.toContain('Recording started');
 });
 

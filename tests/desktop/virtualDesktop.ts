@@ -189,7 +189,7 @@ async function firstLine(stream: Readable): Promise<string> {
 }
 
 async function until(what: string, ready: () => Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 15_000; Date.now() < end; await delay(20)) {
+  for (const end = Date.now() + 30_000; Date.now() < end; await delay(20)) {
     if (await ready().catch(() => false)) return;
   }
   throw new Error(`The ${what} of the virtual desktop did not start`);
