@@ -66,7 +66,7 @@ it('copies a dictation of its history, pastes it into the program before, delete
   await button('Confirm').click();
   await newest.waitFor({ state: 'detached' });
   await button('Show more').click();
-  await expect.poll(() => rows.count()).toBe(51);
+  await panel.getByText('Thought 1', { exact: true }).waitFor();
 
   await button('Clear all').click();
   await button('Confirm').click();

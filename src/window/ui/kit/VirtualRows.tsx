@@ -5,6 +5,8 @@ interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> 
   rows: readonly Row[];
   /** In pixels. Keep the function the same between renders. */
   heightOf(row: Row): number;
+  /** Each row is as high as what it shows; `heightOf` then only guesses. */
+  measured?: boolean;
   /** Rows that must exist even out of sight: one that has the focus, or is being dragged. */
   keep?(row: Row): boolean;
   children(row: Row): ReactNode;
@@ -14,6 +16,7 @@ interface VirtualRowsProps<Row> extends Omit<ComponentProps<'div'>, 'children'> 
 export function VirtualRows<Row extends { key: string }>({
   rows,
   heightOf,
+  measured = false,
   keep,
   children,
   ...props
@@ -38,7 +41,7 @@ export function VirtualRows<Row extends { key: string }>({
       const kept = keep ? rows.flatMap((row, index) => (keep(row) ? index : [])) : [];
       return [...new Set([...defaultRangeExtractor(range), ...kept])].sort((one, other) => one - other);
     },
-    overscan: 12,
+    overscan: measured ? 6 : 12,
     scrollMargin,
   });
 
@@ -47,9 +50,11 @@ export function VirtualRows<Row extends { key: string }>({
       {virtualizer.getVirtualItems().map(({ key, index, start, size }) => (
         <div
           key={key}
+          ref={measured ? virtualizer.measureElement : undefined}
+          data-index={index}
           role="none"
           className="absolute inset-x-0"
-          style={{ top: start - scrollMargin, height: size }}
+          style={{ top: start - scrollMargin, height: measured ? undefined : size }}
         >
           {children(rows[index] as Row)}
         </div>

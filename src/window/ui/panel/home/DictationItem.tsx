@@ -190,7 +190,7 @@ export const DictationItem = memo(function DictationItem({
   const isTranslation = item.route_kind === 'translation';
   const hasText = item.status !== 'failed' && item.status !== 'discarded';
   return (
-    <li
+    <div
       id={dictationElementId(item.id)}
       className={classNames(
         FEED_ROW,
@@ -237,6 +237,6 @@ export const DictationItem = memo(function DictationItem({
         )}
         <DictationMenu item={item} actions={actions} />
       </div>
-    </li>
+    </div>
   );
 });

@@ -1,8 +1,11 @@
-import { useDeferredValue, useMemo } from 'react';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
 import {
   buildActivityFeed,
+  dictationKey,
+  type FeedDayGroup,
+  type FeedEntry,
   formatClockTime,
   formatUnits,
   groupFeedByDay,
@@ -18,6 +21,7 @@ import { useLabelLinksForNotes } from '../../../labels/labelStore.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
 import { formatDateGroup } from '../../kit/dates/dateFormatting.ts';
+import { VirtualRows } from '../../kit/VirtualRows.tsx';
 import { DictationItem } from './DictationItem.tsx';
 import { HomeNoteItem } from './HomeNoteItem.tsx';
 import { CARD, dotted, SMALL_PRINT } from './parts.tsx';
@@ -31,8 +35,18 @@ export interface FeedProps {
   onMoreNotes(): void;
 }
 
-/** More than a window shows without scrolling. */
-const FIRST_ROWS = 10;
+interface FeedRow {
+  key: string;
+  entry: FeedEntry;
+  /** Only of a day's first row, which bears its heading. */
+  day: FeedDayGroup | null;
+}
+
+/** Guesses, in pixels. */
+const HEADING_HEIGHT = 41;
+const ROW_HEIGHT = 99;
+const heightOf = ({ day }: FeedRow): number => (day ? HEADING_HEIGHT : 0) + ROW_HEIGHT;
+
 const COUNTED = ['orvanes', 'meetings', 'recordings'] as const;
 
 export function HomeFeedList({
@@ -46,7 +60,7 @@ export function HomeFeedList({
   const locale = useUiLocale();
   const { transcriptions: history, mayHaveMore, isLoading } = useTranscriptionHistory();
   const { filter, lastSeenAt, highlightedId } = choices;
-  const { items, groups, hasMore, newest } = useMemo(() => {
+  const { rows, hasMore, newest } = useMemo(() => {
     const sources = { history, notes: digest?.notes ?? [] };
     const feed = buildActivityFeed({
       ...sources,
@@ -56,20 +70,21 @@ export function HomeFeedList({
     });
     return {
       ...feed,
-      groups: groupFeedByDay(feed.items),
+      rows: groupFeedByDay(feed.items).flatMap<FeedRow>((day) =>
+        day.items.map((entry, index) => ({ key: entry.key, entry, day: index === 0 ? day : null })),
+      ),
       newest: buildActivityFeed({ ...sources, filter: 'all' }).items[0],
     };
   }, [history, digest, filter, mayHaveMore]);
-  // The first rows are painted before the others are made
-  const isWhole = useDeferredValue(true, false);
-  const oldestShown = isWhole ? 0 : (items[FIRST_ROWS]?.at ?? 0);
-  const isShown = (entry?: { at: number }) => entry !== undefined && entry.at >= oldestShown;
   const links = useLabelLinksForNotes(digest?.notes.map(({ id }) => id) ?? []);
+  const chosen = rows.find(({ key }) => highlightedId !== undefined && key === dictationKey(highlightedId));
   const newKey = newest && lastSeenAt > 0 && newest.at > lastSeenAt ? newest.key : null;
 
   // The page's clock can be half a minute behind a dictation that has just come
   const timeOf = (at: number) =>
     Math.abs(now.getTime() - at) < MINUTE_MS ? t('home.list.justNow') : formatClockTime(at, locale);
+  /** Only what has been drawn has its true height, and so lets the page scroll to the right place. */
+  const leadsToChosen = ({ entry }: FeedRow) => chosen !== undefined && entry.at >= chosen.entry.at;
   function showMore(): void {
     if (digest?.hasMoreNotes) onMoreNotes();
     if (!mayHaveMore) return;
@@ -80,50 +95,48 @@ export function HomeFeedList({
 
   return (
     <div className={`${CARD} divide-y divide-border-subtle overflow-clip`}>
-      {groups.length === 0 && (
+      {rows.length === 0 ? (
         <p className={`p-8 text-center ${SMALL_PRINT}`}>
           {t(filter === 'meetings' ? 'home.list.noMeetings' : 'home.list.noDictations')}
         </p>
+      ) : (
+        <VirtualRows
+          role="list"
+          className="-mt-px"
+          rows={rows}
+          heightOf={heightOf}
+          measured
+          keep={leadsToChosen}
+        >
+          {({ entry, day }) => (
+            <li>
+              {day && (
+                <div className="flex items-baseline justify-between gap-3 border-border-subtle border-t px-4 py-2.5">
+                  <h3 className="font-medium text-[13px]">
+                    {formatDateGroup(parseDayKey(day.date), t, locale)}
+                  </h3>
+                  <p className={SMALL_PRINT}>
+                    {dotted(
+                      ...COUNTED.map((unit) => day[unit] > 0 && formatUnits(unit, day[unit], t, locale)),
+                    )}
+                  </p>
+                </div>
+              )}
+              {entry.kind === 'note' ? (
+                <HomeNoteItem note={entry.note} time={timeOf(entry.at)} links={links[entry.note.id]} />
+              ) : (
+                <DictationItem
+                  item={entry.item}
+                  actions={actions}
+                  time={timeOf(entry.at)}
+                  isNew={entry.key === newKey}
+                  highlighted={entry.item.id === highlightedId}
+                />
+              )}
+            </li>
+          )}
+        </VirtualRows>
       )}
-      {groups
-        .filter((group) => isShown(group.items[0]))
-        .map((group) => (
-          <div key={group.date}>
-            <div className="flex items-baseline justify-between gap-3 px-4 py-2.5">
-              <h3 className="font-medium text-[13px]">
-                {formatDateGroup(parseDayKey(group.date), t, locale)}
-              </h3>
-              <p className={SMALL_PRINT}>
-                {dotted(
-                  ...COUNTED.map((unit) => group[unit] > 0 && formatUnits(unit, group[unit], t, locale)),
-                )}
-              </p>
-            </div>
-            <ul>
-              {group.items
-                .filter(isShown)
-                .map((entry) =>
-                  entry.kind === 'note' ? (
-                    <HomeNoteItem
-                      key={entry.key}
-                      note={entry.note}
-                      time={timeOf(entry.at)}
-                      links={links[entry.note.id]}
-                    />
-                  ) : (
-                    <DictationItem
-                      key={entry.key}
-                      item={entry.item}
-                      actions={actions}
-                      time={timeOf(entry.at)}
-                      isNew={entry.key === newKey}
-                      highlighted={entry.item.id === highlightedId}
-                    />
-                  ),
-                )}
-            </ul>
-          </div>
-        ))}
       {hasMore && (
         <div className="p-2 text-center">
           <Button variant="ghost" size="sm" disabled={isLoading} onClick={showMore}>

@@ -43,7 +43,7 @@ export const HomeNoteItem = memo(function HomeNoteItem({
     open();
   };
   return (
-    <li id={`home-item-n-${note.id}`} className={`${FEED_ROW} bg-surface-2/60`}>
+    <div className={`${FEED_ROW} bg-surface-2/60`}>
       <FeedTimeColumn
         time={time}
         icon={isMeeting ? UsersIcon : FileTextIcon}
@@ -97,6 +97,6 @@ export const HomeNoteItem = memo(function HomeNoteItem({
           </TextLink>
         </div>
       </div>
-    </li>
+    </div>
   );
 });

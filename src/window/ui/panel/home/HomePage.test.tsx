@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
@@ -13,6 +13,13 @@ import { HomePage } from './HomePage.tsx';
 
 let service: ReturnType<typeof fakeService> | undefined;
 afterEach(() => service?.stop());
+
+// This page measures nothing, and a list without a height would draw no row
+beforeEach(() => {
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(10_000);
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(100);
+});
+afterEach(() => vi.restoreAllMocks());
 
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
 const dictation = (id: number) =>
@@ -56,7 +63,9 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
   });
   render(
     <ToastProvider>
-      <HomePage />
+      <div className="kit-scroll">
+        <HomePage />
+      </div>
     </ToastProvider>,
   );
 

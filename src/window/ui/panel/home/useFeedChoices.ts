@@ -26,9 +26,17 @@ export function useFeedChoices() {
   useEffect(() => {
     if (!highlight) return;
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
-    document.getElementById(dictationElementId(highlight.id))?.scrollIntoView({ block: 'center', behavior });
+    // A row that was out of sight takes its place first
+    const frame = requestAnimationFrame(() =>
+      document
+        .getElementById(dictationElementId(highlight.id))
+        ?.scrollIntoView({ block: 'center', behavior }),
+    );
     const timer = setTimeout(() => setHighlight(null), HIGHLIGHT_MS);
-    return () => clearTimeout(timer);
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
   }, [highlight]);
 
   function setFilter(chosen: HomeFeedFilter): void {
