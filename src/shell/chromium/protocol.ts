@@ -130,7 +130,7 @@ export interface Events {
   'Page.javascriptDialogOpening': [{ type: string; message: string }];
   'Page.lifecycleEvent': [{ frameId: string; name: string }];
   'Page.loadEventFired': [];
-  'Page.screencastFrame': [{ data: string; sessionId: number }];
+  'Page.screencastFrame': [{ data: string; sessionId: number; metadata: { timestamp: number } }];
   'Page.windowOpen': [{ url: string }];
   'Runtime.bindingCalled': [{ name: string; payload: string; executionContextId: number }];
   'Runtime.executionContextCreated': [{ context: ExecutionContext }];

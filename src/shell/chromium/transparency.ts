@@ -8,6 +8,10 @@ import { Skin } from '../x11/skin.ts';
 import type { Session } from './debuggingPipe.ts';
 import { outlineOf } from './outline.ts';
 
+/** The browser drops frames while three of them are on their way to us. */
+const LATE_MS = 40;
+const REST_MS = 200;
+
 /**
  * The browser paints application windows opaque, but its frames for debuggers keep their alpha. They are put over the
  * window; without a compositor the window is cut along them.
@@ -20,14 +24,21 @@ export async function makeTransparent(
 ): Promise<Skin | null> {
   const skin = await Skin.cover(server, window.id);
   if (skin) takePictures(session, skin);
-  session.on('Page.screencastFrame', ({ data, sessionId }) => {
+  let isFirst = true;
+  let missed: NodeJS.Timeout | undefined;
+  session.on('Page.screencastFrame', ({ data, sessionId, metadata }) => {
     session.tell('Page.screencastFrameAck', { sessionId });
+    clearTimeout(missed);
+    // what was dropped after this one may be how the page came to rest
+    if (!isFirst && Date.now() - 1000 * metadata.timestamp > LATE_MS) missed = setTimeout(restart, REST_MS);
+    isFirst = false;
     const bitmap = decodePng(Buffer.from(data, 'base64'));
     skin?.paint(bitmap);
     if (!skin || !compositor.runs) window.setOutline(outlineOf(bitmap));
   });
   const restart = () => {
     session.tell('Page.stopScreencast');
+    isFirst = true;
     // every frame: of a page that comes to rest, one left out would be the last
     session.tell('Page.startScreencast', { format: 'png' });
   };
@@ -39,7 +50,10 @@ export async function makeTransparent(
     restart();
   };
   compositor.on('changed', follow);
-  session.once('detached', () => compositor.off('changed', follow));
+  session.once('detached', () => {
+    clearTimeout(missed);
+    compositor.off('changed', follow);
+  });
   return skin;
 }
 
