@@ -416,7 +416,12 @@ it('tells the user in one sentence that an answer to a chat could not be read', 
   const { models, scripts } = startReasoning();
   scripts.push(() => eventStream([{ type: 'response.output_item.added', item: { type: 'function_call' } }]));
   const chat = models.streamChat(
-    { provider: 'openai', model: 'gpt-4.1', turns: [{ role: 'user', content: 'Hi' }], config: {} },
+    {
+      provider: 'openai',
+      model: 'gpt-4.1',
+      turns: [{ role: 'user', content: 'Hi' }],
+      config: { systemPrompt: '' },
+    },
     new AbortController().signal,
   );
   await expect(chat.next()).rejects.toMatchObject({ messageKey: 'reasoning.errors.unreadable' });
