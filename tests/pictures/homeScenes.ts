@@ -27,7 +27,8 @@ const EVERY_KIND = [
   dictation(5, { text: DICTATIONS.join(' ') }),
 ];
 
-const see = (text: string) => (panel: Page) => panel.getByText(text).first().waitFor();
+const see = (text: string) => (panel: Page) =>
+  panel.getByText(text).filter({ visible: true }).first().waitFor();
 
 const livedIn = (name: string, size?: Scene['size']): Scene => ({
   name,
