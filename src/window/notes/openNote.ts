@@ -6,7 +6,7 @@ import { PAGE_ENDING } from '../../shared/windows/pageEnding.ts';
 import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
 import { inBackground } from './inBackground.ts';
-import { NoteDrafts, withDraft } from './noteDraft.ts';
+import { type DraftTexts, NoteDrafts, withDraft } from './noteDraft.ts';
 import { getActiveNoteId, subscribeNoteEvents, useActiveNote, useNoteStore } from './store/index.ts';
 
 /** All that is typed into a note goes through here. */
@@ -21,6 +21,15 @@ async function keepOverruled(title: string, text: string): Promise<void> {
   if (note) await bridge.deleteNote(note.id);
 }
 
+/** A note that another device or program has just deleted takes no more writes. */
+async function keepUnsaved(noteId: number, { title, ...typed }: DraftTexts): Promise<void> {
+  const note = await bridge.getNote(noteId);
+  for (const field of ['content', 'enhanced_content'] as const) {
+    const text = typed[field];
+    if (text && text !== note?.[field]) await keepOverruled(title ?? note?.title ?? '', text);
+  }
+}
+
 useNoteStore.subscribe(({ activeNoteId, activeNote }, before) => {
   if (activeNoteId !== before.activeNoteId) void noteDrafts.flush();
   if (!activeNote || activeNote.id !== before.activeNote?.id) return;
@@ -28,8 +37,11 @@ useNoteStore.subscribe(({ activeNoteId, activeNote }, before) => {
     inBackground(keepOverruled(activeNote.title, text));
 });
 subscribeNoteEvents((event) => {
-  if (event.type === 'deleted') noteDrafts.forget(event.id);
-  else if (event.type === 'updated' && isWholeNote(event.note)) noteDrafts.hear(event.note);
+  if (event.type === 'deleted') {
+    const typed = noteDrafts.textsOf(event.id);
+    if (typed) inBackground(keepUnsaved(event.id, typed), 'Failed to keep what was typed');
+    noteDrafts.forget(event.id);
+  } else if (event.type === 'updated' && isWholeNote(event.note)) noteDrafts.hear(event.note);
 });
 // A page that ends does not take its views down first
 for (const moment of [PAGE_ENDING, 'beforeunload', 'blur']) addEventListener(moment, noteDrafts.flush);
