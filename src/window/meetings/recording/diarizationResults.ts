@@ -17,7 +17,7 @@ import {
   setMeetingRecordingState,
   withTranscript,
 } from './meetingRecordingState.ts';
-import { AS_RECORDING, transcriptTurns, writeTranscript } from './noteTranscript.ts';
+import { AS_RECORDING, transcriptTurns, wholeTranscript, writeTranscript } from './noteTranscript.ts';
 
 interface DiarizationCompleteEvent {
   sessionId?: string;
@@ -56,8 +56,8 @@ async function mergeIntoNote(
   const { segments: liveSegments, recordingNoteId } = getMeetingRecordingState();
   // A note that records again is saved from its live lines, so the result must become part of those.
   const isResumed = noteBeingRecorded() === noteId;
-  const persistedSegments =
-    note.transcript && !isResumed ? parseTranscriptSegments(note.transcript, logger) : null;
+  const stored = wholeTranscript(noteId, note.transcript ?? '');
+  const persistedSegments = stored && !isResumed ? parseTranscriptSegments(stored, logger) : null;
   const base = selectBaseSegments({ persistedSegments, liveSegments, recordingNoteId, targetNoteId: noteId });
   const merged = mergeTranscriptSegments(base, incoming);
   if (isResumed) setMeetingRecordingState(withTranscript(merged));

@@ -298,6 +298,24 @@ describe("the speakers' result", () => {
     expect([saved(), state().completedDiarization]).toMatchObject([[['Okay.', 'speaker_3']], { noteId: 7 }]);
   });
 
+  it('leaves no line out that a full disk had refused', async () => {
+    const { recorder, start, hear, service, saved, disk } = windowWith();
+    const record = async (text: string, second: number) => {
+      await start();
+      hear('system', text, second);
+      await recorder.stopMeetingRecording();
+    };
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    await record('Hello.', 1);
+    disk.isFull = true;
+    await record('Welcome.', 30);
+    await record('Okay.', 60);
+    disk.isFull = false;
+    service.push('onMeetingDiarizationComplete', { noteId: 7, segments: [found('Okay.', 60, 'speaker_1')] });
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(saved().map(([text]) => text)).toEqual(['Hello.', 'Welcome.', 'Okay.']);
+  });
+
   it('survives when the note already records again, and never takes a line of the other part', async () => {
     const { recorder, start, hear, service, saved } = windowWith();
     const arrive = (segments: TranscriptSegment[]) =>
