@@ -5,6 +5,7 @@ import { clamp } from '../../shared/clamp.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../notes/inBackground.ts';
+import { translateReason } from '../recording/rules/recordingError.ts';
 import { i18n } from '../settings/index.ts';
 import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from './uploadErrors.ts';
 import type { UploadFile } from './uploadSources.ts';
@@ -25,7 +26,7 @@ export const CANCELLED = 'batchCancelled';
 
 export function uploadErrorText(error: string, values: { size: number }): string {
   const key = `notes.upload.${error}`;
-  return /^\w+$/.test(error) && i18n.exists(key) ? i18n.t(key, values) : error;
+  return /^\w+$/.test(error) && i18n.exists(key) ? i18n.t(key, values) : translateReason(error, i18n.t);
 }
 
 /** Progress ends at 99: only the answer tells that the note is there. */

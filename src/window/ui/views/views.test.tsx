@@ -75,12 +75,17 @@ test('a queue goes on while its page is away, and discards what it downloaded', 
 });
 
 test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {
-  const answers = [{ success: false, code: 'NO_SPEECH_DETECTED' }];
+  const answers = [
+    { success: false, error: 'Groq API Error: 400 {"error":{"message":"Too long"}}' },
+    { success: false, code: 'NO_SPEECH_DETECTED' },
+  ];
   const callsOf = serveUploads(async () => answers.pop() ?? UPLOADED);
   show(<UploadAudioView />);
   await user.type(screen.getByRole('textbox'), 'https://audio.example/talk{Enter}');
   await press('Transcribe');
   await screen.findByText('No speech detected in this audio.');
+  await press('Retry');
+  await screen.findByText('Too long');
   expect(callsOf('deleteTempFile')).toEqual([]);
   await press('Retry');
   await screen.findByText('Transcription complete');
