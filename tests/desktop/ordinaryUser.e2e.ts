@@ -8,8 +8,10 @@ const NOBODY = 65_534;
 /** Where the pill stands on a display of 1600 by 900. */
 const PILL = ['1564', '864'];
 const isRoot = process.getuid?.() === 0;
-/** The sources may lie where only root can read them. */
-const canRead = !isRoot || spawnSync('ls', [import.meta.dirname], { uid: NOBODY, gid: NOBODY }).status === 0;
+const LIST_SOURCES = ['-p', 'fs.readdirSync(process.argv[1])', import.meta.dirname];
+/** The sources, or Node.js, may lie where only root can read them. */
+const canRead =
+  !isRoot || spawnSync(process.execPath, LIST_SOURCES, { uid: NOBODY, gid: NOBODY }).status === 0;
 let desktop: VirtualDesktop;
 let orvane: Orvane;
 
