@@ -14,7 +14,12 @@ function bedWithModel(...more: Parameters<typeof llmTestBed>) {
   bed.installModel('one', ANSWER);
   const ask = (config = {}, text = 'um hello', model = 'one') =>
     bed.call('processLocalReasoning', text, model, null, config);
-  return { ...bed, ask };
+  /** As a window does. */
+  const startChat = (port: number) => {
+    const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
+    return bed.llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+  };
+  return { ...bed, ask, startChat };
 }
 
 describe('the real server', () => {
@@ -83,12 +88,11 @@ describe('the real server', () => {
   });
 
   test('is spared by a window that opens or chooses another model while it starts or chats, and stops when idle', async () => {
-    const { llm, call, pids } = bedWithModel({ times: { idleMs: 300 } });
+    const { llm, call, pids, startChat } = bedWithModel({ times: { idleMs: 300 } });
     const starting = call('llamaServerStart', 'one');
     await llm.inference.stopServerWhenIdle();
     const { port } = await starting;
-    const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
-    const chat = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    const chat = await startChat(port);
     await llm.inference.stopServerWhenIdle();
     await call('llamaServerStop');
     expect(pids.map(isProcessAlive)).toEqual([true]);
@@ -97,21 +101,32 @@ describe('the real server', () => {
   });
 
   test('gets a larger window only between two chats', async () => {
-    const { llm, call, ask, installModel, pids, starts } = bedWithModel();
+    const { call, ask, startChat, installModel, pids, starts } = bedWithModel();
     installModel('one', Array.from({ length: 300 }, (_, at) => `word${at}`).join(' '));
     const { port } = await call('llamaServerStart', 'one');
-    const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
-    const startChat = () =>
-      llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
-    const chat = await startChat();
+    const chat = await startChat(port);
     process.kill(Number(pids[0]), 'SIGSTOP');
     const answer = ask({ contextSize: 20_000 });
     await call('llamaCppCheck');
-    const nextChat = startChat();
+    const nextChat = startChat(port);
     process.kill(Number(pids[0]), 'SIGCONT');
     expect(await chat.text()).toContain('word299');
     expect(await (await nextChat).text()).toContain('word299');
     expect([await answer, starts()]).toMatchObject([{ success: true }, ['cpu 16384', 'cpu 32768']]);
+  });
+
+  test('answers a chat with its own model, also after the turn of another', async () => {
+    const { call, ask, startChat, installModel, pids } = bedWithModel();
+    installModel('two', 'Another model.');
+    const { port } = await call('llamaServerStart', 'one');
+    process.kill(Number(pids[0]), 'SIGSTOP');
+    const chats = [startChat(port)];
+    const answer = ask({}, 'hi', 'two');
+    await call('llamaCppCheck');
+    chats.push(startChat(port));
+    process.kill(Number(pids[0]), 'SIGCONT');
+    for (const chat of chats) expect(await (await chat).text()).toContain(' noon');
+    expect((await answer).text).toBe('Another model.');
   });
 
   test('waits for the leftovers of an earlier run, and gives up its start for a stop', async () => {

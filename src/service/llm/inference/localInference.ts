@@ -126,7 +126,13 @@ export class LocalInference {
     const { server } = this.#needs;
     const { running } = server;
     if (!running || host !== `${SERVER_HOST}:${running.port}`) return null;
-    return (work) => this.#inTurnOf(running.rung.modelPath, () => work(server.running?.port ?? running.port));
+    const { wish, rung } = running;
+    return (work) =>
+      this.#inTurnOf(rung.modelPath, async () => {
+        // Another model may have had its turn meanwhile
+        await server.start({ ...wish, contextSize: rung.contextSize });
+        await work(server.running?.port ?? running.port);
+      });
   }
 
   /** For a server that dictation does not need any more. One that is busy is ended by its idle stop. */
