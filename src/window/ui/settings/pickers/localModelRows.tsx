@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { formatPercent } from '../../../../shared/home/index.ts';
 import { isEngineDownloadable } from '../../../settings/jobs/postMeetingEngines.ts';
 import type { LocalModelOption } from '../../../settings/models/modelCatalogs.ts';
 import type { InstalledModels, ModelActivity } from '../../../settings/models/useInstalledModels.ts';
@@ -97,11 +98,12 @@ export function DownloadActivity({ activity, onCancel }: { activity: ModelActivi
       </span>
     );
   }
-  const percent = (activity.percent / 100).toLocaleString(i18n.language, { style: 'percent' });
   return (
     <span className="flex items-center gap-2">
       <Progress value={activity.percent} aria-label={t('settingsView.picker.downloading')} className="w-14" />
-      <span className="settings-note min-w-8 text-end tabular-nums">{percent}</span>
+      <span className="settings-note min-w-8 text-end tabular-nums">
+        {formatPercent(activity.percent / 100, i18n.language)}
+      </span>
       {onCancel && (
         <SettingsButton
           square
