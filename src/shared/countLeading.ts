@@ -1,4 +1,4 @@
-/** How many items a sorted list begins with that hold; after the first that doesn't, none may. Looks at a few of them only. */
+/** How many items from the first on hold. Takes few looks, since none may hold after the first that doesn't. */
 export function countLeading<Item>(sorted: ArrayLike<Item>, holds: (item: Item) => boolean): number {
   let [low, high] = [0, sorted.length];
   while (low < high) {
