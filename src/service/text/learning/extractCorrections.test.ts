@@ -35,6 +35,11 @@ it.each<[string, string, string[]]>([
   expect(extractCorrections('send the recipt now.', field, [], first)).toEqual(expected);
 });
 
+it('learns nothing from what is typed in front of the text', () => {
+  const field = 'Martin and the others say thanks, Marcus.';
+  expect(extractCorrections('thanks, Marcus.', field, [], 'thanks, Marcus.')).toEqual([]);
+});
+
 it('learns no word that it knows', () => {
   expect(extractCorrections('the film is hydro phobic', 'the film is hydrophobic', ['Hydrophobic'])).toEqual(
     [],

@@ -58,12 +58,13 @@ function findEditedRegion(pastedText: string, fieldValue: string, firstValue: st
   return shared < pasted.length * PLACE_RATIO ? words : words.slice(start, start + pasted.length);
 }
 
-/** Where the edit began in a text that stands several times in the field; -1 when it began elsewhere. */
+/** Where the text stood that was edited, though the field still holds another like it; -1 when none was. */
 function findEditedCopy(pastedText: string, fieldValue: string, firstValue: string): number {
+  const copiesIn = (text: string) => text.split(pastedText).length;
+  if (copiesIn(fieldValue) >= copiesIn(firstValue)) return -1;
   let edit = 0;
-  while (edit < firstValue.length && firstValue[edit] === fieldValue[edit]) edit++;
-  const start = firstValue.lastIndexOf(pastedText, edit);
-  return edit < start + pastedText.length ? start : -1;
+  while (firstValue[edit] === fieldValue[edit]) edit++;
+  return firstValue.lastIndexOf(pastedText, edit);
 }
 
 /** Where as many words as possible stand in the same order, without a gap. */
