@@ -198,5 +198,6 @@ it('loses no letter when the note is left or the application ends in the same in
 
   await start();
   await hands.click(button('Get Started'));
+  await open('Last'); // the other one stands first when both were saved in the same second
   await text().getByText('last words').waitFor();
 });
