@@ -45,11 +45,9 @@ const MARK = 'ORVANE_VIRTUAL_DESKTOP';
 const OUTSIDE_DESKTOP = /^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XDG_.*|DBUS_.*|PULSE_.*|DESKTOP_.*|GDM.*)$/;
 const execute = promisify(execFile);
 
-/** Whenever the tests run, home has a day to show, with hours behind and hours to come. */
-function zoneInTheAfternoon(): string {
-  const ahead = 14 - new Date().getUTCHours();
-  return ahead > 0 ? `Etc/GMT-${ahead}` : `Etc/GMT+${-ahead}`; // this area counts its zones the wrong way round
-}
+// Whenever the tests run, it is early afternoon for them and for all they start: home has hours behind and ahead of it.
+const hoursAhead = 14 - new Date().getUTCHours();
+process.env.TZ = `Etc/GMT${hoursAhead > 0 ? '-' : '+'}${Math.abs(hoursAhead)}`; // these zones count the wrong way round
 
 export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): Promise<VirtualDesktop> {
   const { width = 1600, height = 900, compositor = true, sound = false } = options;
@@ -74,7 +72,6 @@ export async function startVirtualDesktop(options: VirtualDesktopOptions = {}): 
     // On a machine with a network too, no start fetches a model or builds a server for minutes.
     ORVANE_DOWNLOAD_URL: 'http://127.0.0.1:9',
     SERVER_BUILD: 'quick',
-    TZ: zoneInTheAfternoon(),
     DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(runtime, 'bus')}`,
     PULSE_SERVER: `unix:${join(runtime, 'pulse/native')}`,
   };
