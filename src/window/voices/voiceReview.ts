@@ -119,6 +119,7 @@ export class VoiceReview {
     const { profileId } = draftFor(state, card);
     const isTheirs = state.profiles.some(({ id, display_name }) => id === profileId && display_name === name);
     this.dispatch({ type: 'draft', id: card.id, patch: { name, profileId: isTheirs ? profileId : null } });
+    this.#namedAt = Number.NEGATIVE_INFINITY;
   }
 
   playSample(card: VoiceCluster, index: number): void {
@@ -126,7 +127,7 @@ export class VoiceReview {
     if (sample) this.playback.toggle(sampleKey(card.id, index), sample.noteId, sample);
   }
 
-  /** The next card takes the focus at once: the second press of a double one is not meant for it. */
+  /** The next card takes the focus at once: a second press is not meant for it, unless a name has been typed there. */
   confirmByKey(card: VoiceCluster): void {
     if (performance.now() - this.#namedAt >= DOUBLE_PRESS_MS) void this.confirm(card);
   }

@@ -197,6 +197,8 @@ test('a voice is named by keys, the next takes the focus, and an undo brings the
   await press('Undo');
   await screen.findByText('0 of 2 named');
   expect(callsOf('voiceDirectoryUndo')).toEqual([{ kind: 'apply', id: 7 }]);
+  await user.type(screen.getAllByLabelText('Name')[0] as HTMLElement, 'Ada{Enter}');
+  expect(callsOf('voiceDirectoryApply')).toMatchObject([{ name: 'Ann' }, { name: 'Ada' }]);
 });
 
 test('a calendar that could not be disconnected stays, and one without a client id names the variable', async () => {
