@@ -51,7 +51,7 @@ function windowWith({
   inForce?: SystemAudioStrategy;
 } = {}) {
   useSettingsStore.setState({ meetingTranscriptionMode: 'local' });
-  const note = { id: 7, transcript: '' };
+  const note = { id: 7, transcript: '', deleted_at: null as string | null };
   const disk = { isFull: false };
   const systemAudioMode = inForce === 'unsupported' ? 'unsupported' : 'loopback';
   const answerStart = vi.fn(
@@ -70,7 +70,14 @@ function windowWith({
     meetingTranscriptionStop: answerStop,
     meetingTranscriptionSetSystemAudioAvailable: () => ({ success: true }),
     getNote: () => note as NoteItem,
-    updateNote: (_id, updates) => ({ success: !disk.isFull && Boolean(Object.assign(note, updates)) }),
+    updateNote: (_id, updates) => ({
+      success: !disk.isFull && !note.deleted_at && Boolean(Object.assign(note, updates)),
+    }),
+    restoreNote: () => {
+      const success = note.deleted_at !== null;
+      note.deleted_at = null;
+      return { success };
+    },
   });
   const devices = fakeDevices();
   const recorder = createMeetingRecorder({
@@ -168,6 +175,22 @@ describe('a recording', () => {
     disk.isFull = false;
     await vi.advanceTimersByTimeAsync(5000);
     expect(saved().map(([text]) => text)).toEqual(['Hello.', 'Goodbye.', 'One more thing.']);
+  });
+
+  it('takes its note back from another device that deletes it, also during the stop', async () => {
+    const { recorder, start, hear, saved, note, service, answerStop } = windowWith();
+    await start();
+    hear('mic', 'Hello.', 1);
+    note.deleted_at = '2027-01-15 08:00:00';
+    service.push('onNoteDeleted', { id: 7 });
+    await expect.poll(saved).toEqual([['Hello.', undefined]]);
+    answerStop.mockImplementationOnce(async () => {
+      hear('mic', 'Goodbye.', 2);
+      note.deleted_at = '2027-01-15 08:01:00';
+      return { success: true };
+    });
+    await recorder.stopMeetingRecording();
+    expect([note.deleted_at, saved().map(([text]) => text)]).toEqual([null, ['Hello.', 'Goodbye.']]);
   });
 
   it('goes on with another microphone when its own is unplugged', async () => {

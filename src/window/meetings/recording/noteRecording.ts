@@ -266,9 +266,11 @@ export class NoteRecording {
   #keepSaving(): () => void {
     const save = () => void this.#save();
     const timer = setInterval(save, SAVE_INTERVAL_MS);
+    const unfollow = bridge.onNoteDeleted(({ id }) => id === this.#args.noteId && save());
     for (const ending of PAGE_ENDINGS) addEventListener(ending, save);
     return () => {
       clearInterval(timer);
+      unfollow();
       for (const ending of PAGE_ENDINGS) removeEventListener(ending, save);
     };
   }
@@ -292,6 +294,9 @@ export class NoteRecording {
       await writeTranscript(noteId, transcript);
       return true;
     } catch (error) {
+      // This window ends a recording before it deletes the note, but another device knows nothing of the meeting
+      const restored = await bridge.restoreNote(noteId).catch(() => null);
+      if (restored?.success) return this.#save(plainText);
       void logger.error(
         'Failed to persist meeting transcript',
         { error: messageOf(error), noteId },
