@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
 import {
@@ -60,6 +60,7 @@ export function HomeFeedList({
   const locale = useUiLocale();
   const { transcriptions: history, mayHaveMore, isLoading } = useTranscriptionHistory();
   const { filter, lastSeenAt, highlightedId } = choices;
+  const [used, setUsed] = useState<ReadonlySet<string>>(new Set());
   const { rows, hasMore, newest } = useMemo(() => {
     const sources = { history, notes: digest?.notes ?? [] };
     const feed = buildActivityFeed({
@@ -85,6 +86,9 @@ export function HomeFeedList({
     Math.abs(now.getTime() - at) < MINUTE_MS ? t('home.list.justNow') : formatClockTime(at, locale);
   /** Only what has been drawn has its true height, and so lets the page scroll to the right place. */
   const leadsToChosen = ({ entry }: FeedRow) => chosen !== undefined && entry.at >= chosen.entry.at;
+  /** A row that was used may have its original open, or a retry under way. */
+  const mustStay = (row: FeedRow) => used.has(row.key) || leadsToChosen(row);
+  const noteUse = (key: string) => used.has(key) || setUsed(new Set(used).add(key));
   function showMore(): void {
     if (digest?.hasMoreNotes) onMoreNotes();
     if (!mayHaveMore) return;
@@ -100,16 +104,9 @@ export function HomeFeedList({
           {t(filter === 'meetings' ? 'home.list.noMeetings' : 'home.list.noDictations')}
         </p>
       ) : (
-        <VirtualRows
-          role="list"
-          className="-mt-px"
-          rows={rows}
-          heightOf={heightOf}
-          measured
-          keep={leadsToChosen}
-        >
-          {({ entry, day }) => (
-            <li>
+        <VirtualRows role="list" className="-mt-px" rows={rows} heightOf={heightOf} measured keep={mustStay}>
+          {({ key, entry, day }) => (
+            <li onFocus={() => noteUse(key)}>
               {day && (
                 <div className="flex items-baseline justify-between gap-3 border-border-subtle border-t px-4 py-2.5">
                   <h3 className="font-medium text-[13px]">

@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
+import { userEvent } from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
@@ -6,10 +7,13 @@ import type { HomeDigest } from '../../../../shared/bridge/home.ts';
 import { sumDailyStats } from '../../../../shared/home/index.ts';
 import { localDateKey } from '../../../../shared/labels/analytics.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
-import { removeHistoryItem } from '../../../home/transcriptionHistoryStore.ts';
+import { removeHistoryItem, useTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { ToastProvider } from '../../kit/toasts/index.ts';
+import { HomeFeedList } from './HomeFeedList.tsx';
 import { HomePage } from './HomePage.tsx';
+import type { FeedChoices } from './useFeedChoices.ts';
+import type { HistoryActions } from './useHistoryActions.ts';
 
 let service: ReturnType<typeof fakeService> | undefined;
 afterEach(() => service?.stop());
@@ -85,4 +89,40 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
   fireEvent.click(screen.getByText('Show more'));
   await screen.findByText('Thought 60');
   expect(screen.queryByText('Show more')).toBeNull();
+});
+
+test('an original stays open while its dictation is scrolled far out of sight', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(500);
+  useTranscriptionHistory.setState({
+    transcriptions: Array.from({ length: 50 }, (_, id) => ({
+      ...dictation(id),
+      raw_text: `Um, thought ${id}`,
+    })),
+  });
+  const { container } = render(
+    <div className="kit-scroll">
+      <HomeFeedList
+        digest={null}
+        now={new Date()}
+        choices={{ filter: 'all' } as FeedChoices}
+        actions={{} as HistoryActions}
+        onMoreNotes={() => undefined}
+      />
+    </div>,
+  );
+  const scroller = container.firstElementChild as Element;
+  vi.spyOn(screen.getByRole('list'), 'getBoundingClientRect').mockImplementation(
+    () => new DOMRect(0, -scroller.scrollTop),
+  );
+  const [original] = screen.getAllByRole('button', { name: 'Original' });
+  await userEvent.click(original as Element);
+
+  scroller.scrollTop = 4000;
+  fireEvent.scroll(scroller);
+  await screen.findByText('Thought 40');
+  expect(screen.queryByText('Thought 1')).toBeNull();
+  scroller.scrollTop = 0;
+  fireEvent.scroll(scroller);
+  await screen.findByText('Thought 1');
+  expect(screen.getAllByRole('button', { expanded: true })).toEqual([original]);
 });
