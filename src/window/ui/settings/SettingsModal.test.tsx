@@ -1,10 +1,11 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import { NO_UPDATES } from '../../../shared/updateState.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
 import { SETTINGS_SEARCH_INDEX } from './search/searchIndex.ts';
 import { searchSettings } from './search/searchSettings.ts';
+import { SETTINGS_PAGES } from './settingsPages.ts';
 import { SETTINGS_PAGE_IDS } from './settingsTargets.ts';
 import { showSettings } from './testing/showSettings.tsx';
 
@@ -81,6 +82,18 @@ it('goes to a hit by keys, and lets Escape clear the query before it closes the 
   expect([currentPage(), onOpenChange.mock.calls]).toEqual(['Dictation', []]);
   await user.keyboard('{Escape}');
   expect(onOpenChange).toHaveBeenCalledWith(false);
+});
+
+it('leaves the way to the other pages open when one throws', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  vi.spyOn(SETTINGS_PAGES.account, 'Page').mockImplementation(() => {
+    throw new Error('Torn');
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { press } = showSettings('account');
+  screen.getByText('Torn');
+  await press('Privacy');
+  expect([currentPage(), screen.queryByText('Torn')]).toEqual(['Privacy', null]);
 });
 
 it('waits for a place that appears only once the service has answered', async () => {

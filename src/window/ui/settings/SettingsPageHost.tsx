@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useStoodInModels } from '../../settings/models/smallRecogniser.ts';
+import { ErrorBoundary } from '../ErrorBoundary.tsx';
 import { AlertDialog } from '../kit/dialogs/index.ts';
 import { ModelPickerDialog, type SettingsPickerRequest } from './pickers/ModelPickerDialog.tsx';
 import {
@@ -99,7 +100,9 @@ export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHo
               hidden={!active}
               className={compact ? 'px-5 pt-9 pb-8' : 'ps-10 pe-8 pt-9 pb-12'}
             >
-              <Page active={active} />
+              <ErrorBoundary>
+                <Page active={active} />
+              </ErrorBoundary>
             </div>
           );
         })}
