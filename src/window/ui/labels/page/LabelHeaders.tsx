@@ -70,20 +70,22 @@ function HeaderActions({ label, actions, choices }: HeaderProps) {
           {t('labels.view.review', { count: pending })}
         </Button>
       )}
-      <Button
-        size="sm"
-        variant="outline"
-        aria-disabled={isFinding}
-        onClick={isFinding ? undefined : findMore}
-      >
-        {isFinding ? <Spinner size={14} /> : <FindIcon size={14} />}
-        {t('labels.view.findMore')}
-      </Button>
-      <LabelMenu label={label} actions={actions}>
-        <IconButton label={t('labels.tree.actions', { name })}>
-          <MoreIcon size={16} />
-        </IconButton>
-      </LabelMenu>
+      <div className="flex items-center gap-1.5">
+        <Button
+          size="sm"
+          variant="outline"
+          aria-disabled={isFinding}
+          onClick={isFinding ? undefined : findMore}
+        >
+          {isFinding ? <Spinner size={14} /> : <FindIcon size={14} />}
+          {t('labels.view.findMore')}
+        </Button>
+        <LabelMenu label={label} actions={actions}>
+          <IconButton label={t('labels.tree.actions', { name })}>
+            <MoreIcon size={16} />
+          </IconButton>
+        </LabelMenu>
+      </div>
     </div>
   );
 }
