@@ -1,0 +1,79 @@
+import type { RefObject } from 'react';
+import { VoicePillControl } from './drawing/VoicePillControl.tsx';
+import { type PillAlignment, PillTooltip } from './PillTooltip.tsx';
+import type { useWindowDrag } from './pointer/useWindowDrag.ts';
+import { isVoicePillActivationKey, shouldActivateVoicePill } from './presentation/pillInteraction.ts';
+import { usePillLabel } from './usePillLabel.ts';
+import type { PillWindow } from './usePillWindow.ts';
+
+interface PillButtonProps {
+  pill: RefObject<HTMLDivElement | null>;
+  pillWindow: PillWindow;
+  drag: ReturnType<typeof useWindowDrag>;
+  side: PillAlignment;
+  /** The cancel control draws the pill's outline together with its own. */
+  fused: boolean;
+  onToggleListening(): void;
+}
+
+/** The pill with what a press on it does: drag the window, open the menu, listen or show the transcript again. */
+export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListening }: PillButtonProps) {
+  const { session, assistant, liveTranscript, view, direction, panelMounted } = pillWindow;
+  const label = usePillLabel(view, { assistant, liveTranscript });
+  const panelOpen = assistant.open || liveTranscript.open;
+
+  function activate(): void {
+    if (!view.pillInteractive) return;
+    const isAllowed = shouldActivateVoicePill({
+      hasDragged: drag.hasDragged.current,
+      liveTranscriptMounted: liveTranscript.mounted,
+      isProcessing: view.pillState === 'processing',
+      isAgentThinking: view.isAgentThinking,
+    });
+    if (view.canReopenLiveTranscript) {
+      if (!drag.hasDragged.current) liveTranscript.reopen();
+    } else if (isAllowed) onToggleListening();
+  }
+
+  return (
+    <PillTooltip content={label} align={side} disabled={panelMounted || pillWindow.menuOpen}>
+      <VoicePillControl
+        ref={pill}
+        variant={panelOpen ? 'panel' : 'floating'}
+        state={view.controlState}
+        getAudioLevel={session.getAudioLevel}
+        expanded={!panelOpen && view.isCompact}
+        collapseToLogo={view.collapseToLogo}
+        waveformVisible={view.waveformVisible}
+        waveformOnlyWhileRecording={panelMounted}
+        integratedWithPanel={liveTranscript.open}
+        liquidFused={fused}
+        agentMode={view.agentMode}
+        showExpandChevron={view.canReopenLiveTranscript && pillWindow.hovered}
+        isDragging={drag.isDragging}
+        horizontalDirection={direction}
+        role={view.pillInteractive ? 'button' : 'status'}
+        tabIndex={view.pillInteractive ? 0 : undefined}
+        aria-label={label}
+        onMouseDown={(event) => {
+          if (!panelMounted) pillWindow.closeMenu();
+          drag.handlePress(event, !panelMounted);
+        }}
+        onContextMenu={(event) => {
+          if (panelMounted) return;
+          event.preventDefault();
+          if (!drag.hasDragged.current) pillWindow.setMenuOpen(true);
+        }}
+        onClick={(event) => {
+          event.preventDefault();
+          activate();
+        }}
+        onKeyDown={(event) => {
+          if (event.repeat || !isVoicePillActivationKey(event.key)) return;
+          event.preventDefault();
+          activate();
+        }}
+      />
+    </PillTooltip>
+  );
+}
