@@ -42,7 +42,7 @@ async function waveformHeight(): Promise<number> {
 
 it('shows a voice as a waveform, and silence as a line', async () => {
   const voice = join(desktop.home, 'voice.wav');
-  await desktop.run('sox', ['-n', '-r', '16000', voice, 'synth', '3', 'sine', '300', 'vol', '0.5']);
+  await desktop.run('sox', ['-n', '-r', '16000', voice, 'synth', '8', 'sine', '300', 'vol', '0.5']);
   await desktop.key('F8');
   await application.waitFor('Recording started');
   await expect.poll(waveformHeight).toBe(4);
