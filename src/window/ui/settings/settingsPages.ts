@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import type { FunctionComponent } from 'react';
 import {
   ChipIcon,
   GeneralSettingsIcon,
@@ -30,7 +30,7 @@ export interface SettingsPageProps {
 }
 
 interface SettingsPage {
-  Page: ComponentType<SettingsPageProps>;
+  Page: FunctionComponent<SettingsPageProps>;
   icon: Icon;
   /** Once visited, it keeps its state while other pages are shown. */
   isKept?: true;
