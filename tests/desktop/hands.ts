@@ -35,6 +35,7 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
   /** Follows what moves, until the pointer is on it. */
   async function pointAt(target: Locator | Point): Promise<void> {
     if ('x' in target) return void (await moveTo(target));
+    await target.waitFor(); // as long as its page is given, which may be longer than what follows
     await vi.waitFor(async () => {
       await moveTo(await placeOf(target));
       const isReached = await target.evaluate((element) => element.matches(':hover'));
