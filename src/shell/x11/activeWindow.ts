@@ -18,8 +18,9 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
     const { _NET_ACTIVE_WINDOW, _NET_WM_STATE } = server.atoms;
     server.watchRoot(eventMask.PropertyChange);
     server.listen('PropertyNotify', ({ wid, atom }) => {
-      const isNews = wid === server.root ? atom === _NET_ACTIVE_WINDOW : atom === _NET_WM_STATE;
-      if (isNews && (wid === server.root || wid === this.#active)) void this.#looks.run(() => this.#look());
+      const isOther = wid === server.root && atom === _NET_ACTIVE_WINDOW;
+      const isChanged = wid === this.#active && atom === _NET_WM_STATE;
+      if (isOther || isChanged) void this.#looks.run(() => this.#look());
     });
     void this.#looks.run(() => this.#look());
   }
