@@ -13,6 +13,7 @@ import type {
   WindowSpec,
 } from '../index.ts';
 import { chromeOf } from '../windowChrome.ts';
+import type { ActiveWindow } from '../x11/activeWindow.ts';
 import type { DesktopWindow } from '../x11/desktopWindow.ts';
 import type { PointerMove } from '../x11/pointer.ts';
 import type { Skin } from '../x11/skin.ts';
@@ -27,8 +28,7 @@ export interface AppWindowNeeds {
   skin: Skin | null;
   /** Screen pixels for one pixel of a page. */
   scale: number;
-  /** Gives the keyboard back to the program that had it before us. */
-  returnFocus(): void;
+  activeWindow: ActiveWindow;
   /** Answers how to stop that. */
   hearPresses(listener: (at: Point) => void): () => void;
   followPointer(window: ShellWindow, place?: (wanted: Rect) => Point): Promise<void>;
@@ -147,7 +147,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.activate();
   }
   blur(): void {
-    if (this.focused) this.#needs.returnFocus();
+    if (this.focused) this.#needs.activeWindow.giveFocusBack();
   }
   raise(): void {
     this.#desktop.raise();

@@ -104,7 +104,6 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
         scale,
         compositor,
         activeWindow,
-        returnFocus: () => activeWindow.giveFocusBack(),
         followPointer: (window, place) => followPointer(server, window, scale, place),
         trackPointer: (pressedAt) => trackPointer(server, scale, pressedAt),
         hearPresses: (listener) => presses.listen(listener),

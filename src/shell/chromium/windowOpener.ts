@@ -21,7 +21,6 @@ export interface WindowOpenerNeeds {
   scale: number;
   compositor: Compositor;
   activeWindow: ActiveWindow;
-  returnFocus(): void;
   followPointer: AppWindowNeeds['followPointer'];
   trackPointer: AppWindowNeeds['trackPointer'];
   hearPresses: AppWindowNeeds['hearPresses'];
