@@ -13,7 +13,7 @@ import {
   SettingsButton,
   SettingsErrorText,
   SettingsPageRow,
-  SettingsSelect,
+  SettingsSelectRow,
   SettingsSuccessNote,
   SettingsTextLink,
   SettingsWarningText,
@@ -172,21 +172,20 @@ export function GpuChoiceRow({ purpose, cards }: { purpose: GpuPurpose; cards: r
   const { answer: pinned, setAnswer: show } = useServiceAnswer(
     useCallback(() => bridge.getGpuDeviceIndex(purpose), [purpose]),
   );
-  const title = t(CARD_TEXTS[purpose].title);
   return (
-    <SettingsPageRow id={`${purpose}-gpu`} title={title} description={t(CARD_TEXTS[purpose].description)}>
-      <SettingsSelect
-        label={title}
-        options={cards.map(({ uuid, index, name, vramMb }) => ({
-          value: uuid,
-          label: t('settingsView.advanced.gpuOption', { index, name, memory: Math.round(vramMb / 1024) }),
-        }))}
-        value={pinned || cards[0]?.uuid || ''}
-        onValueChange={(uuid) => {
-          show(uuid);
-          void bridge.setGpuDeviceIndex(purpose, uuid);
-        }}
-      />
-    </SettingsPageRow>
+    <SettingsSelectRow
+      id={`${purpose}-gpu`}
+      title={t(CARD_TEXTS[purpose].title)}
+      description={t(CARD_TEXTS[purpose].description)}
+      options={cards.map(({ uuid, index, name, vramMb }) => ({
+        value: uuid,
+        label: t('settingsView.advanced.gpuOption', { index, name, memory: Math.round(vramMb / 1024) }),
+      }))}
+      value={pinned || cards[0]?.uuid || ''}
+      onValueChange={(uuid) => {
+        show(uuid);
+        void bridge.setGpuDeviceIndex(purpose, uuid);
+      }}
+    />
   );
 }
