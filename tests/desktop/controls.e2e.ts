@@ -43,10 +43,21 @@ it('closes only the uppermost of several layers at a press outside all of them',
   await expect.poll(dialogs).toEqual([]);
 });
 
+/** What a layer does from a timer when it leaves then comes after the next keys, as on a busy machine. */
+const HOLD_TIMERS = `{
+  const [held, own] = [[], setTimeout];
+  setTimeout = (run) => held.push(run);
+  letTimersRun = () => {
+    setTimeout = own;
+    held.forEach((run) => run());
+  };
+}`;
+
 it.each([
-  ['fades away', true],
-  ['is gone at once', false],
-])('answers a question that %s with the keys alone, and gives the focus back', async (_how, fades) => {
+  ['fades away', true, false],
+  ['is gone at once', false, false],
+  ['is answered before its menu has left', false, true],
+])('answers a question that %s with the keys alone, and gives the focus back', async (_how, fades, hurries) => {
   if (!fades) await page.addStyleTag({ content: '* { animation: none !important }' });
   await button('Ask').press('Enter');
   await expect.poll(focused).toBe('Confirm');
@@ -55,9 +66,11 @@ it.each([
 
   // The question comes from a menu, and an answer to it opens the next dialog.
   await button('Menu').press('Enter');
+  if (hurries) await page.evaluate(HOLD_TIMERS);
   await page.getByRole('menuitem', { name: 'Delete…' }).press('Enter');
   await expect.poll(focused).toBe('Cancel');
   await page.keyboard.press('Tab');
+  if (hurries) await page.evaluate('letTimersRun()');
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('OK');
   await expect.poll(dialogs).toEqual(['The recording is gone']);

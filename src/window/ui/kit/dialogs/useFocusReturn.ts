@@ -23,7 +23,9 @@ export function useFocusReturn(
     },
     onBlur(event: FocusEvent<HTMLDivElement>) {
       // A menu whose row opened the dialog closes after that, and tries to give the focus to its own trigger.
-      if (event.relatedTarget && isLeaving(origin.current)) origin.current = event.relatedTarget;
+      const next = event.relatedTarget;
+      const isInside = event.currentTarget.contains(next);
+      if (next && !isInside && isLeaving(origin.current)) origin.current = next;
       callers.onBlur?.(event);
     },
     onCloseAutoFocus(event: Event) {
