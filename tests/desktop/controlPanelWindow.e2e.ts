@@ -30,6 +30,8 @@ const title = async () => {
   const { x, y } = await hands.bounds();
   return { x: x + 100, y: y + 25 };
 };
+const activate = async () =>
+  desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('Control Panel')]);
 const size = async () => {
   const { width, height } = await hands.bounds();
   return `${width}x${height}`;
@@ -52,7 +54,7 @@ it('copies a dictation of its history, pastes it into the program before, delete
   await orvane.bridge.writeClipboard('Before');
 
   const closeField = await openTextField(desktop);
-  await desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('Control Panel')]);
+  await activate();
   const from = orvane.log.length;
   await hands.click(newest);
   await hands.click(newest.getByRole('button', { name: 'Paste again' }));
@@ -72,6 +74,7 @@ it('copies a dictation of its history, pastes it into the program before, delete
   await button('Confirm').click();
   await panel.getByText('Nothing orvaned yet').waitFor();
   expect(kept()).toBe(0);
+  await panel.locator('.kit-dialog-overlay').waitFor({ state: 'detached' });
 });
 
 it('is moved by its title and resized by its edges', async () => {
@@ -112,7 +115,7 @@ it('is maximised by two clicks, and docks beside a meeting and takes a frame of 
 
 it('answers the keys of its menu, and zooms without the pill', async () => {
   const own = await size();
-  await hands.click(await title());
+  await activate();
   await hands.keys('F11');
   await expect.poll(size).toBe('1600x900');
   await hands.keys('F11');
@@ -139,7 +142,7 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
 it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was', async (keys) => {
   const own = await hands.bounds();
   await panel.evaluate('window.stayed = true');
-  await hands.click(await title());
+  await activate();
   await hands.keys(keys);
   await expect.poll(isShown).toBe(false);
   await startApplication(desktop).ended();
