@@ -32,6 +32,14 @@ test('a text keeps the placeholders that got no value, for those who fill them i
   expect(i18n.t('test.greeting', { name: '<Ada>' })).toBe('Hello <Ada>, I am {{agentName}}');
 });
 
+test('a text shows a percentage as its language writes it', () => {
+  const texts = ['en', 'de'].map((language) => {
+    i18n.addResource(language, 'translation', 'test.done', '{{done, percent}}');
+    return i18n.t('test.done', { done: 41, lng: language });
+  });
+  expect(texts).toEqual(['41%', '41\u00a0%']);
+});
+
 test('a language shows its own text even when empty, else English, else the default or the path', async () => {
   i18n.addResourceBundle('en', 'translation', { test: { both: 'English', english: 'Only English' } }, true);
   i18n.addResourceBundle('it', 'translation', { test: { both: '' } }, true);

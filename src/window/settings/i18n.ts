@@ -1,6 +1,7 @@
 import { type BackendModule, createInstance } from 'i18next';
 import { initReactI18next, useTranslation } from 'react-i18next';
 import { ENGLISH, loadLanguage, type Namespace } from '../../locales/index.ts';
+import { formatPercent } from '../../shared/home/formats.ts';
 import { normalizeUiLanguage } from '../../shared/uiLanguage.ts';
 
 const languageFiles: BackendModule = {
@@ -38,6 +39,9 @@ export const textsLoaded = i18n
     react: { useSuspense: false },
     interpolation: { escapeValue: false },
   });
+
+/** `{{done, percent}}` in a text shows 41 with the percent sign where the language puts it. */
+i18n.services.formatter?.add('percent', (value, language) => formatPercent(value / 100, language));
 
 /** The locale for dates, times and numbers. A view that calls this is drawn again when the language changes. */
 export function useUiLocale(): string {
