@@ -1,5 +1,3 @@
-import { createAbortError } from './abortError.ts';
-
 interface Waiting {
   key: string | symbol;
   enter(): void;
@@ -16,7 +14,7 @@ export class SharedTurns {
 
   /** A signal that fires while the task still waits takes it out of the queue. */
   async run<Result>(key: string, task: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
-    if (signal?.aborted) throw createAbortError();
+    if (signal?.aborted) throw signal.reason;
     await this.#enter(key, signal);
     try {
       return await task();
@@ -49,7 +47,7 @@ export class SharedTurns {
       const leave = () => {
         this.#waiting = this.#waiting.filter((other) => other !== waiting);
         this.#admitWaiting();
-        reject(createAbortError());
+        reject(signal?.reason);
       };
       const enter = () => {
         signal?.removeEventListener('abort', leave);

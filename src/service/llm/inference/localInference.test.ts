@@ -15,9 +15,9 @@ function bedWithModel(...more: Parameters<typeof llmTestBed>) {
   const ask = (config = {}, text = 'um hello', model = 'one') =>
     bed.call('processLocalReasoning', text, model, null, config);
   /** As a window does. */
-  const startChat = (port: number) => {
+  const startChat = (port: number, signal: AbortSignal | null = null) => {
     const body = JSON.stringify({ messages: [{ role: 'user', content: 'hi' }], stream: true });
-    return bed.llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    return bed.llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body, signal });
   };
   return { ...bed, ask, startChat };
 }
@@ -127,6 +127,23 @@ describe('the real server', () => {
     process.kill(Number(pids[0]), 'SIGCONT');
     for (const chat of chats) expect(await (await chat).text()).toContain(' noon');
     expect((await answer).text).toBe('Another model.');
+  });
+
+  test('loads no model for a chat that was given up while it waited', async () => {
+    const { call, ask, startChat, installModel, pids, starts } = bedWithModel();
+    installModel('two', 'Another model.');
+    const { port } = await call('llamaServerStart', 'one');
+    process.kill(Number(pids[0]), 'SIGSTOP');
+    const chat = startChat(port);
+    const answer = ask({}, 'hi', 'two');
+    await call('llamaCppCheck');
+    const stop = new AbortController();
+    const givenUp = expect(startChat(port, stop.signal)).rejects.toThrow('Too late');
+    stop.abort(new Error('Too late'));
+    process.kill(Number(pids[0]), 'SIGCONT');
+    await (await chat).text();
+    await Promise.all([answer, givenUp]);
+    expect(starts()).toHaveLength(2);
   });
 
   test('waits for the leftovers of an earlier run, and gives up its start for a stop', async () => {

@@ -122,17 +122,22 @@ export class LocalInference {
    * Null unless the server has this address. Else runs work during which it is neither idle nor given another model. The
    * work gets the server's port: a restart before its turn may have changed it.
    */
-  turnAt(host: string): ((work: (port: number) => Promise<void>) => Promise<void>) | null {
+  turnAt(
+    host: string,
+    signal?: AbortSignal,
+  ): ((work: (port: number) => Promise<void>) => Promise<void>) | null {
     const { server } = this.#needs;
     const { running } = server;
     if (!running || host !== `${SERVER_HOST}:${running.port}`) return null;
     const { wish, rung } = running;
-    return (work) =>
-      this.#inTurnOf(rung.modelPath, async () => {
+    return (work) => {
+      const inTurn = async () => {
         // Another model may have had its turn meanwhile
         await server.start({ ...wish, contextSize: rung.contextSize });
         await work(server.running?.port ?? running.port);
-      });
+      };
+      return this.#inTurnOf(rung.modelPath, inTurn, signal);
+    };
   }
 
   /** For a server that dictation does not need any more. One that is busy is ended by its idle stop. */

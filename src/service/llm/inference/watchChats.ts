@@ -5,7 +5,7 @@ import type { LocalInference } from './localInference.ts';
 export function watchChats(inference: Pick<LocalInference, 'turnAt'>, fetch: ProviderFetch): ProviderFetch {
   return (url, request) => {
     const address = new URL(url);
-    const inTurn = inference.turnAt(address.host);
+    const inTurn = inference.turnAt(address.host, request?.signal ?? undefined);
     if (!inTurn) return fetch(url, request);
     return new Promise((resolve, reject) => {
       inTurn(async (port) => {
