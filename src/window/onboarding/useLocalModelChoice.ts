@@ -19,6 +19,7 @@ import {
   selectLocalModel,
 } from './applyChoices.ts';
 import { DownloadEtas } from './downloadEtas.ts';
+import { useLocalModelStepVisible } from './localModelDownloads.ts';
 import {
   applyPendingLocalModelSelection,
   isLocalSetupPending,
@@ -65,7 +66,10 @@ export function useLocalModelChoice(
   { session, remember, goOn }: Pick<OnboardingProgress, 'session' | 'remember' | 'goOn'>,
   showAlertDialog: ShowAlertDialog,
 ) {
-  const models = useInstalledModels(showAlertDialog);
+  const models = useInstalledModels((alert) => {
+    // Once no such step is open, the downloads card tells of a failure.
+    if (useLocalModelStepVisible.getState()) showAlertDialog(alert);
+  });
   const { isInstalled, activity } = models;
   const { localModels: drafts } = session.resume;
   const pending = usePendingLocalModelSelections()[job];

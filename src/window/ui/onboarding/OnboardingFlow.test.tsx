@@ -151,6 +151,24 @@ describe('local models', () => {
     });
   });
 
+  it('tells once of a download that fails when its step is over', async () => {
+    const failure = { success: false, error: 'HTTP 503' };
+    const download = later<typeof failure>();
+    const { press, service } = showFirstRun(LOCAL, { answers: { downloadParakeetModel: download.ask } });
+    await press('Download');
+    await press('Continue');
+    await press('Skip for now');
+    act(() =>
+      service.push('onParakeetDownloadProgress', {
+        type: 'error',
+        model: 'parakeet-tdt-0.6b-v3',
+        error: failure.error,
+      }),
+    );
+    await download.answer(failure);
+    expect(screen.getAllByText(/HTTP 503/)).toHaveLength(1);
+  });
+
   it('forgets a running download when the user turns to a provider', async () => {
     const download = later<{ success: true; model: string; downloaded: true }>();
     const { press } = showFirstRun(LOCAL, { answers: { downloadParakeetModel: download.ask } });
