@@ -168,19 +168,16 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
 it('moves the panel by its head, and copies the answer', async () => {
   const place = () => pill.evaluate<[number, number]>('[screenX, screenY]');
   const [left, top] = await place();
-  const head = await panelOf(pill).locator('header').boundingBox();
-  const [x, y] = [left + (head?.x ?? 0) + 150, top + (head?.y ?? 0) + 15].map(Math.round).map(String);
-  await desktop.run('xdotool', [
-    'mousemove',
-    `${x}`,
-    `${y}`,
-    'sleep',
-    '0.3',
-    'mousedown',
-    '1',
-    'sleep',
-    '0.5',
-  ]);
+  const head = panelOf(pill).locator('header');
+  const { x = 0, y = 0 } = (await head.boundingBox()) ?? {};
+  const grip = [left + x + 150, top + y + 15].map((pixels) => String(Math.round(pixels)));
+  await desktop.run('xdotool', ['mousemove', ...grip]);
+  await expect.poll(() => head.evaluate((element) => element.matches(':hover'))).toBe(true);
+  await pill.evaluate("addEventListener('mousedown', () => { window.isHeld = true })");
+  await desktop.run('xdotool', ['mousedown', '1']);
+  await pill.waitForFunction('window.isHeld');
+  // The service answers in order, so by now the window follows the pointer
+  await orvane.bridge.getAppVersion();
   await desktop.run('xdotool', ['mousemove_relative', '--', '-200', '-50']);
   await expect.poll(place).toEqual([left - 200, top - 50]);
   await desktop.run('xdotool', ['mouseup', '1']);
@@ -242,7 +239,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await desktop.speak(speech);
   await look('chat-voice-draft', page);
   await page.getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => page.getByRole('textbox').inputValue()).toBe('the oak?');
+  await expect.poll(() => page.locator('input:focus').inputValue()).toBe('the oak?');
   await page.keyboard.press('Home');
   await page.keyboard.type('What about ');
   await page.keyboard.press('Enter');

@@ -90,10 +90,11 @@ const pillText = async () => (await orvane.window('pill')).locator('body').inner
 const latest = () =>
   orvane.rows<TranscriptionItem>('SELECT * FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
 
-/** What stands in another program's field afterwards. */
-async function dictate(key = KEY.dictation): Promise<string> {
+/** What stands in another program's field afterwards. The notice is read first, as it leaves soon. */
+async function dictate(key = KEY.dictation, notice: string | RegExp = ''): Promise<string> {
   const closeField = await openTextField(desktop);
   await orvane.waitFor('Paste successful', await orvane.say(speech, key));
+  await expect.poll(pillText).toMatch(notice);
   return closeField();
 }
 
@@ -211,8 +212,7 @@ it('cleans up with one provider and translates with another', async () => {
 
 it('pastes the spoken words in place of half a translation', async () => {
   await choose({ useCleanupModel: false, ...TRANSLATION }, () => ({ text: 'Mach es', cutOff: true }));
-  expect(await dictate(KEY.translation)).toBe(SPOKEN);
-  await expect.poll(pillText).toMatch(/translation/i);
+  expect(await dictate(KEY.translation, /translation/i)).toBe(SPOKEN);
 });
 
 it('rewrites what is selected in another program, with a picture of the screen', async () => {

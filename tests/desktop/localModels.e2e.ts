@@ -40,8 +40,7 @@ const told = async (notice: string | RegExp) => (await orvane.window('pill')).ge
 async function useCleanupPrompt(prompt: string): Promise<void> {
   const pill = await orvane.window('pill');
   await pill.evaluate((text) => localStorage.setItem('customPrompt.cleanup', text), prompt);
-  await pill.reload();
-  await pill.getByRole('button').first().waitFor();
+  await orvane.choose({}); // loads the page again
 }
 
 beforeAll(async () => {
@@ -100,7 +99,6 @@ it('has that model loaded before the first dictation from then on', async () => 
 
 it('pastes the spoken words when the model dies over them, and starts it again for the next', async () => {
   // A server that is frozen for long is replaced, and on a busy machine the local speech model takes long
-  hub.world.heard = HEARD;
   await orvane.choose({
     transcriptionMode: 'self-hosted',
     useLocalWhisper: false,
@@ -108,9 +106,11 @@ it('pastes the spoken words when the model dies over them, and starts it again f
   });
   const from = orvane.log.length;
   const { pid } = llamaServer();
+  hub.answerNext(/transcriptions/, () => {
+    process.kill(pid, 'SIGSTOP');
+    return Response.json({ text: HEARD });
+  });
   const pasted = dictate();
-  await orvane.waitFor('Recording stopped', from);
-  process.kill(pid, 'SIGSTOP');
   await orvane.waitFor('INFERENCE_SENDING_REQUEST', from).finally(() => process.kill(pid, 'SIGKILL'));
   expect(await pasted).toBe(HEARD);
   await told('The local model stopped before it had answered');

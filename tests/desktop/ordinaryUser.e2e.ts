@@ -1,12 +1,11 @@
 // The other desktop tests may run as root, for whom the browser dresses its windows differently.
 import { spawnSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { handsOn } from './hands.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const NOBODY = 65_534;
-/** Where the pill stands on a display of 1600 by 900. */
-const PILL = ['1564', '864'];
 const isRoot = process.getuid?.() === 0;
 const LIST_SOURCES = ['-p', 'fs.readdirSync(process.argv[1])', import.meta.dirname];
 /** The sources, or Node.js, may lie where only root can read them. */
@@ -32,9 +31,10 @@ afterAll(async () => {
 
 it.runIf(canRead)('takes clicks on the pill from a user who is not root', async () => {
   expect(process.getuid?.()).not.toBe(0);
-  await desktop.window('Voice Recorder');
-  await desktop.run('xdotool', ['mousemove', ...PILL, 'click', '1']);
+  const hands = handsOn(desktop, await desktop.window('Voice Recorder'));
+  const pill = await orvane.window('pill');
+  await hands.click(pill.getByRole('button', { name: 'F8' }));
   await orvane.waitFor('Recording started');
-  await desktop.run('xdotool', ['click', '1']);
+  await hands.click(pill.getByRole('button', { name: 'Recording...' }));
   await orvane.waitFor('Recording stopped');
 });
