@@ -17,8 +17,14 @@ const TARGETS = {
 const FORMS = Object.keys(TARGETS) as Array<keyof typeof TARGETS>;
 
 const PNG = 'image/png';
-const pictureAmong = (offered: readonly string[]) =>
-  offered.includes(PNG) ? [PNG] : offered.filter((name) => name.startsWith('image/'));
+const pictureAmong = (names: readonly string[]) =>
+  names.includes(PNG) ? [PNG] : names.filter((name) => name.startsWith('image/'));
+
+/** What whoever holds a selection offers there, by name. */
+interface Offer {
+  names: readonly string[];
+  read(name: string): Promise<Buffer | null | undefined>;
+}
 
 export class X11Clipboard implements Clipboard {
   readonly #server: XServer;
@@ -34,7 +40,7 @@ export class X11Clipboard implements Clipboard {
   }
 
   async formats(from: Selection = 'clipboard'): Promise<string[]> {
-    const names = await this.#targets(from);
+    const { names } = await this.#offer(from);
     const types = names.map((name) => {
       if ((TARGETS.text as readonly string[]).includes(name)) return 'text/plain';
       return name.includes('/') ? name : null;
@@ -43,17 +49,17 @@ export class X11Clipboard implements Clipboard {
   }
 
   async readText(from: Selection = 'clipboard'): Promise<string> {
-    return (await this.#readForm('text', from, await this.#targets(from))) ?? '';
+    return (await readForm('text', await this.#offer(from))) ?? '';
   }
 
   async read(from: Selection = 'clipboard'): Promise<ClipboardContent> {
-    const offered = await this.#targets(from);
+    const offer = await this.#offer(from);
     const content: ClipboardContent = {};
     for (const form of FORMS) {
-      const value = await this.#readForm(form, from, offered);
+      const value = await readForm(form, offer);
       if (value !== null) content[form] = value;
     }
-    const image = await this.#read(pictureAmong(offered), from, offered);
+    const image = await readFirst(pictureAmong(offer.names), offer);
     return {
       ...content,
       ...(image && { image: image.value }),
@@ -90,32 +96,19 @@ export class X11Clipboard implements Clipboard {
     return this.#visitors.wasTakenBy(nativeId);
   }
 
-  async #readForm(
-    form: keyof typeof TARGETS,
-    from: Selection,
-    offered: readonly string[],
-  ): Promise<string | null> {
-    const found = await this.#read(TARGETS[form], from, offered);
-    return found ? found.value.toString(encodingOf(found.target)) : null;
-  }
-
-  async #read(wanted: readonly string[], from: Selection, offered: readonly string[]) {
-    const target = wanted.find((name) => offered.includes(name));
-    if (!target) return null;
-    const [selection, atom] = [this.#selection(from), await this.#server.atom(target)];
-    const own = await this.#owner.held(selection);
-    const value = own ? own.get(atom) : await this.#reader.read(selection, atom);
-    return value ? { target, value } : null;
-  }
-
-  async #targets(from: Selection): Promise<string[]> {
+  async #offer(from: Selection): Promise<Offer> {
     const selection = this.#selection(from);
     // A busy machine could not ask itself within the time that other programs get to answer
     const own = await this.#owner.held(selection);
-    const targets = own ? [...own.keys()] : await this.#offeredByOthers(selection);
-    return Promise.all(
-      targets.map((atom) => reply<string>((done) => this.#server.x.GetAtomName(atom, done))),
-    );
+    const atoms = own ? [...own.keys()] : await this.#offeredByOthers(selection);
+    const nameOf = (atom: number) => reply<string>((done) => this.#server.x.GetAtomName(atom, done));
+    return {
+      names: await Promise.all(atoms.map(nameOf)),
+      read: async (name) => {
+        const atom = await this.#server.atom(name);
+        return own ? own.get(atom) : this.#reader.read(selection, atom);
+      },
+    };
   }
 
   async #offeredByOthers(selection: number): Promise<number[]> {
@@ -131,3 +124,14 @@ export class X11Clipboard implements Clipboard {
 
 /** The one old form that is not UTF-8. */
 const encodingOf = (target: string) => (target === 'STRING' ? 'latin1' : 'utf8');
+
+async function readForm(form: keyof typeof TARGETS, offer: Offer): Promise<string | null> {
+  const found = await readFirst(TARGETS[form], offer);
+  return found ? found.value.toString(encodingOf(found.target)) : null;
+}
+
+async function readFirst(wanted: readonly string[], { names, read }: Offer) {
+  const target = wanted.find((name) => names.includes(name));
+  const value = target && (await read(target));
+  return value ? { target, value } : null;
+}
