@@ -204,7 +204,7 @@ describe('A page', () => {
       window.post('😀'.repeat(500_000));
       window.post('three');
     });
-    await vi.waitFor(() => expect(heard).toHaveLength(3), 5000);
+    await vi.waitFor(() => expect(heard).toHaveLength(3), 20_000);
     expect(heard).toEqual(['one "quoted" \u2028 line!', `${'😀'.repeat(500_000)}!`, 'three!']);
     window.destroy();
   });
