@@ -45,5 +45,7 @@ export function modelDescriptionLine(
     usedBy.length > 0
       ? t('settingsView.picker.installedAlsoUsed', { jobs: jobLabels(usedBy, t) })
       : t('settingsView.picker.installed');
-  return [localModelDescription(model, t), isInstalled && installed].filter(Boolean).join(' ');
+  return [localModelDescription(model, t), isInstalled && installed]
+    .filter(Boolean)
+    .join(t('common.sentenceGap'));
 }

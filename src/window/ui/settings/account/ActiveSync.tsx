@@ -42,7 +42,8 @@ function StatusRow({ isBusy, unapprovedCode }: { isBusy: boolean; unapprovedCode
     : t('settingsPage.sync.status.never');
   const description = (
     <>
-      {t('settingsView.sync.whatSyncs')}{' '}
+      {t('settingsView.sync.whatSyncs')}
+      {t('common.sentenceGap')}
       {pending > 0 && t('settingsPage.sync.status.pending', { count: pending })}
       {isUpToDate && t('settingsPage.sync.status.upToDate')}
       {unapprovedCode !== null && (

@@ -31,7 +31,7 @@ function outcomeText({ imported, skipped }: { imported: number; skipped: number 
     t('settings.granolaImport.done.imported', { count: imported, folder: t('notes.folders.imported') }),
     skipped > 0 && t('settings.granolaImport.done.skipped', { count: skipped }),
   ];
-  return sentences.filter(Boolean).join(' ');
+  return sentences.filter(Boolean).join(t('common.sentenceGap'));
 }
 
 function useGranolaImport() {

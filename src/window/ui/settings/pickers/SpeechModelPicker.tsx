@@ -134,7 +134,8 @@ function ListedProviderPane({
       </SettingsField>
       {provider.id === 'tinfoil' && (
         <p className="settings-note">
-          {t('transcription.tinfoil.transportNote')}{' '}
+          {t('transcription.tinfoil.transportNote')}
+          {t('common.sentenceGap')}
           <ExternalTextLink url={TINFOIL_AUDIO_DOCS}>{t('transcription.tinfoil.docsLink')}</ExternalTextLink>
         </p>
       )}

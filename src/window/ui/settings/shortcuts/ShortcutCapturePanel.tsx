@@ -76,7 +76,8 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
         </p>
         <HeldKeys held={held} />
         <p className="settings-note">
-          {t(forMachine('settingsView.shortcuts.hintMac', 'settingsView.shortcuts.hint'))}{' '}
+          {t(forMachine('settingsView.shortcuts.hintMac', 'settingsView.shortcuts.hint'))}
+          {t('common.sentenceGap')}
           <span className="ms-1.5">{t('settingsView.shortcuts.escToCancel')}</span>
         </p>
         <HotkeyInput

@@ -80,7 +80,9 @@ function Preview({ preview }: { preview: MacWhisperScanResult | null }) {
       </dl>
       <ImportItemList title={t('integrations.macWhisper.preview.leftOut')} items={preview.skipped} />
       <p className="settings-note">
-        {t('integrations.macWhisper.preview.pipeline')} {t('integrations.macWhisper.preview.calendar')}
+        {t('integrations.macWhisper.preview.pipeline')}
+        {t('common.sentenceGap')}
+        {t('integrations.macWhisper.preview.calendar')}
       </p>
       {!preview.counts?.toImport && <p>{t('integrations.macWhisper.preview.nothing')}</p>}
     </>
