@@ -206,6 +206,7 @@ interface SettingsSegmentedProps<Value> {
   options: ReadonlyArray<SettingsOption<Value> & { icon?: Icon; badge?: string }>;
   onChange(value: NoInfer<Value>): void;
   label: string;
+  disabled?: boolean;
   className?: string;
 }
 
@@ -214,6 +215,7 @@ export const SettingsSegmented = <Value extends string>({
   options,
   onChange,
   label,
+  disabled,
   className,
 }: SettingsSegmentedProps<Value>) => (
   <div
@@ -228,7 +230,7 @@ export const SettingsSegmented = <Value extends string>({
       <RadioButton
         key={option.value}
         checked={option.value === value}
-        disabled={option.disabled}
+        disabled={disabled || option.disabled}
         onClick={() => onChange(option.value)}
         className="settings-choice flex h-[26px] grow items-center justify-center gap-1.5 whitespace-nowrap rounded-[7px] px-3 font-medium text-xs"
       >
@@ -247,7 +249,13 @@ export const SettingsSegmentedRow = <Value extends string>({
   ...row
 }: ControlRowProps<SettingsSegmentedProps<Value>>) => (
   <SettingsPageRow {...row}>
-    <SettingsSegmented label={row.title} options={options} value={value} onChange={onChange} />
+    <SettingsSegmented
+      label={row.title}
+      disabled={row.disabled}
+      options={options}
+      value={value}
+      onChange={onChange}
+    />
   </SettingsPageRow>
 );
 
