@@ -45,7 +45,6 @@ async function start({ env, ...options }: LaunchOptions = {}): Promise<void> {
   });
   await orvane.waitFor('Pill ready');
   panel = await orvane.window('control-panel');
-  panel.setDefaultTimeout(20_000);
   hands = handsOn(desktop, await desktop.window(PANEL_TITLE));
 }
 
@@ -134,6 +133,8 @@ async function findTheNote(): Promise<void> {
   await panel.locator('[role=combobox]:focus').waitFor();
   await hands.type('stoves\n');
   await panel.getByRole('textbox').getByText('Buy two stoves').waitFor();
+  // It gives the focus back when it has faded away
+  await panel.locator('[role=dialog]').waitFor({ state: 'detached' });
 }
 
 /** Writes it, moves it, finds it, deletes it and restores it. */
@@ -162,7 +163,9 @@ async function writeANote(): Promise<void> {
 }
 
 async function plugInDeskMicrophone(): Promise<void> {
-  await desktop.run('pactl', ['load-module', 'module-null-sink', `sink_name=${DESK_MICROPHONE}`]);
+  // Without rewinds, as the desktop's own: a sink that works ahead loses the first words
+  const sink = [`sink_name=${DESK_MICROPHONE}`, 'norewinds=1'];
+  await desktop.run('pactl', ['load-module', 'module-null-sink', ...sink]);
   await desktop.run('pactl', [
     'load-module',
     'module-remap-source',
@@ -226,6 +229,7 @@ it('the first ten minutes, without an account and without a network', async () =
 
   await orvane.quit();
   await start({ script: true });
+  await untilWidth(1000);
   await press('Continue', 'The assistant tidies up');
   await press('Skip for now', 'Try it now');
   const said = await tryIt('F9');
