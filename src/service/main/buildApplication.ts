@@ -78,6 +78,7 @@ export function buildApplication(given: Ground, scope: Scope) {
       account,
       meetingAudio: archive,
       meetings: { transcriptBusyState, participantsChanged: (note) => speakers.participantsChanged(note) },
+      noteRestored: (noteId) => meetings.postMeeting.queue.noteRestored(noteId),
       canDeleteFolder: (folderId) => sync.canDeleteFolder(folderId),
       pill: () => pill.window,
     }),

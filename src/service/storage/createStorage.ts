@@ -21,6 +21,7 @@ import type { NoteVectors } from './search/noteVectors.ts';
 import { registerSearchChannels } from './search/searchChannels.ts';
 import { createTrash } from './trash/createTrash.ts';
 import type { MeetingAudio } from './trash/meetingAudio.ts';
+import type { RecentlyDeletedNeeds } from './trash/recentlyDeleted.ts';
 import type { TeamAccount } from './trash/teamRetention.ts';
 
 export interface StorageNeeds {
@@ -31,6 +32,7 @@ export interface StorageNeeds {
   meetingAudio: MeetingAudio;
   labels: NoteNeighbours['labels'];
   meetings: NoteNeighbours['meetings'];
+  noteRestored: RecentlyDeletedNeeds['noteRestored'];
   account: TeamAccount;
   canDeleteFolder: NoteNeighbours['canDeleteFolder'];
   pill(): ShellWindow | null;
@@ -48,6 +50,7 @@ export function createStorage({
   meetingAudio,
   labels,
   meetings,
+  noteRestored,
   account,
   canDeleteFolder,
   pill,
@@ -81,6 +84,7 @@ export function createStorage({
     effects: notes.effects,
     meetingAudio,
     dictationAudio: audio,
+    noteRestored,
     account,
     hub,
     logger,

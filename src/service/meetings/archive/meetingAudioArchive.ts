@@ -205,13 +205,14 @@ export class MeetingAudioArchive implements MeetingAudio {
   }
 
   /** A split note got its words from the pass of its meeting, and a refused one is not tried at every start. */
+  isUnprocessed(noteId: number): boolean {
+    const meta = this.read(noteId);
+    if (!meta) return false;
+    return !!meta.pendingRequest || !(meta.reprocessedAt || meta.reprocessSkipped || meta.splitFrom);
+  }
+
   unprocessedNoteIds(): number[] {
-    return this.#noteIds().filter((id) => {
-      const meta = this.read(id);
-      return (
-        meta && (meta.pendingRequest || !(meta.reprocessedAt || meta.reprocessSkipped || meta.splitFrom))
-      );
-    });
+    return this.#noteIds().filter((id) => this.isUnprocessed(id));
   }
 
   /** The other note gets files of its own, so that deleting either note leaves the other's audio. */

@@ -155,6 +155,25 @@ test('requests during a pass make one more, which runs the last of them and can 
   ]);
 });
 
+test('a restored note gets the pass that passed it over, and only that one', async () => {
+  const { archive, queue, states, pass } = await queueBed();
+  queue.queueMeetingReprocess(1);
+  (await pass(0)).resolve(null);
+  await queue.chain.idle();
+  archive.markReprocessed(2);
+  for (const id of [1, 1, 2, 9]) queue.noteRestored(id);
+  const running = await pass(1);
+  queue.noteRestored(1);
+  running.resolve(DONE);
+  await queue.chain.idle();
+  expect(states().slice(2)).toEqual([
+    '1 skipped (null)',
+    '1 queued (queued)',
+    '1 running (running)',
+    '1 done (null)',
+  ]);
+});
+
 test('without the helper no note stays locked through a meeting', async () => {
   const { world, queue, states } = await queueBed();
   Object.assign(world, { hasHelper: false, recording: 2 });

@@ -23,7 +23,7 @@ const REPROCESS_RECORDING_POLL_MS = 2000;
 export type PassRun = Pick<JobNeeds, 'signal' | 'resumesFrom' | 'onProgress'>;
 
 export interface ReprocessQueueNeeds {
-  archive: Pick<MeetingAudioArchive, 'read' | 'markReprocessSkipped'>;
+  archive: Pick<MeetingAudioArchive, 'read' | 'isUnprocessed' | 'markReprocessSkipped'>;
   /** False while the built-in helper or its models are missing. */
   canRunPass(): boolean;
   runPass(noteId: number, run: PassRun): Promise<JobResult>;
@@ -75,6 +75,11 @@ export class ReprocessQueue {
     // Nothing will be rewritten, so the transcript is not locked through the next meeting.
     if (this.#needs.canRunPass()) void this.chain.run(() => this.#takeTurn(ticket));
     else this.#finish(ticket, 'skipped', { reason: null });
+  }
+
+  /** Its turn may have come while the note lay in Recently deleted, where no pass touches it. */
+  noteRestored(noteId: number): void {
+    if (this.#needs.archive.isUnprocessed(noteId) && !this.holds(noteId)) this.queueMeetingReprocess(noteId);
   }
 
   /** A pass that has begun stops only for a recording. */

@@ -61,6 +61,7 @@ export function startStorage(userData: string) {
     effects,
     meetingAudio: recordings,
     dictationAudio: { deleteAudioOf: () => ({ success: true }) },
+    noteRestored: () => undefined,
     account: signedOutAccount,
     hub,
     logger,

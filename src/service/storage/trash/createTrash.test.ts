@@ -42,6 +42,7 @@ function build(): ReturnType<typeof createTrash> {
     dictationAudio: {
       deleteAudioOf: (ids) => ({ success: void pushed.push(['recordings', ids]) === undefined }),
     },
+    noteRestored: (id) => void pushed.push(['restored', id]),
     account,
     hub,
     logger,
@@ -84,6 +85,7 @@ test('windows hear of a delete and a restore after the answer, with the folder f
     ['onNoteAdded', note],
     ['files'],
     ['onDeletedNotesChanged'],
+    ['restored', id],
   ]);
   for (const wrong of [id, 0, 1.5, String(id)]) {
     expect(fake.call('restoreNote', wrong)).toEqual({ success: false, error: 'Note not found' });

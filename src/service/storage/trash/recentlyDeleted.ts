@@ -14,6 +14,7 @@ export interface RecentlyDeletedNeeds {
   effects: NoteEffects;
   meetingAudio: MeetingAudio;
   dictationAudio: Pick<AudioStorageManager, 'deleteAudioOf'>;
+  noteRestored(noteId: number): void;
   push: Push;
   logger: Logger;
 }
@@ -47,13 +48,14 @@ export class RecentlyDeleted {
   }
 
   restoreNoteInternal(id: number): RestoreNoteResult {
-    const { database, effects, push } = this.#needs;
+    const { database, effects, push, noteRestored } = this.#needs;
     if (positiveIdOrNull(id) === null) return { success: false, error: 'Note not found' };
     const answer = database.deletedNotes.restoreNote(id);
     if (answer.folder) afterAnswer(() => push.broadcastToWindows('onFoldersChanged'));
     if (answer.note) {
       effects.noteAdded(answer.note);
       afterAnswer(() => push.broadcastToWindows('onDeletedNotesChanged'));
+      afterAnswer(() => noteRestored(id));
     }
     return answer;
   }
