@@ -36,6 +36,11 @@ const size = async () => {
   const { width, height } = await hands.bounds();
   return `${width}x${height}`;
 };
+/** It follows its window later. */
+const pageHasWindowSize = async () => {
+  const { width, height } = await hands.bounds();
+  await expect.poll(() => panel.evaluate('[innerWidth, innerHeight]')).toEqual([width, height]);
+};
 const isShown = async () =>
   (await desktop.run('xdotool', ['search', '--onlyvisible', '--name', 'Control Panel']).catch(() => '')) !==
   '';
@@ -54,6 +59,8 @@ it('copies a dictation of its history, pastes it into the program before, delete
   await orvane.bridge.writeClipboard('Before');
 
   const closeField = await openTextField(desktop);
+  // An answer of the application: it has seen the field in front by now
+  expect(await orvane.bridge.readClipboard()).toBe('Before');
   await activate();
   const from = orvane.log.length;
   await hands.click(newest);
@@ -81,10 +88,7 @@ it('is moved by its title and resized by its edges', async () => {
   expect(await hands.bounds()).toEqual({ x: 200, y: 50, width: 1200, height: 800 });
   const pull = async (from: Point, to: Point, wanted: Rect) => {
     await hands.drag(from, to, () => expect.poll(hands.bounds).toEqual(wanted));
-    // The edges lie in the page, which follows its window later
-    await expect
-      .poll(() => panel.evaluate('[innerWidth, innerHeight]'))
-      .toEqual([wanted.width, wanted.height]);
+    await pageHasWindowSize(); // the edges lie in the page
     expect(await hands.bounds()).toEqual(wanted);
   };
   await pull({ x: 300, y: 75 }, { x: 180, y: 51 }, { x: 80, y: 26, width: 1200, height: 800 });
@@ -120,6 +124,7 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
   await expect.poll(size).toBe('1600x900');
   await hands.keys('F11');
   await expect.poll(size).toBe(own);
+  await pageHasWindowSize();
 
   const pill = await orvane.window('pill');
   const [width, pillWidth] = await Promise.all([panel, pill].map((page) => page.evaluate(() => innerWidth)));
@@ -134,7 +139,8 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
   await expect.poll(() => panel.evaluate(() => innerWidth)).toBe(width);
 
   await hands.keys('ctrl+comma');
-  await panel.getByRole('dialog').waitFor();
+  // It hears no key before it has the focus
+  await panel.locator('[role=dialog]:focus-within').waitFor();
   await hands.keys('Escape');
   await panel.getByRole('dialog').waitFor({ state: 'detached' });
 });
@@ -158,8 +164,21 @@ it('takes a file from another program where its page wants one, and otherwise st
   for (let number = 0; number < 40; number++) writeFileSync(join(folder, `call ${number}.wav`), '');
   desktop.start('zenity', ['--file-selection', '--title=Sounds', `--filename=${folder}/call 0.wav`]);
   const chooser = await desktop.window('Sounds');
+  await desktop.run('xdotool', ['windowactivate', '--sync', chooser]);
   await desktop.run('xdotool', ['windowmove', '--sync', chooser, '800', '100']);
   const { x, y } = await handsOn(desktop, chooser).bounds();
+  // It reads the folder only once it is open
+  const colours = () =>
+    desktop.run('import', [
+      '-window',
+      'root',
+      '-crop',
+      `80x60+${x + 180}+${y + 170}`,
+      '-format',
+      '%k',
+      'info:',
+    ]);
+  await expect.poll(async () => Number(await colours())).toBeGreaterThan(10);
   const [file, target] = [
     { x: x + 350, y: y + 200 },
     { x: 500, y: 400 },

@@ -51,6 +51,7 @@ it('shows a voice as a waveform, and silence as a line', async () => {
   await speaking;
   await expect.poll(waveformHeight).toBe(4);
   await application.cancel();
+  await application.untilIdle();
 });
 
 it('closes its menu at a click into another program', async () => {
@@ -67,7 +68,9 @@ it('covers nothing beside the pill, also while the desktop shows no see-through 
   const isCut = async () =>
     !(await desktop.run('xwininfo', ['-name', 'Voice Recorder', '-shape'])).includes('No window shape');
   const background = await seen({ ...BESIDE, x: 1300 });
-  expect([await isCut(), await seen(BESIDE)]).toEqual([false, background]);
+  expect(await isCut()).toBe(false);
+  // Its window has just shrunk, and shows the old picture until the page has drawn
+  await expect.poll(() => seen(BESIDE)).toEqual(background);
   await desktop.run('pkill', ['-x', '-P', `${process.pid}`, 'picom']);
   await expect.poll(isCut).toBe(true);
   expect(await seen(BESIDE)).toEqual(background);

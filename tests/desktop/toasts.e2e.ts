@@ -71,8 +71,9 @@ it('asks for a window that holds a whole error card, once the card has its width
   await expect.poll(requestedHeights).toHaveLength(1);
   const [height = 0] = await requestedHeights();
   await resize(ERROR_WIDTH, height + GUTTER);
-  const heights = await card.evaluate(({ clientHeight, scrollHeight }) => [clientHeight, scrollHeight]);
-  expect(heights).toEqual([height, height]);
+  await expect
+    .poll(() => card.evaluate(({ clientHeight, scrollHeight }) => [clientHeight, scrollHeight]))
+    .toEqual([height, height]);
 
   await page.evaluate(() => toasts.toast({ title: 'Microphone restored', duration: 0 }));
   await expect.poll(requestedHeights).toHaveLength(2);

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { getLinuxSessionInfo } from '../../src/service/core/linuxSession.ts';
 import { WindowManager } from '../../src/service/windows/windowManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
@@ -44,7 +44,7 @@ beforeAll(async () => {
   desktop.start('sh', ['-c', 'xev -geometry 900x500+650+350 -event button > "$HOME/clicks"']);
   await desktop.window('Event Tester');
   await windows.pill.createMainWindow();
-  await vi.waitUntil(() => windows.pill.window?.visible);
+  await desktop.window('voiceRecorderTitle');
 });
 afterAll(async () => {
   await shell?.quit();
@@ -88,11 +88,12 @@ it('follows the pointer while the button is down, and grows and shrinks where it
   await expect.poll(() => pill().getBounds()).toEqual(dropped);
   await desktop.run('xdotool', ['mouseup', '1']);
   await placement.resizeMainWindow('WITH_TOAST');
-  expect(pill().getBounds()).toEqual({ x: dropped.x - 192, y: dropped.y - 380, width: 400, height: 500 });
+  const grown = { x: dropped.x - 192, y: dropped.y - 380, width: 400, height: 500 };
+  await expect.poll(() => pill().getBounds()).toEqual(grown);
   await placement.resizeMainWindow('BASE');
-  expect(await desktop.run('xwininfo', ['-id', `${pill().nativeId}`])).toContain(
-    `Absolute upper-left X:  ${dropped.x}\n  Absolute upper-left Y:  ${dropped.y}`,
-  );
+  await expect
+    .poll(() => desktop.run('xwininfo', ['-id', `${pill().nativeId}`]))
+    .toContain(`Absolute upper-left X:  ${dropped.x}\n  Absolute upper-left Y:  ${dropped.y}`);
   await point(BESIDE_PILL);
   await desktop.run('xdotool', ['click', '1']);
   await expect.poll(clicksBeneath).toBe(2);
