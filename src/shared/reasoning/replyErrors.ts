@@ -80,17 +80,21 @@ function quoted(values: unknown[]): string {
   return text.length > LONGEST_QUOTED_BODY ? `${text.slice(0, LONGEST_QUOTED_BODY)}…` : text;
 }
 
-/** Every provider words its refusals in a shape of its own. */
-export function extractApiErrorMessage(payload: unknown, fallback: string): string {
-  const { error, message, detail } = fieldsOf(payload);
+/** The sentence that says what is wrong, if there is one. Every provider wraps it in a shape of its own. */
+export function refusalSentence(payload: unknown): string {
+  const { error, message } = fieldsOf(payload);
   return (
     trimmed(fieldsOf(error).message) ||
     trimmed(message) ||
     [message, error, payload].map(fieldsOf).map(validationDetail).find(Boolean) ||
-    trimmed(error) ||
-    quoted([message, detail, error]) ||
-    fallback.trim() ||
-    'Unknown API error'
+    trimmed(error)
+  );
+}
+
+export function extractApiErrorMessage(payload: unknown, fallback: string): string {
+  const { error, message, detail } = fieldsOf(payload);
+  return (
+    refusalSentence(payload) || quoted([message, detail, error]) || fallback.trim() || 'Unknown API error'
   );
 }
 

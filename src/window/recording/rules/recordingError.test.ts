@@ -13,6 +13,12 @@ test.each([
     'OpenAI API failed: API Error: 400 {"message":"Too long"}. Local fallback also failed: no model',
     'OpenAI API failed: Too long. Local fallback also failed: no model',
   ],
+  [
+    'Mistral API Error: 422 {"detail":[{"loc":["body","language"],"msg":"Unknown value"}]}',
+    'language: Unknown value',
+  ],
+  ['API Error: 401 {"detail":{"status":"quota","message":"Nothing left"}}', 'Nothing left'],
+  ['API Error: 400 {"err_msg":"Bad Request"}', 'Bad Request'],
   ['API Error: 400 {"oops":1}', 'API Error: 400 {"oops":1}'],
   ['Parakeet failed: fetch failed', 'engineFailed(Parakeet, unreachable())'],
   ['Parakeet failed: parakeet-ws transcription timed out', 'engineFailed(Parakeet, stopped())'],

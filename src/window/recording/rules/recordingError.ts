@@ -1,4 +1,5 @@
 import { fieldsOf, parseJson, textOf } from '../../../shared/looseJson.ts';
+import { refusalSentence } from '../../../shared/reasoning/replyErrors.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { RecordingError } from '../types.ts';
 
@@ -41,11 +42,12 @@ const OWN_REASONS = Object.entries({
 /** What the local speech servers' troubles begin with: they died, hang or did not start. */
 const LOCAL_SERVER = /^(whisper-server|parakeet-ws) /;
 
-/** Providers wrap the sentence that says what is wrong into JSON, each in its own way. */
+/** Some speech providers have a place for their words that no language model's provider has. */
 const unwrapRefusals = (reason: string): string =>
   reason.replace(/(?:[\w-]+ )?API Error: \d+ (\{.*\})/s, (refusal, json) => {
-    const { error, message, detail, err_msg } = fieldsOf(parseJson(json));
-    return [fieldsOf(error).message, error, message, detail, err_msg].map(textOf).find(Boolean) ?? refusal;
+    const payload = parseJson(json);
+    const { detail, err_msg } = fieldsOf(payload);
+    return refusalSentence(payload) || textOf(fieldsOf(detail).message) || textOf(err_msg) || refusal;
   });
 
 /** A provider's own words stand as they are. */
