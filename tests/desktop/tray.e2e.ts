@@ -6,7 +6,6 @@ import { startApplication } from './application.ts';
 import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-const READY = 'Pill ready';
 let desktop: VirtualDesktop;
 let panel: MessageBus;
 let icon = '';
@@ -52,7 +51,7 @@ async function choose(text: string): Promise<void> {
 
 it('dictates, hides the pill and quits from the tray', async () => {
   const application = startApplication(desktop);
-  await application.waitFor(READY);
+  await application.waitFor('Ready for input');
   await expect.poll(() => icon).not.toBe('');
   await choose('Start listening');
   await choose('Stop listening');

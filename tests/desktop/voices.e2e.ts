@@ -23,6 +23,8 @@ async function start(): Promise<void> {
   orvane = await launchOrvane(desktop, { panel: true, env: { ORVANE_RESOURCES: resources() } });
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(PATIENCE.timeout);
+  // Its window comes after its page, and until then nothing in it has the focus
+  await panel.waitForFunction('document.hasFocus()');
 }
 
 beforeAll(async () => {
@@ -133,7 +135,7 @@ it('names the one other invitee when a window adds them, and takes the settings 
 
 const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true }).first();
 const see = (text: string) => panel.getByText(text).first().waitFor();
-const card = (name: string) => panel.getByRole('region', { name });
+const card = (name: string | RegExp) => panel.getByRole('region', { name });
 const hasFocus = (target: Locator) => target.evaluate((element) => element.matches(':focus'));
 const untilFocused = (target: Locator) => expect.poll(() => hasFocus(target), PATIENCE).toBe(true);
 
@@ -184,6 +186,9 @@ it('lets voices be heard, split, named and skipped by keys alone, and takes the 
   await use(panel.getByRole('checkbox').first(), 'Space');
   await use(button('Move unchecked to a new voice'), 'Enter');
   await see('Show 1 voice heard once');
+  await card(/^Voice/)
+    .and(panel.locator(':focus'))
+    .waitFor(); // a new card, drawn before it takes the focus
   await panel.keyboard.press('k');
   await name('Di');
   await see('1 of 2 named');
