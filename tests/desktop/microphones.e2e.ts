@@ -20,15 +20,23 @@ async function plugIn(name: string, label: string): Promise<() => Promise<unknow
 async function heard(): Promise<string[]> {
   const list = async (what: string) => JSON.parse(await pactl('--format=json', 'list', what));
   const [sources, outputs] = await Promise.all([list('sources'), list('source-outputs')]);
-  return outputs
+  const names = outputs
     .filter((output: { properties: object }) => JSON.stringify(output.properties).includes('Chromium'))
     .map(
       ({ source }: { source: number }) =>
         sources.find(({ index }: { index: number }) => index === source).name,
     );
+  // One that is opened anew is open twice for a moment
+  return [...new Set<string>(names)];
 }
 
 const engine = (call: string) => page.evaluate(`engine.${call}`);
+
+/** Until the microphone is closed, which the browser does in its own time. */
+async function cancel(): Promise<void> {
+  await engine('cancel()');
+  await expect.poll(heard).toEqual([]);
+}
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false, sound: true });
@@ -43,7 +51,7 @@ beforeAll(async () => {
   await show(page);
   await page.waitForFunction('globalThis.engine');
 });
-afterEach(() => engine('cancel()'));
+afterEach(cancel);
 afterAll(async () => {
   await browser?.close();
   await desktop?.stop();
@@ -54,8 +62,7 @@ it("records from the system's default, also when the user changes it between or 
   expect(await heard()).toEqual(['vmic']);
   await pactl('set-default-source', 'desk');
   await expect.poll(heard).toEqual(['desk']);
-  await engine('cancel()');
-  await expect.poll(heard).toEqual([]);
+  await cancel();
   await pactl('set-default-source', 'vmic');
   await engine('start()');
   expect(await heard()).toEqual(['vmic']);
@@ -71,12 +78,12 @@ it('records from the chosen microphone, goes on with the default when it is unpl
   expect(await heard()).toEqual(['usb']);
   await unplug();
   await expect.poll(heard).toEqual(['vmic']);
-  await engine('cancel()');
+  await cancel();
   // Another socket gives it another name
   await plugIn('usb-2', 'USB Microphone');
   await expect
     .poll(async () => {
-      await engine('cancel()');
+      await cancel();
       await engine('start()');
       return heard();
     })

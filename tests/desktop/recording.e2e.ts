@@ -68,12 +68,12 @@ it.each([
   ['opened by the start', 0],
   ['prepared before it', 500],
 ])('records every moment of a microphone that was %s', async (_name, preparedMs) => {
-  const { durationSeconds, copy, compressed } = await record(preparedMs);
-  expect(durationSeconds).toBeCloseTo((preparedMs + LASTING_MS) / 1000, 0);
+  const { openSeconds, durationSeconds, copy, compressed } = await record(preparedMs);
+  expect(durationSeconds).toBeCloseTo(openSeconds, 0);
   for (const samples of [copy, compressed]) {
     const lasting = samples.length / SAMPLE_RATE;
     // The encoder keeps whole frames of 60 ms only, so the last one may be missing.
-    expect(lasting).toBeGreaterThan(durationSeconds - 0.1);
+    expect(lasting).toBeGreaterThan(openSeconds - 0.1);
     const delays: number[] = [];
     for (let moment = 0.05; moment < lasting - 0.05; moment += 0.02) {
       delays.push(moment - positionInTone(samples, moment));

@@ -10,6 +10,9 @@ import { noStreaming } from '../../src/window/recording/testing/noStreaming.ts';
 import type { BatchRecording } from '../../src/window/recording/types.ts';
 
 export interface RecordedSound {
+  /** From the moment that the microphone was open to the one that asked for the end. */
+  openSeconds: number;
+  /** As the engine tells. */
   durationSeconds: number;
   /** 16 kHz samples of the copy for local engines, and of the compressed recording. */
   copy: number[];
@@ -53,16 +56,21 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     }),
   });
   await engine.cacheMicrophoneDeviceId();
+  let openedAt: number | undefined;
   if (preparedMs > 0) {
     await engine.prepareMicCapture();
+    openedAt = performance.now();
     await wait(preparedMs);
   }
   await engine.startRecording();
+  openedAt ??= performance.now();
   await wait(lastingMs);
+  const openSeconds = (performance.now() - openedAt) / 1000;
   engine.stopRecording();
   const { audio, durationSeconds, rawWav } = await handedOver;
   engine.cleanup();
   return {
+    openSeconds,
     durationSeconds: durationSeconds ?? 0,
     copy: samplesOf(rawWav),
     compressed: samplesOf(new Uint8Array(await (await convertToWav(audio)).arrayBuffer())),
