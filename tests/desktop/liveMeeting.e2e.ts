@@ -160,10 +160,16 @@ it('goes on with the loudspeaker and the microphone of the computer when a heads
   ];
   await pactl('set-default-sink', 'earphones');
   await pactl('set-default-source', 'headset');
+  const untilHeardFrom = (source: string) =>
+    expect
+      .poll(() => pactl('list', 'short', 'sources'), PATIENTLY)
+      .toMatch(new RegExp(`\\t${source}\\t.*RUNNING`));
   const meeting = await startMeeting();
+  await untilHeardFrom('earphones.monitor');
   for (const module of headset) await pactl('unload-module', module);
   await pactl('set-default-sink', 'vspeaker');
   await pactl('set-default-source', 'vmic');
+  await untilHeardFrom('vmic');
   await userSays();
   await theySay('remark');
   await meeting.untilHeard('system', WORDS.remark);
