@@ -89,7 +89,8 @@ it('puts the text in place of what is selected', async () => {
 
 it('runs nothing that it pastes at a shell prompt', async () => {
   const folder = join(desktop.home, 'shell');
-  await open('XTerm', 'xterm -e bash --norc -i', folder);
+  await open('XTerm', String.raw`env PS1='\e]2;at the prompt\a' xterm -e bash --norc -i`, folder);
+  await desktop.window('at the prompt'); // from here on the shell tells a pasted line from a typed one
   await text.clipboard.pasteText(`touch ${folder}-1\ntouch ${folder}-2\n`);
   await text.clipboard.idle();
   expect([existsSync(`${folder}-1`), existsSync(`${folder}-2`)]).toEqual([false, false]);

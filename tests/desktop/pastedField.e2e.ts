@@ -3,7 +3,7 @@ import { afterAll, beforeEach, expect, it } from 'vitest';
 import { extractCorrections } from '../../src/service/text/learning/extractCorrections.ts';
 import { startTextDesktop } from './textDesktop.ts';
 
-const { desktop, text, log, open, press, stop } = await startTextDesktop();
+const { desktop, text, log, open, press, windowInFront, stop } = await startTextDesktop();
 afterAll(stop);
 
 const edits: string[] = [];
@@ -55,6 +55,7 @@ it('stays with the field that was pasted into', async () => {
   await paste('call maria tomorrow');
   await open('Zenity', 'zenity --entry', `${file}-2`);
   await press('a', 'b', 'Escape');
+  await expect.poll(windowInFront).toContain('CLASS Mousepad');
   await press('x');
   await expect.poll(() => edits).toEqual(['call maria tomorrowx']);
 });

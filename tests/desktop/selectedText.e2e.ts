@@ -58,12 +58,13 @@ it('finds it on the accessibility bus as well, where Wayland tells nothing, but 
   await select('zenity --entry');
   const [, pid] = /^TARGET ATSPI (\d+)\n$/.exec(await ask('--atspi-target')) ?? [];
   const encoded = Buffer.from('naïve words').toString('base64');
-  expect(await ask('--atspi-selection')).toBe(`ATSPI_SELECTED ${pid} ${encoded}\n`);
+  const selection = () => ask('--atspi-selection');
+  await expect.poll(selection).toBe(`ATSPI_SELECTED ${pid} ${encoded}\n`);
   await press('End');
-  expect(await ask('--atspi-selection')).toBe(`ATSPI_NONE ${pid}\n`);
+  await expect.poll(selection).toBe(`ATSPI_NONE ${pid}\n`);
   await press('Escape');
   await select('zenity --password');
-  expect(await ask('--atspi-selection')).toBe('no answer');
+  expect(await selection()).toBe('no answer');
   await press('Escape');
 });
 

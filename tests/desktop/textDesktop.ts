@@ -2,7 +2,6 @@ import { writeFileSync } from 'node:fs';
 import { expect } from 'vitest';
 import { getLinuxSessionInfo } from '../../src/service/core/linuxSession.ts';
 import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
-import { delay } from '../../src/shared/async/delay.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';
@@ -53,7 +52,11 @@ export async function startTextDesktop(): Promise<TextDesktop> {
       // The one before it, of the same class, may still be closing
       const next = async () => (await windowInFront()).replace(before, '');
       await expect.poll(next).toContain(`CLASS ${windowClass}`);
-      await delay(300); // until its text field stands
+      if (command.includes('xterm')) return;
+      // A moment later it shows its text field to other programs
+      const [, pid] = /PID (\d+)/.exec(await windowInFront()) ?? [];
+      const shown = () => desktop.run(HELPER, ['--atspi-target']).catch(() => '');
+      await expect.poll(shown).toBe(`TARGET ATSPI ${pid}\n`);
     },
     async press(...keys) {
       for (const key of keys) await desktop.key(key);
