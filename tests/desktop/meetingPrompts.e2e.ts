@@ -17,7 +17,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 vi.setConfig({ testTimeout: 120_000 });
 
 /** A shorter use of the microphone is not taken for a call. */
-const SHORTEST_CALL_MS = 32_000;
+const SHORTEST_CALL_MS = 30_000;
 const ADA = 'ada@example.org';
 const LINK = 'https://meet.google.com/abc-defg-hij';
 const SAID = 'We should talk about the spring.';
@@ -70,7 +70,14 @@ it('asks when another program opens the microphone, and is swiped away with a re
   const call = desktop.start('parec', ['-d', 'vmic']);
   const prompt = await shownPrompt();
   expect(await prompt.getByRole('heading').textContent()).toBe('Meeting detected');
-  await desktop.run('xdotool', 'mousemove 760 60 mousedown 1'.split(' '));
+  // Its window reaches the screen a moment after its page has drawn the card
+  await expect
+    .poll(async () => {
+      await desktop.run('xdotool', 'mousemove 740 60 mousemove 760 60'.split(' '));
+      return prompt.getByRole('region').evaluate((card) => card.matches(':hover'));
+    })
+    .toBe(true);
+  await desktop.run('xdotool', ['mousedown', '1']);
   // A page that is busy hears of the press only after the pointer would have left it.
   await prompt.locator('section[style*="translate"]').waitFor();
   await desktop.run('xdotool', 'mousemove 720 60 mousemove 650 60 mouseup 1'.split(' '));
@@ -124,8 +131,10 @@ it('connects two calendars, shows their events at home, and reminds of the call 
 });
 
 it('offers the invited as names, and ends the recording with its call', async () => {
+  const from = orvane.log.length;
   const call = desktop.start('parec', ['-d', 'vmic']);
-  const lasted = delay(SHORTEST_CALL_MS);
+  await orvane.waitFor("microphone: 'held'", from);
+  const lasted = delay(SHORTEST_CALL_MS + 500);
   await desktop.run('sh', ['-c', 'flite -t "$0" -o /dev/stdout | paplay -d vspeaker', SAID]);
   await button(/^Rename/).click();
   await panel.getByRole('button', { name: 'Cleo Marsh' }).waitFor();

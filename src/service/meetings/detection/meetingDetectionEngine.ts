@@ -66,9 +66,11 @@ export class MeetingDetectionEngine implements RecordingWatcher {
       this.#log('Last tracked meeting app exited during recording');
       this.#autoEnd.controller.handleMeetingProcessExit(Date.now());
     });
-    audio.on('external-mic-state-changed', (ownership) =>
-      this.#autoEnd?.controller.handleExternalMicState(ownership, Date.now()),
-    );
+    audio.on('external-mic-state-changed', (ownership) => {
+      if (!this.#autoEnd) return;
+      this.#autoEnd.controller.handleExternalMicState(ownership, Date.now());
+      this.#log('Other programs and the microphone during a recording', { microphone: ownership });
+    });
     audio.on('sustained-audio-detected', (times) => {
       if (this.#preferences.audioDetection)
         this.#takeIn({ source: 'audio', key: 'sustained-audio', ...times }, 'notifyMeetingDetection');
