@@ -108,8 +108,9 @@ async function holdMeeting(noteId: number, voices: string[]): Promise<Transcript
 const passAfter = (noteId: number, sessions: number) =>
   expect
     .poll(async () => {
+      const held = sessionsOf(noteId).length; // first: a new one takes back what the status says of those before
       const { reprocessedAt, busy } = await orvane.bridge.getMeetingAudioStatus(noteId);
-      return [Boolean(reprocessedAt), busy, sessionsOf(noteId).length];
+      return [Boolean(reprocessedAt), busy, held];
     }, PATIENCE)
     .toEqual([true, null, sessions]);
 

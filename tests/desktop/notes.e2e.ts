@@ -109,8 +109,9 @@ it('takes dead keys, an input method and the clipboard, by keys and by its menu'
   await openNewNote('Letters');
   await desktop.run('setxkbmap', ['us', '-variant', 'intl']);
   await hands.keys('c', 'a', 'f', 'dead_acute', 'e', 'space');
+  // Keys that are read late would be read by the next layout
+  await expect.poll(() => text().textContent()).toBe('café ');
   await desktop.run('setxkbmap', ['us']);
-  await expect.poll(() => text().innerText()).toContain('café');
   const input = await panel.context().newCDPSession(panel);
   await input.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 });
   await input.send('Input.insertText', { text: '你好' });
