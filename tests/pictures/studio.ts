@@ -51,7 +51,10 @@ const GIVE_ANSWERS = `{
 
 const isPage = (shown: unknown): shown is Page => typeof Object(shown).screenshot === 'function';
 
-/** Until nothing in it has changed for a moment, and at most for some seconds: a clock may tick on. */
+/**
+ * Until nothing in it has changed for a moment, and at most for some seconds: a clock may tick on. Then what still fades
+ * in ends, which on a busy machine begins late; half seen, it would have too little contrast.
+ */
 const untilQuiet = (page: Page) =>
   page.evaluate(`new Promise((quiet) => {
     let timer = setTimeout(quiet, ${QUIET_MS});
@@ -60,7 +63,12 @@ const untilQuiet = (page: Page) =>
       clearTimeout(timer);
       timer = setTimeout(quiet, ${QUIET_MS});
     }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
-  }).then(() => document.fonts.ready).then(() => undefined)`);
+  })
+    .then(() => Promise.allSettled(document.getAnimations()
+      .filter(({ effect, playState }) => playState === 'running' && effect.getComputedTiming().endTime < 1000)
+      .map(({ finished }) => finished)))
+    .then(() => document.fonts.ready)
+    .then(() => undefined)`);
 
 /** Another window's write, as far as this page can tell. */
 export const changeStorage = (page: Page, key: string, newValue: string) =>
@@ -72,9 +80,17 @@ export const changeStorage = (page: Page, key: string, newValue: string) =>
     { key, newValue },
   );
 
+/** Text that is still fading in has too little contrast. The long animations are countdowns. */
+const endAnimations = (page: Page) =>
+  page.evaluate(() => {
+    for (const animation of document.getAnimations())
+      if (Number(animation.effect?.getComputedTiming().endTime) < 1000) animation.finish();
+  });
+
 /** What `axe-core` finds serious, one line for each element. */
 export async function accessibilityFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
+  await endAnimations(page);
   const options = axeOptions(
     (await page.locator('.kit-surface:is([role=menu], [role=listbox])').count()) > 0,
   );
@@ -94,7 +110,6 @@ export async function openStudio(desktop: VirtualDesktop) {
   const orvane = await launchOrvane(desktop, { panel: true, storage: STORAGE });
   const panel = await orvane.window('control-panel');
   const window = await desktop.window('Control Panel');
-  panel.setDefaultTimeout(15_000);
   // The application answers this question itself
   panel.on('dialog', () => undefined);
   await panel.addInitScript(GIVE_ANSWERS);
