@@ -78,7 +78,7 @@ export function ShortcutCapturePanel({ slot, index, onClose }: ShortcutCapturePa
         <p className="settings-note">
           {t(forMachine('settingsView.shortcuts.hintMac', 'settingsView.shortcuts.hint'))}
           {t('common.sentenceGap')}
-          <span className="ms-1.5">{t('settingsView.shortcuts.escToCancel')}</span>
+          {t('settingsView.shortcuts.escToCancel')}
         </p>
         <HotkeyInput
           key={refusals}

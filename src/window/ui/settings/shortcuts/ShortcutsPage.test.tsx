@@ -46,7 +46,7 @@ it('gives the hotkeys back at Escape, which closes nothing but the capture', asy
   expect(screen.queryByText('Remove this shortcut')).toBeNull();
   await user.keyboard('{Escape}');
   expect([
-    screen.queryByText('Esc to cancel'),
+    screen.queryByText(/Esc to cancel/),
     callsOf('setHotkeyListeningMode').at(-1),
     onOpenChange.mock.calls,
   ]).toEqual([null, [false], []]);
