@@ -27,7 +27,7 @@ export async function isPortAvailable(port: number): Promise<boolean> {
  * comes last: we could listen on it, but for a minute whisper-server cannot.
  */
 export async function findAvailablePort(first: number, last: number): Promise<number> {
-  const sockets = await socketsOf('/proc/self');
+  const sockets = await openSockets();
   const lingers = (port: number) => Number(sockets.some((socket) => socket.port === port));
   const ports = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   for (const port of ports.sort((one, other) => lingers(one) - lingers(other))) {
@@ -50,12 +50,16 @@ async function mayHold(pid: number | undefined, port: number): Promise<boolean> 
     const [names, children, sockets] = await Promise.all([
       readdir(`${proc}/fd`),
       readFile(`${proc}/task/${pid}/children`, 'utf8'),
-      socketsOf(proc),
+      // Its own table goes before it has ended
+      openSockets(),
     ]);
-    // What it started may listen in its place.
-    if (children !== '' || sockets.length === 0) return true;
+    if (sockets.length === 0) return true;
     const open = await Promise.all(names.map((name) => readlink(`${proc}/fd/${name}`).catch(() => '')));
-    return sockets.some((socket) => socket.port === port && socket.listens && open.includes(socket.name));
+    if (sockets.some((socket) => socket.port === port && socket.listens && open.includes(socket.name)))
+      return true;
+    // What it started may listen in its place
+    const started = children.split(' ').filter(Boolean).map(Number);
+    return (await Promise.all(started.map((child) => mayListen(child, port)))).includes(true);
   } catch {
     return true;
   }
@@ -69,10 +73,10 @@ async function hasEnded(pid: number | undefined): Promise<boolean> {
 
 const LISTENING = '0A';
 
-/** Of the network that this process is in; none where the system does not tell. */
-async function socketsOf(proc: string) {
+/** Of all programs; none where the system does not tell. */
+async function openSockets() {
   const tables = await Promise.all(
-    ['tcp', 'tcp6'].map((name) => readFile(`${proc}/net/${name}`, 'utf8').catch(() => '')),
+    ['tcp', 'tcp6'].map((name) => readFile(`/proc/self/net/${name}`, 'utf8').catch(() => '')),
   );
   return tables
     .flatMap((table) => table.split('\n').slice(1, -1))

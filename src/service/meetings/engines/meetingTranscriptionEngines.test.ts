@@ -199,6 +199,15 @@ describe('an engine that the user picks', () => {
     },
   );
 
+  test.each(['whisper:base', `nvidia:${PARAKEET}`])(
+    'hears two recordings at once, each on a server of its own: %s',
+    async (engineId) => {
+      const runs = createTranscriptionEngines(machine(['base', PARAKEET]));
+      const heard = await Promise.all([talk, talk].map((wav) => runs.transcribeWords(engineId, wav)));
+      expect(heard.map(textOf)).not.toContain('');
+    },
+  );
+
   test.each([
     ['dies', 'process.exit(1)', { failure: 'sherpa-onnx ended before it had heard the whole recording' }],
     ['only hangs up', 'client.close()', { text: 'second third' }],

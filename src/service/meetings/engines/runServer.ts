@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { findAvailablePort } from '../../core/processes/ports.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { assertNotCancelled } from './runHelper.ts';
@@ -7,18 +8,22 @@ const SERVER_START_TIMEOUT_MS = 180_000;
 
 interface ServerRun {
   program: string;
-  args: readonly string[];
+  ports: readonly [first: number, last: number];
+  argsFor(port: number): readonly string[];
   pidFile: 'reprocess-whisper' | 'reprocess-sherpa';
-  isReady(server: ServerProcess): boolean | Promise<boolean>;
+  isReady(server: RunServer): boolean | Promise<boolean>;
   signal: AbortSignal | undefined;
 }
 
-class RunServer extends ServerProcess {
+export class RunServer extends ServerProcess {
+  readonly port: number;
   readonly #name: string;
 
-  constructor({ program, args, pidFile }: ServerRun, needs: ServerProcessNeeds) {
+  constructor({ program, argsFor, pidFile }: ServerRun, port: number, needs: ServerProcessNeeds) {
     const name = basename(program);
-    super({ server: name, pidFile, helper: pidFile }, { program, args, cwd: getSafeTempDir() }, needs);
+    const launch = { program, args: argsFor(port), cwd: getSafeTempDir() };
+    super({ server: name, pidFile, helper: pidFile }, launch, needs);
+    this.port = port;
     this.#name = name;
   }
 
@@ -27,25 +32,36 @@ class RunServer extends ServerProcess {
   }
 }
 
-/** Starts a server for this one piece of work, so that the model the user dictates with stays loaded in its own. */
-export async function withServer<Result>(
-  run: ServerRun,
-  needs: ServerProcessNeeds,
-  work: (server: ServerProcess) => Promise<Result>,
-): Promise<Result> {
+/** One that dies gets a second chance: somebody else can take its port between the look at it and the listening. */
+async function startServer(run: ServerRun, needs: ServerProcessNeeds, isSecond = false): Promise<RunServer> {
   assertNotCancelled(run.signal);
-  const server = new RunServer(run, needs);
+  const server = new RunServer(run, await findAvailablePort(...run.ports), needs);
   try {
     await server.becomeReady(
       () => run.isReady(server),
       SERVER_START_TIMEOUT_MS,
       () => assertNotCancelled(run.signal),
     );
-    return await work(server);
+    return server;
+  } catch (failure) {
+    const hasDied = server.closed;
+    await server.stop();
+    if (!hasDied || isSecond) throw failure;
+    return startServer(run, needs, true);
+  }
+}
+
+/** Starts a server for this one piece of work, so that the model the user dictates with stays loaded in its own. */
+export async function withServer<Result>(
+  run: ServerRun,
+  needs: ServerProcessNeeds,
+  work: (server: RunServer) => Promise<Result>,
+): Promise<Result> {
+  try {
+    const server = await startServer(run, needs);
+    return await work(server).finally(() => server.stop());
   } catch (failure) {
     assertNotCancelled(run.signal);
     throw failure;
-  } finally {
-    await server.stop();
   }
 }

@@ -6,15 +6,14 @@ import { finishWords, SAMPLE_RATE, type TimedWord } from '../../../shared/meetin
 import { type SherpaResult, sherpaTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
-import { findAvailablePort } from '../../core/processes/ports.ts';
-import type { ServerProcess, ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
+import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';
 import { connectTo } from '../../speech/sherpa/parakeetConnection.ts';
 import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
 import { sherpaThreads, type WordOptions } from './engineDeps.ts';
 import { assertNotCancelled, RUN_TIMEOUT_MS } from './runHelper.ts';
-import { withServer } from './runServer.ts';
+import { type RunServer, withServer } from './runServer.ts';
 import { wavOnDisk } from './wavFiles.ts';
 
 const SHERPA_PORTS = [6040, 6059] as const;
@@ -32,8 +31,7 @@ interface SherpaEngine {
 }
 
 interface Connection {
-  server: ServerProcess;
-  port: number;
+  server: RunServer;
   signal: AbortSignal | undefined;
 }
 
@@ -51,31 +49,32 @@ export async function sherpaWords(
   { signal }: WordOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
-  const port = await findAvailablePort(...SHERPA_PORTS);
-  const args = sherpaArgs(model, folder, port);
-  const isReady = (server: ServerProcess) => server.startupOutput.includes('Listening on:');
   const isOnline = isOnlineParakeetModel(model);
-  return withServer(
-    { program, args, pidFile: 'reprocess-sherpa', isReady, signal },
-    needs,
-    async (server) => {
-      const samples = wavOnDisk(wav);
-      const decode = isOnline ? decodeOnlineStream : decodeOfflineChunk;
-      const words: TimedWord[] = [];
-      for (const [start, end] of isOnline
-        ? planChunks(samples, STREAM_MAX_SECONDS, STREAM_SEARCH_SECONDS)
-        : planChunks(samples)) {
-        const chunk = toFloats(samples.subarray(start, end));
-        words.push(...(await decode(chunk, start / SAMPLE_RATE, { server, port, signal })));
-      }
-      return finishWords(words.sort((first, second) => first.start - second.start));
-    },
-  );
+  const run = {
+    program,
+    ports: SHERPA_PORTS,
+    argsFor: (port: number) => sherpaArgs(model, folder, port),
+    pidFile: 'reprocess-sherpa',
+    isReady: ({ startupOutput }: RunServer) => startupOutput.includes('Listening on:'),
+    signal,
+  } as const;
+  return withServer(run, needs, async (server) => {
+    const samples = wavOnDisk(wav);
+    const decode = isOnline ? decodeOnlineStream : decodeOfflineChunk;
+    const words: TimedWord[] = [];
+    for (const [start, end] of isOnline
+      ? planChunks(samples, STREAM_MAX_SECONDS, STREAM_SEARCH_SECONDS)
+      : planChunks(samples)) {
+      const chunk = toFloats(samples.subarray(start, end));
+      words.push(...(await decode(chunk, start / SAMPLE_RATE, { server, signal })));
+    }
+    return finishWords(words.sort((first, second) => first.start - second.start));
+  });
 }
 
 /** Answers all that the server said before the connection closed. */
 async function converse(
-  { port, signal }: Connection,
+  { server: { port }, signal }: Connection,
   open: (socket: WebSocket) => void,
   reply: (socket: WebSocket, message: string) => void,
 ): Promise<string[]> {

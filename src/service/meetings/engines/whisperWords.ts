@@ -9,11 +9,11 @@ import { type WhisperResponse, whisperTokensToWords } from '../../../shared/meet
 import { WHISPER_WORD_FIELDS, whisperWordArgs } from '../../../shared/meetings/words/whisperRun.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
-import { findAvailablePort } from '../../core/processes/ports.ts';
+import { mayListen } from '../../core/processes/ports.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { engineThreads, type WordOptions } from './engineDeps.ts';
 import { RUN_TIMEOUT_MS } from './runHelper.ts';
-import { withServer } from './runServer.ts';
+import { type RunServer, withServer } from './runServer.ts';
 
 const WHISPER_PORTS = [8230, 8249] as const;
 
@@ -29,22 +29,19 @@ export async function whisperWords(
   { signal, language }: WordOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
-  const port = await findAvailablePort(...WHISPER_PORTS);
-  const args = whisperWordArgs({
-    ...model,
-    port,
-    threads: engineThreads(),
-    language: baseLanguage(language),
-  });
-  // Its output reaches a pipe only when it ends, so it is asked whether it listens.
   const run = {
     program,
-    args,
+    ports: WHISPER_PORTS,
+    argsFor: (port: number) =>
+      whisperWordArgs({ ...model, port, threads: engineThreads(), language: baseLanguage(language) }),
     pidFile: 'reprocess-whisper',
-    isReady: () => httpAnswers(port),
+    // Its output reaches a pipe only when it ends, so it is asked whether it listens. A stranger who answers in its
+    // place would be sent what was said.
+    isReady: async ({ port, process }: RunServer) =>
+      (await httpAnswers(port)) && (await mayListen(process.pid, port)),
     signal,
   } as const;
-  return whisperTokensToWords(await withServer(run, needs, () => postMultipart(port, wav, signal)));
+  return whisperTokensToWords(await withServer(run, needs, ({ port }) => postMultipart(port, wav, signal)));
 }
 
 function httpAnswers(port: number): Promise<boolean> {
