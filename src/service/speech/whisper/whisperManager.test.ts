@@ -99,21 +99,17 @@ describe('the server', () => {
 describe('the real server', () => {
   const program = join(process.cwd(), 'resources/bin/whisper-server');
 
-  test.skipIf(!existsSync(program))(
-    'hears what its model makes it hear',
-    async () => {
-      vi.stubEnv('ORVANE_RESOURCES', '');
-      writeFileSync(bed.model, makeWhisperModel('Words from the real server.'));
-      await manager.startServer('base');
-      const answer = await manager.transcribeLocalWhisper(clip, {
-        language: 'en',
-        initialPrompt: 'Orvane',
-      });
-      expect(answer).toEqual({ success: true, text: 'Words from the real server.' });
-      expect(manager.checkWhisperInstallation()).toEqual({ installed: true, working: true, path: program });
-    },
-    20_000,
-  );
+  test.skipIf(!existsSync(program))('hears what its model makes it hear', async () => {
+    vi.stubEnv('ORVANE_RESOURCES', '');
+    writeFileSync(bed.model, makeWhisperModel('Words from the real server.'));
+    await manager.startServer('base');
+    const answer = await manager.transcribeLocalWhisper(clip, {
+      language: 'en',
+      initialPrompt: 'Orvane',
+    });
+    expect(answer).toEqual({ success: true, text: 'Words from the real server.' });
+    expect(manager.checkWhisperInstallation()).toEqual({ installed: true, working: true, path: program });
+  });
 });
 
 describe('a remembered failure of the graphics card', () => {
