@@ -29,8 +29,9 @@ async function killPages(): Promise<void> {
 }
 
 it('sends what the user allows to the relay of its build, the last of it while it ends', async () => {
-  const application = startApplication(desktop, [], relay.env);
-  await application.waitFor('Pill ready');
+  // With the pill's page alone: the control panel's would make a second report
+  const application = startApplication(desktop, ['--hidden'], relay.env);
+  await application.waitFor('Orvane has started');
   await killPages();
   await relay.received(1);
   expect(relay.crashReports).toMatchObject([
