@@ -141,9 +141,11 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
     return until(`window "${role}"`, application, () => findWindow(browser, role));
   };
 
+  /** The older files belong to dictations that the history is just taking over. */
   const recorded = () => {
     const folder = join(userData, 'unfinished-recordings');
-    return readdirSync(folder).reduce((bytes, name) => bytes + statSync(join(folder, name)).size, 0);
+    const latest = readdirSync(folder).sort().at(-1);
+    return latest === undefined ? 0 : statSync(join(folder, latest)).size;
   };
   const untilRecorded = async () => {
     // The next piece may have begun before the sound ended, the one after it has not
@@ -169,8 +171,9 @@ export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptio
       await pill.evaluate((entries) => {
         for (const [name, value] of entries) localStorage.setItem(name, value);
       }, storedForm(settings));
+      const from = application.log.length;
       await pill.reload();
-      await pill.getByRole('button').first().waitFor();
+      await application.waitFor('Ready for input', from);
     },
     rows<Row>(sql: string, ...values: unknown[]) {
       const database = new Database(join(userData, 'transcriptions.db'), { fileMustExist: true });
