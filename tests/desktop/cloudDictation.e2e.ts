@@ -181,7 +181,7 @@ it('has another provider hear a failed dictation from its row in the history', a
   await rows.first().getByRole('button', { name: 'More actions' }).click();
   await panel.getByRole('menuitem', { name: 'Re-transcribe' }).click();
   await panel.getByText('Transcription updated').waitFor();
-  expect(await rows.count()).toBe(failed - 1);
+  await expect.poll(() => rows.count()).toBe(failed - 1);
   expect(orvane.rows("SELECT text, status FROM transcriptions WHERE provider = 'gemini'")).toEqual([
     { text: HEARD, status: 'completed' },
   ]);

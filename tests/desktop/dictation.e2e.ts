@@ -12,7 +12,12 @@ const CARD_WIDTH = 400;
 let desktop: VirtualDesktop;
 let application: Orvane;
 
-const start = () => launchOrvane(desktop, { script: true, env: { LOG_LEVEL: 'debug' } });
+const start = () =>
+  launchOrvane(desktop, {
+    script: true,
+    // Each recording is listened to for long enough to end the programs in the middle of it
+    env: { LOG_LEVEL: 'debug', SMALL_RECOGNISER_DELAY_MS: '1000' },
+  });
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
@@ -48,6 +53,7 @@ const pillWidth = async () =>
 
 it('puts what the user says into the program that he is in, twice in a row, and leaves his clipboard alone', async () => {
   await desktop.run('sh', ['-c', 'printf "copied before" | xsel --input --clipboard >/dev/null 2>&1']);
+  await expect.poll(clipboard).toBe('copied before');
   const closeField = await openTextField(desktop);
   await dictate(GREETING);
   await dictate(SENTENCE);
