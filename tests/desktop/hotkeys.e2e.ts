@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { translate } from '../../src/service/core/i18nMain.ts';
 import { createHotkeys, type Hotkeys } from '../../src/service/hotkeys/createHotkeys.ts';
 import { FakeSettings } from '../../src/service/hotkeys/testing/fakes.ts';
@@ -12,6 +12,8 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const nothing = () => undefined;
 const push = new PushLog();
+/** What the service has said of its work. */
+const log: string[] = [];
 let desktop: VirtualDesktop;
 let server: XServer;
 let keyboard: Hotkeys;
@@ -51,10 +53,11 @@ beforeAll(async () => {
     startManualMeeting: async () => undefined,
     hub: { push, handle: nothing },
     translate,
-    logger: silentLogger,
+    logger: { ...silentLogger, debug: (line) => void log.push(String(line)) },
     env: desktop.env,
   });
   await keyboard.start();
+  await untilListening(1); // to Control+Super
 });
 beforeEach(() => {
   push.sent.length = 0;
@@ -71,6 +74,9 @@ async function hold(key: string, milliseconds: number): Promise<void> {
   await desktop.run('xdotool', ['keyup', key]);
 }
 const told = () => push.sent.map(([name]) => name);
+/** Settles when so many key listeners have begun. What is pressed before is lost on them. */
+const untilListening = (listeners: number) =>
+  vi.waitFor(() => expect(log.filter((line) => line.includes('listener ready'))).toHaveLength(listeners));
 
 it.each([
   ['a tap', 20],
@@ -92,7 +98,7 @@ it.each([
 
 it('dictates for as long as the key is held', async () => {
   expect(await keyboard.hotkeys.chooseActivationMode('push')).toBe(true);
-  await delay(300);
+  await untilListening(2);
   await hold('F8', 900);
   await expect.poll(told).toEqual(['onPrepareDictation', 'onStartDictation', 'onStopDictation']);
 });
