@@ -2,6 +2,7 @@
 
 import { silentLogger } from '../../src/shared/logger.ts';
 import { convertToWav } from '../../src/window/recording/audio/audioContainer.ts';
+import { type AudioPlatform, browserAudio } from '../../src/window/recording/audio/audioPlatform.ts';
 import { AudioManager } from '../../src/window/recording/engine/audioManager.ts';
 import type { RecordingBridge } from '../../src/window/recording/recordingBridge.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
@@ -19,6 +20,8 @@ export interface RecordedSound {
   compressed: number[];
 }
 
+const OPENING_MS = 200;
+
 const settings = {
   useLocalWhisper: true,
   localTranscriptionProvider: 'whisper',
@@ -29,6 +32,18 @@ const settings = {
 const samplesOf = (wav: Uint8Array<ArrayBuffer> | undefined) =>
   wav ? [...new Int16Array(wav.buffer, 44)] : [];
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+const { mediaDevices } = navigator;
+/** The browser's made microphone opens faster than any real one, and before the graph that copies it can be built. */
+const platform: AudioPlatform = {
+  ...browserAudio,
+  mediaDevices: {
+    getUserMedia: (constraints) => wait(OPENING_MS).then(() => mediaDevices.getUserMedia(constraints)),
+    enumerateDevices: () => mediaDevices.enumerateDevices(),
+    addEventListener: () => undefined,
+    removeEventListener: () => undefined,
+  },
+};
 
 async function record(preparedMs: number, lastingMs: number): Promise<RecordedSound> {
   let hand: (recording: BatchRecording) => void = () => undefined;
@@ -54,6 +69,7 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
       abort: () => undefined,
       processAudio: async (recording) => hand(recording),
     }),
+    platform,
   });
   await engine.cacheMicrophoneDeviceId();
   let openedAt: number | undefined;
