@@ -21,7 +21,7 @@ type Device = Awaited<ReturnType<typeof signIn>>;
 const scope = new Scope();
 let cloud: Awaited<ReturnType<typeof startStandInCloud>>;
 let laptop: Device;
-let desk: Device;
+let desk: Orvane;
 let recoveryKey: string;
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click();
@@ -63,6 +63,12 @@ async function signIn(email: string, theme: 'light' | 'dark' = 'light') {
   return Object.assign(orvane, { page });
 }
 
+async function startAgain({ desktop }: Orvane): Promise<Orvane> {
+  const orvane = await launchOrvane(desktop, { env: cloud.env, firstRun: 'as-it-is' });
+  scope.onStop(() => orvane.quit());
+  return orvane;
+}
+
 async function turnSyncOn({ page }: Device, face: string): Promise<string> {
   await press(page, 'Turn on sync');
   const key = await page.locator('#sync code').innerText();
@@ -86,15 +92,16 @@ it('approves a second device, and a note travels both ways', { timeout: LONG }, 
   laptop = await signIn(ADA);
   recoveryKey = await turnSyncOn(laptop, 'recovery.light');
   await laptop.bridge.saveNote('Plans', 'Zyzzyva');
+  await syncEach(laptop); // the desk's second pass would be a minute after its first
 
   desk = await signIn(ADA, 'dark');
-  await press(desk.page, 'Approve from another device');
-  const code = await desk.page.locator('#sync code').innerText();
-  await look(desk.page, 'waiting.dark');
+  const page = await desk.window('control-panel');
+  await press(page, 'Approve from another device');
+  const code = await page.locator('#sync code').innerText();
+  await look(page, 'waiting.dark');
   await reopenAccount(laptop.page);
   await laptop.page.getByLabel('Code shown on that device').fill(code);
   await look(laptop.page, 'approving.light');
-  await expect.poll(async () => (await laptop.bridge.syncGetStatus()).pending, PATIENTLY).toBe(0);
   await press(laptop.page, 'Approve');
   await expect.poll(() => notesOf(desk), PATIENTLY).toEqual(['Plans: Zyzzyva']);
 
@@ -120,8 +127,7 @@ it('lets a third join by the recovery key alone, and sync on after a restart', {
   await third.quit();
   await laptop.bridge.saveNote('Later', 'while it was off');
   await syncEach(laptop);
-  const again = await launchOrvane(third.desktop, { env: cloud.env, firstRun: 'as-it-is' });
-  scope.onStop(() => again.quit());
+  const again = await startAgain(third);
   await expect
     .poll(() => notesOf(again), PATIENTLY)
     .toEqual(['Later: while it was off', 'Plans: Zyzzyva, twice']);
@@ -146,7 +152,9 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   await ben.page.locator('#sync code').waitFor();
   await look(ben.page, 'team.dark', 'team');
 
-  // Starting over gives Ben a new team key, which Ada must check before it gets the folder's
+  // Starting over gives Ben a new team key, which Ada must check before it gets the folder's. Her desk knows no other
+  // key of his, and would give it the folder's unasked
+  await desk.quit();
   await press(ben.page, 'Delete…');
   await press(ben.page, 'Delete synced data');
   await turnSyncOn(ben, 'recovery.dark');
@@ -166,6 +174,7 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
     error: null,
   });
 
+  desk = await startAgain(desk);
   cloud.removeMember(cloud.user(BEN));
   await laptop.bridge.updateNote(1, { content: 'Zyzzyva, without Ben' });
   await syncEach(laptop, ben, desk);
