@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { delay } from '../../src/shared/async/delay.ts';
+import { type Hands, handsOn } from './hands.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -7,12 +7,13 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 const PILL = { x: 1564, y: 864 };
 let desktop: VirtualDesktop;
 let application: Orvane;
+let hands: Hands;
 let bareDesktop: string | undefined;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   application = await launchOrvane(desktop);
-  await desktop.window('Voice Recorder');
+  hands = handsOn(desktop, await desktop.window('Voice Recorder'));
 });
 afterAll(async () => {
   await application?.quit();
@@ -21,27 +22,28 @@ afterAll(async () => {
 
 const pointer = (...steps: Array<string | number>) => desktop.run('xdotool', steps.map(String));
 const windowUnderPointer = async () => /window:\d+/.exec(await pointer('getmouselocation'))?.[0];
-const factsOfWindow = () => desktop.run('xwininfo', ['-name', 'Voice Recorder']);
 
 it('is moved by a drag, which starts no dictation', async () => {
+  const dragged = (await application.window('pill')).locator('[data-dragging]');
   bareDesktop = await windowUnderPointer();
   await pointer('mousemove', PILL.x, PILL.y);
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('mousedown', 1);
-  await delay(500);
+  await dragged.waitFor();
+  await application.bridge.getMainWindowHorizontalDirection(); // answered once the window follows the pointer
   for (const share of [0.2, 0.5, 1]) {
     await pointer('mousemove', PILL.x - 300 * share, PILL.y - 300 * share);
-    await delay(50);
   }
+  await expect.poll(hands.bounds).toMatchObject({ x: 1088, y: 476 });
   await pointer('mouseup', 1);
-  await expect.poll(factsOfWindow).toMatch(/X: +1088\n.*Y: +476\n/);
+  await dragged.waitFor({ state: 'detached' });
   expect(application.log).not.toContain('Recording started');
 });
 
 it('starts a dictation with a click and ends it with another, without moving the pointer', async () => {
   await pointer('click', 1);
   await application.waitFor('Recording started');
-  await delay(1000);
+  await application.untilRecorded();
   await pointer('click', 1);
   await application.waitFor('Recording stopped');
   await application.untilIdle();
@@ -54,10 +56,9 @@ it('forgets a dictation at Escape, and goes away when its menu is told to hide i
   await application.untilIdle();
   expect(application.log.split('Recording stopped')).toHaveLength(2);
   // The notices leave first, and the pill comes back after them
-  await expect.poll(factsOfWindow).toContain('Width: 208');
+  await expect.poll(hands.bounds).toMatchObject({ width: 208 });
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('click', 3);
-  await (await application.window('pill')).getByRole('menuitem').first().waitFor();
-  await pointer('mousemove_relative', '--', -60, -50, 'click', 1);
-  await expect.poll(factsOfWindow).not.toContain('IsViewable');
+  await hands.click((await application.window('pill')).getByRole('menuitem', { name: 'Hide for now' }));
+  await expect.poll(() => desktop.run('xwininfo', ['-name', 'Voice Recorder'])).not.toContain('IsViewable');
 });
