@@ -66,7 +66,8 @@ it.each(Object.keys(endings))('has a running recording in the history after %s',
   await startRecording();
   await expect.poll(() => secondsIn('unfinished-recordings', unfinished()[0])).toBeGreaterThan(1);
   await endings[ending]?.();
-  if (!ending.includes('page')) await launch();
+  // At once, as a user does. Preparing the home would read what the last browser may still be writing
+  if (!ending.includes('page')) await launch({ firstRun: 'as-it-is' });
   await expect.poll(recordingsInHistory).toBe(rowsBefore + 1);
   expect(await secondsIn('audio', latestRecording())).toBeGreaterThan(1);
   await expect.poll(unfinished).toEqual([]);
@@ -74,14 +75,15 @@ it.each(Object.keys(endings))('has a running recording in the history after %s',
 
 it('keeps nothing of a recording that Escape cancels while a chord is held', async () => {
   await launch({
-    env: { DICTATION_KEY: 'Control+Shift+Space', ACTIVATION_MODE: 'push' },
+    env: { DICTATION_KEY: 'Control+Shift+Space', ACTIVATION_MODE: 'push', LOG_LEVEL: 'debug' },
     settings: { dictationKey: 'Control+Shift+Space', activationMode: 'push' },
   });
+  await orvane.waitFor('key listener ready');
   const closeField = await openTextField(desktop);
   const chord = async (way: string) => void (await desktop.run('xdotool', [way, 'ctrl+shift+space']));
   await startRecording(() => chord('keydown'));
   await desktop.speak(sound('radio'));
-  expect(unfinished()).not.toEqual([]);
+  await expect.poll(unfinished).not.toEqual([]);
   await orvane.cancel();
   await expect.poll(unfinished).toEqual([]);
   await chord('keyup');
