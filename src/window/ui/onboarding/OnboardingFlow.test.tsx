@@ -152,7 +152,8 @@ describe('local models', () => {
   });
 
   it('tells once of a download that fails when its step is over', async () => {
-    const failure = { success: false, error: 'HTTP 503' };
+    const model = 'parakeet-tdt-0.6b-v3';
+    const failure = { success: false, model, downloaded: false, error: 'HTTP 503' };
     const download = later<typeof failure>();
     const { press, service } = showFirstRun(LOCAL, { answers: { downloadParakeetModel: download.ask } });
     await press('Download');
@@ -161,7 +162,7 @@ describe('local models', () => {
     act(() =>
       service.push('onParakeetDownloadProgress', {
         type: 'error',
-        model: 'parakeet-tdt-0.6b-v3',
+        model,
         error: failure.error,
       }),
     );
