@@ -90,11 +90,11 @@ const pillText = async () => (await orvane.window('pill')).locator('body').inner
 const latest = () =>
   orvane.rows<TranscriptionItem>('SELECT * FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
 
-/** What stands in another program's field afterwards. The notice is read first, as it leaves soon. */
-async function dictate(key = KEY.dictation, notice: string | RegExp = ''): Promise<string> {
+/** What stands in another program's field afterwards. Notices are read before that, as they leave soon. */
+async function dictate(key = KEY.dictation, readNotice?: () => Promise<unknown>): Promise<string> {
   const closeField = await openTextField(desktop);
   await orvane.waitFor('Paste successful', await orvane.say(speech, key));
-  await expect.poll(pillText).toMatch(notice);
+  await readNotice?.();
   return closeField();
 }
 
@@ -103,6 +103,7 @@ async function openSelection(): Promise<() => Promise<string>> {
   const closeField = await openTextField(desktop);
   await desktop.run('xdotool', ['type', 'Keep this: rather wordy']);
   await desktop.run('xdotool', ['key', 'ctrl+shift+Left', 'ctrl+shift+Left']);
+  await expect.poll(() => desktop.run('xsel', ['--output', '--primary'])).toBe('rather wordy');
   return closeField;
 }
 const markerOf = ({ system }: ModelQuestion) => /__ORVANE_SELECTION_COMPLETE_[\w-]+__/.exec(system)?.[0];
@@ -188,10 +189,13 @@ it.each<[string, ModelReply, string]>([
   await choose(cleanedBy('groq', 'openai/gpt-oss-20b'), () => reply);
   if (kind === 'a refused')
     providers.answerNext(/groq/, () => refusal(401, `Incorrect API key: ${KEYS.groq}`));
-  expect(await dictate()).toBe(SPOKEN);
-  await expect.poll(pillText).toContain(notice);
-  expect(await pillText()).toContain('Original dictation pasted without AI cleanup.');
-  expect((await pillText()) + orvane.log).not.toContain(KEYS.groq);
+  const readNotice = async () => {
+    await expect.poll(pillText).toContain(notice);
+    const told = await pillText();
+    expect(told).toContain('Original dictation pasted without AI cleanup.');
+    expect(told + orvane.log).not.toContain(KEYS.groq);
+  };
+  expect(await dictate(KEY.dictation, readNotice)).toBe(SPOKEN);
 });
 
 const TRANSLATION = {
@@ -212,7 +216,8 @@ it('cleans up with one provider and translates with another', async () => {
 
 it('pastes the spoken words in place of half a translation', async () => {
   await choose({ useCleanupModel: false, ...TRANSLATION }, () => ({ text: 'Mach es', cutOff: true }));
-  expect(await dictate(KEY.translation, /translation/i)).toBe(SPOKEN);
+  const readNotice = () => expect.poll(pillText).toMatch(/translation/i);
+  expect(await dictate(KEY.translation, readNotice)).toBe(SPOKEN);
 });
 
 it('rewrites what is selected in another program, with a picture of the screen', async () => {

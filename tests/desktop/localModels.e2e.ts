@@ -23,9 +23,11 @@ let orvane: Orvane;
 const inCache = (...names: string[]) => join(desktop.home, '.cache/orvane', ...names);
 const servers = () => new SidecarPidFiles(orvane.userData).readAll();
 
-async function dictate(): Promise<string> {
+/** What stands in another program's field afterwards. A notice is awaited before that, as it leaves soon. */
+async function dictate(notice?: string | RegExp): Promise<string> {
   const closeField = await openTextField(desktop);
   await orvane.waitFor('Paste successful', await orvane.say(join(desktop.home, 'spoken.wav')));
+  if (notice) await (await orvane.window('pill')).getByText(notice).waitFor();
   return closeField();
 }
 
@@ -34,8 +36,6 @@ function llamaServer() {
   if (!server) throw new Error('No language model runs');
   return server;
 }
-
-const told = async (notice: string | RegExp) => (await orvane.window('pill')).getByText(notice).waitFor();
 
 async function useCleanupPrompt(prompt: string): Promise<void> {
   const pill = await orvane.window('pill');
@@ -110,18 +110,16 @@ it('pastes the spoken words when the model dies over them, and starts it again f
     process.kill(pid, 'SIGSTOP');
     return Response.json({ text: HEARD });
   });
-  const pasted = dictate();
+  const pasted = dictate('The local model stopped before it had answered');
   await orvane.waitFor('INFERENCE_SENDING_REQUEST', from).finally(() => process.kill(pid, 'SIGKILL'));
   expect(await pasted).toBe(HEARD);
-  await told('The local model stopped before it had answered');
   await orvane.choose({ transcriptionMode: 'local', useLocalWhisper: true });
   expect(await dictate()).toBe(CLEANED);
 });
 
 it('pastes the spoken words when they and the prompt do not fit the model', async () => {
   await useCleanupPrompt('Keep every word. '.repeat(2000));
-  expect(await dictate()).toBe(HEARD);
-  await told(/This is too long for Qwen.* needs about \d+ tokens/);
+  expect(await dictate(/This is too long for Qwen.* needs about \d+ tokens/)).toBe(HEARD);
   await useCleanupPrompt('');
 });
 
@@ -129,8 +127,7 @@ it('pastes the spoken words when the model cannot be loaded', async () => {
   await orvane.bridge.llamaServerStop();
   const { path } = (await orvane.bridge.modelGetAll()).find(({ id }) => id === MODEL) ?? {};
   writeFileSync(String(path), Buffer.alloc(2_000_000));
-  expect(await dictate()).toBe(HEARD);
-  await told("couldn't be started on this computer");
+  expect(await dictate("couldn't be started on this computer")).toBe(HEARD);
 });
 
 it.each([
