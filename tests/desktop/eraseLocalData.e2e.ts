@@ -45,6 +45,8 @@ function inPill<Answer>(act: () => Promise<Answer>): Promise<Answer> {
 beforeAll(async () => {
   desktop = await startVirtualDesktop();
   desktop.enter();
+  // A control panel that is still drawing its first view stores what that begins with
+  process.env.START_MINIMIZED = 'true';
   const userData = join(desktop.home, DATA);
   // The browser can take a minute to write what a page stores now
   await storeForPages(userData, { 'customPrompt.cleanup': 'Zyzzyva' });
