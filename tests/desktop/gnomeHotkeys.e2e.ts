@@ -20,7 +20,8 @@ afterAll(() => desktop.stop());
 
 it('puts the dictation hotkey among the keybindings of GNOME, and takes it away when it quits', async () => {
   const application = startApplication(desktop, [], { DICTATION_KEY: 'Control+Alt+K' });
-  await expect.poll(keybindings).toBe(`['${ENTRY}']`);
+  await application.waitFor('Press Control+Alt+K to dictate');
+  expect(await keybindings()).toBe(`['${ENTRY}']`);
   expect(await get(`${SETTINGS}.custom-keybinding:${ENTRY}`, 'binding')).toBe("'<Control><Alt>k'");
   const command = (await get(`${SETTINGS}.custom-keybinding:${ENTRY}`, 'command')).slice(1, -1);
   await desktop.run('sh', ['-c', command.replace('dbus-send', 'dbus-send --print-reply')]);
