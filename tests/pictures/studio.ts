@@ -51,10 +51,7 @@ const GIVE_ANSWERS = `{
 
 const isPage = (shown: unknown): shown is Page => typeof Object(shown).screenshot === 'function';
 
-/**
- * Until nothing in it has changed for a moment, and at most for some seconds: a clock may tick on. Then what still fades
- * in ends, which on a busy machine begins late; half seen, it would have too little contrast.
- */
+/** Until nothing in it has changed for a moment, and at most for some seconds: a clock may tick on. */
 const untilQuiet = (page: Page) =>
   page.evaluate(`new Promise((quiet) => {
     let timer = setTimeout(quiet, ${QUIET_MS});
@@ -63,12 +60,7 @@ const untilQuiet = (page: Page) =>
       clearTimeout(timer);
       timer = setTimeout(quiet, ${QUIET_MS});
     }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true });
-  })
-    .then(() => Promise.allSettled(document.getAnimations()
-      .filter(({ effect, playState }) => playState === 'running' && effect.getComputedTiming().endTime < 1000)
-      .map(({ finished }) => finished)))
-    .then(() => document.fonts.ready)
-    .then(() => undefined)`);
+  }).then(() => document.fonts.ready).then(() => undefined)`);
 
 /** Another window's write, as far as this page can tell. */
 export const changeStorage = (page: Page, key: string, newValue: string) =>
