@@ -5,14 +5,12 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import type { McpConfig } from '../../src/shared/bridge/applicationRecords.ts';
 import { HUMAN_SPEECH } from '../data/uploads.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 let desktop: VirtualDesktop;
 let orvane: Orvane;

@@ -57,7 +57,7 @@ it.each([
   ['fades away', true, false],
   ['is gone at once', false, false],
   ['is answered before its menu has left', false, true],
-])('answers a question that %s with the keys alone, and gives the focus back', async (_how, fades, hurries) => {
+])('answers a question that %s with the keys alone, and gives the focus back', async (_how, fades, early) => {
   if (!fades) await page.addStyleTag({ content: '* { animation: none !important }' });
   await button('Ask').press('Enter');
   await expect.poll(focused).toBe('Confirm');
@@ -66,11 +66,11 @@ it.each([
 
   // The question comes from a menu, and an answer to it opens the next dialog.
   await button('Menu').press('Enter');
-  if (hurries) await page.evaluate(HOLD_TIMERS);
+  if (early) await page.evaluate(HOLD_TIMERS);
   await page.getByRole('menuitem', { name: 'Delete…' }).press('Enter');
   await expect.poll(focused).toBe('Cancel');
   await page.keyboard.press('Tab');
-  if (hurries) await page.evaluate('letTimersRun()');
+  if (early) await page.evaluate('letTimersRun()');
   await page.keyboard.press('Enter');
   await expect.poll(focused).toBe('OK');
   await expect.poll(dialogs).toEqual(['The recording is gone']);

@@ -1,15 +1,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { makeLivedInHome } from '../data/livedInHome.ts';
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { meetingRecorderIn, OWN_MEETING_SETTINGS } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane, userDataOf } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
-
-vi.setConfig({ testTimeout: 180_000, hookTimeout: 180_000 });
 
 const IDA = JSON.stringify([{ email: 'ida@fenn.example', displayName: 'Ida Fenn' }]);
 

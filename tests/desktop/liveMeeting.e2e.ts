@@ -1,7 +1,7 @@
 // A meeting on a real desktop: the others come out of the loudspeaker, and the microphone hears them too.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { attempt } from '../../src/shared/attempt.ts';
 import { parseTranscriptSegments } from '../../src/shared/meetings/transcript/transcriptSegments.ts';
 import type { TranscriptSegment } from '../../src/shared/meetings/transcriptSegment.ts';
@@ -10,8 +10,6 @@ import { startProviderServer } from '../servers/providers/providerServer.ts';
 import { addEcho, meetingRecorderIn, onSmallRecogniser } from './meetingRecorder.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const PATIENTLY = { timeout: 60_000 };
 /** So small a recogniser mishears any one word. */

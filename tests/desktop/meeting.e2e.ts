@@ -15,7 +15,7 @@ import { addEcho, onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
-vi.setConfig({ testTimeout: 300_000, hookTimeout: 120_000 });
+vi.setConfig({ testTimeout: 300_000 });
 
 const PATIENTLY = { timeout: 90_000, interval: 100 };
 /**

@@ -1,6 +1,6 @@
 // How a meeting finds the user: by its microphone, or from a calendar that they have connected.
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import {
   CALENDAR_CLIENTS,
@@ -13,8 +13,6 @@ import { onSmallRecogniser } from './meetingRecorder.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 /** A shorter use of the microphone is not taken for a call. */
 const SHORTEST_CALL_MS = 30_000;

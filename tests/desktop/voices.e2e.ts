@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { like, voice } from '../../src/service/speakers/testing/madeVectors.ts';
 import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
 import { addAudio } from '../data/livedInHome.ts';
@@ -12,7 +12,6 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 import { watchPlayback } from './watchPlayback.ts';
 
 const PATIENCE = { timeout: 60_000 };
-vi.setConfig({ testTimeout: 180_000 });
 
 let desktop: VirtualDesktop;
 let orvane: Orvane;
