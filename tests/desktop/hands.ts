@@ -46,6 +46,7 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
   return {
     bounds,
     placeOf,
+    pointAt,
     keys: (...names: string[]) => xdotool('key', ...names),
     type: (text: string) => xdotool('type', '--', text),
 

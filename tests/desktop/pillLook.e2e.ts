@@ -4,21 +4,22 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { cutOut } from '../../src/shell/bitmap.ts';
 import type { Rect } from '../../src/shell/index.ts';
 import { decodePng } from '../../src/shell/png.ts';
+import { type Hands, handsOn } from './hands.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 /** On a display of 1600 by 900. */
-const PILL = { x: 1564, y: 864 };
 const WAVEFORM = { x: 1516, y: 854, width: 56, height: 24 };
 /** In the pill's window, where it shows nothing. */
 const BESIDE = { x: 1400, y: 790, width: 1, height: 1 };
 let desktop: VirtualDesktop;
 let application: Orvane;
+let hands: Hands;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   application = await launchOrvane(desktop);
-  await desktop.window('Voice Recorder');
+  hands = handsOn(desktop, await desktop.window('Voice Recorder'));
 });
 afterAll(async () => {
   await application?.quit();
@@ -58,9 +59,12 @@ it('closes its menu at a click into another program', async () => {
   const windowSize = async () =>
     (await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).match(/geometry (\d+x\d+)/)?.[1];
   await expect.poll(windowSize).toBe('208x120');
-  await desktop.run('xdotool', ['mousemove', `${PILL.x}`, `${PILL.y}`, 'click', '3']);
+  const pill = await application.window('pill');
+  await hands.click(pill.getByRole('button'), { button: 3 });
   await expect.poll(windowSize).toBe('240x280');
-  await desktop.run('xdotool', ['mousemove', '400', '400', 'click', '1']);
+  // Presses elsewhere are heard once the whole window takes the pointer
+  await hands.pointAt(pill.getByRole('menuitem').first());
+  await hands.click({ x: 400, y: 400 });
   await expect.poll(windowSize).toBe('208x120');
 });
 
