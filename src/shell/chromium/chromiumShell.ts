@@ -93,8 +93,7 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
     );
     options.onBrowserStarting?.();
     const windows = new Set<ShellWindow>();
-    const isOurs = (id: number) => [...windows].some(({ nativeId }) => nativeId === id);
-    const activeWindow = new ActiveWindow(server, isOurs);
+    const activeWindow = new ActiveWindow(server, browser.pid);
     const presses = new Presses(server);
     const opener = scope.own(
       new WindowOpener({

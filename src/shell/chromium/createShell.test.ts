@@ -7,6 +7,7 @@ import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop
 import { delay } from '../../shared/async/delay.ts';
 import type { PageRequest, Shell, ShellOptions, ShellWindow, WindowSpec } from '../index.ts';
 import { decodePng } from '../png.ts';
+import { eventMask, XServer } from '../x11/server.ts';
 import { BrowserProcess } from './browserProcess.ts';
 import { createShell } from './createShell.ts';
 
@@ -169,7 +170,14 @@ describe('A window', () => {
     await vi.waitFor(async () =>
       expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n'),
     );
+    // On a busy machine the window manager can meet a new window before the shell has taken it
+    const server = await XServer.connect();
+    server.watchRoot(eventMask.SubstructureNotify);
+    server.listen('CreateNotify', ({ wid }) =>
+      server.setNumbers(server.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [wid]),
+    );
     const window = await openLoaded({ path: '/plain' });
+    server.stop();
     await window.show();
     await vi.waitFor(() => expect(window.focused).toBe(true));
     window.blur();

@@ -5,16 +5,16 @@ import { eventMask, type XServer } from './server.ts';
 /** The window in which the user works, ours or another program's. */
 export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   readonly #server: XServer;
-  readonly #isOurs: (window: number) => boolean;
+  readonly #browserPid: number;
   readonly #looks = new SerialQueue();
   #active = 0;
   #lastForeign = 0;
   #fullScreen = 0;
 
-  constructor(server: XServer, isOurs: (window: number) => boolean) {
+  constructor(server: XServer, browserPid: number) {
     super();
     this.#server = server;
-    this.#isOurs = isOurs;
+    this.#browserPid = browserPid;
     const { _NET_ACTIVE_WINDOW, _NET_WM_STATE } = server.atoms;
     server.watchRoot(eventMask.PropertyChange);
     server.listen('PropertyNotify', ({ wid, atom }) => {
@@ -41,7 +41,7 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   async #look(): Promise<void> {
     const { x, root, atoms } = this.#server;
     const [active = 0] = await this.#server.numbers(root, '_NET_ACTIVE_WINDOW');
-    if (active && active !== this.#active && !this.#isOurs(active)) {
+    if (active && active !== this.#active && !(await this.#isOurs(active))) {
       this.#lastForeign = active;
       // Ours report already, and more than this
       x.ChangeWindowAttributes(active, { eventMask: eventMask.PropertyChange });
@@ -52,5 +52,10 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
     if (fullScreen === this.#fullScreen) return;
     this.#fullScreen = fullScreen;
     this.emit('full-screen');
+  }
+
+  /** A new window can be in front for a moment before anybody but the browser knows of it. */
+  async #isOurs(window: number): Promise<boolean> {
+    return (await this.#server.processOf(window)) === this.#browserPid;
   }
 }
