@@ -30,8 +30,6 @@ const title = async () => {
   const { x, y } = await hands.bounds();
   return { x: x + 100, y: y + 25 };
 };
-const activate = async () =>
-  desktop.run('xdotool', ['windowactivate', '--sync', await desktop.window('Control Panel')]);
 const size = async () => {
   const { width, height } = await hands.bounds();
   return `${width}x${height}`;
@@ -61,7 +59,7 @@ it('copies a dictation of its history, pastes it into the program before, delete
   const closeField = await openTextField(desktop);
   // An answer of the application: it has seen the field in front by now
   expect(await orvane.bridge.readClipboard()).toBe('Before');
-  await activate();
+  await hands.activate();
   const from = orvane.log.length;
   await hands.click(newest);
   await hands.click(newest.getByRole('button', { name: 'Paste again' }));
@@ -119,7 +117,7 @@ it('is maximised by two clicks, and docks beside a meeting and takes a frame of 
 
 it('answers the keys of its menu, and zooms without the pill', async () => {
   const own = await size();
-  await activate();
+  await hands.activate();
   await hands.keys('F11');
   await expect.poll(size).toBe('1600x900');
   await hands.keys('F11');
@@ -148,7 +146,7 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
 it.each(['ctrl+w', 'alt+F4'])('goes to the tray at %s, and comes back as it was', async (keys) => {
   const own = await hands.bounds();
   await panel.evaluate('window.stayed = true');
-  await activate();
+  await hands.activate();
   await hands.keys(keys);
   await expect.poll(isShown).toBe(false);
   await startApplication(desktop).ended();

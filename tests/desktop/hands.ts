@@ -47,6 +47,8 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
     bounds,
     placeOf,
     pointAt,
+    /** Brings the window to the front without a click. */
+    activate: () => xdotool('windowactivate', '--sync', window),
     keys: (...names: string[]) => xdotool('key', ...names),
     type: (text: string) => xdotool('type', '--', text),
 
