@@ -39,6 +39,16 @@ it('shows the pill, has a handler for all that a window can send, ends when aske
   await nothingLeft();
 });
 
+it('leaves a database behind that is whole without the files beside it', async () => {
+  const userData = join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane');
+  const application = startApplication(desktop);
+  await application.waitFor(READY);
+  expect(await application.quit()).toBe(0);
+  expect(readdirSync(userData).filter((file) => file.startsWith('transcriptions.db'))).toEqual([
+    'transcriptions.db',
+  ]);
+});
+
 it('is built with a sender for every push that a window can hear', () => {
   const folder = new URL('../../dist/service/', import.meta.url);
   const files = readdirSync(folder).filter((file) => file.endsWith('.mjs'));

@@ -60,6 +60,8 @@ export function prepareBackground({ userData, environment, scope }: BackgroundNe
   sidecars.register('onnx', () => onnx.stop());
 
   const database = new DatabaseManager({ userData, logger });
+  // Else the latest work stays in a file beside it, which would spoil a backup that is put in its place
+  scope.onStop(() => database.close());
   // A failure ends the start once the pill stands.
   environment.init().catch(() => undefined);
   return { pidFiles, sidecars, leftoversGone, onnx, database };
