@@ -1,4 +1,5 @@
-import type { Environment } from '../../shared/brand.ts';
+import type { Environment } from './brand.ts';
+
 /** The Linux desktop session. The desktop flags are false outside Wayland. */
 export interface LinuxSessionInfo {
   isWayland: boolean;
@@ -14,7 +15,7 @@ export interface LinuxSessionInfo {
 
 const WLROOTS_DESKTOPS = ['sway', 'hyprland', 'wayfire', 'river', 'dwl', 'labwc', 'cage'];
 
-export function getLinuxSessionInfo(environment: Environment = process.env): LinuxSessionInfo {
+export function getLinuxSessionInfo(environment: Environment): LinuxSessionInfo {
   const isWayland =
     environment.XDG_SESSION_TYPE?.toLowerCase() === 'wayland' || Boolean(environment.WAYLAND_DISPLAY);
   const desktopEnv = [

@@ -426,5 +426,12 @@ export interface ShellOptions {
 export type CreateShell = (options: ShellOptions, argv: string[]) => Promise<Shell | null>;
 
 // The bus of a Linux desktop, for what the service settles with the desktop itself.
-export { askPortal, PORTAL, PORTAL_PATH, type PortalOptions, portalToken } from './freedesktop/portal.ts';
+export {
+  askPortal,
+  introduceApplication,
+  PORTAL,
+  PORTAL_PATH,
+  type PortalOptions,
+  portalToken,
+} from './freedesktop/portal.ts';
 export { type BusOptions, type Call, SessionBus } from './freedesktop/sessionBus.ts';

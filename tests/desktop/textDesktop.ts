@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { expect } from 'vitest';
-import { getLinuxSessionInfo } from '../../src/service/core/linuxSession.ts';
 import { createTextInsertion, type TextInsertion } from '../../src/service/text/createTextInsertion.ts';
+import { getLinuxSessionInfo } from '../../src/shared/linuxSession.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { X11Clipboard } from '../../src/shell/x11/clipboard.ts';
 import { XServer } from '../../src/shell/x11/server.ts';

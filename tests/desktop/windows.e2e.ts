@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { getLinuxSessionInfo } from '../../src/service/core/linuxSession.ts';
 import { WindowManager } from '../../src/service/windows/windowManager.ts';
+import { getLinuxSessionInfo } from '../../src/shared/linuxSession.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { createShell } from '../../src/shell/chromium/createShell.ts';
 import type { Point, Shell } from '../../src/shell/index.ts';

@@ -1,10 +1,10 @@
 import type { Environment } from '../../shared/brand.ts';
+import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
-import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import type { InputState } from '../windows/inputState.ts';
 import { openDesktopShortcuts } from './desktop/openDesktop.ts';
 import type { HotkeySettings } from './dictationHotkey.ts';

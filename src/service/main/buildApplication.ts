@@ -1,8 +1,8 @@
 import type { Scope } from '../../shared/async/scope.ts';
+import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import { MEDIA_PATH } from '../../shared/meetings/mediaAddress.ts';
 import { createAccount } from '../account/createAccount.ts';
 import { createCalendar } from '../calendar/createCalendar.ts';
-import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { createHotkeys, type Hotkeys } from '../hotkeys/createHotkeys.ts';
 import { createIo } from '../io/createIo.ts';
 import { createLabels } from '../labels/createLabels.ts';
@@ -33,7 +33,9 @@ export type Application = ReturnType<typeof buildApplication>;
 /** Builds each area once, top to bottom. One that needs a later one gets a function that asks it. No window opens yet. */
 export function buildApplication(given: Ground, scope: Scope) {
   const own = scope.own.bind(scope);
-  const text: Text = own(createText({ ...given, session: getLinuxSessionInfo, windows: () => windows }));
+  const text: Text = own(
+    createText({ ...given, session: () => getLinuxSessionInfo(process.env), windows: () => windows }),
+  );
   const target = text.monitor;
   const windows: WindowManager = own(createWindows({ ...given, target, presses: () => hotkeys.presses }));
   const { pill, input, agentPill, openExternalUrl } = windows;

@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { version } from '../../../package.json';
 import type { Scope } from '../../shared/async/scope.ts';
+import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Shell } from '../../shell/index.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
@@ -8,7 +9,6 @@ import { AudioPaths } from '../core/hub/audioPaths.ts';
 import { IPCHandlers } from '../core/hub/ipcHandlers.ts';
 import { createUploadCancelRegistry } from '../core/hub/uploadCancelRegistry.ts';
 import { i18nMain, translate } from '../core/i18nMain.ts';
-import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { getSafeTempDir } from '../core/processes/safeTempDir.ts';
 import { createTelemetry } from '../core/telemetry/createTelemetry.ts';
@@ -41,7 +41,7 @@ export function layGround({ background, scope: _scope, ...given }: GroundNeeds) 
     ...shell.system,
     version,
     platform,
-    desktop: { platform, session: getLinuxSessionInfo() },
+    desktop: { platform, session: getLinuxSessionInfo(process.env) },
     hub,
     push: hub.push,
     audioPaths,

@@ -1,8 +1,8 @@
+import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Clipboard, Dialogs } from '../../shell/index.ts';
-import type { LinuxSessionInfo } from '../core/linuxSession.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
 import { DesktopClipboard } from './clipboard/desktopClipboard.ts';
 import { MediaPlayer } from './media/mediaPlayer.ts';

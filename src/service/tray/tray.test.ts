@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { expect, it, vi } from 'vitest';
+import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import type { MenuItem, Tray, TrayImage } from '../../shell/index.ts';
 import { translate } from '../core/i18nMain.ts';
-import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { FakeShell, type FakeWindow, PushLog } from '../windows/testing/fakeShell.ts';
 import { WindowManager } from '../windows/windowManager.ts';
 import { type Build, resolveTrayIdentity } from './trayIdentity.ts';

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
+import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import { silentLogger } from '../../shared/logger.ts';
 import { fakeHub } from '../core/hub/testing/fakeHub.ts';
-import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { FakeShell } from './testing/fakeShell.ts';
 import { registerWindowChannels } from './windowChannels.ts';
 import { WindowManager } from './windowManager.ts';

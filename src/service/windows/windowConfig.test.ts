@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
+import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Platform } from '../../shared/platform.ts';
-import { getLinuxSessionInfo } from '../core/linuxSession.ts';
 import { FakeWindow } from './testing/fakeShell.ts';
 import { resolveOverlayWindowType, resolveStackingLevel, setupAlwaysOnTop } from './windowConfig.ts';
 

@@ -1,7 +1,7 @@
+import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from '../../shared/linuxSession.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
 import type { ShellWindow, Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
-import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from '../core/linuxSession.ts';
 
 /** The desktop that the windows stand on. */
 export interface Desktop {

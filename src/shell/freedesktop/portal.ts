@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Variant } from '@jellybrick/dbus-next';
 import { deferred } from '../../shared/async/deferred.ts';
+import { APPLICATION_ID } from '../../shared/brand.ts';
 import type { SessionBus } from './sessionBus.ts';
 
 /** Where a desktop does for programs what it wants to ask its user about. */
@@ -30,6 +31,16 @@ const GRANTED = 0;
 
 /** No other program can guess it. */
 export const portalToken = (): string => `orvane_${randomUUID().replaceAll('-', '_')}`;
+
+/**
+ * Tells whose questions the ones on this connection are: to be called before the first of them. A desktop that knows no
+ * such call, or no entry of that name among its applications, goes on without.
+ */
+export async function introduceApplication(bus: SessionBus): Promise<void> {
+  const registry = 'org.freedesktop.host.portal.Registry';
+  const call = { destination: PORTAL, path: PORTAL_PATH, interface: registry, member: 'Register' };
+  await bus.call({ ...call, signature: 'sa{sv}', body: [APPLICATION_ID, {}] }).catch(() => undefined);
+}
 
 /** The answer comes as a signal from an object whose path follows from our name and a token of our choice. */
 export async function askPortal(bus: SessionBus, request: PortalRequest): Promise<PortalAnswer> {

@@ -1,7 +1,8 @@
+import { APPLICATION_ID } from '../../../shared/brand.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import type { DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
 
-const DBUS_SERVICE_NAME = 'ai.marrowfin.Orvane';
+const DBUS_SERVICE_NAME = APPLICATION_ID;
 const DBUS_OBJECT_PATH = '/ai/marrowfin/Orvane';
 
 /** What a press of each slot's keys calls. */

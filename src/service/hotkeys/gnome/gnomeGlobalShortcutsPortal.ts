@@ -1,6 +1,7 @@
 import { Scope } from '../../../shared/async/scope.ts';
 import {
   askPortal,
+  introduceApplication,
   PORTAL,
   PORTAL_PATH,
   type PortalOptions,
@@ -12,9 +13,6 @@ import type { HotkeyPress } from '../desktopShortcuts.ts';
 
 const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.portal.GlobalShortcuts';
 const SESSION_INTERFACE = 'org.freedesktop.portal.Session';
-const REGISTRY_INTERFACE = 'org.freedesktop.host.portal.Registry';
-/** The desktop entry by which the desktop knows the application. */
-const APP_ID = 'orvane';
 /** The one shortcut that can be held. */
 const SHORTCUT = 'dictation';
 /** The user is asked whether to allow it. */
@@ -36,7 +34,7 @@ export class GnomeGlobalShortcutsPortal {
   static async open(bus: SessionBus, needs: DesktopNeeds): Promise<GnomeGlobalShortcutsPortal | null> {
     const portal = new GnomeGlobalShortcutsPortal(bus, needs);
     try {
-      await portal.#introduce();
+      await introduceApplication(bus);
       const [version] = await bus.call({
         destination: PORTAL,
         path: PORTAL_PATH,
@@ -87,22 +85,6 @@ export class GnomeGlobalShortcutsPortal {
   stop(): Promise<void> {
     this.#closing.abort(new Error('The application ends'));
     return this.unregisterKeybinding();
-  }
-
-  /** Outside a sandbox a program has to say which application it is. */
-  async #introduce(): Promise<void> {
-    if (this.#needs.environment.FLATPAK_ID) return;
-    const call = {
-      destination: PORTAL,
-      path: PORTAL_PATH,
-      interface: REGISTRY_INTERFACE,
-    };
-    try {
-      await this.#bus.call({ ...call, member: 'Register', signature: 'sa{sv}', body: [APP_ID, {}] });
-    } catch (error) {
-      // Older portals find it out by themselves
-      if ((error as { type?: string }).type !== 'org.freedesktop.DBus.Error.UnknownMethod') throw error;
-    }
   }
 
   async #openSession(session: Scope): Promise<string> {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
+import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
 import { toCalendarEvent } from '../../calendar/apple/appleSnapshot.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
-import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { InputState } from '../../windows/inputState.ts';
 import { MeetingPromptWindow } from '../../windows/meetingPrompt/meetingPromptWindow.ts';

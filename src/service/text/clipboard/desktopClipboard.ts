@@ -1,7 +1,7 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Clipboard, ClipboardContent, ShellWindow } from '../../../shell/index.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { ClipboardTools } from './clipboardTools.ts';

@@ -1,7 +1,7 @@
 import { delay } from '../../../shared/async/delay.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { DesktopPortal } from './desktopPortal.ts';
 import { findLinuxPasteTarget, type LinuxPasteClassification, type PasteChord } from './linuxPasteTarget.ts';

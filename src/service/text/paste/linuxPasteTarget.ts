@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { type ActiveWindow, findActiveWindow, unknownWindow } from '../target/activeWindow.ts';
 import {

@@ -1,5 +1,5 @@
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { translate } from '../../core/i18nMain.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 
 export interface FailedAttempt {
   tool: string;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { PasteToolsResult } from '../../../shared/bridge/textInsertion.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import { type Answers, aSession, FakePrograms } from '../testing/fakePrograms.ts';
 import { PasteTools } from './pasteTools.ts';
 import { Ydotool } from './ydotool.ts';

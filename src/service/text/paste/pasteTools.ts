@@ -1,6 +1,6 @@
 import type { PasteToolsResult } from '../../../shared/bridge/textInsertion.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { PasteKeys } from './pasteRequest.ts';
 import { canAccessUinput, type Ydotool } from './ydotool.ts';

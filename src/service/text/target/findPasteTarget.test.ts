@@ -1,9 +1,9 @@
 import { readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
 import { detectKdeWindowClass } from './compositorWindow.ts';
 import { findPasteTarget } from './findPasteTarget.ts';

@@ -1,6 +1,6 @@
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { findActiveWindow } from './activeWindow.ts';
 import { detectKdeWindowClass, findHyprlandWindow } from './compositorWindow.ts';

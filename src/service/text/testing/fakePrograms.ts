@@ -1,4 +1,4 @@
-import type { LinuxSessionInfo } from '../../core/linuxSession.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { ProgramOutcome, RunOptions } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 

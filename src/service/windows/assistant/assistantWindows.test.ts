@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest';
+import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
-import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
 import { FakeShell, type FakeWindow, fakeDisplay } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
 import { registerAssistantChannels } from './assistantChannels.ts';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
-import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
 import { FakeShell, type FakeWindow, fakeDisplay } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
 import { registerOnboardingChannels } from './onboardingChannels.ts';

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainWindowInputRegion } from '../../../shared/bridge/windowRecords.ts';
+import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { Rect } from '../../../shell/index.ts';
-import { getLinuxSessionInfo } from '../../core/linuxSession.ts';
 import { FakeShell, type FakeWindow, fakeDisplay, PushLog } from '../testing/fakeShell.ts';
 import { WindowManager } from '../windowManager.ts';
 import type { PillWindow } from './pillWindow.ts';
