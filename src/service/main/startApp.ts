@@ -38,6 +38,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   answerShellEvents({ ...ground, pill, controlPanel, onFocus, startAgain: () => relaunch(ground.quit) });
   pill.setFloatingIconAutoHide(environment.getFloatingIconAutoHide());
   void pill.placement.setPanelStartPosition(environment.getPanelStartPosition());
+  const introduced = autoStart.provideApplicationEntry();
   const painted = firstPicture(shell);
   await pill.createMainWindow();
   // A loaded page has not drawn yet, and what follows would keep its first messages waiting.
@@ -48,6 +49,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   void speech.start();
   void llm.start();
   dictation.start();
+  await introduced;
   void autoStart.syncAutoStartEntry();
 
   const launchedHidden = autoStart.wasLaunchedAtLoginHidden();

@@ -6,11 +6,12 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { LoginItemSettings, LoginItems } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
+import type { ApplicationEntryNeeds } from './applicationEntry.ts';
 import { AutoStart } from './autoStart.ts';
 import { registerAutoStartChannels } from './autoStartChannels.ts';
 import { execValue } from './desktopEntry.ts';
 import { resolveLaunchCommand } from './launchCommand.ts';
-import { LinuxAutostart, type LinuxAutostartNeeds } from './linuxAutostart.ts';
+import { LinuxAutostart } from './linuxAutostart.ts';
 import { getRelaunchCommand, relaunchOnceGone } from './relaunch.ts';
 
 let home: string;
@@ -28,7 +29,7 @@ function putFile(path: string, content = ''): string {
 }
 
 describe('on Linux', () => {
-  const linux = (needs: Partial<LinuxAutostartNeeds> = {}) =>
+  const linux = (needs: Partial<ApplicationEntryNeeds> = {}) =>
     new LinuxAutostart({
       command: ['/opt/orvane'],
       env: { XDG_DATA_DIRS: join(home, 'system') },
@@ -98,6 +99,34 @@ X-GNOME-Autostart-enabled=true
     writeFileSync(linux().desktopFilePath, entry().replace('enabled=true', 'enabled=false'));
     expect(await linux().syncAutostartEntry()).toBe(false);
     expect(entry()).toContain('orvane-2');
+  });
+
+  it('has an application entry that names its windows, unless a package or the user has one', async () => {
+    const place = 'applications/ai.marrowfin.Orvane.desktop';
+    const own = join(home, '.local/share', place);
+    const read = () => existsSync(own) && readFileSync(own, 'utf8');
+    const installed = putFile(`system/${place}`);
+    await linux().provideApplicationEntry();
+    expect(read()).toBe(false);
+
+    rmSync(installed);
+    await linux({ icon: putFile('icon.png') }).provideApplicationEntry();
+    expect(read()).toBe(`[Desktop Entry]
+Type=Application
+Name=Orvane
+Comment=Voice dictation and AI agent
+Exec="/opt/orvane"
+Icon=orvane
+Terminal=false
+Categories=Utility;
+StartupWMClass=Orvane
+`);
+    const changed = '[Desktop Entry]\nName=My Orvane\nExec=env LANG=de "/opt/orvane"\n';
+    writeFileSync(own, changed);
+    await linux().provideApplicationEntry();
+    expect(read()).toBe(changed);
+    await linux({ command: ['/opt/moved'] }).provideApplicationEntry();
+    expect(read()).toContain('Exec="/opt/moved"\n');
   });
 
   it('is understood by a real desktop, whatever the folder is called', () => {
