@@ -1,0 +1,69 @@
+import { connect, type Socket } from 'node:net';
+import type { Logger } from '../../../shared/logger.ts';
+
+const MAGIC = 'i3-ipc';
+const HEAD = MAGIC.length + 8;
+const MESSAGES = { command: 0, subscribe: 2 } as const;
+const BINDING_EVENT = 0x80000005;
+
+/** The running compositor's own door: commands go in, and the keys that were bound through it come out. */
+export class SwayConnection {
+  readonly #socket: Socket;
+  readonly #replies: Array<(reply: string) => void> = [];
+  readonly #tell: (command: string) => void;
+  #received = Buffer.alloc(0);
+
+  private constructor(socket: Socket, tell: (command: string) => void) {
+    this.#socket = socket;
+    this.#tell = tell;
+    socket.on('data', (piece) => this.#read(piece));
+    // Nobody answers any more
+    socket.on('close', () => {
+      for (const reply of this.#replies.splice(0)) reply('[]');
+    });
+  }
+
+  /** `tell` hears the command of every binding that was pressed or let go, those of the user's own too. */
+  static async open(path: string, tell: (command: string) => void, logger: Logger): Promise<SwayConnection> {
+    const socket = connect(path);
+    await new Promise<void>((resolve, reject) => socket.once('connect', resolve).once('error', reject));
+    socket.on('error', (error) => logger.warn('Sway no longer answers', { error: String(error) }, 'hotkey'));
+    const connection = new SwayConnection(socket, tell);
+    await connection.#ask('subscribe', '["binding"]');
+    return connection;
+  }
+
+  /** Answers whether it was obeyed. */
+  async run(command: string): Promise<boolean> {
+    const [outcome] = JSON.parse(await this.#ask('command', command)) as Array<{ success: boolean }>;
+    return outcome?.success === true;
+  }
+
+  stop(): void {
+    this.#socket.destroy();
+  }
+
+  #ask(message: keyof typeof MESSAGES, text: string): Promise<string> {
+    if (this.#socket.destroyed) return Promise.resolve('[]');
+    const payload = Buffer.from(text);
+    const head = Buffer.alloc(HEAD);
+    head.write(MAGIC);
+    head.writeUInt32LE(payload.length, MAGIC.length);
+    head.writeUInt32LE(MESSAGES[message], MAGIC.length + 4);
+    this.#socket.write(Buffer.concat([head, payload]));
+    return new Promise((resolve) => this.#replies.push(resolve));
+  }
+
+  #read(piece: Buffer): void {
+    this.#received = Buffer.concat([this.#received, piece]);
+    while (this.#received.length >= HEAD) {
+      const end = HEAD + this.#received.readUInt32LE(MAGIC.length);
+      if (this.#received.length < end) return;
+      const type = this.#received.readUInt32LE(MAGIC.length + 4);
+      const text = this.#received.toString('utf8', HEAD, end);
+      this.#received = this.#received.subarray(end);
+      if (type === BINDING_EVENT) this.#tell(JSON.parse(text).binding.command);
+      else this.#replies.shift()?.(text);
+    }
+  }
+}
