@@ -3,8 +3,9 @@
  *
  *   linux-key-listener Control+Super
  *
- * Prints READY, then KEY_DOWN and KEY_UP in turn, one a line, or NO_PERMISSION where a desktop keeps its keys
- * to itself and the user may not read the keyboards.
+ * Prints READY, then KEY_DOWN and KEY_UP in turn, one a line, and between the two KEY_JOINED once another key has come:
+ * the hotkey may then be a part of something longer. Or NO_PERMISSION, where a desktop keeps its keys to itself and the
+ * user may not read the keyboards.
  */
 #include <X11/XF86keysym.h>
 #include <X11/XKBlib.h>
@@ -208,7 +209,7 @@ typedef struct {
   Key wanted[MAX_KEYS];
   int count;
   char down[256];
-  bool pressed, reported;
+  bool pressed, reported, joined;
 } Watch;
 
 static void take_key(Watch *watch, int code, bool is_press) {
@@ -218,10 +219,14 @@ static void take_key(Watch *watch, int code, bool is_press) {
   watch->pressed = all_down(watch->display, watch->down, watch->wanted, watch->count);
   if (watch->pressed && !before && !other_modifier_down(watch->display, watch->down, watch->wanted, watch->count)) {
     watch->reported = true;
+    watch->joined = false;
     say("KEY_DOWN");
   } else if (!watch->pressed && watch->reported) {
     watch->reported = false;
     say("KEY_UP");
+  } else if (is_press && before && watch->reported && !watch->joined) {
+    watch->joined = true;
+    say("KEY_JOINED");
   }
 }
 

@@ -123,6 +123,12 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     if (slot) slots.get(slot).press?.(hotkey, phase);
   }
 
+  /** Dictation runs as long as it is down, instead of beginning or ending with each press. */
+  isHeldToTalk(hotkey: string): boolean {
+    const slot = this.#binder.slots.findSlotByHotkey(hotkey);
+    return slot === 'dictation' && this.activationMode === 'push';
+  }
+
   getEffectiveDefaultHotkey(): string {
     return this.#dictation.defaultHotkey;
   }

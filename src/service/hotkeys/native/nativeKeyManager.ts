@@ -28,6 +28,8 @@ const RESTARTS = { most: 3, withinMs: 60_000 };
 interface NativeKeyEvents {
   'key-down': [hotkey: string];
   'key-up': [hotkey: string];
+  /** Another key has come while it is held. */
+  'key-joined': [hotkey: string];
   ready: [];
   /** It cannot be kept running. Once until a listener is started again. */
   failed: [error: Error];
@@ -145,6 +147,7 @@ export class NativeKeyManager extends EventEmitter<NativeKeyEvents> {
     if (line === 'KEY_UP') this.#held.delete(hotkey);
     if (line === 'KEY_DOWN') this.emit('key-down', hotkey);
     else if (line === 'KEY_UP') this.emit('key-up', hotkey);
+    else if (line === 'KEY_JOINED') this.emit('key-joined', hotkey);
     else if (line === 'READY') this.emit('ready');
     else if (line === 'NO_PERMISSION') this.emit('permission-denied');
     else if (line !== '') this.#needs.logger.debug('Key listener', { hotkey, line }, 'ptt');

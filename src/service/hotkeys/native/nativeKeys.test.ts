@@ -3,6 +3,8 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { delay } from '../../../shared/async/delay.ts';
+import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { translate } from '../../core/i18nMain.ts';
 import { InputState } from '../../windows/inputState.ts';
@@ -102,18 +104,19 @@ function nativeKeys(script: string | null) {
   const manager = aHotkeyManager();
   const input = new InputState();
   const resetPushToTalk = vi.fn();
+  const interruptPushToTalk = vi.fn();
   new NativeKeys({
     platform: 'linux',
     ...manager,
     listeners,
     input,
-    dispatch: { resetPushToTalk },
+    dispatch: { resetPushToTalk, interruptPushToTalk },
     pill: () => manager.pill,
     controlPanel: () => new FakeWindow(2, { path: '/?panel=true' }),
     translate,
     logger: silentLogger,
   });
-  return { ...manager, input, watched, resetPushToTalk };
+  return { ...manager, input, watched, resetPushToTalk, interruptPushToTalk };
 }
 
 test('the held hotkey is watched, and nothing while a hotkey is chosen', async () => {
@@ -149,4 +152,33 @@ test.each([
   await vi.waitFor(() => expect(hotkeys.activationMode).toBe('tap'));
   expect(settings.activationMode).toBe('tap');
   expect(push.sent).toEqual([...told, ['onSettingUpdated', { key: 'activationMode', value: 'tap' }]]);
+});
+
+test.each<[string, ActivationMode, string, string[], string[]]>([
+  ['a tapped chord acts when it is let go', 'tap', 'KEY_DOWN KEY_UP', ['down', 'up'], []],
+  ['a longer shortcut is no tapped chord', 'tap', 'KEY_DOWN KEY_JOINED KEY_UP', ['up'], ['Control+Alt']],
+  [
+    'a longer shortcut ends a held chord',
+    'push',
+    'KEY_DOWN KEY_JOINED KEY_UP',
+    ['down', 'up'],
+    ['Control+Alt'],
+  ],
+])('%s', async (_, mode, lines, phases, interrupted) => {
+  const { hotkeys, interruptPushToTalk } = nativeKeys(`sleep 0.1; printf '%s\\n' ${lines}; ${STAY}`);
+  await hotkeys.chooseActivationMode(mode);
+  const press = vi.fn();
+  await hotkeys.updateHotkey('Control+Alt', press);
+  await vi.waitFor(() => expect(press.mock.calls.at(-1)?.[1]).toBe('up'));
+  expect(press.mock.calls.map(([, phase]) => phase)).toEqual(phases);
+  expect(interruptPushToTalk.mock.calls.flat()).toEqual(interrupted);
+});
+
+test('a logout, at which the display ends first, takes nobody from holding to tapping', async () => {
+  const { hotkeys, push } = nativeKeys('echo READY; sleep 0.1; echo NO_PERMISSION');
+  await hotkeys.updateHotkey('F8', () => undefined);
+  await hotkeys.chooseActivationMode('push');
+  push.sent.length = 0;
+  await delay(400);
+  expect([hotkeys.activationMode, push.sent]).toEqual(['push', []]);
 });
