@@ -1,13 +1,12 @@
-import type { Environment } from '../../shared/brand.ts';
 import type { HotkeyUpdateResult } from '../../shared/bridge/hotkeys.ts';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
+import { defaultHotkeyOf } from '../../shared/hotkeys/hotkeyLabels.ts';
 import { parseHotkeyList, serializeHotkeyList } from '../../shared/hotkeys/hotkeyList.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
 import type { Translate } from '../../shared/translate.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Push } from '../core/hub/hub.ts';
-import { FALLBACK_HOTKEYS, getEffectiveDefaultHotkey } from './defaultHotkey.ts';
 import type { BindOutcome, DesktopShortcuts, HotkeyPress } from './desktopShortcuts.ts';
 import { type Refusal, refusalText } from './registration.ts';
 import type { SlotBinder } from './slotBinder.ts';
@@ -31,13 +30,16 @@ export interface DictationHotkeyNeeds {
   pill(): ShellWindow | null;
   translate: Translate;
   logger: Logger;
-  environment?: Environment;
 }
+
+/** Tried in this order when neither the user's hotkey nor the default can be bound. */
+const FALLBACK_HOTKEYS = ['F8', 'F9', 'Control+Shift+Space'] as const;
 
 const DESKTOP_MEANS: Record<DesktopShortcuts['desktop'], string> = {
   gnome: 'GNOME native shortcut',
   hyprland: 'Hyprland native shortcut',
   kde: 'KDE D-Bus shortcut',
+  sway: 'Sway binding',
 };
 const UPDATE_REFUSALS: Record<Exclude<BindOutcome, 'bound'>, string> = {
   conflict: 'alreadyRegistered',
@@ -58,7 +60,7 @@ export class DictationHotkey {
   }
 
   get defaultHotkey(): string {
-    return getEffectiveDefaultHotkey(this.#needs.platform, this.#needs.environment);
+    return defaultHotkeyOf(this.#needs.platform);
   }
 
   /** The user's choice through the shell, else the default, else whatever key is free. */

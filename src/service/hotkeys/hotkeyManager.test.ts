@@ -1,6 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { ActivationMode } from '../../shared/hotkeys/hotkeyClasses.ts';
-import { defaultHotkeyOf } from '../../shared/hotkeys/hotkeyLabels.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { aHotkeyManager, FakeDesktopShortcuts, FakeSettings } from './testing/fakes.ts';
 
@@ -40,19 +39,19 @@ describe('a slot', () => {
   test('never loses its hotkeys to a list that is refused', async () => {
     const { hotkeys, shortcuts } = aHotkeyManager();
     const press = vi.fn();
-    await hotkeys.registerSlot('meeting', 'F7,F8', press);
+    await hotkeys.registerSlot('meeting', 'F7,F10', press);
     shortcuts.taken.add('F9');
-    const answer = await hotkeys.registerSlot('meeting', 'F6,F8,F9', nothing, { atomic: true });
+    const answer = await hotkeys.registerSlot('meeting', 'F6,F10,F9', nothing, { atomic: true });
     expect(answer).toEqual({
       success: false,
       error: `${inUse('F9')} Try: F8, F10, Pause`,
       reason: 'registration_failed',
       suggestions: ['F8', 'F10', 'Pause'],
     });
-    expect([...shortcuts.held.keys()]).toEqual(['F7', 'F8']);
-    shortcuts.press('F8');
-    expect(press.mock.calls).toEqual([['F8']]);
-    expect(hotkeys.getSlotHotkeys('meeting')).toEqual(['F7', 'F8']);
+    expect([...shortcuts.held.keys()]).toEqual(['F7', 'F10']);
+    shortcuts.press('F10');
+    expect(press.mock.calls).toEqual([['F10']]);
+    expect(hotkeys.getSlotHotkeys('meeting')).toEqual(['F7', 'F10']);
   });
 
   test('takes what it can get of a list that may be incomplete', async () => {
@@ -133,7 +132,6 @@ describe('the dictation hotkey at the start', () => {
 
   test('is no chord that nobody would see', async () => {
     const { hotkeys, shortcuts } = aHotkeyManager({
-      environment: { XDG_SESSION_TYPE: 'wayland' },
       canWatchChords: () => false,
     });
     shortcuts.taken.add('Control+Super');
@@ -301,9 +299,7 @@ describe('on a desktop that binds hotkeys itself', () => {
   });
 
   test('the very first start binds a key that the desktop can take, without a complaint', async () => {
-    const { desktop, push } = await onDesktop('', ({ outcomes }) => {
-      outcomes.set(defaultHotkeyOf('linux'), 'modifier-only');
-    });
+    const { desktop, push } = await onDesktop('');
     expect([...desktop.held]).toEqual([['dictation', 'F8 tap']]);
     expect(JSON.stringify(push.sent)).not.toMatch(/onHotkey(FallbackUsed|RegistrationFailed)/);
   });

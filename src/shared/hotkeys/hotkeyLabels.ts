@@ -34,9 +34,15 @@ function formatModifierPart(part: string, platform: Platform): string {
   return typeof label === 'string' ? label : label[platform];
 }
 
-/** Taken for the dictation hotkey until the real one is known. */
-export const defaultHotkeyOf = (platform: Platform): string =>
-  platform === 'darwin' ? 'GLOBE' : 'Control+Super';
+const DEFAULT_HOTKEYS: Record<Platform, string> = {
+  darwin: 'GLOBE',
+  win32: 'Control+Super',
+  // Few of its desktops tell of modifiers without another key
+  linux: 'F8',
+};
+
+/** What dictation listens to when the user has chosen nothing. */
+export const defaultHotkeyOf = (platform: Platform): string => DEFAULT_HOTKEYS[platform];
 
 /** The name of one physical modifier key, from the `code` of its keyboard event. */
 export function sidedModifierToken(code: string, platform: Platform): string | null {

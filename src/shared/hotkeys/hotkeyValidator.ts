@@ -72,24 +72,12 @@ const EXAMPLES: Readonly<Record<Platform, readonly string[]>> = {
 
 export const getValidExamples = (platform: Platform): readonly string[] => EXAMPLES[platform];
 
-/** Keys that may stand alone: pressing them writes no text. */
+/** Keys that may stand alone: nobody writes, deletes or moves about in a text with them. */
 const SPECIAL_KEYS: ReadonlySet<string> = new Set([
   'GLOBE',
   'Fn',
   'Esc',
-  'Tab',
-  'Space',
-  'Backspace',
   'Insert',
-  'Delete',
-  'Home',
-  'End',
-  'PageUp',
-  'PageDown',
-  'Left',
-  'Right',
-  'Up',
-  'Down',
   'PrintScreen',
   'Pause',
   'ScrollLock',

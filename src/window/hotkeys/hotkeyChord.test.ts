@@ -45,6 +45,17 @@ it('names the right-hand key when a left modifier is held alone', () => {
   });
 });
 
+it.each([
+  ['BracketLeft', 'ü', 'Control+Ü'],
+  ['Minus', 'ß', 'Control+ß'],
+  ['BracketRight', '+', 'Control+plus'],
+  ['Backslash', '#', 'Control+#'],
+  ['Digit8', '8', 'Control+8'],
+  ['Semicolon', 'ж', 'Control+;'],
+])('on Linux the key in the place of %s that writes "%s" is %s', (code, key, hotkey) => {
+  expect(record('linux', ['ControlLeft', code], 0, key)).toEqual({ kind: 'hotkey', hotkey });
+});
+
 it.each<[Platform, string, string]>([
   ['linux', 'z', 'Control+Z'],
   ['linux', 'н', 'Control+Y'],

@@ -65,11 +65,22 @@ export function modifierName(modifier: Modifier, platform: Platform): string {
   return platform === 'darwin' ? 'Command' : 'Super';
 }
 
+/**
+ * Linux binds a sign wherever the layout puts it: by its place, a German Z would be stored as Y, and Ü as [. With Shift
+ * most keys write another sign, whose key is then named by its place.
+ */
+function keyBySymbol({ code, key, shiftKey }: KeyPress): string | undefined {
+  if (key === 'Dead') return undefined;
+  const hasOwnSign = /^\p{Script=Latin}$/u.test(key) || (/^[^\s\p{L}]$/u.test(key) && !shiftKey);
+  if (!hasOwnSign || code.startsWith('Numpad')) return KEY_CODE_MAP.get(code);
+  if (key === '+') return 'plus';
+  const capital = key.toUpperCase();
+  return capital.length === 1 ? capital : key; // ß has none
+}
+
 /** Null for a modifier, and for a key that cannot be bound. */
 export function hotkeyFromKeyboardEvent(press: KeyPress, platform = bridge.getPlatform()): string | null {
-  // Linux binds a letter wherever the layout puts it: by its place, a German Z would be stored as Y.
-  const isBoundBySymbol = platform === 'linux' && /^[a-z]$/i.test(press.key);
-  const key = isBoundBySymbol ? press.key.toUpperCase() : KEY_CODE_MAP.get(press.code);
+  const key = platform === 'linux' ? keyBySymbol(press) : KEY_CODE_MAP.get(press.code);
   return key
     ? [...heldModifiers(press).map((modifier) => modifierName(modifier, platform)), key].join('+')
     : null;

@@ -116,7 +116,7 @@ test('a tapped hotkey is one of the keybindings that GNOME shows', async () => {
 });
 
 test('keys of another keybinding are refused, however they are written', async () => {
-  expect(await gnome.registerKeybinding('dictation', 'Alt+Control+K', vi.fn(), 'tap')).toBe('refused');
+  expect(await gnome.registerKeybinding('dictation', 'Alt+Control+K', vi.fn(), 'tap')).toBe('conflict');
   expect(await list()).toBe(`['${THEIRS}']`);
 });
 

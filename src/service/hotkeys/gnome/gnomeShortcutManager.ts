@@ -92,7 +92,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     if (holder === null) return 'bound';
     const conflict = `[GnomeShortcut] Shortcut conflict — "${accelerator}" already used by "${holder}"`;
     this.#logger.warn(conflict, { slot }, 'hotkey');
-    return 'refused';
+    return 'conflict';
   }
 
   async #registerPushToTalk(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {

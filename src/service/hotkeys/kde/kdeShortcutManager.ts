@@ -1,5 +1,6 @@
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import { HOTKEY_SLOT_TITLES } from '../../../shared/hotkeys/keyNames.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
@@ -15,7 +16,8 @@ const COMPONENT_PATH = `/component/${COMPONENT_NAME}`;
 const SET_PRESENT = 2;
 const SAME_KEYS = 0;
 
-const actionIdFor = (slot: DesktopSlot) => [COMPONENT_NAME, slot, PRODUCT_NAME, `${PRODUCT_NAME} ${slot}`];
+/** The first version whose Wayland session tells of modifiers without another key: when they are let go. */
+const TELLS_MODIFIERS = 6;
 
 /** Hotkeys are actions of the application in KDE's registry of global shortcuts, which reports press and release. */
 export class KDEShortcutManager implements DesktopShortcuts {
@@ -58,11 +60,9 @@ export class KDEShortcutManager implements DesktopShortcuts {
   ): Promise<BindOutcome> {
     const code = convertToQtKeyCode(hotkey);
     if (code === null) return 'unavailable';
-    // X11 cannot grab modifiers, and Wayland reports their press only when they are let go
-    if (isModifierOnly(code) && (mode === 'push' || !isWayland(this.#needs.environment)))
-      return 'modifier-only';
+    if (isModifierOnly(code) && (mode === 'push' || !this.#tellsModifiers())) return 'modifier-only';
     if (await this.#isTaken(code)) return 'conflict';
-    const action = actionIdFor(slot);
+    const action = this.#actionIdFor(slot);
     await this.#call('unRegister', 'as', action).catch(() => undefined);
     this.#registered.add(slot);
     await this.#call('doRegister', 'as', action);
@@ -77,7 +77,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
 
   async unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     try {
-      await this.#call('unRegister', 'as', actionIdFor(slot));
+      await this.#call('unRegister', 'as', this.#actionIdFor(slot));
     } catch (error) {
       const failure = `[KDEShortcut] Unregister failed for "${slot}"`;
       this.#needs.logger.warn(failure, { error: String(error) }, 'hotkey');
@@ -91,6 +91,17 @@ export class KDEShortcutManager implements DesktopShortcuts {
   async close(): Promise<void> {
     await Promise.all([...this.#registered].map((slot) => this.unregisterKeybinding(slot)));
     this.#bus.stop();
+  }
+
+  /** X11 cannot grab modifiers. */
+  #tellsModifiers(): boolean {
+    const { environment } = this.#needs;
+    return isWayland(environment) && Number(environment.KDE_SESSION_VERSION) >= TELLS_MODIFIERS;
+  }
+
+  /** The last two stand in KDE's own settings. */
+  #actionIdFor(slot: DesktopSlot): string[] {
+    return [COMPONENT_NAME, slot, PRODUCT_NAME, this.#needs.translate(HOTKEY_SLOT_TITLES[slot])];
   }
 
   /** Its own older keys do not count. */

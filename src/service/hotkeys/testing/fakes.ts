@@ -90,7 +90,6 @@ export function aHotkeyManager(needs: Partial<HotkeyManagerNeeds> = {}, settings
     pill: () => pill,
     translate,
     platform: 'linux',
-    environment: {},
     canWatchKeys: () => true,
     canWatchChords: () => true,
     openDesktop: async () => SHELL_ONLY,

@@ -82,15 +82,15 @@ describe('the permissions', () => {
 
 describe('the hotkey', () => {
   it.each([
-    [false, 'F8'],
-    [true, 'Control+Super'],
+    [false, 'F9'],
+    [true, 'F8'],
   ])(
     "replaces the platform's default unless it is confirmed (%s)",
     async (dictationHotkeyConfirmed, bound) => {
       const resume = { ...createOnboardingSession().resume, dictationHotkeyConfirmed };
       const { press, sentTo } = showFirstRun(
         { currentStepId: 'dictation-hotkey', resume },
-        { settings: { dictationKey: 'Control+Super,F6' } },
+        { settings: { dictationKey: 'F8,F6' }, answers: { getEffectiveDefaultHotkey: () => 'F9' } },
       );
       await see('Hold while you speak, let go to stop.');
       await press('Continue');
