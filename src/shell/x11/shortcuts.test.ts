@@ -58,3 +58,33 @@ it('keeps nothing of a key that was let go while the server was still asked for 
   expect(await registered).toBe(false);
   expect(await new X11Shortcuts(otherServer).register('F7', nothing)).toBe(true);
 });
+
+it('follows a letter to its place in another layout, and keeps the place where there is no such letter', async () => {
+  const shortcuts = new X11Shortcuts(server);
+  const pressed = vi.fn();
+  const press = async (keycode: number) => {
+    await desktop.run('xdotool', ['keydown', 'Control_L', 'key', String(keycode), 'keyup', 'Control_L']);
+    await server.sync();
+  };
+  const [y, z] = [29, 52]; // on an American keyboard
+  await desktop.run('setxkbmap', ['us']);
+  expect(await shortcuts.register('Control+Y', pressed)).toBe(true);
+  await desktop.run('setxkbmap', ['de']);
+  await vi.waitFor(async () => {
+    await press(z);
+    expect(pressed).toHaveBeenCalled();
+  });
+  await desktop.run('setxkbmap', ['ru']);
+  pressed.mockClear();
+  await vi.waitFor(async () => {
+    await press(z);
+    expect(pressed).toHaveBeenCalled();
+  });
+  await desktop.run('setxkbmap', ['us']);
+  pressed.mockClear();
+  await vi.waitFor(async () => {
+    await press(y);
+    expect(pressed).toHaveBeenCalled();
+  });
+  shortcuts.unregisterAll();
+});

@@ -115,11 +115,15 @@ export class X11Shortcuts implements Shortcuts {
     if (this.#pressed.delete(keycode)) shortcut.up?.();
   }
 
-  /** Another keyboard layout has the same symbols on other keys. */
+  /**
+   * Another keyboard layout has the same symbols on other keys. Where it has no such symbol, the old key stays: a program
+   * that types brings a layout of its own for that moment, and one of another script has no Latin letters.
+   */
   async #followLayout(): Promise<void> {
     await this.#keyboard.readLayout();
     for (const shortcut of this.#shortcuts.values()) {
-      if (shortcut.keycode === this.#keyboard.keycodeOf(shortcut.keysym)) continue;
+      const keycode = this.#keyboard.keycodeOf(shortcut.keysym);
+      if (keycode === undefined || keycode === shortcut.keycode) continue;
       this.#letGo(shortcut);
       await this.#grab(shortcut);
     }
