@@ -6,7 +6,7 @@ import type { ActivationMode, HotkeySlot } from '../../shared/hotkeys/hotkeyClas
  */
 export type HotkeyPress = (hotkey?: string, phase?: 'down' | 'up') => void;
 
-/** The cancel key is only bound while a recording runs, so it never gets into a desktop's own settings. */
+/** The cancel key is only bound while a recording runs. */
 export type DesktopSlot = Exclude<HotkeySlot, 'cancel'>;
 
 export type BindOutcome =
@@ -38,6 +38,12 @@ export interface DesktopShortcuts {
   ): Promise<BindOutcome>;
   /** False: the hotkey is still bound. */
   unregisterKeybinding(slot: DesktopSlot): Promise<boolean>;
+  /**
+   * Takes a key from every program for as long as a recording runs, so that it can be cancelled. Missing where the shell
+   * reaches them all.
+   */
+  holdCancelKey?(hotkey: string, press: HotkeyPress): Promise<void>;
+  releaseCancelKey?(): Promise<void>;
   /** Whether the release of a key can be seen at all. */
   supportsPushToTalk(): boolean;
   /** Where a desktop keeps the hotkeys in a file of the user. */

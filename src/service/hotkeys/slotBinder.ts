@@ -85,9 +85,9 @@ export class SlotBinder {
     if (conflict) return { success: false, ...conflict };
     if (throughShell) {
       const arrives = slot === 'cancel' || slot === 'dictation' || this.#session.shellReachesDesktop;
-      return arrives
-        ? this.#shell.setupShortcuts(slot, hotkeys, press, atomic)
-        : this.#refuse('registrationFailed', primary);
+      if (!arrives) return this.#refuse('registrationFailed', primary);
+      if (slot === 'cancel') await this.#holdCancelKey(primary, press);
+      return this.#shell.setupShortcuts(slot, hotkeys, press, atomic);
     }
     const outcome = await this.bindOnDesktop(slot, primary, press);
     if (outcome === 'bound') return { success: true, hotkey: primary, hotkeys: [primary] };
@@ -139,13 +139,14 @@ export class SlotBinder {
     if (slot !== 'cancel' && this.desktop && this.slots.hotkeysOf(slot).length > 0) {
       if (!(await this.desktop.unregisterKeybinding(slot))) return false;
     }
+    if (slot === 'cancel') await this.#releaseCancelKey();
     this.#shell.unbind(slot);
     return true;
   }
 
   /** While the user chooses a hotkey, every key has to reach the window. */
   async suspend(): Promise<void> {
-    this.#shell.unbind('cancel');
+    await this.unbind('cancel');
     for (const slot of this.#heldSlots()) {
       if (!this.desktop) this.#shell.suspend(slot);
       else if (!(await this.desktop.unregisterKeybinding(slot))) {
@@ -168,6 +169,19 @@ export class SlotBinder {
     for (const slot of this.slots.slots()) this.slots.clear(slot);
     this.#needs.shortcuts.unregisterAll();
     return this.leaveDesktop();
+  }
+
+  /** The pill has a button as well, so a desktop that fails here holds nothing up. */
+  async #holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
+    await this.desktop?.holdCancelKey?.(hotkey, press).catch((error: unknown) => {
+      this.#needs.logger.warn('The cancel key was not bound', { error: String(error) }, 'hotkey');
+    });
+  }
+
+  async #releaseCancelKey(): Promise<void> {
+    await this.desktop?.releaseCancelKey?.().catch((error: unknown) => {
+      this.#needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
+    });
   }
 
   async #bindAgain(desktop: DesktopShortcuts, slot: DesktopSlot): Promise<boolean> {

@@ -24,10 +24,12 @@ export interface PortalRequest {
 export interface PortalAnswer {
   /** False: the user or the desktop refused. */
   granted: boolean;
+  /** It was the user, not a failure of the desktop. */
+  isCancelled: boolean;
   results: PortalOptions;
 }
 
-const GRANTED = 0;
+const [GRANTED, CANCELLED] = [0, 1];
 
 /** No other program can guess it. */
 export const portalToken = (): string => `orvane_${randomUUID().replaceAll('-', '_')}`;
@@ -52,7 +54,11 @@ export async function askPortal(bus: SessionBus, request: PortalRequest): Promis
     'org.freedesktop.portal.Request',
     'Response',
     ({ body: [code, results] }) =>
-      answer.resolve({ granted: code === GRANTED, results: results as PortalOptions }),
+      answer.resolve({
+        granted: code === GRANTED,
+        isCancelled: code === CANCELLED,
+        results: results as PortalOptions,
+      }),
     { sender: PORTAL, path },
   );
   const end = () => answer.reject(signal?.reason);

@@ -1,16 +1,18 @@
 import { APPLICATION_ID } from '../../../shared/brand.ts';
+import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { SessionBus } from '../../../shell/index.ts';
-import type { DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
+import type { HotkeyPress } from '../desktopShortcuts.ts';
 
 const DBUS_SERVICE_NAME = APPLICATION_ID;
 const DBUS_OBJECT_PATH = '/ai/marrowfin/Orvane';
 
 /** What a press of each slot's keys calls. */
-export const SLOT_TOGGLE_METHOD: Readonly<Record<DesktopSlot, string>> = {
+export const SLOT_TOGGLE_METHOD: Readonly<Record<HotkeySlot, string>> = {
   dictation: 'Toggle',
   meeting: 'ToggleMeeting',
   voiceAgent: 'ToggleVoiceAgent',
   translation: 'ToggleTranslation',
+  cancel: 'CancelRecording',
 };
 /** Where a desktop can bind the two ends of a press, dictation is called with both. */
 export const HOLD_METHODS = { down: 'PttDown', up: 'PttUp' } as const;
@@ -20,7 +22,7 @@ export const COMMAND_START = `--dest=${DBUS_SERVICE_NAME} ${DBUS_OBJECT_PATH} ${
 export const commandFor = (method: string): string =>
   `dbus-send --session --type=method_call ${COMMAND_START}${method}`;
 
-export type Presses = ReadonlyMap<DesktopSlot, HotkeyPress>;
+export type Presses = ReadonlyMap<HotkeySlot, HotkeyPress>;
 
 /** Answers the calls that the desktop's own bindings make. False: another process gets them until it ends. */
 export async function serveDesktopCalls(
@@ -28,7 +30,7 @@ export async function serveDesktopCalls(
   presses: Presses,
   { withHold = false } = {},
 ): Promise<boolean> {
-  const answer = (slot: DesktopSlot, phase?: 'down' | 'up') => ({
+  const answer = (slot: HotkeySlot, phase?: 'down' | 'up') => ({
     answers: '',
     run: () => {
       const press = presses.get(slot);
@@ -39,7 +41,7 @@ export async function serveDesktopCalls(
   });
   const toggles = Object.entries(SLOT_TOGGLE_METHOD).map(([slot, method]) => [
     method,
-    answer(slot as DesktopSlot),
+    answer(slot as HotkeySlot),
   ]);
   const holds = Object.entries(HOLD_METHODS).map(([phase, method]) => [
     method,

@@ -13,10 +13,13 @@ import type { HotkeyPress } from '../desktopShortcuts.ts';
 
 const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.portal.GlobalShortcuts';
 const SESSION_INTERFACE = 'org.freedesktop.portal.Session';
-/** The one shortcut that can be held. */
-const SHORTCUT = 'dictation';
 /** The user is asked whether to allow it. */
 const PORTAL_REQUEST_TIMEOUT_MS = 120_000;
+
+interface Shortcut {
+  session: string;
+  name: string;
+}
 
 /** Binds the dictation hotkey through the desktop's portal, which tells when the keys are let go as well. */
 export class GnomeGlobalShortcutsPortal {
@@ -54,15 +57,18 @@ export class GnomeGlobalShortcutsPortal {
     }
   }
 
-  /** In place of what was bound before. False: the user or the desktop refused, and nothing is bound. */
+  /**
+   * In place of what was bound before. The desktop keeps a shortcut's keys under its name, whatever it is asked for later,
+   * so each key has a name of its own. False: the user or the desktop refused, and nothing is bound.
+   */
   async registerKeybinding(trigger: string, press: HotkeyPress): Promise<boolean> {
     await this.unregisterKeybinding();
     const session = new Scope();
     this.#session = session;
     try {
-      const handle = await this.#openSession(session);
-      await this.#listenForShortcutEvents(session, handle, press);
-      await this.#bindShortcut(handle, trigger);
+      const shortcut = { session: await this.#openSession(session), name: `dictation-${trigger}` };
+      await this.#listenForShortcutEvents(session, shortcut, press);
+      await this.#bindShortcut(shortcut, trigger);
       return true;
     } catch (error) {
       const failure = '[GnomeGlobalShortcutsPortal] Failed to register dictation shortcut';
@@ -103,11 +109,15 @@ export class GnomeGlobalShortcutsPortal {
     return handle;
   }
 
-  async #listenForShortcutEvents(session: Scope, handle: string, press: HotkeyPress): Promise<void> {
+  /** While the keys are held the press is told again and again, the release once. */
+  async #listenForShortcutEvents(session: Scope, wanted: Shortcut, press: HotkeyPress): Promise<void> {
     const phases = { Activated: 'down', Deactivated: 'up' } as const;
+    let last: 'down' | 'up' = 'up';
     for (const [signal, phase] of Object.entries(phases)) {
-      const tell = ([sender, shortcut]: unknown[]) => {
-        if (sender === handle && shortcut === SHORTCUT) press(undefined, phase);
+      const tell = ([from, name]: unknown[]) => {
+        if (from !== wanted.session || name !== wanted.name || phase === last) return;
+        last = phase;
+        press(undefined, phase);
       };
       const portal = { sender: PORTAL, path: PORTAL_PATH };
       session.onStop(
@@ -116,14 +126,14 @@ export class GnomeGlobalShortcutsPortal {
     }
   }
 
-  async #bindShortcut(handle: string, trigger: string): Promise<void> {
+  async #bindShortcut({ session, name }: Shortcut, trigger: string): Promise<void> {
     const text = (value: string) => this.#bus.variant('s', value);
     const description = text(this.#needs.translate('onboarding.activation.holdDescription'));
-    const shortcut = [SHORTCUT, { description, preferred_trigger: text(trigger) }];
+    const shortcut = [name, { description, preferred_trigger: text(trigger) }];
     const noParent = '';
-    const results = await this.#ask('BindShortcuts', 'oa(sa{sv})sa{sv}', [handle, [shortcut], noParent]);
+    const results = await this.#ask('BindShortcuts', 'oa(sa{sv})sa{sv}', [session, [shortcut], noParent]);
     const bound = (results.shortcuts?.value ?? []) as Array<[id: string, properties: PortalOptions]>;
-    if (!bound.some(([id]) => id === SHORTCUT)) throw new Error('Portal did not bind the dictation shortcut');
+    if (!bound.some(([id]) => id === name)) throw new Error('Portal did not bind the dictation shortcut');
   }
 
   async #ask(member: string, signature: string, body: unknown[], options: PortalOptions = {}) {
@@ -136,7 +146,9 @@ export class GnomeGlobalShortcutsPortal {
       options,
       signal,
     });
-    if (!answer.granted) throw new Error(`Portal request was rejected (${member})`);
+    // GNOME 48 calls it a failure when it has bound a shortcut, and names it all the same
+    const isBound = answer.granted || (!answer.isCancelled && answer.results.shortcuts);
+    if (!isBound) throw new Error(`Portal request was rejected (${member})`);
     return answer.results;
   }
 }

@@ -1,17 +1,18 @@
+import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { commandFor, SLOT_TOGGLE_METHOD } from '../desktop/desktopCalls.ts';
 import type { DesktopTools } from '../desktop/desktopTools.ts';
-import type { DesktopSlot } from '../desktopShortcuts.ts';
 
 const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
 const KEYBINDING_SCHEMA = `${SETTINGS}.custom-keybinding`;
 const LIST = 'custom-keybindings';
 const FOLDER = `/org/gnome/settings-daemon/plugins/media-keys/${LIST}`;
 
-const SLOT_CONFIG: Readonly<Record<DesktopSlot, { path: string; name: string }>> = {
+const SLOT_CONFIG: Readonly<Record<HotkeySlot, { path: string; name: string }>> = {
   dictation: { path: `${FOLDER}/orvane/`, name: 'Orvane Toggle' },
   meeting: { path: `${FOLDER}/orvane-meeting/`, name: 'Orvane Meeting' },
   voiceAgent: { path: `${FOLDER}/orvane-voice-agent/`, name: 'Orvane Voice Assistant' },
   translation: { path: `${FOLDER}/orvane-translation/`, name: 'Orvane Translation' },
+  cancel: { path: `${FOLDER}/orvane-cancel/`, name: 'Orvane Cancel' },
 };
 const entryAt = (path: string) => `${KEYBINDING_SCHEMA}:${path}`;
 
@@ -27,25 +28,35 @@ export class GnomeKeybindings {
   }
 
   /** Also in place of what the slot had. Answers the path of another keybinding that has the keys, null when it is set. */
-  async set(slot: DesktopSlot, accelerator: string): Promise<string | null> {
+  async set(slot: HotkeySlot, accelerator: string): Promise<string | null> {
     const { path, name } = SLOT_CONFIG[slot];
     const listed = await this.#getExistingKeybindings();
     const conflict = await this.#findConflictingBinding(accelerator, listed.map(unquote), path);
     if (conflict !== null) return conflict;
-    const entry = { name, binding: accelerator, command: commandFor(SLOT_TOGGLE_METHOD[slot]) };
+    const entry = { name, binding: accelerator, command: commandOf(slot) };
     for (const [key, value] of Object.entries(entry))
       await this.#run('gsettings', 'set', entryAt(path), key, value);
     if (!listed.map(unquote).includes(path)) await this.#writeList([...listed, `'${path}'`]);
     return null;
   }
 
-  async remove(slot: DesktopSlot): Promise<void> {
+  async remove(slot: HotkeySlot): Promise<void> {
     const { path } = SLOT_CONFIG[slot];
     const listed = await this.#getExistingKeybindings();
     const others = listed.filter((text) => unquote(text) !== path);
     if (others.length < listed.length) await this.#writeList(others);
     for (const key of ['name', 'binding', 'command'])
       await this.#run('gsettings', 'reset', entryAt(path), key);
+  }
+
+  /** The entry stays, without a key. */
+  async silence(slot: HotkeySlot): Promise<void> {
+    await this.#run('gsettings', 'reset', entryAt(SLOT_CONFIG[slot].path), 'binding');
+  }
+
+  /** Gives a silent entry its key back. */
+  async wake(slot: HotkeySlot, accelerator: string): Promise<void> {
+    await this.#run('gsettings', 'set', entryAt(SLOT_CONFIG[slot].path), 'binding', accelerator);
   }
 
   /** The paths as they are written, quotes and all, so that those of others go back unchanged. */
@@ -69,6 +80,14 @@ export class GnomeKeybindings {
     );
     return others.find((_, index) => normalize(unquote(bindings[index] ?? '')) === wanted) ?? null;
   }
+}
+
+/** Nobody may lose a key like Escape to an application that broke off while it held it: the first press frees it. */
+function commandOf(slot: HotkeySlot): string {
+  const command = commandFor(SLOT_TOGGLE_METHOD[slot]);
+  if (slot !== 'cancel') return command;
+  const free = `gsettings reset ${entryAt(SLOT_CONFIG.cancel.path)} binding`;
+  return `sh -c "${command.replace('dbus-send', 'dbus-send --print-reply')} || ${free}"`;
 }
 
 const unquote = (text: string): string => text.replace(/^(['"])(.*)\1$/s, '$2');

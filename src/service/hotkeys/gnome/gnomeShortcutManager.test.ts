@@ -40,7 +40,7 @@ function serveShortcuts(message: Message): boolean {
   asked.push(...shortcuts.map(([id, { preferred_trigger }]) => [id, preferred_trigger?.value]));
   return reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]);
 }
-const signal = (member: string, shortcut = 'dictation', from = session) =>
+const signal = (member: string, shortcut = 'dictation-CTRL+F8', from = session) =>
   portal.send(
     Message.newSignal('/org/freedesktop/portal/desktop', GLOBAL_SHORTCUTS_INTERFACE, member, 'osta{sv}', [
       from,
@@ -125,8 +125,9 @@ test('a hotkey is held through the portal, in place of its keybinding', async ()
   expect(gnome.supportsPushToTalk()).toBe(true);
   await gnome.registerKeybinding('dictation', 'F8', press, 'tap');
   expect(await gnome.registerKeybinding('dictation', 'Control+F8', press, 'push')).toBe('bound');
-  expect([asked, await list()]).toEqual([[['dictation', 'CTRL+F8']], `['${THEIRS}']`]);
+  expect([asked, await list()]).toEqual([[['dictation-CTRL+F8', 'CTRL+F8']], `['${THEIRS}']`]);
   signal('Activated');
+  signal('Activated'); // still held
   signal('Activated', 'another');
   signal('Deactivated');
   await expect
@@ -135,6 +136,21 @@ test('a hotkey is held through the portal, in place of its keybinding', async ()
       [undefined, 'down'],
       [undefined, 'up'],
     ]);
+});
+
+test('the cancel key belongs to Orvane while a recording runs, and only while Orvane answers', async () => {
+  const entry = `${FOLDER}/orvane-cancel/`;
+  const press = vi.fn();
+  await gnome.holdCancelKey?.('Escape', press);
+  const command = (await get(entry, 'command')).slice(1, -1);
+  expect([await list(), await get(entry, 'binding')]).toEqual([`['${THEIRS}', '${entry}']`, "'Escape'"]);
+  await desktop.run('sh', ['-c', command]);
+  await expect.poll(() => press.mock.calls).toEqual([[]]);
+  await gnome.releaseCancelKey?.();
+  expect(await get(entry, 'binding')).toBe("''");
+  await gnome.holdCancelKey?.('Escape', press);
+  await desktop.run('sh', ['-c', command.replace('--dest=', '--dest=no.longer.')]);
+  expect(await get(entry, 'binding')).toBe("''");
 });
 
 test('a user who refuses to have it held can still tap it', async () => {

@@ -1,5 +1,5 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { ActivationMode, HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import { serveDesktopCalls } from '../desktop/desktopCalls.ts';
@@ -13,7 +13,7 @@ import { withoutRepeats } from './withoutRepeats.ts';
 
 interface Parts {
   bus: SessionBus;
-  presses: Map<DesktopSlot, HotkeyPress>;
+  presses: Map<HotkeySlot, HotkeyPress>;
   portal: GnomeGlobalShortcutsPortal | null;
   keybindings: GnomeKeybindings;
 }
@@ -24,7 +24,9 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   readonly #parts: Parts;
   readonly #logger: DesktopNeeds['logger'];
   /** Slots that may have a keybinding, which outlasts its process: dictation has one of a run that broke off. */
-  readonly #written = new Set<DesktopSlot>(['dictation']);
+  readonly #written = new Set<HotkeySlot>(['dictation', 'cancel']);
+  /** Only the first recording has to write the whole entry. */
+  #knowsCancelKey = false;
   /** Whoever quits does not wait for a change that is under way. */
   readonly #changes = new SerialQueue();
 
@@ -72,6 +74,23 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     });
   }
 
+  holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
+    return this.#changes.run(async () => {
+      const { presses, keybindings } = this.#parts;
+      const accelerator = convertToGnomeFormat(hotkey);
+      if (accelerator === null) return;
+      presses.set('cancel', withoutRepeats(press));
+      if (this.#knowsCancelKey) return keybindings.wake('cancel', accelerator);
+      this.#knowsCancelKey = (await keybindings.set('cancel', accelerator)) === null;
+    });
+  }
+
+  releaseCancelKey(): Promise<void> {
+    return this.#changes.run(async () => {
+      if (this.#knowsCancelKey) await this.#parts.keybindings.silence('cancel');
+    });
+  }
+
   async close(): Promise<void> {
     await Promise.all([
       this.#parts.portal?.stop(),
@@ -103,7 +122,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     return (await portal.registerKeybinding(trigger, press)) ? 'bound' : 'tap-only';
   }
 
-  async #removeKeybinding(slot: DesktopSlot): Promise<boolean> {
+  async #removeKeybinding(slot: HotkeySlot): Promise<boolean> {
     if (!this.#written.has(slot)) return true;
     try {
       await this.#parts.keybindings.remove(slot);
