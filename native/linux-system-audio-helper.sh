@@ -23,6 +23,12 @@ follow_default_output() {
   done
 }
 
+# Recording from @DEFAULT_MONITOR@ is not the same: older versions of PipeWire know that name only when a recording is
+# moved, and otherwise take the microphone without a word.
+monitor_of_default_output() {
+  echo "$(pactl info | sed -n 's/^Default Sink: //p').monitor"
+}
+
 export LC_ALL=C.UTF-8 LANGUAGE=
 reason=$(obstacle)
 case ${1:-} in
@@ -42,7 +48,7 @@ start)
   setpriv --pdeathsig TERM pactl subscribe 2>/dev/null | follow_default_output >/dev/null 2>&1 &
   # With exec the process keeps the id by which meeting detection knows it as ours.
   # Without a latency the server gathers two seconds of sound before it hands over any.
-  exec parec --device=@DEFAULT_MONITOR@ --format=s16le --rate=24000 --channels=1 --latency-msec=40 \
+  exec parec --device="$(monitor_of_default_output)" --format=s16le --rate=24000 --channels=1 --latency-msec=40 \
     --client-name=Orvane --stream-name='Meeting sound'
   ;;
 *)

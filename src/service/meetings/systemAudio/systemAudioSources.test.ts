@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
@@ -104,6 +105,17 @@ describe('a capturing helper', () => {
     const capture = `start --exclude-pid ${process.pid} --sample-rate 24000`;
     expect([runs(), old?.exitCode, second.heard.errors]).toEqual([['probe', capture, capture], 0, []]);
   });
+});
+
+it("records the loudspeakers where the sound server takes an unknown device's name for the microphone", () => {
+  const bin = scratchFolder();
+  const program = (name: string, script: string) =>
+    writeFileSync(join(bin, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
+  program('pactl', '[ "$1" != info ] || printf "Server Name: sound\\nDefault Sink: speakers\\n"');
+  program('parec', 'case "$1" in --device=speakers.monitor) echo others ;; *) echo user ;; esac');
+  const env = { ...process.env, PATH: `${bin}:${process.env.PATH}` };
+  const heard = execFileSync('sh', ['native/linux-system-audio-helper.sh', 'start'], { env, stdio: 'pipe' });
+  expect(String(heard)).toBe('others\n');
 });
 
 it('asks Windows again after half a minute only where the refusal may pass', async () => {
