@@ -42,7 +42,6 @@ const diarize = () =>
     segmentationModel: option('segmentation-model'),
     embeddingModel: option('embedding-model'),
     numSpeakers: Number(option('num-speakers')),
-    threshold: Number(option('threshold')),
   });
 
 try {

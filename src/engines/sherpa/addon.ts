@@ -68,7 +68,11 @@ export interface SpeakerEmbeddingExtractor {
 }
 
 export interface DiarizationConfig {
-  segmentation: { pyannote: { model: string }; numThreads?: number };
+  segmentation: {
+    /** The window moves on by this part of its length. */
+    pyannote: { model: string; windowShiftRatio?: number };
+    numThreads?: number;
+  };
   embedding: { model: string; numThreads?: number };
   /** A count above 0 wins over the threshold. */
   clustering: { numClusters: number; threshold: number };

@@ -3,8 +3,6 @@ import { codedError } from '../../../shared/codedError.ts';
 import { FLUID_DIARIZER_ID, parseEngineId } from '../../../shared/meetings/engineIds.ts';
 import { cloudFileRequestOf } from '../../../shared/speech/cloudFileRequest.ts';
 import type { PassEngines } from '../../meetings/postmeeting/passEngines.ts';
-import { wavSeconds } from '../../speakers/diarization/diarizationManager.ts';
-import { clusterThresholdForDuration } from '../../speakers/diarization/diarizationPolicy.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import type { UploadEngines } from './processUpload.ts';
 import type { UploadNeeds } from './uploadNeeds.ts';
@@ -28,9 +26,8 @@ const openDiarizer = ({ speakers: { diarization } }: UploadNeeds): Diarizer => (
   diarizerId: 'legacy:sherpa',
   async diarize(_diarizerId, wav, { signal, numSpeakers }) {
     if (!diarization.models.isModelDownloaded()) throw new Error('Speaker model unavailable');
-    const threshold = clusterThresholdForDuration(wavSeconds(wav));
     return {
-      segments: await diarization.diarize(wav, { signal, threshold, numSpeakers: numSpeakers ?? undefined }),
+      segments: await diarization.diarize(wav, { signal, numSpeakers: numSpeakers ?? undefined }),
     };
   },
 });
@@ -62,7 +59,7 @@ export async function uploadEngines(
       transcribeLocalFile(wav, { ...parseEngineId(engineId), language: language ?? undefined, signal }),
     transcribeByok: () => needs.cloudSpeech.transcribeFile(cloudRequest, signal),
     embed: needs.speakers.embedder(),
-    ...(engines.canRunPass()
+    ...(engines.canTellSpeakers()
       ? { diarizerId: FLUID_DIARIZER_ID, diarize: runs.diarize }
       : openDiarizer(needs)),
   };

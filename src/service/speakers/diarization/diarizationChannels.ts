@@ -13,7 +13,7 @@ import type { UploadCancelRegistry } from '../../core/hub/uploadCancelRegistry.t
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { convertToWav } from '../../speech/audio/ffmpegUtils.ts';
 import { type DiarizationManager, wavSeconds } from './diarizationManager.ts';
-import { capSpeakerClusters, dropNegligibleClusters, resolveClusterThreshold } from './diarizationPolicy.ts';
+import { capSpeakerClusters, dropNegligibleClusters, requestedThreshold } from './diarizationPolicy.ts';
 import { formatSpeakerTranscript, mergeSpeakersWithText } from './speakerMerge.ts';
 
 const MAX_TURNS = 10_000;
@@ -46,7 +46,7 @@ async function diarizeFile(
     const wav = join(folder, 'diarized.wav');
     await convertToWav(file, wav, { signal });
     const durationSeconds = wavSeconds(wav);
-    const threshold = resolveClusterThreshold(durationSeconds, options.threshold);
+    const threshold = requestedThreshold(options.threshold);
     const turns = await diarization.diarize(wav, { numSpeakers, threshold, signal });
     signal?.throwIfAborted();
     const segments = capSpeakerClusters(

@@ -11,7 +11,6 @@ import { launchChild } from '../../core/processes/launchChild.ts';
 import type { SidecarPidFiles } from '../../core/processes/sidecarPidFiles.ts';
 import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
 import type { DiarizationModels } from './diarizationModels.ts';
-import { DEFAULT_CLUSTER_THRESHOLD } from './diarizationPolicy.ts';
 import { type Diarizer, MACOS_DIARIZER, OPEN_DIARIZER } from './diarizers.ts';
 
 /** The least time that a diarizer gets. */
@@ -31,8 +30,8 @@ export interface DiarizationNeeds {
 export interface DiarizeOptions {
   /** The exact count; -1 lets the diarizer count. */
   numSpeakers?: number;
-  /** Of the open diarizer. */
-  threshold?: number;
+  /** Of the open diarizer, in place of its own. */
+  threshold?: number | undefined;
   signal?: AbortSignal;
 }
 
@@ -105,7 +104,7 @@ export class DiarizationManager {
   }
 
   async #runOpenDiarizer(wavPath: string, options: DiarizeOptions): Promise<DiarizationSegment[]> {
-    const { numSpeakers = -1, threshold = DEFAULT_CLUSTER_THRESHOLD } = options;
+    const { numSpeakers = -1, threshold } = options;
     const program = this.getBinaryPath();
     if (!program || !this.models.isModelDownloaded()) {
       this.#needs.logger.warn(program ? 'Diarization models not downloaded' : 'Diarization binary not found');
@@ -115,7 +114,7 @@ export class DiarizationManager {
       `--segmentation.pyannote-model=${this.models.pathOf('segmentation')}`,
       `--embedding.model=${this.models.pathOf('embedding')}`,
       `--clustering.num-clusters=${numSpeakers}`,
-      `--clustering.cluster-threshold=${threshold}`,
+      ...(threshold === undefined ? [] : [`--clustering.cluster-threshold=${threshold}`]),
       '--min-duration-on=0.2',
       '--min-duration-off=0.5',
       wavPath,

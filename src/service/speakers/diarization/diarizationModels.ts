@@ -25,7 +25,7 @@ const SEGMENTATION_FOLDER = 'sherpa-onnx-pyannote-segmentation-3-0';
 /** Below a folder of models. */
 export const MODEL_FILES = {
   segmentation: join(SEGMENTATION_FOLDER, 'model.onnx'),
-  embedding: '3dspeaker_speech_campplus_sv_en_voxceleb_16k.onnx',
+  embedding: '3dspeaker_speech_campplus_sv_zh_en_16k-common_advanced.onnx',
   vad: 'silero_vad.onnx',
 } as const;
 export type DiarizationModel = keyof typeof MODEL_FILES;
@@ -33,7 +33,7 @@ export type DiarizationModel = keyof typeof MODEL_FILES;
 const UNPUBLISHED: PublishedFile = { downloadUrl: null };
 export const PUBLISHED_MODELS: Readonly<Record<DiarizationModel, PublishedFile>> = {
   segmentation: diarizationModels[SEGMENTATION_FOLDER] ?? UNPUBLISHED,
-  embedding: diarizationModels['3dspeaker-campplus-en'] ?? UNPUBLISHED,
+  embedding: diarizationModels['3dspeaker-campplus-zh-en'] ?? UNPUBLISHED,
   vad: voiceActivityModel,
 };
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { capSpeakerClusters, dropNegligibleClusters, resolveClusterThreshold } from './diarizationPolicy.ts';
+import { capSpeakerClusters, dropNegligibleClusters, requestedThreshold } from './diarizationPolicy.ts';
 import { type LiveLine, mergeWithTranscript } from './mergeWithTranscript.ts';
 import { formatSpeakerTranscript, mergeSpeakersWithText } from './speakerMerge.ts';
 
@@ -8,14 +8,13 @@ const turns = (...spans: Array<[string, number, number]>) =>
 const speakersOf = (list: Array<{ speaker?: string }>) => list.map(({ speaker }) => speaker);
 
 it.each([
-  [900, undefined, 0.55],
-  [2250, '', 0.675],
-  [7200, 'x', 0.8],
-  [Number.NaN, null, 0.55],
-  [60, '0.7', 0.7],
-  [60, -2, 0],
-])('clusters %d seconds, asked for with %o, at %d', (seconds, requested, threshold) => {
-  expect(resolveClusterThreshold(seconds, requested)).toBeCloseTo(threshold);
+  ['', undefined],
+  ['x', undefined],
+  [null, undefined],
+  ['0.7', 0.7],
+  [-2, 0],
+])('takes %o for the threshold %o', (given, threshold) => {
+  expect(requestedThreshold(given)).toBe(threshold);
 });
 
 it('drops those who hardly speak unless all do, and gives the turns over the cap to the top talker', () => {

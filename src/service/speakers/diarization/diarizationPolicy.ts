@@ -1,26 +1,13 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { clamp } from '../../../shared/clamp.ts';
 
-// The threshold is a cosine distance. Over a long recording one voice spreads wider than the short one's allows, and
-// would come out as dozens of speakers.
-export const DEFAULT_CLUSTER_THRESHOLD = 0.55;
-export const LONG_AUDIO_CLUSTER_THRESHOLD = 0.8;
-export const THRESHOLD_RAMP_START_SECONDS = 900;
-export const THRESHOLD_RAMP_END_SECONDS = 3600;
 /** A cluster with less speech is noise of the model, not a person. */
 export const MIN_CLUSTER_TOTAL_SECONDS = 1;
 
-export function clusterThresholdForDuration(seconds: number): number {
-  if (!Number.isFinite(seconds) || seconds <= THRESHOLD_RAMP_START_SECONDS) return DEFAULT_CLUSTER_THRESHOLD;
-  if (seconds >= THRESHOLD_RAMP_END_SECONDS) return LONG_AUDIO_CLUSTER_THRESHOLD;
-  const along =
-    (seconds - THRESHOLD_RAMP_START_SECONDS) / (THRESHOLD_RAMP_END_SECONDS - THRESHOLD_RAMP_START_SECONDS);
-  return DEFAULT_CLUSTER_THRESHOLD + (LONG_AUDIO_CLUSTER_THRESHOLD - DEFAULT_CLUSTER_THRESHOLD) * along;
-}
-
-export function resolveClusterThreshold(seconds: number, requested?: unknown): number {
-  const threshold = requested === null || requested === '' ? Number.NaN : Number(requested);
-  return Number.isFinite(threshold) ? clamp(threshold, 0, 1) : clusterThresholdForDuration(seconds);
+/** A cosine distance that somebody asks for. The diarizer has its own. */
+export function requestedThreshold(given: unknown): number | undefined {
+  const threshold = given === null || given === '' ? Number.NaN : Number(given);
+  return Number.isFinite(threshold) ? clamp(threshold, 0, 1) : undefined;
 }
 
 /** Seconds of each speaker, in the order in which they first appear. */

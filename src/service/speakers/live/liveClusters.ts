@@ -108,6 +108,10 @@ export class LiveClusters {
     return { cluster, forced: false };
   }
 
+  isAlike({ centroid }: TransientSpeaker, voice: Float32Array): boolean {
+    return cosineSimilarity(centroid, voice) >= MATCH_THRESHOLD;
+  }
+
   fold(cluster: TransientSpeaker, voice: Float32Array, weight = 1): void {
     cluster.centroid = weightedMean(cluster.centroid, cluster.count, voice, weight);
     cluster.count += weight;

@@ -27,8 +27,8 @@ describe('a voice', () => {
   const rejecting = (cosine: number) => new Map([[1, [toBlob(like(HEARD, cosine, 9))]]]);
 
   it.each<[string, Record<string, number>, MatchOptions, string[]]>([
-    ['is too far from everyone', { Ann: 0.59 }, {}, []],
-    ['is near enough to ask', { Ann: 0.61 }, {}, ['Ann?']],
+    ['is too far from everyone', { Ann: 0.69 }, {}, []],
+    ['is near enough to ask', { Ann: 0.71 }, {}, ['Ann?']],
     ['is clearly one person', { Ann: 0.8, Bo: 0.7 }, {}, ['Ann']],
     ['is nearly as close to another', { Ann: 0.8, Bo: 0.75 }, {}, ['Ann?']],
     ['is one person, saved twice', { Ann: 0.97, Anne: 0.96 }, {}, ['Ann']],

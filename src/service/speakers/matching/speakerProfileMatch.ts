@@ -4,12 +4,12 @@ import { cosineSimilarity, type Fingerprint, voiceOf } from '../../../shared/spe
 import type { GroupMembers } from '../../storage/speakers/calendarGroupMembers.ts';
 import type { Rejections } from '../../storage/speakers/speakerCorrections.ts';
 
-// On real calls different people score up to about 0.67 against each other, and a wrong name is worse than none.
+// On real calls different people score up to about 0.69 against each other, and a wrong name is worse than none.
 
 export const CONFIRM_SIMILARITY = 0.75;
 /** By this much an applied name beats the nearest other voice. */
 export const CONFIRM_MARGIN = 0.08;
-export const SUGGEST_SIMILARITY = 0.6;
+export const SUGGEST_SIMILARITY = 0.7;
 /** Two vectors this alike are one voice. */
 export const SAME_VOICE_SIMILARITY = 0.9;
 /** A rival this much closer vetoes a candidate. */

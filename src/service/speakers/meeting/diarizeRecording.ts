@@ -4,6 +4,7 @@ import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.t
 import type { Logger } from '../../../shared/logger.ts';
 import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcriptSegment.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import { computeCentroid } from '../../../shared/speakers/voiceVector.ts';
 import { MEETING_STREAM_SAMPLE_RATE } from '../../../shared/speech/audioUtils.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
@@ -12,7 +13,6 @@ import { convertRawPcmToWav } from '../diarization/convertRawPcmToWav.ts';
 import { type DiarizationManager, wavSeconds } from '../diarization/diarizationManager.ts';
 import {
   capSpeakerClusters,
-  clusterThresholdForDuration,
   dropNegligibleClusters,
   renumberSpeakers,
 } from '../diarization/diarizationPolicy.ts';
@@ -29,7 +29,6 @@ import { noteExpectedSpeakerCount } from './participants.ts';
 import { reconcileLiveSpeakerState } from './reconcileLiveSpeakerState.ts';
 import { type MeetingSpeakerConfig, resolveSpeakerExpectation } from './speakerExpectation.ts';
 
-const EXCESSIVE_LIVE_VOICES = 10;
 const TURNS_PER_FINGERPRINT = 3;
 
 export interface RecordingDiarizationNeeds {
@@ -64,18 +63,6 @@ export interface DiarizedRecording<Line> {
 
 type Fingerprints = Map<string, Float32Array>;
 
-function countLiveVoices({ liveSpeakerState, segments }: StoppedRecording, logger: Logger): number | null {
-  if (!liveSpeakerState) return null;
-  const labelled = segments.flatMap(({ source, speaker }) =>
-    source === 'system' && speaker ? [speaker] : [],
-  );
-  const observedSpeakers = new Set([...labelled, ...Object.keys(liveSpeakerState)]).size;
-  if (observedSpeakers > EXCESSIVE_LIVE_VOICES) {
-    logger.warn('Excessive speaker count from live identification', { observedSpeakers }, 'speaker');
-  }
-  return observedSpeakers;
-}
-
 async function findTurns(
   needs: RecordingDiarizationNeeds,
   recording: StoppedRecording,
@@ -84,12 +71,11 @@ async function findTurns(
 ) {
   const { numSpeakers, cap } = resolveSpeakerExpectation({
     config: recording.speakerConfig ?? null,
-    noteCount: noteExpectedSpeakerCount(note, needs.database.calendars),
-    liveVoices: countLiveVoices(recording, needs.logger),
+    ownCount: normalizeStoredSpeakerCount(note?.expected_speaker_count),
+    invitedCount: noteExpectedSpeakerCount(note, needs.database.calendars),
     diarizedSource: recording.diarizedSource,
   });
-  const threshold = clusterThresholdForDuration(wavSeconds(wav));
-  const turns = await needs.diarization.diarize(wav, { numSpeakers, threshold });
+  const turns = await needs.diarization.diarize(wav, { numSpeakers });
   return capSpeakerClusters(numSpeakers > 0 ? turns : dropNegligibleClusters(turns), cap);
 }
 

@@ -10,15 +10,19 @@ const [ANN, BO] = [voice(0), voice(1)];
 const config = (expectedCount: number, explicit: boolean) => ({ enabled: true, expectedCount, explicit });
 
 it.each<[Partial<Parameters<typeof resolveSpeakerExpectation>[0]>, number, number]>([
-  [{ config: config(5, true), noteCount: 2 }, 4, 4],
+  [{ config: config(5, true), ownCount: 2 }, 4, 4],
   [{ config: config(5, true), diarizedSource: 'mic' }, 5, 5],
-  [{ config: config(2, false), noteCount: 4 }, 3, 3],
-  [{ liveVoices: 3 }, 3, 3],
-  [{ liveVoices: 1 }, -1, 1],
-  [{ config: config(2, false) }, -1, 8],
+  [{ config: config(2, false), ownCount: 4 }, 3, 3],
+  [{ config: config(2, false), invitedCount: 3 }, -1, 8],
+  [{ invitedCount: 4, diarizedSource: 'mic' }, -1, 4],
   [{ diarizedSource: 'mic' }, -1, 2],
 ])('with %o asks the diarizer for %d voices and keeps %d', (facts, numSpeakers, cap) => {
-  const nothingKnown = { config: null, noteCount: null, liveVoices: null, diarizedSource: 'system' } as const;
+  const nothingKnown = {
+    config: null,
+    ownCount: null,
+    invitedCount: null,
+    diarizedSource: 'system',
+  } as const;
   expect(resolveSpeakerExpectation({ ...nothingKnown, ...facts })).toEqual({ numSpeakers, cap });
 });
 
@@ -36,7 +40,7 @@ describe('the running meeting', () => {
     const [noteId, other] = [bed.meeting([], { invited: ['a@firm.test', 'b@firm.test'] }), bed.meeting([])];
     bed.database.notes.updateNote(noteId, { diarization_enabled: 0 });
     meeting.begin(noteId);
-    expect([meeting.isEnabled, meeting.maxOtherSpeakers]).toEqual([false, 2]);
+    expect([meeting.isEnabled, meeting.maxOtherSpeakers]).toEqual([false, 8]);
     for (const count of [4, 1]) invite(noteId, count);
     invite(other, 6);
     expect(bed.running.pushed).toEqual([

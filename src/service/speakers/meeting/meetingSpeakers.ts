@@ -48,9 +48,9 @@ export class MeetingSpeakers {
     return this.#config?.enabled ?? this.#needs.settings.diarizationEnabled;
   }
 
-  /** How many voices live identification may find on the call. */
+  /** How many voices live identification may find on the call. Only the user knows that there are no more. */
   get maxOtherSpeakers(): number {
-    return otherSpeakerCount(this.#config?.expectedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT);
+    return this.#config?.explicit ? otherSpeakerCount(this.#config.expectedCount) : MAX_SPEAKER_COUNT;
   }
 
   /** Unless a window has sent settings for this recording already, they are the note's. */

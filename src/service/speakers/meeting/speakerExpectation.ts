@@ -18,22 +18,22 @@ export interface SpeakerExpectation {
   cap: number;
 }
 
+/** Only the user's own count is exact. An invitation's merges real people whenever somebody brings another along. */
 export function resolveSpeakerExpectation(facts: {
   config: MeetingSpeakerConfig | null;
-  /** What the note expects. People who were added during the meeting outrank the count that it began with. */
-  noteCount: number | null;
-  /** How many voices live identification told apart; null where it did not run. */
-  liveVoices: number | null;
+  /** The one that the user gave the note. */
+  ownCount: number | null;
+  invitedCount: number | null;
   diarizedSource: MeetingTrackKind;
 }): SpeakerExpectation {
-  const { config, noteCount, liveVoices, diarizedSource } = facts;
-  const exactly = (count: number) => ({ numSpeakers: count, cap: count });
-  const total = config?.explicit ? config.expectedCount : noteCount;
-  if (total !== null) {
-    return exactly(diarizedSource === 'mic' ? Math.min(total, MAX_SPEAKER_COUNT) : otherSpeakerCount(total));
-  }
-  if (liveVoices !== null && liveVoices >= 2) return exactly(Math.min(liveVoices, MAX_SPEAKER_COUNT));
-  if (diarizedSource === 'mic') return { numSpeakers: -1, cap: DEFAULT_EXPECTED_SPEAKER_COUNT };
-  // That nobody listened is no sign that only one spoke.
-  return { numSpeakers: -1, cap: liveVoices === null ? MAX_SPEAKER_COUNT : 1 };
+  const { config, ownCount, invitedCount, diarizedSource } = facts;
+  const isRoom = diarizedSource === 'mic';
+  const exact = config?.explicit ? config.expectedCount : ownCount;
+  if (exact === null)
+    return {
+      numSpeakers: -1,
+      cap: isRoom ? (invitedCount ?? DEFAULT_EXPECTED_SPEAKER_COUNT) : MAX_SPEAKER_COUNT,
+    };
+  const count = isRoom ? Math.min(exact, MAX_SPEAKER_COUNT) : otherSpeakerCount(exact);
+  return { numSpeakers: count, cap: count };
 }

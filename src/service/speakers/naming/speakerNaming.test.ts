@@ -24,7 +24,7 @@ describe('naming a voice', () => {
     const [here, same, alike] = [
       bed.meeting([ANN]),
       bed.meeting([BO, ANN]),
-      bed.meeting([like(ANN, 0.7, 2)]),
+      bed.meeting([like(ANN, 0.72, 2)]),
     ];
     const locked = bed.meeting([ANN], { lines: { speakerLocked: true } });
     const onMicrophone = bed.meeting([ANN], { lines: { source: 'mic' } });

@@ -10,7 +10,7 @@ const archive = (extractDir: string, sha256?: string, tag = 'asr-models') => ({
   extractDir,
   ...inSherpaRelease(tag, `${extractDir}.tar.bz2`, sha256),
 });
-const VOICE_MODEL = '3dspeaker_speech_campplus_sv_en_voxceleb_16k.onnx';
+const VOICE_MODEL = '3dspeaker_speech_campplus_sv_zh_en_16k-common_advanced.onnx';
 
 const EUROPEAN = [
   ...['bg', 'hr', 'cs', 'da', 'nl', 'en', 'et', 'fi', 'fr', 'de', 'el', 'hu', 'it'],
@@ -115,18 +115,18 @@ export const diarizationModels: Readonly<Record<string, DiarizationModelEntry>> 
       'speaker-segmentation-models',
     ),
   },
-  '3dspeaker-campplus-en': {
-    name: 'CAM++ Speaker Embedding (English)',
+  '3dspeaker-campplus-zh-en': {
+    name: 'CAM++ Speaker Embedding (Chinese, English)',
     description: 'Speaker voice fingerprinting for identification',
-    descriptionKey: descriptionKeyOf('diarization', 'embedding_en'),
-    size: '28.2 MB',
-    sizeMb: 28.2,
+    descriptionKey: descriptionKeyOf('diarization', 'embedding'),
+    size: '28.3 MB',
+    sizeMb: 28.3,
     fileName: VOICE_MODEL,
     // The publisher spells the tag so.
     ...inSherpaRelease(
       'speaker-recongition-models',
       VOICE_MODEL,
-      '357a834f702b80161e5b981182c038e18553c1f2ca752ed6cec2052365d4129b',
+      'aa3cfc16963a10586a9393f5035d6d6b57e98d358b347f80c2a30bf4f00ceba2',
     ),
   },
 };
