@@ -17,6 +17,10 @@ const SHOWN_OF_A_KIND = 5;
 
 export const isEmailLike = (text: string): boolean => /.+@.+\..+/.test(text.trim());
 
+/** Half an address would keep a person from being known by their invitations. */
+export const isAddressOrNone = (text: string | null | undefined): boolean =>
+  !text?.trim() || isEmailLike(text);
+
 export const emailLocalPart = (email: string): string => email.split('@')[0] || email;
 
 /** "ana.lima@…" is Ana Lima. */
@@ -59,7 +63,11 @@ export function findSpeakerChoices(
   const contains = (...texts: Array<string | null>) =>
     texts.some((text) => text?.toLowerCase().includes(typed));
   const attendees = participants.filter(({ displayName, email }) => contains(displayName, email));
-  const known = profiles.filter(({ display_name, email }) => contains(display_name, email));
+  const isInvited = (address: string | null) =>
+    address !== null && attendees.some(({ email }) => email?.toLowerCase() === address.toLowerCase());
+  const known = profiles.filter(
+    ({ display_name, email }) => contains(display_name, email) && !isInvited(email),
+  );
   const isTaken = [
     ...attendees.flatMap(({ displayName, email }) => [displayName, email]),
     ...known.flatMap(({ display_name, email }) => [display_name, email]),

@@ -8,6 +8,7 @@ import type {
 } from '../../shared/bridge/speakerRecords.ts';
 import { formatCount } from '../../shared/home/index.ts';
 import { bridge } from '../bridge/index.ts';
+import { isAddressOrNone } from '../meetings/speakerChoices.ts';
 import { inBackground } from '../notes/inBackground.ts';
 import { i18n } from '../settings/index.ts';
 import type { ToastOptions } from '../ui/kit/toasts/index.ts';
@@ -134,7 +135,7 @@ export class VoiceReview {
 
   async confirm(card: VoiceCluster): Promise<void> {
     const { includedNoteIds: noteIds, ...naming } = applyPayloadFor(this.store.getState(), card);
-    if (!naming.name || noteIds.length === 0) return;
+    if (!naming.name || noteIds.length === 0 || !isAddressOrNone(naming.email)) return;
     const answer = await this.#write(card, () => {
       this.playback.stop();
       return bridge.voiceDirectoryApply(naming);

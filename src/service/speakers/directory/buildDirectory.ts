@@ -4,10 +4,9 @@ import type { DirectorySnapshot } from '../../storage/speakers/voiceDirectoryRec
 import { CONFIRM_SIMILARITY } from '../matching/speakerProfileMatch.ts';
 import { type ClusterOptions, clusterItems } from './clusterItems.ts';
 import { type CardSources, type DirectoryCard, describeCluster, sortClusters } from './directoryCard.ts';
-import { collectAnchors, collectVoices, type VoiceItem } from './directoryItems.ts';
+import { collectAnchors, collectVoices } from './directoryItems.ts';
 import { inferOwnerNames, inferSelfEmails, type PreparedNote, prepareNote } from './preparedNotes.ts';
 import { type DirectoryContext, namingContext, rankCandidates } from './rankCandidates.ts';
-import { speakerTurns } from './speakerTurns.ts';
 
 export interface BuiltDirectory extends CardSources {
   /** In the order in which they are shown. */
@@ -15,9 +14,14 @@ export interface BuiltDirectory extends CardSources {
   context: DirectoryContext;
   /** Of the voices' vectors; 0 without a voice. */
   dimension: number;
+  /** For the next build, which reads only the notes that have changed. */
+  prepared: ReadonlyMap<string, PreparedNote>;
 }
 
 export interface DirectoryOptions extends ClusterOptions {
+  readTranscript(noteId: number): string | null;
+  /** What the last build has prepared. */
+  known?: BuiltDirectory['prepared'] | undefined;
   selfEmails?: Iterable<string>;
   /** "Never unasked" reads as the default here: the user confirms every card anyway. */
   confirmAt?: number;
@@ -33,55 +37,40 @@ const contactNames = (contacts: DirectorySnapshot['contacts']): Map<string, stri
   );
 
 /** Reading a year of transcripts in one go would hold up a dictation for a second. */
-async function mapWithPauses<Item, Result>(
-  items: readonly Item[],
-  make: (item: Item) => Result,
-  { onYield }: ClusterOptions,
-) {
-  const results: Result[] = [];
-  for (const item of items) {
-    results.push(make(item));
+async function prepareNotes(
+  { notes }: DirectorySnapshot,
+  { readTranscript, onYield }: DirectoryOptions,
+  known: ReadonlyMap<string, PreparedNote>,
+): Promise<Map<string, PreparedNote>> {
+  const prepared = new Map<string, PreparedNote>();
+  for (const row of notes) {
+    const key = `${row.id}|${row.state}`;
+    prepared.set(key, known.get(key) ?? prepareNote(row, readTranscript(row.id)));
     await onYield?.();
   }
-  return results;
+  return prepared;
 }
 
-async function membersOf(
-  notes: readonly PreparedNote[],
-  voices: readonly VoiceItem[],
-  options: ClusterOptions,
-): Promise<CardSources['memberOf']> {
-  const voiced = new Set(voices.map(({ noteId }) => noteId));
-  const factsOf = ({ id, title, date, transcript }: PreparedNote) =>
-    [id, { title, date, turns: speakerTurns(transcript) }] as const;
-  const facts = new Map(
-    await mapWithPauses(
-      notes.filter(({ id }) => voiced.has(id)),
-      factsOf,
-      options,
-    ),
-  );
-  return ({ noteId, speakerId }): VoiceMember => {
-    const note = facts.get(noteId);
-    const talk = note?.turns.get(speakerId) ?? { talkSeconds: 0, clip: null };
-    return { noteId, speakerId, noteTitle: note?.title ?? '', date: note?.date ?? null, ...talk };
+const membersOf =
+  (noteById: ReadonlyMap<number, PreparedNote>): CardSources['memberOf'] =>
+  ({ noteId, speakerId }): VoiceMember => {
+    const note = noteById.get(noteId);
+    const { talkSeconds = 0, clip = null } = note?.voices.get(speakerId) ?? {};
+    return { noteId, speakerId, noteTitle: note?.title ?? '', date: note?.date ?? null, talkSeconds, clip };
   };
-}
 
 /** Groups the unnamed call voices of all meetings into people, and says who each may be. */
 export async function buildDirectory(
   snapshot: DirectorySnapshot,
-  options: DirectoryOptions = {},
+  options: DirectoryOptions,
 ): Promise<BuiltDirectory> {
-  const notes = await mapWithPauses(snapshot.notes, prepareNote, options);
+  const prepared = await prepareNotes(snapshot, options, options.known ?? new Map());
+  const notes = [...prepared.values()];
   const noteById = new Map(notes.map((note) => [note.id, note]));
   const selfEmails = inferSelfEmails(notes, options.selfEmails ?? []);
   const voices = collectVoices(snapshot, noteById, selfEmails);
   const dimension = voices[0]?.vector.length ?? 0;
-  const memberOf = await membersOf(notes, voices, options);
-  // The result is kept for as long as the application runs, and needs none of the words.
-  for (const note of notes) note.transcript = [];
-
+  const memberOf = membersOf(noteById);
   const items = [...voices, ...collectAnchors(snapshot, dimension, snapshot.splitSides)];
   const { groups, similarity } = await clusterItems(items, options);
   const context: DirectoryContext = {
@@ -95,5 +84,5 @@ export async function buildDirectory(
   const sources = { items, similarity, memberOf };
   const clusters = sortClusters(groups.flatMap((group) => describeCluster(group, sources) ?? []));
   rankCandidates(clusters, context);
-  return { ...sources, clusters, context, dimension };
+  return { ...sources, clusters, context, dimension, prepared };
 }

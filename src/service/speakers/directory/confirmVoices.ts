@@ -17,6 +17,7 @@ import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import type { SpeakerProfileRow, Speakers } from '../../storage/speakers/speakers.ts';
 import type { VoiceApplyRow } from '../../storage/speakers/voiceDirectoryRecords.ts';
 import { type ProfileVoiceSnapshot, voiceOfSnapshot, voiceSnapshot } from '../matching/correctionRecord.ts';
+import { renamePerson } from '../naming/renamePerson.ts';
 import {
   locateSegment,
   pickFields,
@@ -142,6 +143,7 @@ export function confirmVoices(
     const profile = teachProfile(database.speakers, target, person, voice, unnamed.length);
     const speakersIn = (id: number) =>
       unnamed.flatMap(({ noteId, speakerId }) => (noteId === id ? [speakerId] : []));
+    const renamed = target ? renamePerson(database, profile, [target.display_name]) : [];
     const members = [...new Set(unnamed.map(({ noteId }) => noteId))].map((noteId) =>
       nameInNote(database, noteId, speakersIn(noteId), profile),
     );
@@ -164,7 +166,8 @@ export function confirmVoices(
       members: JSON.stringify(members),
       split_id: splitId,
     });
-    const changedNoteIds = members.flatMap(({ noteId, segments }) => (segments.length > 0 ? [noteId] : []));
+    const named = members.flatMap(({ noteId, segments }) => (segments.length > 0 ? [noteId] : []));
+    const changedNoteIds = [...new Set([...renamed, ...named])];
     return {
       applyId,
       profileId: profile.id,
@@ -199,20 +202,26 @@ function restoreNote(
   return untouched.length > 0 && saveTranscript(database.notes, noteId, transcript) !== null;
 }
 
-/** A profile that has learned more since keeps all of it, and so does one that got another name or address. */
-function restoreProfile(speakers: Speakers, apply: VoiceApplyRow): void {
+/**
+ * A profile that has learned more since keeps all of it, and so does one that got another name or address. Answers the
+ * other notes that show the former name again.
+ */
+function restoreProfile(database: DatabaseManager, apply: VoiceApplyRow): number[] {
+  const { speakers } = database;
   const profile = speakers.getProfile(apply.profile_id);
-  if (!profile || profile.sample_count !== apply.profile_after_count) return;
+  if (!profile || profile.sample_count !== apply.profile_after_count) return [];
   if (!apply.profile_before) {
     speakers.deleteProfileIfUnused(profile.id);
-    return;
+    return [];
   }
   const before: ProfileBefore = JSON.parse(apply.profile_before);
-  speakers.updateProfile(profile, {
+  const hasItsName = profile.display_name === apply.display_name;
+  const restored = speakers.updateProfile(profile, {
     ...voiceOfSnapshot(before),
-    ...(profile.display_name === apply.display_name && { display_name: before.display_name }),
+    ...(hasItsName && { display_name: before.display_name }),
     ...(profile.email === before.email_after && { email: before.email }),
   });
+  return hasItsName ? renamePerson(database, restored, [apply.display_name]) : [];
 }
 
 /** Takes back what one confirm wrote, from its record alone. Answers the notes whose transcript changed. */
@@ -223,9 +232,9 @@ export function undoConfirm({ database, isNoteBusy }: ConfirmNeeds, applyId: num
   if (members.some(({ noteId }) => isNoteBusy(noteId))) refuse(TRANSCRIPT_BUSY);
   return database.operation('Error undoing the naming of voices', () => {
     const restored = members.filter((member) => restoreNote(database, apply, member));
-    restoreProfile(database.speakers, apply);
+    const renamed = restoreProfile(database, apply);
     if (apply.split_id !== null) voiceDirectory.deleteSplit(apply.split_id);
     voiceDirectory.markApplyUndone(applyId);
-    return restored.map(({ noteId }) => noteId);
+    return [...new Set([...renamed, ...restored.map(({ noteId }) => noteId)])];
   });
 }

@@ -1,11 +1,8 @@
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
 import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
-import { isSpeakerLocked } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import { norm, toFloat32, unit } from '../../../shared/speakers/voiceVector.ts';
 import type { NoteSpeakerEmbeddingRow } from '../../storage/speakers/speakers.ts';
 import type { DirectorySnapshot, SplitSides } from '../../storage/speakers/voiceDirectoryRecords.ts';
-import { EDGE_TRIM_SECONDS, LONG_WINDOW_SECONDS } from '../embedding/meetingSpeakerEmbeddings.ts';
-import { isNamed, segmentsOf, type Transcript } from '../storedTranscript.ts';
 import type { PreparedNote } from './preparedNotes.ts';
 
 /** A voice with fewer long turns has a fingerprint that says little. */
@@ -52,12 +49,6 @@ export const profileKey = (profileId: number): string => `p:${profileId}`;
 
 export const isVoice = (item: DirectoryItem): item is VoiceItem => item.kind === 'voice';
 
-const longTurnsOf = (lines: Transcript): number =>
-  lines.filter(
-    ({ timestamp = Number.NaN, endTimestamp = Number.NaN }) =>
-      endTimestamp - timestamp - 2 * EDGE_TRIM_SECONDS >= LONG_WINDOW_SECONDS,
-  ).length;
-
 function inviteesOf(note: PreparedNote, selfEmails: ReadonlySet<string>): Set<string> | null {
   const emails = note.participants.flatMap(({ email }) => normalizeEmail(email) ?? []);
   const others = new Set(emails.filter((email) => !selfEmails.has(email)));
@@ -80,19 +71,15 @@ export function collectVoices(
     const vector = unit(raw);
     if (!note || !raw || !vector || speakerId === YOU_SPEAKER_KEY || mapped.has(key) || skippedKeys.has(key))
       return [];
-    const lines = segmentsOf(note.transcript, speakerId);
-    if (
-      lines.every(({ source }) => source === 'mic') ||
-      lines.some((line) => isSpeakerLocked(line) || isNamed(line))
-    )
-      return [];
+    const heard = note.voices.get(speakerId);
+    if (!heard?.isUnnamed) return [];
     const constraints = {
       notes: new Set([noteId]),
       profiles: 0,
       invitees: inviteesOf(note, selfEmails),
       splits: splitSides.get(key),
     };
-    const lowEvidence = longTurnsOf(lines) < LOW_EVIDENCE_TURNS;
+    const lowEvidence = heard.longTurns < LOW_EVIDENCE_TURNS;
     return [
       { kind: 'voice', key, noteId, speakerId, vector, rawNorm: norm(raw), lowEvidence, ...constraints },
     ];

@@ -1,11 +1,15 @@
 import type { CalendarAttendee } from '../../../shared/bridge/calendarRecords.ts';
 import { attendeeKind, normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
 import { addressesOfKind, parseAttendeeList } from '../../../shared/calendar/attendees.ts';
+import { groupBy } from '../../../shared/groupBy.ts';
+import { isSpeakerLocked } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import type { DirectoryNoteRow } from '../../storage/speakers/voiceDirectoryRecords.ts';
 import { parseJsonObject } from '../../storage/values.ts';
+import { EDGE_TRIM_SECONDS, LONG_WINDOW_SECONDS } from '../embedding/meetingSpeakerEmbeddings.ts';
 import { noteCalendarCoverage, recordedSpan } from '../matching/calendarCoverage.ts';
-import { readTranscript, type Transcript } from '../storedTranscript.ts';
+import { isNamed, readTranscript, type Transcript } from '../storedTranscript.ts';
 import { tally } from './numbers.ts';
+import { type SpeakerTalk, speakerTurns } from './speakerTurns.ts';
 
 /** An address on nearly every invitation is the user's. A colleague on most of them is not. */
 const OWNER_EMAIL_SHARE = 0.9;
@@ -14,12 +18,21 @@ const OWNER_LOCAL_PART_MIN = 4;
 const OWNER_NAME_SHARE = 0.6;
 const OWNER_NAME_MIN_MEETINGS = 4;
 
+/** What a transcript tells of one of its speakers. */
+export interface NoteVoice extends SpeakerTalk {
+  /** It is on the call, and neither named nor locked. */
+  isUnnamed: boolean;
+  longTurns: number;
+}
+
+/** A note without its words, so that those of a whole year never lie in memory. */
 export interface PreparedNote {
   id: number;
   title: string;
   /** ISO. */
   date: string | null;
-  transcript: Transcript;
+  /** By speaker id. */
+  voices: ReadonlyMap<string, NoteVoice>;
   /** Only people: rooms and lists never speak. */
   participants: CalendarAttendee[];
   /** The invitation cannot list everyone who spoke. */
@@ -27,6 +40,12 @@ export interface PreparedNote {
   /** The names that the user gave its speakers in an imported library. */
   macWhisperNames: string[];
 }
+
+const longTurnsOf = (lines: Transcript): number =>
+  lines.filter(
+    ({ timestamp = Number.NaN, endTimestamp = Number.NaN }) =>
+      endTimestamp - timestamp - 2 * EDGE_TRIM_SECONDS >= LONG_WINDOW_SECONDS,
+  ).length;
 
 export const mailboxOf = (email: string): string => email.split('@')[0] || email;
 
@@ -41,15 +60,29 @@ function ranPastItsEvent(row: DirectoryNoteRow, transcript: Transcript): boolean
   return noteCalendarCoverage({ event: { start_time, end_time, is_all_day }, span }) === 'incomplete';
 }
 
-export function prepareNote(row: DirectoryNoteRow): PreparedNote {
-  const transcript = readTranscript(row.transcript) ?? [];
+function voicesOf(transcript: Transcript): Map<string, NoteVoice> {
+  const turns = speakerTurns(transcript);
+  return new Map(
+    [...groupBy(transcript, ({ speaker }) => speaker)].flatMap(([speaker, lines]) => {
+      if (!speaker) return [];
+      const isUnnamed =
+        lines.some(({ source }) => source !== 'mic') &&
+        !lines.some((line) => isSpeakerLocked(line) || isNamed(line));
+      const talk = turns.get(speaker) ?? { talkSeconds: 0, clip: null };
+      return [[speaker, { ...talk, isUnnamed, longTurns: longTurnsOf(lines) }]];
+    }),
+  );
+}
+
+export function prepareNote(row: DirectoryNoteRow, text: string | null): PreparedNote {
+  const transcript = readTranscript(text) ?? [];
   const attendees = parseAttendeeList(row.participants);
   const { speakerNames } = Object(parseJsonObject(row.transcript_meta).importedFrom);
   return {
     id: row.id,
     title: row.title ?? '',
     date: row.created_at ? row.created_at.replace(' ', 'T').replace(/Z?$/, 'Z') : null,
-    transcript,
+    voices: voicesOf(transcript),
     participants: attendees.filter((attendee) => attendeeKind(attendee) === 'person'),
     calendarOpen:
       attendees.some((attendee) => attendeeKind(attendee) === 'group') || ranPastItsEvent(row, transcript),

@@ -219,6 +219,8 @@ export class VoiceDirectory {
     report('reading', 1, 1);
     const endStep = turnTaker();
     const built = await buildDirectory(snapshot, {
+      readTranscript: (noteId) => database.voiceDirectory.readTranscript(noteId),
+      known: this.#cache?.prepared,
       selfEmails: database.calendars.getSelfEmails(),
       confirmAt: getConfirmAt(),
       onProgress: report,

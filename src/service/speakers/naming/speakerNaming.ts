@@ -20,9 +20,10 @@ import { noteCalendarContext } from '../matching/noteCalendarContext.ts';
 import { propagateSpeakerCorrection } from '../matching/speakerCorrection.ts';
 import { undoSpeakerCorrection } from '../matching/undoSpeakerCorrection.ts';
 import { keepPersonName } from '../meeting/participants.ts';
-import { readTranscript, saveTranscript, segmentsOf } from '../storedTranscript.ts';
+import { readTranscript } from '../storedTranscript.ts';
 import type { AutomaticNaming } from './automaticNaming.ts';
 import type { NamingNeeds } from './namingNeeds.ts';
+import { renamePerson } from './renamePerson.ts';
 
 /** A profile this close to a voice was made from it, not merely matched to it: a new name renames the person. */
 const SAME_VOICE_RENAME = 0.97;
@@ -62,7 +63,10 @@ export class SpeakerNaming {
       this.#save(naming, prior),
     );
     this.#learnCalendarGroupMembers(noteId);
-    if (person && formerNames.length > 0) this.#renameProfileEverywhere(person, formerNames, name, noteId);
+    if (person && formerNames.length > 0)
+      this.#announceSpeakerNotes(
+        renamePerson(database, { id: person.id, display_name: name }, formerNames, noteId),
+      );
     liveVoicesOf(noteId)?.mapSpeaker(speakerId, profileId, name, noteId);
     namesChanged(noteId);
     const correction = wasAutomatic ? this.#propagateSpeakerCorrection(prior, profileId) : null;
@@ -161,29 +165,6 @@ export class SpeakerNaming {
     const profile = this.#needs.database.speakers.getProfile(prior?.profile_id);
     const saved = voiceOf(profile?.embedding);
     return voice && saved && cosineSimilarity(voice, saved) >= SAME_VOICE_RENAME ? profile : null;
-  }
-
-  /** A line that shows another name was given to someone else by the user, and stays. */
-  #renameProfileEverywhere(
-    person: SpeakerProfileRow,
-    formerNames: readonly string[],
-    name: string,
-    exceptNoteId: number,
-  ): void {
-    const { database, push, namesChanged } = this.#needs;
-    const mapped = database.speakers.renameProfileMappings(person.id, name);
-    for (const noteId of new Set(mapped.map(({ note_id }) => note_id))) {
-      const note = noteId === exceptNoteId ? null : database.notes.getNote(noteId);
-      const transcript = (note && !note.deleted_at && readTranscript(note.transcript)) || [];
-      const lines = mapped
-        .flatMap(({ note_id, speaker_id }) => (note_id === noteId ? segmentsOf(transcript, speaker_id) : []))
-        .filter(({ speakerName }) => speakerName && formerNames.includes(speakerName));
-      for (const line of lines) line.speakerName = name;
-      const saved = lines.length > 0 && saveTranscript(database.notes, noteId, transcript);
-      if (!saved) continue;
-      push.broadcastToWindows('onNoteUpdated', saved);
-      namesChanged(noteId);
-    }
   }
 
   /** The user's own rename is saved already, and stands whatever happens here. */

@@ -7,23 +7,19 @@ import type { NoteSpeakerEmbeddingRow, SpeakerProfileRow } from './speakers.ts';
 export interface DirectoryNoteRow
   extends Pick<
     NoteItem,
-    | 'id'
-    | 'title'
-    | 'created_at'
-    | 'transcript'
-    | 'participants'
-    | 'transcript_meta'
-    | 'audio_duration_seconds'
+    'id' | 'title' | 'created_at' | 'participants' | 'transcript_meta' | 'audio_duration_seconds'
   > {
   event_start?: string | null;
   event_end?: string | null;
   event_all_day?: number | null;
+  /** Changes when the transcript or any of this does. */
+  state: string;
 }
 
 /** For each split that an item took part in, the side that it is on. */
 export type SplitSides = ReadonlyMap<number, number>;
 
-/** All that grouping the voices reads. */
+/** All that grouping the voices reads, but for the transcripts: those of a year are read one by one. */
 export interface DirectorySnapshot {
   notes: readonly DirectoryNoteRow[];
   embeddings: readonly NoteSpeakerEmbeddingRow[];
@@ -75,9 +71,10 @@ export class VoiceDirectoryRecords {
   readSnapshot(): DirectorySnapshot {
     return {
       notes: this.#all(`
-        SELECT n.id, n.title, n.created_at, n.transcript, n.participants, n.transcript_meta,
-          n.audio_duration_seconds, e.start_time AS event_start, e.end_time AS event_end,
-          e.is_all_day AS event_all_day
+        SELECT n.id, n.title, n.created_at, n.participants, n.transcript_meta, n.audio_duration_seconds,
+          e.start_time AS event_start, e.end_time AS event_end, e.is_all_day AS event_all_day,
+          concat_ws('|', n.updated_at, octet_length(n.transcript), n.title, n.participants,
+            octet_length(n.transcript_meta), e.start_time, e.end_time) AS state
         FROM notes n LEFT JOIN calendar_events e ON e.id = n.calendar_event_id
         WHERE n.id IN ${LIVE_VOICED_NOTES}`),
       embeddings: this.#all(`SELECT * FROM note_speaker_embeddings WHERE note_id IN ${LIVE_VOICED_NOTES}`),
@@ -88,6 +85,12 @@ export class VoiceDirectoryRecords {
       ),
       splitSides: this.#splitSides(),
     };
+  }
+
+  readTranscript(noteId: number): string | null {
+    return (
+      this.#store.sql<string | null>('SELECT transcript FROM notes WHERE id = ?').pluck().get(noteId) ?? null
+    );
   }
 
   readNames(): Pick<DirectorySnapshot, 'mappings' | 'profiles'> {

@@ -88,13 +88,15 @@ export const hasMultipleSpeakers = (roster: SpeakerRoster, turnCount: number): b
 export const canBeNamed = ({ isYou, speakerIds }: SpeakerRosterEntry): boolean =>
   !isYou && speakerIds.length > 0;
 
-export function profileMissingEmail(
+/** The saved person whose name a speaker has. */
+export const savedPersonOf = (
   { resolvedName }: SpeakerRosterEntry,
   profiles: readonly SpeakerChoiceProfile[],
-): { id: number; display_name: string } | null {
-  const found = profiles.find(({ id, display_name }) => id !== undefined && display_name === resolvedName);
-  return found?.id === undefined || found.email ? null : { id: found.id, display_name: found.display_name };
-}
+): (SpeakerChoiceProfile & { id: number }) | null =>
+  profiles.find(
+    (profile): profile is SpeakerChoiceProfile & { id: number } =>
+      profile.id !== undefined && profile.display_name === resolvedName,
+  ) ?? null;
 
 /** The user counts, invited or not. */
 export function peopleCount(attendees: readonly CalendarAttendee[], speakerKeys: readonly string[]): number {

@@ -2,6 +2,7 @@ import { memo, useId, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/shallow';
 import type { VoiceCluster } from '../../../../shared/bridge/speakerRecords.ts';
+import { isAddressOrNone } from '../../../meetings/speakerChoices.ts';
 import { draftFor, inviteeOptions, sampleKey, type VoiceDraft } from '../../../voices/voiceDirectoryModel.ts';
 import type { VoiceReview } from '../../../voices/voiceReview.ts';
 import { evidenceLine } from '../../../voices/voiceTexts.ts';
@@ -117,6 +118,7 @@ function NameFields({ review, card, draft }: CardProps & { draft: VoiceDraft }) 
           id={`${id}-email`}
           type="email"
           dir="ltr"
+          aria-invalid={!isAddressOrNone(draft.email)}
           autoComplete="off"
           placeholder={t('voices.email.placeholder')}
           value={draft.email}
@@ -179,7 +181,7 @@ export const VoiceClusterCard = memo(({ review, card, position }: CardProps & { 
         {/* A button that is really disabled would drop the focus, which a refused write should find in place */}
         <Button
           aria-disabled={isBusy}
-          disabled={!draft.name.trim() || included === 0}
+          disabled={!draft.name.trim() || included === 0 || !isAddressOrNone(draft.email)}
           onClick={onFirstClick(() => review.confirm(card))}
         >
           {isBusy ? <Spinner size={14} /> : <CheckIcon size={14} />}
