@@ -15,6 +15,8 @@ export interface TranscriptSegment {
   /** Only inside one window; never stored. */
   id: string;
   text: string;
+  /** The user has written it, and no automatic pass writes over it. */
+  textEdited?: boolean;
   source: MeetingTrackKind;
   /** Epoch milliseconds of a live line; above 1e9. Otherwise seconds from the start of the note's audio. */
   timestamp?: number;
@@ -90,8 +92,17 @@ export interface MeetingAudioStatus {
   reprocessedAt: string | null;
   reprocessSkipped: string | null;
   reprocessing: boolean;
+  /** Some of what was said has no words, and no speech model is here that could write them. */
+  lacksWords?: boolean;
   busy?: TranscriptBusyState | null;
 }
+
+/** Why nothing that is said in a running meeting is written down. */
+export type MeetingLinesMissing =
+  | { reason: 'no-connection' }
+  | { reason: 'no-model' }
+  /** The local speech server's own words. */
+  | { reason: 'failing'; error: string };
 
 export interface MeetingSystemAudioInterruption {
   systemAudioStrategy: SystemAudioStrategy;

@@ -3,6 +3,7 @@ import type {
   MeetingAutoEndRequest,
   MeetingCaptureEvent,
   MeetingDetectionPreferences,
+  MeetingLinesMissing,
   MeetingNotificationData,
   MeetingStartOptions,
   MeetingStartResult,
@@ -45,7 +46,8 @@ export const meetingTranscriptionMembers = {
     push<Array<{ keep: string; remove: string; displayName?: string | null; similarity: number }>>(),
   onMeetingSessionSpeakerConfigUpdated: push<{ enabled: boolean; expectedCount: number }>(),
   onMeetingTranscriptionError: push<string>(),
-  onMeetingTranscriptionFatalError: push<string>(),
+  /** Null once what is said is written down again. The sound is recorded all the time. */
+  onMeetingLinesMissing: push<MeetingLinesMissing | null>(),
   onMeetingSystemAudioSilent: push<{ systemAudioStrategy: SystemAudioStrategy }>(),
   onMeetingSystemAudioDegraded: signal(),
   onMeetingSystemAudioInterrupted: push<MeetingSystemAudioInterruption>(),

@@ -94,6 +94,7 @@ export type ReprocessMeetingRefusal =
   | 'recording'
   | 'no-audio'
   | 'coverage'
+  | 'speaker-models-missing'
   | ReprocessEngineUnavailableReason;
 
 /** Why archived audio cannot safely replace a transcript. */

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { CaptureFolder } from './captureFolder.ts';
 import { CaptureTrack, EMPTY_TRACK_STATS } from './captureTrack.ts';
-import type { ArchiveTracks, CaptureStats } from './records.ts';
+import type { ArchiveTrack, ArchiveTracks, CaptureStats } from './records.ts';
 
 export interface CaptureOptions {
   folder: CaptureFolder;
@@ -13,6 +14,8 @@ export interface CaptureOptions {
   source?: string | null;
   /** "none": the microphone's track alone is a complete recording. */
   systemAudio?: 'expected' | 'none';
+  /** Who writes down what is said. */
+  transcribedBy?: string;
   now?: () => number;
   onWriteFailure?(track: MeetingTrackKind, error: unknown): void;
 }
@@ -29,6 +32,8 @@ export class MeetingCaptureSession {
   readonly #tracks: Partial<Record<MeetingTrackKind, CaptureTrack>> = {};
   readonly #droppedAfterStop = { system: 0, mic: 0 };
   #state: CaptureStats['state'] = 'open';
+  /** Until it is known. A recording that breaks off lacks at least its last words. */
+  #isTextWhole = false;
 
   constructor(options: CaptureOptions) {
     this.#options = options;
@@ -70,8 +75,9 @@ export class MeetingCaptureSession {
   }
 
   /** From here on the files are the caller's. */
-  async finish(): Promise<{ archiveTracks: ArchiveTracks; stats: CaptureStats }> {
+  async finish({ isTextWhole = false } = {}): Promise<{ archiveTracks: ArchiveTracks; stats: CaptureStats }> {
     if (!this.isOpen()) return { archiveTracks: { system: null, mic: null }, stats: this.stats() };
+    this.#isTextWhole = isTextWhole;
     await this.#close('finished');
     return { archiveTracks: this.#describe(), stats: this.stats() };
   }
@@ -80,6 +86,13 @@ export class MeetingCaptureSession {
     if (!this.isOpen()) return;
     await this.#close('discarded');
     await this.#options.folder.remove(this.#name, this.#describe());
+  }
+
+  /** Once the archive has its sound, or has found none. Else the next start looks for it. */
+  async forget(): Promise<void> {
+    const tracks = this.#describe();
+    if (!Object.values(tracks).some((track) => track && existsSync(track.pcmPath)))
+      await this.#options.folder.remove(this.#name, tracks);
   }
 
   stats(): CaptureStats {
@@ -104,9 +117,14 @@ export class MeetingCaptureSession {
   }
 
   #describe(): ArchiveTracks {
-    const mic = this.#tracks.mic?.describe() ?? null;
-    if (mic && this.#options.systemAudio === 'none') mic.systemAudio = 'none';
-    return { system: this.#tracks.system?.describe() ?? null, mic };
+    const { transcribedBy: by, systemAudio } = this.#options;
+    const describe = (kind: MeetingTrackKind): ArchiveTrack | null => {
+      const track = this.#tracks[kind]?.describe();
+      return track ? { ...track, ...(by && { text: { by, isWhole: this.#isTextWhole } }) } : null;
+    };
+    const mic = describe('mic');
+    if (mic && systemAudio === 'none') mic.systemAudio = 'none';
+    return { system: describe('system'), mic };
   }
 
   #saveRecord(): Promise<void> {

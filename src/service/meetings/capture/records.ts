@@ -1,4 +1,5 @@
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
+import type { RecordedText } from '../../../shared/meetings/audioMeta.ts';
 
 export const TRACK_KINDS = ['system', 'mic'] as const satisfies readonly MeetingTrackKind[];
 
@@ -19,6 +20,8 @@ export interface ArchiveTrack {
   gaps: CaptureGap[];
   /** On the microphone's track only: no system track was ever expected. */
   systemAudio?: 'none';
+  /** Of the whole recording. */
+  text?: RecordedText | undefined;
 }
 
 /** Null for a track that never got a chunk. */

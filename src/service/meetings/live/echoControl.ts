@@ -20,6 +20,7 @@ interface EchoControlNeeds {
   onMicChunk(chunk: HeardChunk): void;
   /** A chunk that was nothing but echo. */
   onMuted(byteLength: number): void;
+  now(): number;
   logger: Logger;
 }
 
@@ -62,13 +63,13 @@ export class EchoControl {
 
   /** Only real chunks: silence that fills a gap says nothing about what the microphone hears now. */
   takeSystem(bytes: Uint8Array): void {
-    this.#detector.recordSystemChunk(bytes);
+    this.#detector.recordSystemChunk(bytes, this.#needs.now());
     if (this.#isCancelling && !this.#needs.canceller.processSystemBuffer(bytes)) this.#stopMeetingAec();
     this.#flushPendingMeetingMicChunks();
   }
 
   takeMic(bytes: Uint8Array): void {
-    const chunk = { bytes, capturedAt: Date.now() - msOf(bytes.byteLength) };
+    const chunk = { bytes, capturedAt: this.#needs.now() - msOf(bytes.byteLength) };
     if (this.#isCancelling) {
       this.#bytesInCanceller += bytes.byteLength;
       if (!this.#needs.canceller.processMicBuffer(bytes)) this.#stopMeetingAec();
@@ -88,7 +89,7 @@ export class EchoControl {
   }
 
   /** The loudspeakers played at that time, or just before. */
-  mayHearEcho(at = Date.now()): boolean {
+  mayHearEcho(at = this.#needs.now()): boolean {
     return this.#detector.isSystemSpeaking(at - MEETING_MIC_BLEED_LOOKBACK_MS, at);
   }
 
@@ -104,7 +105,7 @@ export class EchoControl {
   }
 
   isMicMostlyEcho(): boolean {
-    return this.#detector.isMicProbablyRenderBleed();
+    return this.#detector.isMicProbablyRenderBleed(this.#needs.now());
   }
 
   /**
@@ -112,7 +113,7 @@ export class EchoControl {
    * others, so then only a matching text drops the line.
    */
   judgeMicLine(start: number | undefined): MicSegmentSuppression {
-    const verdict = this.#detector.shouldSuppressMicSegment(start);
+    const verdict = this.#detector.shouldSuppressMicSegment(start, this.#needs.now());
     return this.#isCancelling ? { ...verdict, suppress: false } : verdict;
   }
 
@@ -120,7 +121,7 @@ export class EchoControl {
   #takeCleaned(bytes: Uint8Array): void {
     for (let start = 0; start < bytes.byteLength; start += CLEANED_BYTES) {
       const piece = bytes.subarray(start, start + CLEANED_BYTES);
-      const chunk = { bytes: piece, capturedAt: Date.now() - msOf(this.#bytesInCanceller) };
+      const chunk = { bytes: piece, capturedAt: this.#needs.now() - msOf(this.#bytesInCanceller) };
       this.#bytesInCanceller -= piece.byteLength;
       // The faint rest of an echo is enough for a recogniser to make up words.
       this.#needs.onMicChunk({ ...chunk, bytes: this.gateMic(chunk) });
@@ -135,7 +136,7 @@ export class EchoControl {
 
   /** Counted from a chunk's first piece, whose echo would else be older than the detector looks back. */
   #flushPendingMeetingMicChunks(
-    until = Date.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS - msOf(PIECE_BYTES),
+    until = this.#needs.now() - MEETING_MIC_REFERENCE_ALIGNMENT_MS - msOf(PIECE_BYTES),
   ): void {
     for (let next = this.#waiting[0]; next && next.chunk.capturedAt <= until; next = this.#waiting[0]) {
       this.#waiting.shift();
@@ -149,7 +150,7 @@ export class EchoControl {
     const starts: number[] = [];
     for (let start = 0; start < bytes.byteLength; start += PIECE_BYTES) {
       const piece = bytes.subarray(start, start + PIECE_BYTES);
-      if (this.#detector.analyzeMicChunk(piece)?.shouldMute) starts.push(start);
+      if (this.#detector.analyzeMicChunk(piece, this.#needs.now())?.shouldMute) starts.push(start);
     }
     return starts;
   }

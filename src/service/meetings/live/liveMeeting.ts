@@ -8,6 +8,7 @@ import type { RecordingProblem } from '../../../shared/meetings/recordingProblem
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import type { MeetingCaptureSession } from '../capture/meetingCaptureSession.ts';
+import { MeetingClock } from '../sound/meetingClock.ts';
 import { computeChunkStats, isAudible } from '../sound/meetingMicGate.ts';
 import { MeetingSystemAudio } from '../systemAudio/meetingSystemAudio.ts';
 import type { MeetingSystemAudioPlan } from '../systemAudio/systemAudioSources.ts';
@@ -31,11 +32,15 @@ export interface MeetingSetup {
   streams: MeetingStreams | null;
 }
 
+const transcriberOf = ({ provider, localProvider, localModel }: MeetingStartOptions): string =>
+  provider === 'local' ? `${localProvider ?? 'whisper'}:${localModel ?? 'base'}` : String(provider);
+
 /** One meeting from its start to its stop. It is dropped then, so nothing that comes late can reach the next one. */
 export class LiveMeeting {
   readonly noteId: number | null;
   readonly #needs: LiveMeetingNeeds;
   readonly #setup: MeetingSetup;
+  readonly #clock = new MeetingClock();
   readonly #recorder: MeetingRecorder;
   readonly #transcript: LiveTranscript;
   readonly #echo: EchoControl;
@@ -49,6 +54,7 @@ export class LiveMeeting {
     this.noteId = noteId;
     this.#needs = needs;
     this.#setup = setup;
+    const { now } = this.#clock;
     this.#recorder = new MeetingRecorder(
       {
         folder: needs.captureFolder,
@@ -56,20 +62,29 @@ export class LiveMeeting {
         sessionId: options.sessionId,
         source: needs.watcher.consumeRecordingTrigger(noteId) ?? 'manual',
         systemAudio: plan.mode === 'unsupported' ? 'none' : 'expected',
+        transcribedBy: transcriberOf(options),
+        now,
       },
       needs.log,
       () => push('onMeetingTranscriptionError', 'soundNotSaved' satisfies RecordingProblem),
     );
-    this.#transcript = new LiveTranscript({ ...needs, push });
+    this.#transcript = new LiveTranscript({ ...needs, push, now });
     this.#echo = new EchoControl({
       ...needs,
+      now,
       waitsForReference: plan.mode === 'native',
       onMicChunk: (chunk) => this.#transcriber.take('mic', chunk),
       onMuted: (length) =>
         this.#transcriber.needsSteadySound &&
         this.#transcriber.take('mic', { bytes: new Uint8Array(length) }),
     });
-    const parts = { ...needs, noteId, options, push, transcript: this.#transcript, echo: this.#echo };
+    const parts = {
+      ...needs,
+      ...{ noteId, options, push, now },
+      transcript: this.#transcript,
+      echo: this.#echo,
+      clock: this.#clock,
+    };
     this.#transcriber = streams
       ? new StreamingTranscriber({ ...parts, streams })
       : new LocalTranscriber(parts);
@@ -155,7 +170,8 @@ export class LiveMeeting {
       if (this.capture.isOpen()) {
         const { archiveTracks, stats } = await this.capture.finish();
         this.#needs.log('session-stop', { ...stats, stopError: error });
-        void this.#needs.atStop.finishMeetingAudio(this.noteId, archiveTracks);
+        const archived = this.#needs.atStop.finishMeetingAudio(this.noteId, archiveTracks);
+        void archived.then(() => this.capture.forget());
       }
       return { success: false, error };
     }
@@ -181,13 +197,16 @@ export class LiveMeeting {
     const { noteId } = this;
     const { owner } = this.#setup;
     const segments = this.#transcript.finish();
-    const { archiveTracks, stats } = await this.capture.finish();
+    const isTextWhole = this.#transcriber.hasWrittenAll;
+    const { archiveTracks, stats } = await this.capture.finish({ isTextWhole });
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;
-    log('session-stop', { ...stats, systemAudioHeard });
+    // Sound that came when the capture had ended already: too late for this meeting, and for no other one
+    const outsideSessionChunks = stats.system.droppedAfterStop + stats.mic.droppedAfterStop;
+    log('session-stop', { ...stats, systemAudioHeard, outsideSessionChunks });
     atStop.trackMeetingRecordingStopped(stats, systemAudioHeard);
     const noteType = atStop.classifyRecordedNote(noteId, systemAudioHeard);
-    atStop.startOrSkipDiarization({
+    const archived = atStop.startOrSkipDiarization({
       ...resolveDiarizationInput(archiveTracks, systemAudioHeard),
       diarizationSessionId,
       segments,
@@ -197,6 +216,7 @@ export class LiveMeeting {
       noteId,
       archiveTracks,
     });
+    void archived.then(() => this.capture.forget());
     const transcript = segments.map(({ text }) => text).join(' ') || heardText;
     return { success: true, transcript: transcript.trim(), diarizationSessionId, noteType };
   }

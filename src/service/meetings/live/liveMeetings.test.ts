@@ -95,20 +95,25 @@ describe('a meeting on a local server', () => {
     await bed.play(4900, { mic: silence, system: others });
     await bed.play(4700, { mic: echoOfOthers, system: others });
     await bed.play(5400, { mic: silence, system: silence });
-    expect([bed.payloads('onMeetingTranscriptionError'), bed.lines()]).toEqual([
-      ['Server gone'],
+    expect([bed.payloads('onMeetingLinesMissing'), bed.lines()]).toEqual([
+      [{ reason: 'failing', error: 'Server gone' }, null],
       ['final system: Words.'],
     ]);
   });
 
-  it('tells once of a server that keeps failing, and of a disk that takes no sound', async () => {
+  it('tells once of a server that keeps failing and of a disk that takes no sound, and at the start of a missing model', async () => {
     const bed = liveMeetingTestBed();
     writeFileSync(bed.needs.captureFolder.path, 'in the way');
     bed.transcribe.mockRejectedValue(new Error('No model'));
     await bed.start();
     await bed.play(11_000, { mic: user, system: others });
     await bed.stop();
-    expect(bed.payloads('onMeetingTranscriptionError').toSorted()).toEqual(['No model', 'soundNotSaved']);
+    expect([bed.payloads('onMeetingLinesMissing'), bed.payloads('onMeetingTranscriptionError')]).toEqual([
+      [{ reason: 'failing', error: 'No model' }],
+      ['soundNotSaved'],
+    ]);
+    await bed.start({ localModel: 'missing' });
+    expect(bed.payloads('onMeetingLinesMissing').at(-1)).toEqual({ reason: 'no-model' });
   });
 
   it('takes nothing for an echo that was said before the others spoke, also when the canceller kept it for long', async () => {
@@ -155,6 +160,16 @@ describe('a meeting on a local server', () => {
     await bed.play(3400, { mic: echoInARoom, system: others });
     expect((await bed.stop()).transcript).toBe(`${answer} ${question}`);
     expect(bed.lines()).toEqual([`final system: ${question}`, `final mic: ${answer}`]);
+  });
+
+  it('keeps its lines in order when the clock is set back', async () => {
+    const bed = liveMeetingTestBed();
+    bed.transcribe.mockResolvedValueOnce(heard('First.')).mockResolvedValueOnce(heard('Second.'));
+    await bed.start();
+    await bed.play(5000, { system: others });
+    vi.setSystemTime(Date.now() - 86_400_000);
+    await bed.play(5000, { system: others });
+    expect((await bed.stop()).transcript).toBe('First. Second.');
   });
 
   it('uses the other server for its models', async () => {
@@ -246,9 +261,8 @@ describe('starting and stopping', () => {
 
   it('leaves nothing of a start that fails', async () => {
     const bed = liveMeetingTestBed();
-    bed.network.isUp = false;
-    const starting = bed.start(STREAMING);
-    expect(await starting).toEqual({ success: false, error: 'No network' });
+    vi.spyOn(bed.needs.cloud, 'fetchRealtimeTokens').mockRejectedValueOnce(new Error('No API key'));
+    expect(await bed.start(STREAMING)).toEqual({ success: false, error: 'No API key' });
     expect(bed.events.map(({ event }) => event)).toEqual([
       'session-start',
       'session-start-failed',
@@ -416,21 +430,37 @@ describe('a meeting over a streaming provider', () => {
     const mic = bed.clients.at(-2);
     mic?.say('Am I back?', Date.now());
     expect([bed.clients.length, mic?.audio.length, mic?.sessionStartedAt]).toEqual([8, 50, STARTED_AT + 100]);
-    expect([bed.lines(), bed.payloads('onMeetingTranscriptionFatalError')]).toEqual([
-      ['final mic: Am I back?'],
-      [],
-    ]);
+    expect([bed.lines(), bed.payloads('onMeetingLinesMissing')]).toEqual([['final mic: Am I back?'], []]);
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'deepgram-realtime', isWhole: true });
   });
 
-  it('gives up after five attempts, once', async () => {
-    const bed = liveMeetingTestBed();
-    await bed.start(STREAMING);
-    bed.network.isUp = false;
-    bed.clients[0]?.drop();
-    await bed.play(40_000);
-    expect(bed.payloads('onMeetingTranscriptionError')).toEqual(Array(5).fill('No network'));
-    expect(bed.payloads('onMeetingTranscriptionFatalError')).toEqual(['Connection lost']);
-  });
+  it.each([
+    ['is lost', true],
+    ['is missing at the start', false],
+  ])(
+    'records on when the connection %s, says so once, and has lines again when it is back',
+    async (_case, isUp) => {
+      const bed = liveMeetingTestBed();
+      bed.network.isUp = isUp;
+      expect(await bed.start(STREAMING)).toMatchObject({ success: true });
+      bed.network.isUp = false;
+      bed.clients[0]?.drop();
+      await bed.play(300_000, { mic: user });
+      const missing = { reason: 'no-connection' };
+      expect(bed.payloads('onMeetingLinesMissing')).toEqual([missing]);
+      bed.network.isUp = true;
+      await bed.play(61_000, { mic: user });
+      bed.clients.at(-2)?.say('Am I back?', Date.now());
+      expect([bed.payloads('onMeetingLinesMissing'), bed.lines()]).toEqual([
+        [missing, null],
+        ['final mic: Am I back?'],
+      ]);
+      await bed.stop();
+      expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'deepgram-realtime', isWhole: false });
+      expect(statSync(bed.stopped[0]?.archiveTracks.mic?.pcmPath ?? '').size).toBe(361 * 48_000);
+    },
+  );
 
   it('keeps its connections when they cannot be renewed ahead of time', async () => {
     const bed = liveMeetingTestBed();
@@ -450,9 +480,6 @@ describe('a meeting over a streaming provider', () => {
     await bed.stop();
     tokens.resolve(['a', 'b']);
     await bed.play(40_000);
-    expect([
-      bed.clients.some(({ isConnected }) => isConnected),
-      bed.payloads('onMeetingTranscriptionFatalError'),
-    ]).toEqual([false, []]);
+    expect([bed.clients.some(({ isConnected }) => isConnected), vi.getTimerCount()]).toEqual([false, 0]);
   });
 });

@@ -20,6 +20,7 @@ interface LiveSpeakersNeeds {
   platform: Platform;
   transcript: Pick<LiveTranscript, 'entries'>;
   push: PushToOwner;
+  now(): number;
   logger: Logger;
 }
 
@@ -69,7 +70,7 @@ export class LiveSpeakers {
 
   feed(bytes: Uint8Array): void {
     if (!this.#timer) return;
-    this.#firstChunkAt ??= Date.now();
+    this.#firstChunkAt ??= this.#needs.now();
     void this.#needs.speakers.live.feedAudio(bytes);
   }
 

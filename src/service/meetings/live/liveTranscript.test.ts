@@ -90,6 +90,7 @@ it.each<[string, Step[], string[]]>([
   const pushed: string[] = [];
   const transcript = new LiveTranscript({
     logger: silentLogger,
+    now: () => Date.now(),
     push: (_name, ...[payload]) => {
       const { type, source } = payload as { type: string; source: string };
       pushed.push(type === 'final' ? source : type);

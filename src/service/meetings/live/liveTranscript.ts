@@ -29,13 +29,16 @@ const MEETING_STARTUP_WARMUP_MS = 1500;
 export class LiveTranscript {
   readonly #push: PushToOwner;
   readonly #logger: Logger;
-  readonly #startedAt = Date.now();
+  readonly #now: () => number;
+  readonly #startedAt: number;
   #entries: Array<LiveTranscriptEntry & MicLine> = [];
   #pending: HeldLine[] = [];
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
 
-  constructor({ push, logger }: { push: PushToOwner; logger: Logger }) {
+  constructor({ push, now, logger }: { push: PushToOwner; now(): number; logger: Logger }) {
+    this.#now = now;
+    this.#startedAt = now();
     this.#push = push;
     this.#logger = logger;
   }
@@ -81,7 +84,7 @@ export class LiveTranscript {
       this.#keepOwnWords(line);
       return 'dropped';
     }
-    const now = Date.now();
+    const now = this.#now();
     const isRisky = isRiskyMicDuplicateProfile(
       micSuppression,
       now - this.#startedAt < MEETING_STARTUP_WARMUP_MS,
@@ -128,8 +131,8 @@ export class LiveTranscript {
     const [next] = this.#pending;
     if (next)
       this.#timer = setTimeout(
-        () => this.#flushPendingMicFinals(Date.now()),
-        Math.max(0, next.releaseAt - Date.now()),
+        () => this.#flushPendingMicFinals(this.#now()),
+        Math.max(0, next.releaseAt - this.#now()),
       );
   }
 
@@ -170,7 +173,7 @@ export class LiveTranscript {
       source,
       timestamp,
       own,
-      committedAt: Date.now(),
+      committedAt: this.#now(),
       suppressionReason: micSuppression?.reason,
       hasBleedEvidence: micSuppression?.hasBleedEvidence ?? false,
       likelyRenderBleed: micSuppression?.likelyRenderBleed ?? false,

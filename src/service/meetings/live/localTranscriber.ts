@@ -1,6 +1,10 @@
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
-import type { MeetingTrackKind, MeetingTranscriptionOptions } from '../../../shared/bridge/meetingRecords.ts';
+import type {
+  MeetingLinesMissing,
+  MeetingTrackKind,
+  MeetingTranscriptionOptions,
+} from '../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import {
@@ -20,9 +24,13 @@ import { type EchoEvidence, msOf } from './echoControl.ts';
 import type { LiveTranscript } from './liveTranscript.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 
+interface HasModels {
+  models: { isModelDownloaded(model: string): boolean };
+}
+
 export interface LocalSpeech {
-  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'>;
-  parakeet: Pick<ParakeetManager, 'transcribeLocalParakeet'>;
+  whisper: Pick<WhisperManager, 'transcribeLocalWhisper'> & HasModels;
+  parakeet: Pick<ParakeetManager, 'transcribeLocalParakeet'> & HasModels;
   voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
 }
 
@@ -32,6 +40,7 @@ interface LocalTranscriberNeeds {
   transcript: LiveTranscript;
   echo: EchoEvidence;
   push: PushToOwner;
+  now(): number;
   logger: Logger;
 }
 
@@ -49,8 +58,16 @@ const LAST_WORDS_LIMIT_MS = 120_000;
 const SHORTEST_WORD_BYTES = MEETING_BYTES_PER_SECOND * 0.3;
 const ACTIVITY_RMS = { mic: MEETING_MIC_ACTIVITY_RMS, system: MEETING_SYSTEM_ACTIVITY_RMS };
 
-/** A line stands where its speech began: the speakers and the player are found by that time. */
-const speechStartOf = (batch: Batch) => (batch.find(({ speech }) => speech > 0) ?? batch[0])?.at;
+/**
+ * A line stands where its speech began: the speakers and the player are found by that time. On the microphone the echo
+ * of a question may lie before the user's answer.
+ */
+const speechStartOf = (batch: Batch) =>
+  (
+    batch.find(({ speech, mayBeEcho: isEcho }) => speech > 0 && !isEcho) ??
+    batch.find(({ speech }) => speech > 0) ??
+    batch[0]
+  )?.at;
 const speechBytesOf = (batch: Batch): number =>
   batch.reduce((sum, { speech, bytes }) => sum + (speech > 0 ? bytes.byteLength : 0), 0);
 
@@ -77,14 +94,21 @@ export class LocalTranscriber implements MeetingTranscriber {
   readonly #abandoned = new AbortController();
   readonly #batches: Record<MeetingTrackKind, Batch> = { system: [], mic: [] };
   #isFinishing = false;
-  #lastError: string | null = null;
+  #hasWrittenAll = true;
+  #missing: MeetingLinesMissing | null = null;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(needs: LocalTranscriberNeeds) {
     this.#needs = needs;
   }
 
+  get hasWrittenAll(): boolean {
+    return this.#hasWrittenAll;
+  }
+
+  /** A missing model is told at once, and the sound is recorded for one that comes later. */
   async start(): Promise<void> {
+    if (!this.#hasModel()) this.#tellOfMissing({ reason: 'no-model' });
     this.#timer = setInterval(this.#transcribeAllLocalBuffers, LOCAL_MEETING_CHUNK_INTERVAL_MS);
     const { localModel } = this.#needs.options;
     this.#needs.logger.debug('Meeting transcription started in local mode', { localModel }, 'meeting');
@@ -92,7 +116,7 @@ export class LocalTranscriber implements MeetingTranscriber {
 
   take(source: MeetingTrackKind, { bytes, synthetic, capturedAt }: MeetingChunk): void {
     if (synthetic) return;
-    const at = Math.round(capturedAt ?? Date.now() - msOf(bytes.byteLength));
+    const at = Math.round(capturedAt ?? this.#needs.now() - msOf(bytes.byteLength));
     const level = computePcm16Rms(bytes);
     this.#batches[source].push({
       bytes,
@@ -110,7 +134,12 @@ export class LocalTranscriber implements MeetingTranscriber {
     this.#isFinishing = true;
     // The first call may only join a pass that began before the last words.
     const lastWords = this.#transcribeAllLocalBuffers().then(this.#transcribeAllLocalBuffers);
-    await answerWithin(lastWords, LAST_WORDS_LIMIT_MS, undefined);
+    const isInTime = await answerWithin(
+      lastWords.then(() => true),
+      LAST_WORDS_LIMIT_MS,
+      false,
+    );
+    if (!isInTime) this.#hasWrittenAll = false;
     this.#abandoned.abort();
     return '';
   }
@@ -174,25 +203,41 @@ export class LocalTranscriber implements MeetingTranscriber {
   async #transcribe(source: MeetingTrackKind, wav: Uint8Array): Promise<string | null> {
     try {
       const answer = await this.#askServer(wav);
-      this.#lastError = null;
+      this.#tellOfMissing(null);
       return (answer.success && answer.text?.trim()) || null;
     } catch (failure) {
       if (this.#abandoned.signal.aborted) return null;
       const error = messageOf(failure);
       this.#needs.logger.error('Local meeting transcription chunk failed', { source, error });
-      // Without its model a server fails every few seconds, for the whole meeting.
-      if (error !== this.#lastError) this.#needs.push('onMeetingTranscriptionError', error);
-      this.#lastError = error;
+      this.#hasWrittenAll = false;
+      this.#tellOfMissing(this.#hasModel() ? { reason: 'failing', error } : { reason: 'no-model' });
       return null;
     }
   }
 
+  /** Without its model a server fails every few seconds, for the whole meeting. */
+  #tellOfMissing(missing: MeetingLinesMissing | null): void {
+    if (JSON.stringify(missing) !== JSON.stringify(this.#missing))
+      this.#needs.push('onMeetingLinesMissing', missing);
+    this.#missing = missing;
+  }
+
+  get #isForWhisper(): boolean {
+    const { localProvider = 'whisper' } = this.#needs.options;
+    return localProvider === 'whisper';
+  }
+
+  #hasModel(): boolean {
+    const { options, speech } = this.#needs;
+    const { models } = this.#isForWhisper ? speech.whisper : speech.parakeet;
+    return !options.localModel || models.isModelDownloaded(options.localModel);
+  }
+
   #askServer(wav: Uint8Array) {
-    const { localProvider, localModel: model, language } = this.#needs.options;
+    const { localModel: model, language } = this.#needs.options;
     const { whisper, parakeet, voiceActivity } = this.#needs.speech;
     const common = { model, language, signal: this.#abandoned.signal };
-    if (localProvider === 'nvidia' || localProvider === 'cohere')
-      return parakeet.transcribeLocalParakeet(wav, common);
+    if (!this.#isForWhisper) return parakeet.transcribeLocalParakeet(wav, common);
     // Raised thresholds make the server decode a batch several times over, which it cannot afford on this steady load.
     const options = { ...common, ...voiceActivity.optionsFor('meeting'), skipDecoderThresholds: true };
     return whisper.transcribeLocalWhisper(wav, options);

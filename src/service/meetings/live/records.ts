@@ -52,6 +52,8 @@ export interface MeetingChunk {
 export interface MeetingTranscriber {
   /** A stream's clock needs silence in the place of a muted chunk; a batch is better off without. */
   readonly needsSteadySound: boolean;
+  /** False where some sound has got no text, which the pass after the meeting then writes. Known once it has finished. */
+  readonly hasWrittenAll: boolean;
   start(): Promise<void>;
   take(source: MeetingTrackKind, chunk: MeetingChunk): void;
   /** No system sound will come. */

@@ -6,6 +6,7 @@ import type {
   MeetingStartResult,
   MeetingStopResult,
 } from '../../../shared/bridge/meetingRecords.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -47,7 +48,7 @@ function fakeClient(network: { isUp: boolean }): FakeClient {
       return client.audio.length;
     },
     async connect(options) {
-      if (!network.isUp) throw new Error('No network');
+      if (!network.isUp) throw codedError('No network', { code: 'ENETUNREACH' });
       Object.assign(client, { options, isConnected: true });
     },
     sendAudio: (frame) => client.isConnected && client.audio.push(frame) > 0,
@@ -141,8 +142,14 @@ export function liveMeetingTestBed(
     },
     captureFolder: new CaptureFolder(scratchFolder()),
     speech: {
-      whisper: { transcribeLocalWhisper: transcribe },
-      parakeet: { transcribeLocalParakeet: async () => ({ success: true, text: 'By the other engine.' }) },
+      whisper: {
+        transcribeLocalWhisper: transcribe,
+        models: { isModelDownloaded: (id) => id !== 'missing' },
+      },
+      parakeet: {
+        transcribeLocalParakeet: async () => ({ success: true, text: 'By the other engine.' }),
+        models: { isModelDownloaded: () => true },
+      },
       voiceActivity: new VoiceActivitySettings(),
     },
     cloud: {
@@ -154,7 +161,7 @@ export function liveMeetingTestBed(
     atStop: {
       trackMeetingRecordingStopped: () => undefined,
       classifyRecordedNote: (_noteId, heard) => (heard ? 'meeting' : 'personal'),
-      startOrSkipDiarization: (recording) => void stopped.push(recording),
+      startOrSkipDiarization: async (recording) => void stopped.push(recording),
       finishMeetingAudio,
     },
     wrapUps: new WrapUps(),

@@ -5,6 +5,7 @@ import type {
   MeetingReprocessStateEvent,
   ReprocessEngine,
 } from '../../../shared/bridge/postMeetingRecords.ts';
+import { NO_ENGINE } from '../../../shared/meetings/audioMeta.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import { bridge } from '../../bridge/index.ts';
 import { reprocessSkipKey, reprocessStageLabel, resolveTranscriptBusyState } from '../reprocess/index.ts';
@@ -34,8 +35,8 @@ function noticeKey(
   if (event?.state === 'failed') return 'notes.transcript.rebuildFailed';
   if (event?.state === 'cancelled') return 'notes.transcript.rebuildCancelled';
   const reason = event?.state === 'skipped' && (event.reason ?? audio?.reprocessSkipped);
-  // Without a reason no pass was to run here, and the recording is not to blame
-  return reason ? reprocessSkipKey(reason) : null;
+  // Without an engine no pass was to run here, and the recording is not to blame
+  return reason && reason !== NO_ENGINE ? reprocessSkipKey(reason) : null;
 }
 
 interface RecordingPhase {
@@ -85,6 +86,7 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
   const [event, setEvent] = useState<MeetingReprocessStateEvent | null>(null);
   const [dismissed, setDismissed] = useState<MeetingReprocessStateEvent | null>(null);
   const [isCancelling, setCancelling] = useState(false);
+  const [isToldOfGap, setToldOfGap] = useState(false);
   if (isRecording && event) setEvent(null);
   const isRebuilding = event ? !isPassOver(event.state) : !isRecording && audio?.reprocessing === true;
   const engines = useEngines(isRebuilding);
@@ -113,7 +115,8 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
       const message = reprocessStageLabel(event ?? { noteId, state: 'running' }, t, engines);
       return { kind: 'working', message };
     }
-    const key = dismissed === event ? null : noticeKey(event, audio);
+    const gapKey = audio?.lacksWords && !isRecording && !isToldOfGap ? 'notes.transcript.lacksWords' : null;
+    const key = (dismissed === event ? null : noticeKey(event, audio)) ?? gapKey;
     return key ? { kind: 'notice', message: t(key) } : null;
   }
 
@@ -125,7 +128,10 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
     isCancelling,
     describe,
     cancel,
-    dismissNotice: () => setDismissed(event),
+    dismissNotice() {
+      setDismissed(event);
+      setToldOfGap(true);
+    },
     /** The service's own word may have come first, and it stands. */
     markQueued: () =>
       setEvent((newest) => (newest === event && !isRebuilding ? { noteId, state: 'queued' } : newest)),

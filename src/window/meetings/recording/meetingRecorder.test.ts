@@ -15,6 +15,7 @@ import type { MeetingDevices } from '../capture/meetingDevices.ts';
 import { followDiarizationResults } from './diarizationResults.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 import { getMeetingRecordingState as state } from './meetingRecordingState.ts';
+import type { RecordingSwitch } from './recordingSwitch.ts';
 
 const EPOCH = 1_800_000_000_000;
 
@@ -80,7 +81,9 @@ function windowWith({
     },
   });
   const devices = fakeDevices();
+  const askToSwitch = vi.fn(async (_question: RecordingSwitch) => true);
   const recorder = createMeetingRecorder({
+    askToSwitch,
     devices: () => devices,
     ensureConsent: async () => ({ proceed: true, card: null }),
     showConsentCard: () => undefined,
@@ -93,7 +96,7 @@ function windowWith({
     service.stop();
   });
   return {
-    ...{ note, disk, service, devices, recorder, answerStart, answerStop },
+    ...{ note, disk, service, devices, recorder, answerStart, answerStop, askToSwitch },
     start: () => recorder.startRecording({ noteId: 7 }),
     sent: (name: string) => service.calls.filter(([called]) => called === name).map((call) => call.at(-1)),
     saved: () =>
@@ -217,12 +220,13 @@ describe('a recording', () => {
     expect(saved().map(([text]) => text)).toEqual(['[Music] and a few words', 'More.']);
   });
 
-  it('ends when its connection is lost for good', async () => {
-    const { start, service, answerStop } = windowWith();
+  it('gives way to another note only when the user says so', async () => {
+    const { recorder, start, askToSwitch, answerStart } = windowWith();
     await start();
-    service.push('onMeetingTranscriptionFatalError', 'Connection lost');
-    await expect.poll(() => answerStop.mock.calls.length).toBe(1);
-    expect(state()).toMatchObject({ isRecording: false, error: 'Connection lost' });
+    askToSwitch.mockResolvedValueOnce(false);
+    for (const noteId of [7, 8, 8]) await recorder.startRecording({ noteId, noteTitle: `Note ${noteId}` });
+    expect(askToSwitch.mock.calls).toEqual(Array(2).fill([{ runningTitle: null, nextTitle: 'Note 8' }]));
+    expect([answerStart.mock.calls.length, state().recordingNoteId]).toEqual([2, 8]);
   });
 
   it('shows an interruption from before its commit until the sound is back', async () => {

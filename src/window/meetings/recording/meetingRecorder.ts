@@ -10,6 +10,7 @@ import {
   setMeetingRecordingState,
 } from './meetingRecordingState.ts';
 import { NoteRecording } from './noteRecording.ts';
+import type { RecordingSwitch } from './recordingSwitch.ts';
 
 export interface MeetingRecordingStopResult {
   diarizationSessionId: string | null;
@@ -26,6 +27,8 @@ interface RecorderNeeds {
   devices(): MeetingDevices;
   ensureConsent(request: ConsentGateRequest): Promise<ConsentGateResult>;
   showConsentCard(card: ConsentCardRequest): unknown;
+  /** Asks the user whether the running recording shall end for another. */
+  askToSwitch(question: RecordingSwitch): Promise<boolean>;
 }
 
 const NOTHING_STOPPED: MeetingRecordingStopResult = { diarizationSessionId: null, stopped: false };
@@ -40,8 +43,18 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
   /** Settles when the last start or stop has done all its work. */
   let lastStep: Promise<unknown> = Promise.resolve();
 
+  /** Answers whether another recording may begin. */
+  async function makeWay({ noteId, noteTitle = null }: StartRecordingArgs): Promise<boolean> {
+    if (!current) return true;
+    const { noteId: runningId, noteTitle: runningTitle = null } = current.into;
+    if (noteId === runningId || !(await needs.askToSwitch({ runningTitle, nextTitle: noteTitle })))
+      return false;
+    await stopMeetingRecording();
+    return !current;
+  }
+
   async function startRecording(args: StartRecordingArgs): Promise<boolean> {
-    if (current) return true;
+    if (!(await makeWay(args))) return true;
     const consent = await needs.ensureConsent({
       noteId: args.noteId,
       meetingContext: args.meetingContext === true,
@@ -51,8 +64,7 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
       void logger.info('Meeting recording waits for consent', undefined, 'meeting');
       return false;
     }
-    const onFatalError = () => void stopMeetingRecording(recording.sessionId);
-    const recording: NoteRecording = new NoteRecording(args, { devices: needs.devices(), onFatalError });
+    const recording = new NoteRecording(args, needs.devices());
     current = recording;
     latest = recording;
     lastStep = lastStep.then(() => recording.start());

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import type { MeetingLinesMissing, TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
 import type { MicrophoneState } from '../capture/meetingMicrophone.ts';
@@ -43,6 +43,8 @@ export interface MeetingRecordingState extends MicrophoneState {
   sessionDiarizationEnabled: boolean;
   sessionExpectedCount: number;
   userTouchedStepper: boolean;
+  /** Nothing that is said now is written down. The sound is recorded all the same. */
+  linesMissing: MeetingLinesMissing | null;
   error: string | null;
   /** Rises with every error, so that the same text shows again. */
   errorNonce: number;
@@ -61,6 +63,7 @@ export const NOTHING_LIVE = {
   systemPartial: '',
   systemPartialSpeakerId: null,
   systemPartialSpeakerName: null,
+  linesMissing: null,
   systemAudioInterrupted: null,
   systemAudioSilentWarning: false,
   micStopped: false,

@@ -4,6 +4,7 @@ import { pageDevices } from '../capture/meetingDevices.ts';
 import { followDiarizationResults } from './diarizationResults.ts';
 import { ensureMeetingConsent } from './meetingConsentGate.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
+import { askToSwitchRecording } from './recordingSwitch.ts';
 
 export { prewarmMeetingPcmWorklet } from '../capture/pcmPipeline.ts';
 export {
@@ -24,6 +25,11 @@ export const {
   onRecordingFinalized,
   lockLiveSpeaker,
   clearLiveSpeakerSuggestions,
-} = createMeetingRecorder({ devices: pageDevices, ensureConsent: ensureMeetingConsent, showConsentCard });
+} = createMeetingRecorder({
+  devices: pageDevices,
+  ensureConsent: ensureMeetingConsent,
+  showConsentCard,
+  askToSwitch: askToSwitchRecording,
+});
 
 followDiarizationResults();

@@ -53,7 +53,6 @@ export class NoteRecording {
   readonly capture: MeetingCapture;
   speakers = new LiveSpeakerMemory([], () => DEFAULT_EXPECTED_SPEAKER_COUNT);
   readonly #args: StartRecordingArgs;
-  readonly #onFatalError: () => void;
   readonly #cancel = new AbortController();
   readonly #warnings = new SystemAudioWarnings();
   #subscriptions: Array<() => void> = [];
@@ -61,12 +60,15 @@ export class NoteRecording {
   #serviceMayRecord = false;
   #isCommitted = false;
 
-  constructor(args: StartRecordingArgs, needs: { devices: MeetingDevices; onFatalError(): void }) {
+  constructor(args: StartRecordingArgs, devices: MeetingDevices) {
     this.#args = args;
-    this.#onFatalError = needs.onFatalError;
-    this.capture = new MeetingCapture(this.sessionId, needs.devices, (changes) =>
+    this.capture = new MeetingCapture(this.sessionId, devices, (changes) =>
       setMeetingRecordingState(changes),
     );
+  }
+
+  get into(): Pick<StartRecordingArgs, 'noteId' | 'noteTitle'> {
+    return this.#args;
   }
 
   /** From here on it can only be stopped, no longer cancelled. */
@@ -158,7 +160,7 @@ export class NoteRecording {
     const startedAt = performance.now();
     this.#subscriptions = [
       ...followLiveText(this.speakers),
-      ...followErrors(this.#onFatalError),
+      ...followErrors(),
       ...this.#warnings.follow(),
       bridge.onMeetingSystemAudioDegraded(() => void capture.takeOverSystemAudio()),
     ];

@@ -1,4 +1,7 @@
-import type { MeetingTranscriptionOptions } from '../../../shared/bridge/meetingRecords.ts';
+import type {
+  MeetingLinesMissing,
+  MeetingTranscriptionOptions,
+} from '../../../shared/bridge/meetingRecords.ts';
 import { getBaseLanguageCode } from '../../../shared/config/languageRegistry.ts';
 import { resolveMeetingTranscriptionOptions } from '../../../shared/meetings/meetingTranscriptionRouting.ts';
 import { isRecordingProblem } from '../../../shared/meetings/recordingProblem.ts';
@@ -27,3 +30,10 @@ export function describeMeetingError(error: string): string {
   const [code = '', ...rest] = error.split(':');
   return isRecordingProblem(code) ? i18n.t(`notes.meeting.${code}`, { provider: rest.join(':') }) : error;
 }
+
+/** A title and a description for each reason why nothing is written down. */
+export const MISSING_LINES = {
+  'no-connection': 'notes.meeting.linesMissing.noConnection',
+  'no-model': 'notes.meeting.linesMissing.noModel',
+  failing: 'notes.meeting.linesMissing.failing',
+} as const satisfies Record<MeetingLinesMissing['reason'], string>;

@@ -33,15 +33,14 @@ export const followLiveText = (speakers: LiveSpeakerMemory): Unsubscribe[] => [
   ),
 ];
 
-export const followErrors = (onFatal: () => void): Unsubscribe[] => [
+export const followErrors = (): Unsubscribe[] => [
   bridge.onMeetingTranscriptionError((error) => {
     void logger.error('Meeting transcription stream error', { error }, 'meeting');
     setMeetingRecordingError(error);
   }),
-  bridge.onMeetingTranscriptionFatalError((error) => {
-    void logger.error('Meeting transcription stopped after connection loss', { error }, 'meeting');
-    setMeetingRecordingError(error);
-    onFatal();
+  bridge.onMeetingLinesMissing((linesMissing) => {
+    void logger.info('Whether what is said is written down', { linesMissing }, 'meeting');
+    setMeetingRecordingState({ linesMissing });
   }),
 ];
 

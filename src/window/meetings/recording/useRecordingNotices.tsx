@@ -10,7 +10,7 @@ import {
   useMeetingRecordingStore,
 } from './meetingRecordingState.ts';
 import { getActiveMeetingSessionId, stopMeetingRecording } from './meetingRecordingStore.ts';
-import { describeMeetingError } from './noteRecordingOptions.ts';
+import { describeMeetingError, MISSING_LINES } from './noteRecordingOptions.ts';
 
 const LONG_NOTICE_MS = 8000;
 /** They happen while the user looks at their call, and stay until they are closed or the next recording starts. */
@@ -39,6 +39,13 @@ function useErrorNotice(): void {
       shown.current.push(show('notes.meeting', { description, variant: 'destructive', ...stays }));
     } else for (const takeAway of shown.current.splice(0)) takeAway();
   }, [error, nonce]);
+}
+
+/** One for each cause, for as long as it lasts. */
+function useMissingLinesNotice(): void {
+  const show = useEffectEvent(useNotice());
+  const missing = useMeetingRecordingStore((state) => state.linesMissing?.reason);
+  useEffect(() => (missing ? show(MISSING_LINES[missing], { duration: 0 }) : undefined), [missing]);
 }
 
 function useSilenceNotice(): void {
@@ -114,6 +121,7 @@ function useMicrophoneNotices(): void {
 
 export function useRecordingNotices(): void {
   useErrorNotice();
+  useMissingLinesNotice();
   useSilenceNotice();
   useInterruptionNotice();
   useMicrophoneNotices();

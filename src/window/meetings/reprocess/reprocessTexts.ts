@@ -19,6 +19,7 @@ const REFUSAL_KEYS = new Map<Reason, string>([
   ['helper-missing', 'notes.reprocess.refused.notInstalled'],
   ['engine-missing', 'notes.reprocess.refused.notInstalled'],
   ['not-downloaded', 'notes.reprocess.refused.notDownloaded'],
+  ['speaker-models-missing', 'notes.reprocess.refused.speakerModels'],
   ['no-word-timings', 'notes.reprocess.refused.noWordTimings'],
   ['invalid-speaker-count', 'notes.reprocess.refused.speakerCount'],
   ['recording', RECORDING],
@@ -49,6 +50,7 @@ export const reprocessRefusalKey = (reason: Reason, coverage?: Reason): string =
 export function reprocessSkipKey(reason: Reason): string {
   if (!reason) return 'notes.transcript.rebuildSkipped';
   if (reason === 'no-words') return 'notes.transcript.rebuildSkippedNoWords';
+  if (reason === 'too-slow') return 'notes.transcript.rebuildSkippedTooSlow';
   return reason === 'recording' ? RECORDING : coverageReasonKey(reason);
 }
 

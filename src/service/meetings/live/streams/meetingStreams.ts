@@ -1,10 +1,12 @@
-import { delay } from '../../../../shared/async/delay.ts';
-import type { MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
+import { answerWithin } from '../../../../shared/async/answerWithin.ts';
+import { deferred } from '../../../../shared/async/deferred.ts';
+import type { MeetingLinesMissing, MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { MEETING_STREAM_SAMPLE_RATE } from '../../../../shared/speech/audioUtils.ts';
 import type { StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
 import type { MeetingChunk, PushToOwner } from '../records.ts';
+import { mayPassByItself } from './connectionTrouble.ts';
 import {
   type CloudSpeech,
   getMeetingConnectionKey,
@@ -29,9 +31,11 @@ export interface MeetingStreamsNeeds {
 
 type Clients = Map<MeetingTrackKind, StreamingClient>;
 
-/** Between five attempts. Together they last about as long as the sound that is kept meanwhile. */
+/** After the first attempts. Together they last about as long as the sound that is kept meanwhile. */
 const RECONNECT_PAUSES_MS = [1000, 3000, 7000, 15_000];
-const MAX_MEETING_RECONNECTS = RECONNECT_PAUSES_MS.length + 1;
+const LATER_PAUSE_MS = 60_000;
+/** For so long a start waits. A network that swallows everything answers after half a minute, and people speak. */
+const START_PATIENCE_MS = 2000;
 /** The system's sound is digitally silent between words; at a microphone's threshold soft voices open no turn. */
 const MEETING_SYSTEM_VAD_THRESHOLD = 0.3;
 
@@ -43,15 +47,19 @@ async function disconnectAll(clients: Iterable<StreamingClient>, inOrder: boolea
   return ends.map((end) => (end.status === 'fulfilled' ? end.value.text : ''));
 }
 
-/** A meeting's connections to its speech provider, one for each source. A lost one comes back with its sound. */
+/**
+ * A meeting's connections to its speech provider, one for each source. A lost one comes back with its newest sound. The
+ * recording never depends on them.
+ */
 export class MeetingStreams {
   readonly #needs: MeetingStreamsNeeds;
   readonly #kept = { mic: new ReconnectAudio(), system: new ReconnectAudio() };
   #sources: MeetingTrackKind[];
   #clients: Clients = new Map();
   #listener: StreamListener | null = null;
+  readonly #closing = deferred<void>();
   #isRecovering = false;
-  #failedAttempts = 0;
+  #missing: MeetingLinesMissing | null = null;
   #isClosed = false;
 
   constructor(needs: MeetingStreamsNeeds) {
@@ -73,15 +81,29 @@ export class MeetingStreams {
     this.#clients = await this.#open('startup');
   }
 
-  /** Only the connections of a running meeting are worth bringing back. */
-  serve(listener: StreamListener): void {
+  /** A meeting begins, from here on its connections are brought back. Fails only over what waiting does not mend. */
+  async serve(listener: StreamListener): Promise<void> {
     this.#listener = listener;
+    if (allConnected(this.#clients)) return;
+    const opening = this.#open('startup');
+    const clients = await answerWithin(opening, START_PATIENCE_MS, null).catch((failure) => {
+      if (mayPassByItself(failure)) return null;
+      throw failure;
+    });
+    if (clients) this.#clients = clients;
+    else void this.#recoverConnection(opening);
+  }
+
+  /** Whether the provider got all the sound. Known once they are closed. */
+  get gotAllSound(): boolean {
+    return !Object.values(this.#kept).some((kept) => kept.hasSoundLeft);
   }
 
   send(source: MeetingTrackKind, chunk: MeetingChunk): void {
+    if (this.#isClosed || !this.#sources.includes(source)) return;
     const client = this.#clients.get(source);
-    if (!client || (client.isConnected && sendMeetingStreamingAudio(client, chunk))) return;
-    if (this.#isRecovering || !client.isConnected) this.#kept[source].keep(chunk);
+    if (client?.isConnected && sendMeetingStreamingAudio(client, chunk)) return;
+    if (this.#isRecovering || !client?.isConnected) this.#kept[source].keep(chunk);
   }
 
   async dropSystem(): Promise<void> {
@@ -95,6 +117,7 @@ export class MeetingStreams {
   close({ inOrder }: { inOrder: boolean }): Promise<string[]> {
     const clients = this.#clients;
     this.#isClosed = true;
+    this.#closing.resolve();
     this.#clients = new Map();
     return disconnectAll(clients.values(), inOrder);
   }
@@ -125,18 +148,18 @@ export class MeetingStreams {
 
   #connect(client: StreamingClient, source: MeetingTrackKind, token: string): Promise<void> {
     const { model, language, environment, tenant, keyterms } = this.#needs.options;
-    const recover = (cause: string) =>
-      this.#clients.get(source) === client && void this.#recoverConnection(cause);
+    const recover = () => {
+      if (this.#clients.get(source) === client && this.#listener) void this.#recoverConnection();
+    };
     client.onPartialTranscript = (text) => this.#listener?.onPartial(source, text);
     client.onFinalTranscript = (text, startedAt) =>
       this.#listener?.onFinal(source, client.completedSegments.at(-1) ?? text, startedAt);
     client.onError = ({ message }) => !this.#isClosed && this.#push('onMeetingTranscriptionError', message);
-    client.onConnectionLost = ({ message }) =>
-      recover(message || 'Meeting transcription connection could not be restored.');
+    client.onConnectionLost = recover;
     client.onSessionExpired = ({ proactive }) => {
       // A session that has run out takes no more sound, though its socket may stay open.
       if (!proactive) client.cleanup();
-      recover('Meeting transcription session could not be renewed.');
+      recover();
     };
     return client.connect({
       ...{ token, model, language, environment, tenant, keyterms },
@@ -146,37 +169,38 @@ export class MeetingStreams {
     });
   }
 
-  async #recoverConnection(cause: string): Promise<void> {
+  /** Tries until there is a connection or the meeting ends. `opening` is an attempt that is under way. */
+  async #recoverConnection(opening?: Promise<Clients>): Promise<void> {
     if (this.#isRecovering) return;
     this.#isRecovering = true;
-    const isUsable = this.#listener !== null && (await this.#reconnectMeetingStreams());
-    this.#isRecovering = false;
-    for (const kept of Object.values(this.#kept)) kept.clear();
-    if (isUsable || this.#isClosed) return;
-    this.#push('onMeetingTranscriptionFatalError', cause);
-    await this.close({ inOrder: true });
-  }
-
-  async #reconnectMeetingStreams(): Promise<boolean> {
-    const { logger } = this.#needs;
-    for (let tries = 0; this.#failedAttempts < MAX_MEETING_RECONNECTS && !this.#isClosed; tries++) {
-      if (tries > 0) await delay(RECONNECT_PAUSES_MS[tries - 1] ?? 0);
+    for (let attempt = 0; !this.#isClosed; attempt++) {
       try {
-        if (!this.#isClosed) this.#swapIn(await this.#open('reconnect'));
-        this.#failedAttempts = 0;
-        return true;
+        this.#swapIn(await ((attempt === 0 && opening) || this.#open('reconnect')));
+        break;
       } catch (failure) {
-        if (this.#isClosed) break;
+        if (this.#isClosed) return;
         const error = messageOf(failure);
-        logger.error('Meeting stream reconnect failed', { error, attempt: ++this.#failedAttempts });
-        this.#push('onMeetingTranscriptionError', error);
+        const facts = { error, attempt: attempt + 1 };
+        this.#needs.logger.error('Meeting stream reconnect failed', facts, 'meeting');
         // A renewal ahead of time can wait: the old connections still work.
-        if (allConnected(this.#clients)) return true;
+        if (allConnected(this.#clients)) break;
+        // What a short break costs comes back with the connection.
+        if (opening || attempt > 1)
+          this.#tellOfMissing(
+            mayPassByItself(failure) ? { reason: 'no-connection' } : { reason: 'failing', error },
+          );
+        await answerWithin(this.#closing.promise, RECONNECT_PAUSES_MS[attempt] ?? LATER_PAUSE_MS, undefined);
       }
     }
-    if (!this.#isClosed)
-      logger.error('Meeting reconnect limit reached', { attempts: this.#failedAttempts }, 'meeting');
-    return false;
+    if (this.#isClosed) return;
+    this.#isRecovering = false;
+    for (const kept of Object.values(this.#kept)) kept.clear();
+    this.#tellOfMissing(null);
+  }
+
+  #tellOfMissing(missing: MeetingLinesMissing | null): void {
+    if (missing?.reason !== this.#missing?.reason) this.#push('onMeetingLinesMissing', missing);
+    this.#missing = missing;
   }
 
   /** Nothing waits between the replay and the swap, so no chunk goes to the old clients after it. */
@@ -188,6 +212,7 @@ export class MeetingStreams {
     const old = this.#clients;
     this.#clients = fresh;
     void disconnectAll(old.values(), true);
-    this.#needs.logger.info('Meeting streams reconnected', { attempt: this.#failedAttempts + 1 }, 'meeting');
+    if (!this.#sources.includes('system')) void this.dropSystem();
+    this.#needs.logger.info('Meeting streams reconnected', undefined, 'meeting');
   }
 }

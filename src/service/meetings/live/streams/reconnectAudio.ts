@@ -21,12 +21,19 @@ export function sendMeetingStreamingAudio(
 export class ReconnectAudio {
   #chunks: MeetingChunk[] = [];
   #bytes = 0;
+  #hasDropped = false;
+
+  /** Some of it never went out. */
+  get hasSoundLeft(): boolean {
+    return this.#hasDropped || this.#chunks.length > 0;
+  }
 
   keep({ bytes, capturedAt = Date.now() }: MeetingChunk): void {
     this.#chunks.push({ bytes, capturedAt });
     this.#bytes += bytes.byteLength;
     while (this.#bytes > MEETING_RECONNECT_BUFFER_MAX_BYTES && this.#chunks.length > 1) {
       this.#bytes -= this.#chunks.shift()?.bytes.byteLength ?? 0;
+      this.#hasDropped = true;
     }
   }
 

@@ -1,5 +1,6 @@
 import type { MeetingTrackKind } from '../../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../../shared/logger.ts';
+import type { MeetingClock } from '../../sound/meetingClock.ts';
 import { computeChunkStats } from '../../sound/meetingMicGate.ts';
 import type { EchoEvidence } from '../echoControl.ts';
 import type { LiveTranscript } from '../liveTranscript.ts';
@@ -11,6 +12,7 @@ interface StreamingTranscriberNeeds {
   transcript: LiveTranscript;
   echo: EchoEvidence;
   push: PushToOwner;
+  clock: MeetingClock;
   logger: Logger;
 }
 
@@ -28,10 +30,13 @@ export class StreamingTranscriber implements MeetingTranscriber {
     this.#needs = needs;
   }
 
+  get hasWrittenAll(): boolean {
+    return this.#needs.streams.gotAllSound;
+  }
+
   async start(): Promise<void> {
     const { streams, transcript, echo, push } = this.#needs;
-    await streams.connectRealtimeStreaming();
-    streams.serve({
+    await streams.serve({
       push,
       onPartial: (source, text) =>
         transcript.showPartial(source, source === 'mic' && echo.isMicMostlyEcho() ? '' : text),
@@ -60,12 +65,15 @@ export class StreamingTranscriber implements MeetingTranscriber {
   }
 
   #takeFinal(source: MeetingTrackKind, text: string, timestamp: number): void {
-    const { transcript, echo } = this.#needs;
-    const line = { text, timestamp };
+    const { transcript, echo, clock } = this.#needs;
+    const line = { text, timestamp: clock.ofWall(timestamp) };
     if (source === 'system') transcript.addSystemFinal(line);
     else if (
-      transcript.addMicFinal(line, echo.judgeMicLine(timestamp), STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS) !==
-      'committed'
+      transcript.addMicFinal(
+        line,
+        echo.judgeMicLine(line.timestamp),
+        STREAMING_RISKY_MIC_SEGMENT_HOLDBACK_MS,
+      ) !== 'committed'
     ) {
       transcript.showPartial('mic', '');
     }

@@ -70,6 +70,7 @@ export function LiveTranscribeButton({
   onStart,
   onStop,
 }: LiveTranscribeButtonProps) {
+  const { t } = useTranslation();
   if (isRecording) {
     return (
       <div className="recording-control">
@@ -86,7 +87,7 @@ export function LiveTranscribeButton({
       ) : (
         <span aria-hidden="true" className="size-2 rounded-full bg-accent" />
       )}
-      {idleLabel}
+      {isProcessing ? t('notes.editor.finishing') : idleLabel}
     </Button>
   );
 }

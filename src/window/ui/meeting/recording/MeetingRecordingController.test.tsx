@@ -44,6 +44,16 @@ test.each<[string, Partial<MeetingRecordingState>[], string[]]>([
   ['a microphone that has stopped', [{ micStopped: true }], ['Microphone stopped']],
   ['a stopped microphone after the end', [{ micStopped: true }, { isRecording: false }], []],
   [
+    'lines that are missing, for as long as they are',
+    [{ linesMissing: { reason: 'no-connection' } }, { linesMissing: { reason: 'no-connection' } }],
+    ['No connection'],
+  ],
+  [
+    'no lines that are missing no more',
+    [{ linesMissing: { reason: 'no-model' } }, { linesMissing: null }],
+    [],
+  ],
+  [
     'an error that comes again',
     [{ error: 'unsupportedProvider:Acme', errorNonce: 1 }, { errorNonce: 2 }],
     ["Recording.*can't use Acme", 'Recording'],

@@ -17,6 +17,7 @@ import { queueNoteAutoTitle } from '../../../reasoning/noteActions/index.ts';
 import { analyserRms } from '../../../recording/audio/audioLevel.ts';
 import { ConsentHost } from './ConsentHost.tsx';
 import { MeetingPill } from './MeetingPill.tsx';
+import { SwitchRecordingDialog } from './SwitchRecordingDialog.tsx';
 
 /** Often enough for a meter, and seldom enough to run beside a video call. */
 const LEVEL_EVERY_MS = 150;
@@ -61,6 +62,7 @@ export function MeetingRecordingController() {
   return (
     <>
       <ConsentHost />
+      <SwitchRecordingDialog />
       {isRecording && <MeetingPill />}
     </>
   );

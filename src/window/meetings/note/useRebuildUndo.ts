@@ -1,0 +1,27 @@
+import { useState } from 'react';
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { bridge } from '../../bridge/index.ts';
+import { isTranscriptBusyRefusal } from '../reprocess/index.ts';
+import type { PostMeetingPass } from './usePostMeetingPass.ts';
+import { useRefusalToast } from './useRefusalToast.ts';
+
+/** Keeps what a pass replaces that the user has asked for, until the note is closed. */
+export function useRebuildUndo({ id, transcript }: NoteItem, { state }: Pick<PostMeetingPass, 'state'>) {
+  const refuse = useRefusalToast();
+  const [before, setBefore] = useState<string | null>(null);
+  const isReplaced = state === 'done' && before !== null && before !== transcript;
+  async function undo(): Promise<void> {
+    const answer = await bridge.updateNote(id, { transcript: before }).catch(() => null);
+    if (answer?.success) setBefore(null);
+    else
+      refuse(
+        isTranscriptBusyRefusal(answer) ? 'notes.transcript.busy.refused' : 'notes.transcript.saveFailed',
+      );
+  }
+  return {
+    /** Called when a pass is asked for. */
+    remember: () => setBefore(transcript),
+    forget: () => setBefore(null),
+    undo: isReplaced ? undo : null,
+  };
+}
