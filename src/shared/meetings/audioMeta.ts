@@ -25,11 +25,21 @@ export interface ArchivedTrack {
   path: string;
 }
 
+/** What was written down while a recording ran. */
+export interface RecordedText {
+  /** "whisper:base", or a provider's name. */
+  by: string;
+  /** False where a connection was down for a time, or the end is missing. */
+  isWhole: boolean;
+}
+
 /** One recording of a note, from a start to its stop. */
 export interface ArchivedSession {
   id: string;
   startedAt: number | null;
   archivedAt?: string;
+  /** Absent for an upload, and for what an earlier version recorded. */
+  text?: RecordedText | undefined;
   /** There was no source of system audio, so the microphone's track alone is complete. */
   systemAudio?: 'none';
   /** The system track is an uploaded mix that holds every voice. */
@@ -40,6 +50,8 @@ export interface ArchivedSession {
 }
 
 export interface StoredPipeline extends MeetingPipelineRun {
+  /** The speech model behind the built-in engine. */
+  model?: string | undefined;
   /** Which of the note's speakers each of the diarizer's clusters became. */
   speakerIds?: Record<string, string>;
 }
@@ -59,6 +71,9 @@ export interface PendingReprocessRequest {
 
 /** All of it, as new audio needs. */
 export const DEFAULT_REDO: PendingReprocessRequest['redo'] = { words: true, speakers: true };
+
+/** Why a meeting was passed over whose machine had no speech model. */
+export const NO_ENGINE = 'helper-missing';
 
 export interface ReprocessSkipRecord {
   reason: string;

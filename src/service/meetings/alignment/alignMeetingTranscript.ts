@@ -8,24 +8,19 @@ import { CallWords } from './callWords.ts';
 import { EchoLag } from './echoLag.ts';
 import { shiftLevels } from './levels.ts';
 import { MicrophoneJudge } from './microphoneJudge.ts';
+import { paragraphsOf } from './paragraphs.ts';
 import {
-  type AlignedSegment,
   type AlignedTranscript,
   type AlignerTrackInput,
   REMOTE_UNKNOWN,
+  type SpokenWord,
 } from './records.ts';
 import { foldNegligibleClusters } from './speakerTurns.ts';
 
 const SPEAKER_LOOKUP_SLACK_SECONDS = 2;
-const PARAGRAPH_GAP_SECONDS = 4;
 const CALL_END_GRACE_SECONDS = 2;
 
 const NO_TRACK: AlignerTrackInput = { words: [], segments: [], loudness: [] };
-
-interface SpokenWord extends TimedWord {
-  speaker: string;
-  source: MeetingTrackKind;
-}
 
 /** Decides word by word who said what in one recording, from the words, voices and levels of its two tracks. */
 export async function alignMeetingTranscript(
@@ -84,25 +79,4 @@ export async function alignMeetingTranscript(
     coupling: judge.coupling,
   };
   return { segments: paragraphsOf(words, isAfterCall), callEndedAt, stats };
-}
-
-function paragraphsOf(
-  words: readonly SpokenWord[],
-  isAfterCall: (word: TimedWord) => boolean,
-): AlignedSegment[] {
-  const paragraphs: AlignedSegment[] = [];
-  for (const word of words) {
-    const { speaker, source, start, end, word: text } = word;
-    const afterCall = isAfterCall(word);
-    const open = paragraphs.at(-1);
-    if (
-      open?.speaker === speaker &&
-      open.afterCall === afterCall &&
-      start - open.end <= PARAGRAPH_GAP_SECONDS
-    ) {
-      open.text += ` ${text}`;
-      open.end = Math.max(open.end, end);
-    } else paragraphs.push({ speaker, source, timestamp: start, end, afterCall, text });
-  }
-  return paragraphs;
 }

@@ -8,7 +8,13 @@ import {
 } from '../../../shared/meetings/transcriptSegment.ts';
 import { type Inheritance, inheritIds } from './inheritIds.ts';
 import { placeLines, sharedSeconds } from './placeLines.ts';
-import { type AlignedSegment, type AlignedTranscript, ROOM_PREFIX } from './records.ts';
+import {
+  type AlignedSegment,
+  type AlignedTranscript,
+  REMOTE_PREFIX,
+  REMOTE_UNKNOWN,
+  ROOM_PREFIX,
+} from './records.ts';
 
 export interface NoteSegments {
   call: TranscriptSegment[];
@@ -43,6 +49,7 @@ export function buildNoteSegments(
     return found && lockedName(found.line);
   };
   for (const clusters of voices) joinClusters(clusters, speakerIds, names);
+  const speakerBefore = speakersOfUntoldCall(segments, previous, inheritance.origin);
   const whoSaid = (cluster: string): Pick<TranscriptSegment, 'source'> & Naming => {
     const speaker = speakerIds[cluster];
     const isUser = cluster === YOU_SPEAKER_KEY;
@@ -60,13 +67,29 @@ export function buildNoteSegments(
     built[afterCall ? 'afterCall' : 'call'].push({
       id: `reprocessed-${index}`,
       text,
+      ...(segment.words?.some(({ isEdited }) => isEdited) && { textEdited: true }),
       timestamp: timestamp - zero,
       endTimestamp: end - zero,
       ...whoSaid(speaker),
+      ...(speaker === REMOTE_UNKNOWN && speakerBefore(segment)),
       ...(speaker !== YOU_SPEAKER_KEY && assignedName(segment)),
     });
   }
   return built;
+}
+
+/** Without the speaker models nobody tells the call's voices apart, and its lines keep the speakers that they had. */
+function speakersOfUntoldCall(
+  segments: readonly AlignedSegment[],
+  previous: readonly StoredTranscriptSegment[],
+  origin: number | null | undefined,
+): (segment: AlignedSegment) => Naming | undefined {
+  if (segments.some(({ speaker }) => speaker.startsWith(REMOTE_PREFIX))) return () => undefined;
+  const call = new TimeIndex(placeLines(previous, origin).filter(({ line }) => line.source === 'system'));
+  return ({ timestamp, end }) => {
+    const { speaker, speakerName, speakerIsPlaceholder } = call.fillingMost(timestamp, end)?.line ?? {};
+    return speaker ? { speaker, ...(speakerName && { speakerName }), speakerIsPlaceholder } : undefined;
+  };
 }
 
 /** Who comes back in a resumed meeting stays one speaker, unless the two have been given different names. */

@@ -4,6 +4,8 @@ import type { AlignedSegment } from './records.ts';
 /** Tells about how long a live line took, which has no end. */
 const CHARACTERS_PER_SECOND = 15;
 
+const spokenSeconds = ({ text }: StoredTranscriptSegment) => (text?.length || 1) / CHARACTERS_PER_SECOND;
+
 /** A line of the transcript that is replaced, in seconds of the note's audio. */
 export interface PlacedLine {
   line: StoredTranscriptSegment;
@@ -22,14 +24,25 @@ export function placeLines(
   );
   const secondsOf = (stamp: number) => (isEpochStamp(stamp) ? (stamp - (origin ?? firstLive)) / 1000 : stamp);
   return lines.flatMap((line) => {
-    const { timestamp, endTimestamp, text } = line;
+    const { timestamp, endTimestamp } = line;
     if (typeof timestamp !== 'number') return [];
     const start = secondsOf(timestamp);
-    const end =
-      typeof endTimestamp === 'number'
-        ? secondsOf(endTimestamp)
-        : start + (text?.length || 1) / CHARACTERS_PER_SECOND;
+    const end = typeof endTimestamp === 'number' ? secondsOf(endTimestamp) : start + spokenSeconds(line);
     return { line, start, end };
+  });
+}
+
+/** With those that somebody has written without a time: each follows the one before it. */
+export function placeEveryLine(
+  lines: readonly StoredTranscriptSegment[],
+  origin: number | null = null,
+): PlacedLine[] {
+  const timed = new Map(placeLines(lines, origin).map((placed) => [placed.line, placed]));
+  let last = 0;
+  return lines.map((line) => {
+    const placed = timed.get(line) ?? { line, start: last, end: last + spokenSeconds(line) };
+    last = placed.end;
+    return placed;
   });
 }
 

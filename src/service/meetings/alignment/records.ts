@@ -18,6 +18,13 @@ export interface AlignerTrackInput {
   startedAt?: number | null;
 }
 
+export interface SpokenWord extends TimedWord {
+  speaker: string;
+  source: MeetingTrackKind;
+  /** Of the user's own hand. */
+  isEdited?: boolean;
+}
+
 /** One paragraph of one speaker, in seconds from the first sample of the system track. */
 export interface AlignedSegment {
   speaker: string;
@@ -26,6 +33,8 @@ export interface AlignedSegment {
   end: number;
   afterCall: boolean;
   text: string;
+  /** Absent where whoever transcribed it timed lines only. */
+  words?: SpokenWord[] | undefined;
 }
 
 export interface AlignedTranscript {

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { MeetingTrackKind } from '../../../shared/bridge/meetingRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { ArchivedTrack, TrackGap } from '../../../shared/meetings/audioMeta.ts';
+import type { ArchivedTrack, RecordedText, TrackGap } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
 import { encodePcmToM4a } from './ffmpeg.ts';
@@ -14,6 +14,7 @@ export interface RawTrack {
   startedAt?: number | null;
   gaps?: TrackGap[];
   systemAudio?: 'none';
+  text?: RecordedText | undefined;
 }
 
 export type RawTracks = Partial<Record<MeetingTrackKind, RawTrack | null>>;

@@ -9,6 +9,7 @@ import {
   earliestStart,
   type MeetingAudioMeta,
   type PendingReprocessRequest,
+  type RecordedText,
   type StoredPipeline,
   TRACKS,
   timelineOrigin,
@@ -39,7 +40,8 @@ export interface MeetingAudioArchiveNeeds {
 }
 
 /** A session whose tracks are encoded already. */
-export interface StagedSession extends Pick<ArchivedSession, 'startedAt' | 'systemAudio' | 'source'> {
+export interface StagedSession
+  extends Pick<ArchivedSession, 'startedAt' | 'systemAudio' | 'source' | 'text'> {
   tracks: Partial<Record<MeetingTrackKind, Partial<KeptTrack> | null>>;
 }
 
@@ -104,7 +106,9 @@ export class MeetingAudioArchive implements MeetingAudio {
       }
       if (!tracks.system && !tracks.mic) return null;
       const { systemAudio } = raw.mic ?? {};
-      meta = this.#append(noteId, session.id, { startedAt, systemAudio, source, tracks }, sampleRate);
+      const { text } = raw.system ?? raw.mic ?? {};
+      const recorded = { startedAt, systemAudio, source, text, tracks };
+      meta = this.#append(noteId, session.id, recorded, sampleRate);
     } finally {
       this.#arriving.delete(session);
       if (!meta) releaseSession(session);
@@ -170,30 +174,38 @@ export class MeetingAudioArchive implements MeetingAudio {
   /** A request that was made while the pass ran has another id, and stays. */
   markReprocessed(
     noteId: number,
-    run: { pipeline?: StoredPipeline; splitNoteId?: number | null; requestId?: string | null } = {},
+    run: {
+      pipeline?: StoredPipeline;
+      splitNoteId?: number | null;
+      requestId?: string | null;
+      /** By session. */
+      texts?: ReadonlyMap<string, RecordedText>;
+    } = {},
   ): boolean {
-    return this.#change(noteId, run.requestId, {
+    const { pipeline, splitNoteId, requestId, texts } = run;
+    return this.#change(noteId, requestId, ({ sessions }) => ({
       reprocessedAt: now(),
       reprocessSkipped: undefined,
-      ...(run.pipeline && { pipeline: run.pipeline }),
-      ...(run.splitNoteId && { splitNoteId: run.splitNoteId }),
-    });
+      sessions: sessions.map((session) => ({ ...session, text: texts?.get(session.id) ?? session.text })),
+      ...(pipeline && { pipeline }),
+      ...(splitNoteId && { splitNoteId }),
+    }));
   }
 
   markReprocessSkipped(noteId: number, reason: string, details = {}, requestId?: string | null): boolean {
-    return this.#change(noteId, requestId, { reprocessSkipped: { reason, at: now(), ...details } });
+    return this.#change(noteId, requestId, () => ({ reprocessSkipped: { reason, at: now(), ...details } }));
   }
 
   setPendingRequest(noteId: number, pendingRequest: PendingReprocessRequest): boolean {
-    return this.#change(noteId, null, {
+    return this.#change(noteId, null, () => ({
       pendingRequest,
       reprocessedAt: undefined,
       reprocessSkipped: undefined,
-    });
+    }));
   }
 
   clearReprocessState(noteId: number): boolean {
-    return this.#change(noteId, null, { reprocessedAt: undefined, reprocessSkipped: undefined });
+    return this.#change(noteId, null, () => ({ reprocessedAt: undefined, reprocessSkipped: undefined }));
   }
 
   /** The notes that hold what was said after this note's call. */
@@ -275,12 +287,12 @@ export class MeetingAudioArchive implements MeetingAudio {
   #change(
     noteId: number,
     servedRequestId: string | null | undefined,
-    changes: Partial<MeetingAudioMeta>,
+    changesOf: (meta: MeetingAudioMeta) => Partial<MeetingAudioMeta>,
   ): boolean {
     const meta = this.read(noteId);
     if (!meta) return false;
     if (servedRequestId && meta.pendingRequest?.id === servedRequestId) delete meta.pendingRequest;
-    writeMetaFile(this.noteDir(noteId), noteId, { ...meta, ...changes });
+    writeMetaFile(this.noteDir(noteId), noteId, { ...meta, ...changesOf(meta) });
     return true;
   }
 

@@ -98,12 +98,16 @@ function sessionOf(stored: Fields, noteDir: string): ArchivedSession | null {
     id,
     startedAt: finiteOrNull(stored.startedAt) ?? earliestStart({ tracks }),
     ...(typeof archivedAt === 'string' && { archivedAt }),
+    ...persistedText(fieldsOf(stored.text)),
     ...(stored.systemAudio === 'none' && { systemAudio: 'none' as const }),
     ...(stored.source === 'upload' && { source: 'upload' as const }),
     tracks,
     dir,
   };
 }
+
+const persistedText = ({ by, isWhole }: Fields): Pick<ArchivedSession, 'text'> =>
+  typeof by === 'string' ? { text: { by, isWhole: isWhole === true } } : {};
 
 function persistedTrack(stored: Fields, dir: string): ArchivedTrack | null {
   // No entry can name a file outside of its session's folder.
@@ -125,13 +129,15 @@ function gapOf(stored: Fields): TrackGap[] {
   return at !== null && seconds !== null && seconds > 0 ? [{ at: Math.max(0, at), seconds }] : [];
 }
 
-function persistedPipeline({ engineId, diarizerId, numSpeakers, ranAt, speakerIds }: Fields): StoredPipeline {
+function persistedPipeline(stored: Fields): StoredPipeline {
+  const { engineId, model, diarizerId, numSpeakers, ranAt, speakerIds } = stored;
   const ids = Object.entries(fieldsOf(speakerIds)).filter(
     (entry): entry is [string, string] =>
       /^[a-z0-9_]{1,64}$/.test(entry[0]) && /^speaker_\d{1,4}$/.test(textOrNull(entry[1]) ?? ''),
   );
   return {
     engineId: isWellFormedId(engineId) ? engineId : null,
+    ...(isWellFormedId(model) && { model }),
     diarizerId: isWellFormedId(diarizerId) ? diarizerId : null,
     numSpeakers: isSpeakerCount(numSpeakers) ? numSpeakers : null,
     ranAt: textOrNull(ranAt),

@@ -14,9 +14,12 @@ export interface BuiltInHelper {
   path: string;
   engineLabel: string;
   diarizerLabel: string;
+  /** The id of the speech model that it runs for a language. */
+  modelFor(language: string | null): string;
   /** What follows each of its two command lines. */
   wordOptions(language: string | null): string[];
-  speakerOptions(audioSeconds: number): string[];
+  /** Null while the speaker models are missing. */
+  speakerOptions: (() => string[]) | null;
 }
 
 /** What is on the machine at this moment. Gathered anew for each use: models come and go. */
@@ -46,6 +49,8 @@ export interface WordOptions {
 
 export interface Transcription {
   words: TimedWord[];
+  /** The id of the speech model behind the engine. */
+  model: string;
 }
 
 /** A quarter of the processors stays free for whatever the user does meanwhile. */

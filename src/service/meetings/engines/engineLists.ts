@@ -101,8 +101,8 @@ export const listDiarizationEngines = ({
     provider: 'fluid',
     model: modelOf(FLUID_DIARIZER_ID),
     label: (helper ?? missingLabels).diarizerLabel,
-    downloaded: !!helper,
+    downloaded: !!helper?.speakerOptions,
     maxSpeakers: null,
-    ...unavailable([!helper, 'helper-missing']),
+    ...unavailable([!helper, 'helper-missing'], [!helper?.speakerOptions, 'not-downloaded']),
   },
 ];

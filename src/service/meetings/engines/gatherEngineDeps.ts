@@ -1,6 +1,7 @@
 import type { Environment } from '../../../shared/brand.ts';
 import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
 import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
+import { FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { baseLanguage } from '../../../shared/meetings/words/timedWords.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
@@ -8,7 +9,6 @@ import { translate } from '../../core/i18nMain.ts';
 import { programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import type { DiarizationManager } from '../../speakers/diarization/diarizationManager.ts';
-import { clusterThresholdForDuration } from '../../speakers/diarization/diarizationPolicy.ts';
 import { listLocalTranscriptionModels } from '../../speech/localTranscriptionModels.ts';
 import { getCacheRoot } from '../../speech/models/modelDirectories.ts';
 import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
@@ -22,21 +22,7 @@ import {
   type TranscriptionEngineDeps,
 } from './engineDeps.ts';
 import { FLUID_LABELS, listLocalEngines } from './engineLists.ts';
-
-/** The best first, for hours of talk on a processor. */
-const RANKING = [
-  'nvidia:parakeet-tdt-0.6b-v3',
-  'nvidia:parakeet-unified-en-0.6b',
-  'nvidia:selvara-v0.1.0',
-  'whisper:turbo',
-  'whisper:large',
-  'whisper:medium',
-  'nvidia:nemotron-3.5-asr-streaming-0.6b',
-  'nvidia:nemotron-speech-streaming-en-0.6b',
-  'whisper:small',
-  'whisper:base',
-  'whisper:tiny',
-];
+import { ENGINE_RANKING } from './engineRanking.ts';
 
 const OWN_DIARIZER_LABEL = 'pyannote 3.0 (sherpa-onnx)';
 
@@ -59,7 +45,13 @@ export function gatherEngineDeps(sources: EngineSources): TranscriptionEngineDep
     sherpaOnline: getWsBinaryPath('online'),
   };
   const path = sources.diarization.getFluidBinaryPath();
-  const fluid = path && { path, ...FLUID_LABELS, wordOptions: () => [], speakerOptions: () => [] };
+  const fluid = path && {
+    path,
+    ...FLUID_LABELS,
+    modelFor: () => FLUID_ENGINE_ID,
+    wordOptions: () => [],
+    speakerOptions: () => [],
+  };
   return {
     ...sources,
     binaries,
@@ -87,33 +79,34 @@ export function bestSpeechModel(
     provider === 'whisper' ||
     (language ? parakeetModels[model]?.supportedLanguages.includes(language) : model === dictatedWith);
   const usable = listLocalEngines(deps).filter((engine) => !engine.unavailableReason);
-  const ranked = RANKING.flatMap((id) => usable.find((engine) => engine.id === id) ?? []);
+  const ranked = ENGINE_RANKING.flatMap((id) => usable.find((engine) => engine.id === id) ?? []);
   return ranked.find(knowsLanguage) ?? (language ? null : (ranked[0] ?? null));
 }
 
-/** Our own program, with what the user has downloaded. Without models it counts as missing. */
+/** Our own program, with what the user has downloaded. Without a speech model it counts as missing. */
 function ownHelper(deps: EngineSources & LocalDeps): BuiltInHelper | null {
   const { environment = process.env } = deps;
   const path = resolveBinaryPath(programName('meeting-pass-helper'));
   const speakerModels = deps.diarization.models;
   const usualLanguage = baseLanguage(environment.DICTATION_LANGUAGE);
-  const usual =
-    path && speakerModels.isModelDownloaded() && bestSpeechModel(deps, usualLanguage, environment);
+  const usual = path && bestSpeechModel(deps, usualLanguage, environment);
   if (!usual) return null;
+  const engineFor = (language: string | null) => bestSpeechModel(deps, language, environment) ?? usual;
   return {
     path,
     engineLabel: translate('notes.reprocess.builtIn', { model: usual.label }),
     diarizerLabel: OWN_DIARIZER_LABEL,
+    modelFor: (asked) => engineFor(asked ?? usualLanguage).id,
     wordOptions: (asked) => {
       const language = asked ?? usualLanguage;
-      const engine = bestSpeechModel(deps, language, environment) ?? usual;
-      return [...(language ? ['--language', language] : []), ...modelOptions(engine, deps)];
+      return [...(language ? ['--language', language] : []), ...modelOptions(engineFor(language), deps)];
     },
-    speakerOptions: (seconds) => [
-      `--segmentation-model=${speakerModels.pathOf('segmentation')}`,
-      `--embedding-model=${speakerModels.pathOf('embedding')}`,
-      `--threshold=${clusterThresholdForDuration(seconds)}`,
-    ],
+    speakerOptions: speakerModels.isModelDownloaded()
+      ? () => [
+          `--segmentation-model=${speakerModels.pathOf('segmentation')}`,
+          `--embedding-model=${speakerModels.pathOf('embedding')}`,
+        ]
+      : null,
   };
 }
 

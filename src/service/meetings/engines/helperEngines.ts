@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
 import { retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
@@ -10,7 +9,6 @@ import {
   SAMPLE_RATE,
   type TimedWord,
 } from '../../../shared/meetings/words/timedWords.ts';
-import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../../../shared/speech/wav.ts';
 import type { BuiltInHelper, WordOptions } from './engineDeps.ts';
 import { runHelper } from './runHelper.ts';
 import { wavOnDisk } from './wavFiles.ts';
@@ -37,7 +35,7 @@ export async function builtInWords(
   { signal, language }: WordOptions,
 ): Promise<TimedWord[]> {
   const args = ['transcribe', '--input', wav, ...helper.wordOptions(baseLanguage(language))];
-  return listOf((await runHelper(helper.path, args, signal)).words).filter(isTimedWord);
+  return listOf((await runHelper(helper.path, args, { wav, signal })).words).filter(isTimedWord);
 }
 
 export async function builtInSpeakers(
@@ -46,9 +44,9 @@ export async function builtInSpeakers(
   { signal, numSpeakers }: SpeakerOptions,
 ): Promise<DiarizationSegment[]> {
   const count = numSpeakers && numSpeakers > 0 ? ['--num-speakers', String(numSpeakers)] : [];
-  const seconds = (await stat(wav)).size / PCM16_MONO_16K_BYTES_PER_SECOND;
-  const args = ['--input', wav, ...count, ...helper.speakerOptions(seconds)];
-  return listOf((await runHelper(helper.path, args, signal)).segments).filter(isSpeakerTurn);
+  if (!helper.speakerOptions) throw new Error("The speaker models aren't downloaded");
+  const args = ['--input', wav, ...count, ...helper.speakerOptions()];
+  return listOf((await runHelper(helper.path, args, { wav, signal })).segments).filter(isSpeakerTurn);
 }
 
 export async function qwenWords(
@@ -67,7 +65,7 @@ export async function qwenWords(
     ...['transcribe', '--input', wav, '--model', helperModel, '--cache-dir', cacheDir],
     ...Object.entries(optional).flatMap(([name, value]) => (value ? [name, value] : [])),
   ];
-  const words = listOf((await runHelper(program, args, signal)).words).filter(isTimedWord);
+  const words = listOf((await runHelper(program, args, { wav, signal })).words).filter(isTimedWord);
   // The built-in engine knows English only.
   const canRetime = retimer && words.length > 0 && (language ?? 'en') === 'en';
   return finishWords(canRetime ? retimeWords(words, await builtInWords(retimer, wav, { signal })) : words);

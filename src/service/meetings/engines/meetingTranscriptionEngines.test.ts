@@ -147,8 +147,8 @@ describe('the built-in engine', () => {
     ]);
     expect(entries(machine([]))).toEqual(['helper-missing', 'helper-missing']);
     expect(entries(machine(['base'], { speakerModels: false }))).toEqual([
-      'helper-missing',
-      'helper-missing',
+      'Built-in (Whisper Base)',
+      'not-downloaded',
     ]);
   });
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import { FLUID_ENGINE_ID, parseEngineId } from '../../../shared/meetings/engineIds.ts';
-import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { baseLanguage, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { WHISPER_DTW_PRESETS } from '../../../shared/meetings/words/whisperRun.ts';
 import { getModelType } from '../../../shared/speech/parakeetModelInfo.ts';
 import {
@@ -22,7 +22,9 @@ type Run = (wav: string, options: WordOptions) => Promise<TimedWord[]>;
 export const createTranscriptionEngines = (deps: TranscriptionEngineDeps) => ({
   /** The words are on the engine's own clock. */
   async transcribeWords(engineId: string, wav: string, options: WordOptions = {}): Promise<Transcription> {
-    return { words: await chooseRun(engineId, deps)(wav, options) };
+    const words = await chooseRun(engineId, deps)(wav, options);
+    const builtIn = engineId === FLUID_ENGINE_ID ? deps.helper : null;
+    return { words, model: builtIn?.modelFor(baseLanguage(options.language)) ?? engineId };
   },
 });
 

@@ -4,8 +4,11 @@ import { createAbortError } from '../../../shared/async/abortError.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { launchChild } from '../../core/processes/launchChild.ts';
 import { gracefulStopProcess } from '../../core/processes/stopProcess.ts';
+import { wavSeconds } from '../../speakers/diarization/diarizationManager.ts';
 
-export const RUN_TIMEOUT_MS = 2 * 3_600_000;
+const SHORTEST_LIMIT_MS = 2 * 3_600_000;
+/** The largest models need about twice as long as people spoke, and more on a busy machine. */
+const LIMIT_FACTOR = 5;
 const KEPT_ERROR_OUTPUT = 300;
 
 export const cancelled = (): Error => createAbortError('Cancelled');
@@ -14,11 +17,22 @@ export function assertNotCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw cancelled();
 }
 
-/** Runs a helper program and answers the record on its last line. What it prints before that is progress. */
+/** For so long an engine may work on one track. */
+export const runLimitMs = (wav: string): number =>
+  Math.max(SHORTEST_LIMIT_MS, LIMIT_FACTOR * wavSeconds(wav) * 1000);
+
+/** Another try would take as long and come to the same end. */
+export class TimeLimitError extends Error {
+  constructor(program: string, limitMs: number) {
+    super(`${program} did not finish within ${Math.round(limitMs / 60_000)} minutes`);
+  }
+}
+
+/** Runs a helper program on a track and answers the record on its last line. What it prints before that is progress. */
 export async function runHelper(
   program: string,
   args: readonly string[],
-  signal?: AbortSignal,
+  { wav, signal }: { wav: string; signal?: AbortSignal | undefined },
 ): Promise<Record<string, unknown>> {
   assertNotCancelled(signal);
   const child = launchChild(program, args, {
@@ -34,13 +48,19 @@ export async function runHelper(
     errors = (errors + text).slice(-KEPT_ERROR_OUTPUT);
   });
   const stop = () => void gracefulStopProcess(child);
-  const timer = setTimeout(stop, RUN_TIMEOUT_MS);
+  const limitMs = runLimitMs(wav);
+  let isTooLate = false;
+  const timer = setTimeout(() => {
+    isTooLate = true;
+    stop();
+  }, limitMs);
   signal?.addEventListener('abort', stop);
   const [code] = await once(child, 'close').finally(() => {
     clearTimeout(timer);
     signal?.removeEventListener('abort', stop);
   });
   assertNotCancelled(signal);
+  if (isTooLate) throw new TimeLimitError(basename(program), limitMs);
   if (code !== 0) throw new Error(`${basename(program)} exited ${code}: ${errors.trim()}`);
   try {
     return Object(JSON.parse(output.trim().split('\n').at(-1) ?? ''));

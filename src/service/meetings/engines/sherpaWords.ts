@@ -12,7 +12,7 @@ import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';
 import { connectTo } from '../../speech/sherpa/parakeetConnection.ts';
 import { buildParakeetWsArgs } from '../../speech/sherpa/parakeetWsArgs.ts';
 import { sherpaThreads, type WordOptions } from './engineDeps.ts';
-import { assertNotCancelled, RUN_TIMEOUT_MS } from './runHelper.ts';
+import { assertNotCancelled } from './runHelper.ts';
 import { type RunServer, withServer } from './runServer.ts';
 import { wavOnDisk } from './wavFiles.ts';
 
@@ -21,6 +21,7 @@ const SHERPA_PORTS = [6040, 6059] as const;
 const STREAM_MAX_SECONDS = 600;
 const STREAM_SEARCH_SECONDS = 30;
 const STREAM_SEND_SAMPLES = 8000;
+const CHUNK_LIMIT_MS = 2 * 3_600_000;
 /** A connection is seen to break a moment before its server is seen to have ended. */
 const EXIT_GRACE_MS = 500;
 
@@ -82,7 +83,7 @@ async function converse(
   const socket = connectTo(port);
   const messages: string[] = [];
   const cut = () => socket.terminate();
-  const timer = setTimeout(cut, RUN_TIMEOUT_MS);
+  const timer = setTimeout(cut, CHUNK_LIMIT_MS);
   signal?.addEventListener('abort', cut);
   socket.on('open', () => open(socket));
   socket.on('message', (message) => {

@@ -12,7 +12,7 @@ import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServ
 import { mayListen } from '../../core/processes/ports.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { engineThreads, type WordOptions } from './engineDeps.ts';
-import { RUN_TIMEOUT_MS } from './runHelper.ts';
+import { runLimitMs, TimeLimitError } from './runHelper.ts';
 import { type RunServer, withServer } from './runServer.ts';
 
 const WHISPER_PORTS = [8230, 8249] as const;
@@ -68,8 +68,9 @@ async function postMultipart(port: number, wav: string, signal?: AbortSignal): P
     'Content-Length': Buffer.byteLength(head + tail) + (await stat(wav)).size,
   };
   const address = { host: SERVER_HOST, port, path: '/inference', method: 'POST' };
-  const sending = request({ ...address, ...CLOSED_BY_CLIENT, headers, timeout: RUN_TIMEOUT_MS, signal });
-  sending.on('timeout', () => sending.destroy(new Error('whisper-server timed out')));
+  const timeout = runLimitMs(wav);
+  const sending = request({ ...address, ...CLOSED_BY_CLIENT, headers, timeout, signal });
+  sending.on('timeout', () => sending.destroy(new TimeLimitError('whisper-server', timeout)));
   async function* body() {
     yield head;
     yield* createReadStream(wav);

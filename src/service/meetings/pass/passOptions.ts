@@ -16,6 +16,8 @@ export interface PassProgress {
 
 export interface TrackTranscription {
   words?: TimedWord[];
+  /** The speech model behind the engine; the engine itself unless it is said. */
+  model?: string;
   /** Of an uploaded mix only: finished lines, which are then taken as they are. */
   transcriptSegments?: AlignedSegment[];
   speakerSegments?: DiarizationSegment[];

@@ -1,5 +1,5 @@
 import { type MeetingAudioMeta, secondsBetween, timelineOrigin } from '../../../shared/meetings/audioMeta.ts';
-import { type AlignedTranscript, REMOTE_PREFIX, ROOM_PREFIX } from '../alignment/records.ts';
+import { type AlignedTranscript, REMOTE_PREFIX, ROOM_PREFIX, type SpokenWord } from '../alignment/records.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { reprocessSession, type SessionResult } from './reprocessSession.ts';
 import { returningVoices } from './returningVoices.ts';
@@ -12,6 +12,8 @@ export interface PassResult extends AlignedTranscript {
   voices: string[][];
   run: {
     engineId: string;
+    /** The speech model behind the engine. */
+    model: string;
     /** The clusters are the very same as in the last pass. */
     speakersReused: boolean;
   };
@@ -34,11 +36,11 @@ export async function reprocessMeeting(
   const joined = joinSessions(results, timelineOrigin(meta));
   options.logger.debug('Meeting reprocessed', { noteId, ...joined.stats }, 'meeting-audio');
   const used = results.flatMap((result) => result.used);
-  const engineId = used[0]?.engineId ?? options.engineId;
+  const { engineId = options.engineId, model = engineId } = used[0] ?? {};
   // Turns that a pass found and then broke off have never been given speakers of the note.
   const lastRun = meta.pipeline?.ranAt ?? '';
   const speakersReused = used.every(({ turnsFoundAt }) => turnsFoundAt !== null && turnsFoundAt <= lastRun);
-  return { ...joined, run: { engineId, speakersReused } };
+  return { ...joined, run: { engineId, model, speakersReused } };
 }
 
 /** Each session is diarized by itself, so its clusters mean nothing in another. */
@@ -59,6 +61,12 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
     const scoped = (speaker: string) => (results.length > 1 ? scopeSpeaker(speaker, index) : speaker);
     // What was followed by another recording belongs to the meeting.
     const isLast = index === results.length - 1;
+    const moved = (word: SpokenWord): SpokenWord => ({
+      ...word,
+      speaker: scoped(word.speaker),
+      start: word.start + shift,
+      end: word.end + shift,
+    });
     for (const segment of segments) {
       joined.segments.push({
         ...segment,
@@ -66,6 +74,7 @@ function joinSessions(results: readonly SessionResult[], origin: number | null):
         timestamp: segment.timestamp + shift,
         end: segment.end + shift,
         afterCall: isLast && segment.afterCall,
+        words: segment.words?.map(moved),
       });
     }
     fingerprints.push(new Map([...embeddings].map(([speaker, vector]) => [scoped(speaker), vector])));

@@ -1,9 +1,11 @@
 import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { RecordedText } from '../../../shared/meetings/audioMeta.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { storedLines } from '../alignment/recordedNoteType.ts';
 import { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
+import { TimeLimitError } from '../engines/runHelper.ts';
 import { rawTrack, scratchFolder, tones } from '../testing/madeAudio.ts';
 import { type JobNeeds, reprocessMeetingNote } from './reprocessMeetingNote.ts';
 
@@ -17,14 +19,18 @@ const spoken = (text: string, from: number) =>
 const chat = (count: number) => Array(count).fill('chat').join(' ');
 
 /** Each recording: two voices on the call until second 4, the user at 5, and what else they say from 8 on. */
-async function meeting(transcript: object[] = [], afterCall = '') {
+async function meeting(
+  transcript: object[] = [],
+  afterCall = '',
+  text: RecordedText = { by: 'whisper:base', isWhole: true },
+) {
   const { database } = bed;
   const archive = new MeetingAudioArchive({ root: scratchFolder() });
   const { id } = database.notes.saveNote('Planning', '', 'meeting').note;
   const write = (lines: object[]) => database.notes.updateNote(id, { transcript: JSON.stringify(lines) });
   const record = (startedAt: number, micSeconds = 12) =>
     archive.archive(id, {
-      system: rawTrack(tones(12, [[0, 4]]), startedAt),
+      system: { ...rawTrack(tones(12, [[0, 4]]), startedAt), text },
       mic: rawTrack(tones(micSeconds, [[5, 12]]), startedAt),
     });
   const calls: string[] = [];
@@ -91,7 +97,7 @@ const live = (timestamp: number, speaker: string, speakerName?: string) => ({
 test('a pass rewrites the note, keeps its names and its place, and forgets speakers that are gone', async () => {
   const { id, archive, read, told, run } = await meeting([
     live(START + 300, 'speaker_1', 'Dana'),
-    live(START + 9000, 'speaker_0', 'Nobody'),
+    { ...live(START + 9000, 'speaker_0', 'Nobody'), text: 'Four words of noise' },
   ]);
   const { speakers, notes } = bed.database;
   speakers.setSpeakerMapping(id, 'speaker_1', null, 'Dana');
@@ -106,6 +112,40 @@ test('a pass rewrites the note, keeps its names and its place, and forgets speak
     ['updated', 'success'],
     [],
   ]);
+});
+
+test.each([
+  ['a provider', { by: 'deepgram-realtime', isWhole: true }, ['0.3 Dana: Live']],
+  [
+    'a provider that was away for a time',
+    { by: 'deepgram-realtime', isWhole: false },
+    ['0.3 Dana: Live', '5.0 you: Mine', '8.0 you: chat chat chat'],
+  ],
+  ['a better model', { by: 'nvidia:parakeet-tdt-0.6b-v3', isWhole: true }, ['0.3 Dana: Live']],
+])('a pass leaves the words of %s', async (_writer, text, lines) => {
+  const { id, archive, read, request, run } = await meeting(
+    [live(START + 300, 'speaker_0', 'Dana')],
+    chat(3),
+    text,
+  );
+  await run();
+  expect([read(), archive.read(id)?.sessions[0]?.text]).toEqual([lines, { by: text.by, isWhole: true }]);
+  request({});
+  await run();
+  expect(read()[0]).toBe('0.2 Dana: First');
+});
+
+test('no pass by itself writes over what the user has written', async () => {
+  const edited = { ...live(START + 300, 'speaker_0'), text: 'Last', textEdited: true };
+  const { read, lines, run } = await meeting([edited]);
+  await run();
+  expect([read()[0], lines()[0]?.textEdited]).toEqual(['0.3 speaker_0: Last', true]);
+});
+
+test('a pass that took too long is not tried again by itself', async () => {
+  const { id, archive, run } = await meeting();
+  const transcribe = () => Promise.reject(new TimeLimitError('whisper-server', 7_200_000));
+  expect([await run({ transcribe }), archive.isUnprocessed(id)]).toEqual([{ skipped: 'too-slow' }, false]);
 });
 
 test('a resumed note keeps the order, times and names of both recordings', async () => {

@@ -8,6 +8,8 @@ import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import { storedLines } from '../alignment/recordedNoteType.ts';
 import { evaluateArchiveCoverage, extentOf } from '../archive/meetingAudioCoverage.ts';
 import type { LogMeetingEvent } from '../capture/records.ts';
+import { TimeLimitError } from '../engines/runHelper.ts';
+import { keepNoteWords, textAfterPass } from './keepNoteWords.ts';
 import type { PassOptions, PassProgress } from './passOptions.ts';
 import { type PassResult, reprocessMeeting } from './reprocessMeeting.ts';
 import { type ReprocessPlan, resolvePlan } from './reprocessPlan.ts';
@@ -68,6 +70,7 @@ class Job {
     if (!this.#plan.requestId && hasLinesWithoutAudio(before, this.#meta))
       return this.#refuse('lines-without-audio');
     const result = await this.#pass(before);
+    if (result === 'too-slow') return this.#refuse(result);
     if (!result?.segments.length) return this.#refuse('no-words');
     // A pass takes minutes, and what happened to the note meanwhile counts.
     const note = this.#writableNote();
@@ -101,7 +104,7 @@ class Job {
     }
   }
 
-  async #pass(note: NoteItem): Promise<PassResult | null> {
+  async #pass(note: NoteItem): Promise<PassResult | 'too-slow' | null> {
     const needs = this.#needs;
     // Only a count that the user set: a calendar's would merge real people whenever it is wrong.
     const expected = normalizeStoredSpeakerCount(note.expected_speaker_count);
@@ -118,6 +121,7 @@ class Job {
         onProgress: (progress) => needs.onProgress({ ...progress, engineId: this.#plan.engineId }),
       });
     } catch (failure) {
+      if (failure instanceof TimeLimitError) return 'too-slow';
       if (!needs.signal?.aborted) this.#report('failed');
       throw failure;
     }
@@ -126,14 +130,26 @@ class Job {
   async #save(note: NoteItem, result: PassResult): Promise<JobResult> {
     const needs = this.#needs;
     const { requestId, diarizerId, numSpeakers, redo } = this.#plan;
-    const { engineId } = result.run;
+    const { engineId, model } = result.run;
+    const asked = requestId === null ? null : redo;
     needs.onProgress({ stage: 'saving', track: null, engineId: this.#plan.engineId });
-    const saved = saveRebuiltNote(note, this.#meta, result, needs);
+    const kept = keepNoteWords(note, this.#meta, result, asked);
+    const saved = saveRebuiltNote(note, this.#meta, kept, needs);
     const { call, afterCall, speakerIds, splitOff } = saved;
     const splitNoteId = splitOff?.id ?? null;
     // Before the audio is copied: a quit meanwhile would else split the note once more at the next start.
-    const pipeline = { engineId, diarizerId, numSpeakers, ranAt: new Date().toISOString(), speakerIds };
-    needs.archive.markReprocessed(note.id, { pipeline, splitNoteId, requestId });
+    const pipeline = {
+      engineId,
+      model,
+      diarizerId,
+      numSpeakers,
+      ranAt: new Date().toISOString(),
+      speakerIds,
+    };
+    const texts = this.#meta.sessions.map(
+      (session) => [session.id, textAfterPass(session, model, asked)] as const,
+    );
+    needs.archive.markReprocessed(note.id, { pipeline, splitNoteId, requestId, texts: new Map(texts) });
     if (saved.updated) needs.onNoteUpdated(saved.updated);
     if (splitOff) {
       needs.onNoteAdded(splitOff);
@@ -146,7 +162,7 @@ class Job {
       afterCallSegments: afterCall.length,
       split: splitOff !== null,
       earlierSplit: saved.earlierSplit,
-      engineId,
+      engineId: model,
       redo,
       numSpeakers,
     });

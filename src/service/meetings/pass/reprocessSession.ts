@@ -18,7 +18,7 @@ export interface SessionResult extends AlignedTranscript {
   /** Epoch milliseconds of its second 0. */
   origin: number | null;
   embeddings: Map<string, Float32Array>;
-  used: Array<{ engineId: string; turnsFoundAt: string | null }>;
+  used: Array<{ engineId: string; model: string; turnsFoundAt: string | null }>;
 }
 
 interface HeardTrack extends AlignerTrackInput, TrackWords, TrackTurns {
@@ -59,7 +59,11 @@ export async function reprocessSession(
       ...aligned,
       origin: system?.startedAt ?? mic?.startedAt ?? null,
       embeddings: system ? await fingerprints(noteId, aligned.segments, system.wav, options) : new Map(),
-      used: Object.values(heard).map(({ engineId, turnsFoundAt }) => ({ engineId, turnsFoundAt })),
+      used: Object.values(heard).map(({ engineId, model, turnsFoundAt }) => ({
+        engineId,
+        model,
+        turnsFoundAt,
+      })),
     };
   });
 }

@@ -11,6 +11,8 @@ export const STAGES_DIR = 'stages';
 export interface Stages {
   words: {
     engineId: string;
+    /** The speech model behind the engine. */
+    model?: string | undefined;
     /** Seconds that the words were moved by to be on the aligner's clock. */
     clockOffset: number | null;
     words: TimedWord[];
@@ -29,9 +31,14 @@ const isListOf = <Item>(list: unknown, isItem: (value: unknown) => value is Item
   Array.isArray(list) && list.every(isItem);
 
 const PARSERS: { [Name in Kind]: (stored: Record<string, unknown>) => Stages[Name] | null } = {
-  words: ({ engineId, clockOffset, words }) =>
+  words: ({ engineId, model, clockOffset, words }) =>
     typeof engineId === 'string' && isListOf(words, isTimedWord)
-      ? { engineId, clockOffset: Number.isFinite(clockOffset) ? Number(clockOffset) : null, words }
+      ? {
+          engineId,
+          ...(typeof model === 'string' && { model }),
+          clockOffset: Number.isFinite(clockOffset) ? Number(clockOffset) : null,
+          words,
+        }
       : null,
   speakers: ({ diarizerId, params, segments }) => {
     if (!isListOf(segments, isSpeakerTurn)) return null;

@@ -22,8 +22,10 @@ export interface TrackWords {
   /** On the aligner's clock. */
   words: TimedWord[];
   engineId: string;
+  /** The speech model behind the engine. */
+  model: string;
   /** A provider's finished lines and its speaker turns. */
-  direct?: Required<Omit<TrackTranscription, 'words'>>;
+  direct?: Required<Omit<TrackTranscription, 'words' | 'model'>>;
 }
 
 export interface TrackTurns {
@@ -43,19 +45,21 @@ export async function trackWords(
   if (cached && (options.redo?.words === false || isOfThisPass(cached, options))) {
     return {
       engineId: cached.engineId,
+      model: cached.model ?? cached.engineId,
       words: toAlignerClock(cached.engineId, cached.words, cached.clockOffset),
     };
   }
   const { engineId, signal, language, context } = options;
   options.onProgress?.({ stage: 'transcribing', track });
   const heard = await options.transcribe(engineId, wav, { signal, language, context });
-  const { transcriptSegments, speakerSegments = [] } = heard;
+  const { transcriptSegments, speakerSegments = [], model = engineId } = heard;
   const direct = session.source === 'upload' && transcriptSegments && { transcriptSegments, speakerSegments };
   const words = toAlignerClock(engineId, heard.words ?? []);
   if (!direct || heard.words) {
-    writeStage(session.dir, 'words', track, { engineId, clockOffset: alignerClockOffset(engineId), words });
+    const clockOffset = alignerClockOffset(engineId);
+    writeStage(session.dir, 'words', track, { engineId, model, clockOffset, words });
   }
-  return { engineId, words, ...(direct && { direct }) };
+  return { engineId, model, words, ...(direct && { direct }) };
 }
 
 /** A diarizer that fails costs the track its speakers, not its words; the next pass tries again. */

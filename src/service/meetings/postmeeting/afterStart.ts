@@ -1,7 +1,10 @@
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import { type MeetingAudioMeta, NO_ENGINE } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { turnTaker } from '../../core/inTurns.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';
 import { readTrack } from '../engines/wavFiles.ts';
+import { lacksWords } from '../pass/keepNoteWords.ts';
 import type { PassEngines } from './passEngines.ts';
 import type { PostMeetingNeeds } from './postMeetingNeeds.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';
@@ -33,10 +36,19 @@ async function requeueUnprocessedMeetings({ archive, database, queue, engines }:
   if (!engines.canRunPass()) return;
   const endStep = turnTaker();
   for (const noteId of archive.unprocessedNoteIds()) {
-    if (database.notes.isLive(noteId) && !queue.holds(noteId)) queue.queueMeetingReprocess(noteId);
+    const note = database.notes.getNote(noteId);
+    const meta = archive.read(noteId);
+    if (note && !note.deleted_at && meta && !queue.holds(noteId)) {
+      if (wasLeftUndone(note, meta)) queue.queueMeetingReprocess(noteId);
+      else archive.markReprocessSkipped(noteId, NO_ENGINE);
+    }
     await endStep();
   }
 }
+
+/** Earlier versions did not write down that a meeting had no engine, and a later model is no reason to rewrite it. */
+const wasLeftUndone = (note: NoteItem, meta: MeetingAudioMeta): boolean =>
+  meta.pendingRequest !== undefined || meta.sessions.some(({ text }) => text) || lacksWords(note, meta);
 
 function refreshFingerprints({ speakers, queue, log }: Needs): void {
   if (!speakers.embedder()) return;

@@ -83,10 +83,10 @@ export class AtStop {
     }
   }
 
-  /** The archive comes second: it takes away the raw file that the diarizer reads. */
-  startOrSkipDiarization(stopped: StoppedRecording): void {
+  /** The archive comes second: it takes away the raw file that the diarizer reads. Never fails. */
+  startOrSkipDiarization(stopped: StoppedRecording): Promise<void> {
     const { noteId, archiveTracks } = stopped;
-    void this.#needs.wrapUps.track(
+    return this.#needs.wrapUps.track(
       this.#tellSpeakers(stopped).then(() => this.#archiveMeetingAudio(noteId, archiveTracks)),
     );
   }

@@ -4,6 +4,7 @@ import { MeetingPlayback } from '../archive/meetingPlayback.ts';
 import { gatherEngineDeps } from '../engines/gatherEngineDeps.ts';
 import { QwenDownloads } from '../engines/qwenDownloads.ts';
 import type { LocalFileOptions } from '../engines/transcribeLocalFile.ts';
+import { lacksWords } from '../pass/keepNoteWords.ts';
 import type { JobResult } from '../pass/reprocessMeetingNote.ts';
 import { scheduleAfterStart } from './afterStart.ts';
 import { AtStop } from './atStop.ts';
@@ -34,6 +35,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     ...common,
     wrapUps,
     canRunPass: () => engines.canRunPass(),
+    lacksWords: (noteId) => isMissingWords(noteId, needs),
     runPass: (noteId, run) => runPass(noteId, run, engines, needs),
     onDone: (...noteIds) => playback.prepare(...noteIds),
     titleOf: (noteId) => database.notes.getNote(noteId)?.title ?? null,
@@ -45,7 +47,7 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
     wrapUps,
     onArchived(id) {
       queue.queueMeetingReprocess(id);
-      // The pass may be switched off, or lack its models: the meeting gets its labels without it
+      // The pass may lack its models: the meeting gets its labels without it
       needs.namesChanged(id);
     },
   });
@@ -77,6 +79,11 @@ export function createPostMeeting(needs: PostMeetingNeeds) {
       return queue.stop();
     },
   };
+}
+
+function isMissingWords(noteId: number, { database, archive }: PostMeetingNeeds): boolean {
+  const [note, meta] = [database.notes.getNote(noteId), archive.read(noteId)];
+  return note !== null && meta !== null && lacksWords(note, meta);
 }
 
 async function runPass(

@@ -10,12 +10,14 @@ import type { MeetingAudioArchive } from '../archive/meetingAudioArchive.ts';
 import { evaluateArchiveCoverage } from '../archive/meetingAudioCoverage.ts';
 import { playbackPath } from '../archive/meetingPlayback.ts';
 import { readStage } from '../pass/stageCache.ts';
+import type { PassEngines } from './passEngines.ts';
 import type { ReprocessQueue } from './reprocessQueue.ts';
 
 export interface NoteAudioNeeds {
   archive: Pick<MeetingAudioArchive, 'read' | 'noteDir'>;
   notes: Pick<Notes, 'getNote'>;
   queue: Pick<ReprocessQueue, 'holds' | 'transcriptBusyState'>;
+  engines: Pick<PassEngines, 'canRunPass'>;
   isNoteRecording(noteId: number): boolean;
 }
 
@@ -29,6 +31,7 @@ export function getMeetingAudioStatus(noteId: number, needs: NoteAudioNeeds): Me
     reprocessedAt: meta?.reprocessedAt ?? null,
     reprocessSkipped: meta && skipReasonOf(meta),
     reprocessing: needs.queue.holds(noteId),
+    lacksWords: !!meta?.sessions.some(({ text }) => text?.isWhole === false) && !needs.engines.canRunPass(),
     busy: needs.queue.transcriptBusyState(noteId),
   };
 }

@@ -28,6 +28,10 @@ export class PassEngines {
     return this.deps().helper !== null;
   }
 
+  canTellSpeakers(): boolean {
+    return !!this.deps().helper?.speakerOptions;
+  }
+
   listEngines(): ReprocessEngine[] {
     return listReprocessEngines(this.deps());
   }

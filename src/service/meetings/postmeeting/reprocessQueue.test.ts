@@ -29,18 +29,20 @@ async function queueBed() {
     });
   }
   const { hub, pushed } = fakeHub();
-  const world = { recording: null as number | null, hasHelper: true };
+  const world = { recording: null as number | null, hasHelper: true, unwritten: [] as number[] };
   const passes: Array<Deferred<JobResult> & { noteId: number }> = [];
   const wrapUps = new WrapUps();
   const common = {
     archive,
     canRunPass: () => world.hasHelper,
+    canTellSpeakers: () => world.hasHelper,
     isNoteRecording: (noteId: number) => world.recording === noteId,
     log: () => undefined,
   };
   const queue = new ReprocessQueue({
     ...common,
     wrapUps,
+    lacksWords: (noteId) => world.unwritten.includes(noteId),
     runPass(noteId, { signal }) {
       const pass = { ...deferred<JobResult>(), noteId };
       signal?.addEventListener('abort', () => pass.reject(new Error('Cancelled')));
@@ -174,11 +176,13 @@ test('a restored note gets the pass that passed it over, and only that one', asy
   ]);
 });
 
-test('without the helper no note stays locked through a meeting', async () => {
-  const { world, queue, states } = await queueBed();
-  Object.assign(world, { hasHelper: false, recording: 2 });
+test('without the helper no note stays locked through a meeting, and a later one finds only what has no words', async () => {
+  const { archive, world, queue, states } = await queueBed();
+  Object.assign(world, { hasHelper: false, recording: 2, unwritten: [3] });
   queue.queueMeetingReprocess(1);
   expect([states().at(-1), queue.transcriptBusyState(1)]).toEqual(['1 skipped (null)', null]);
+  queue.queueMeetingReprocess(3);
+  expect(archive.unprocessedNoteIds()).toEqual([2, 3]);
 });
 
 test('a quit ends the running pass and leaves its note for the next start', async () => {

@@ -8,7 +8,7 @@ import type {
   ReprocessQueueStatus,
 } from '../../../shared/bridge/postMeetingRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { archiveAudioSeconds } from '../../../shared/meetings/audioMeta.ts';
+import { archiveAudioSeconds, NO_ENGINE } from '../../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import { positiveIdOrNull } from '../../storage/values.ts';
@@ -24,8 +24,10 @@ export type PassRun = Pick<JobNeeds, 'signal' | 'resumesFrom' | 'onProgress'>;
 
 export interface ReprocessQueueNeeds {
   archive: Pick<MeetingAudioArchive, 'read' | 'isUnprocessed' | 'markReprocessSkipped'>;
-  /** False while the built-in helper or its models are missing. */
+  /** False while the built-in helper or its speech model is missing. */
   canRunPass(): boolean;
+  /** Whether a pass would find something that nobody has written down. */
+  lacksWords(noteId: number): boolean;
   runPass(noteId: number, run: PassRun): Promise<JobResult>;
   onDone(noteId: number, splitNoteId: number | null): void;
   isAnyRecording(): boolean;
@@ -72,9 +74,18 @@ export class ReprocessQueue {
     this.#status.queued(noteId, archiveAudioSeconds(this.#needs.archive.read(noteId)));
     this.#tellState({ noteId, state: 'queued' });
     this.#tellStatus();
-    // Nothing will be rewritten, so the transcript is not locked through the next meeting.
     if (this.#needs.canRunPass()) void this.chain.run(() => this.#takeTurn(ticket));
-    else this.#finish(ticket, 'skipped', { reason: null });
+    else this.#passOver(ticket);
+  }
+
+  /**
+   * Nothing will be rewritten, so the transcript is not locked through the next meeting. A model that comes later is no
+   * reason to change what the user knows by then; it only writes what is missing.
+   */
+  #passOver(ticket: ReprocessTicket): void {
+    const { archive, lacksWords } = this.#needs;
+    if (!lacksWords(ticket.noteId)) archive.markReprocessSkipped(ticket.noteId, NO_ENGINE);
+    this.#finish(ticket, 'skipped', { reason: null });
   }
 
   /** Its turn may have come while the note lay in Recently deleted, where no pass touches it. */

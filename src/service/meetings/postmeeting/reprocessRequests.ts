@@ -17,7 +17,7 @@ export type AcceptedRequest = Omit<PendingReprocessRequest, 'id' | 'requestedAt'
 
 export interface ReprocessRequestNeeds {
   archive: Pick<MeetingAudioArchive, 'read' | 'setPendingRequest'>;
-  engines: Pick<PassEngines, 'listEngines' | 'listDiarizers' | 'canRunPass'>;
+  engines: Pick<PassEngines, 'listEngines' | 'listDiarizers' | 'canRunPass' | 'canTellSpeakers'>;
   queue: { queueMeetingReprocess(noteId: number): void };
   isNoteRecording(noteId: number): boolean;
   log: LogMeetingEvent;
@@ -85,14 +85,15 @@ export class ReprocessRequests {
     return { success: true, queued: true } as const;
   }
 
-  #obstacleOfChoices({ engineId, diarizerId, numSpeakers = null }: ReprocessMeetingRequest) {
+  #obstacleOfChoices({ redo, engineId, diarizerId, numSpeakers = null }: ReprocessMeetingRequest) {
     const { engines } = this.#needs;
     const unusable =
       whyNot(engineId, () => engines.listEngines(), 'unknown-engine') ??
       whyNot(diarizerId, () => engines.listDiarizers(), 'unknown-diarizer');
     if (unusable) return unusable;
     if (numSpeakers !== null && !isSpeakerCount(numSpeakers)) return 'invalid-speaker-count';
-    return engines.canRunPass() ? undefined : 'helper-missing';
+    if (!engines.canRunPass()) return 'helper-missing';
+    return redo.speakers && !engines.canTellSpeakers() ? 'speaker-models-missing' : undefined;
   }
 
   #obstacleOfNote(noteId: number): 'recording' | 'no-audio' | undefined {

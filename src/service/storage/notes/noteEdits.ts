@@ -1,6 +1,7 @@
 import type { RecordingWriteOptions, TranscriptBusyState } from '../../../shared/bridge/meetingRecords.ts';
 import type { ConsentMode } from '../../../shared/bridge/notes.ts';
 import type { IpcResult } from '../../../shared/ipcResult.ts';
+import { markEditedLines } from '../../../shared/meetings/transcript/markEditedLines.ts';
 import { toIpcFailure } from '../../core/hub/ipcFailure.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { MeetingNotes } from './meetingNotes.ts';
@@ -42,11 +43,14 @@ export class NoteEdits {
   ): NoteAnswer & { busy?: TranscriptBusyState } {
     const { notes, effects, neighbours } = this.#needs;
     if (!notes.isLive(id)) return { success: false, error: 'Note not found' };
+    const changes = { ...updates };
     if (updates.transcript !== undefined && options.origin !== 'recording') {
       const busy = neighbours.meetings.transcriptBusyState(id);
       if (busy) return { success: false, error: 'TRANSCRIPT_BUSY', busy };
+      const { transcript = null } = notes.getNote(id) ?? {};
+      changes.transcript = updates.transcript && markEditedLines(transcript, updates.transcript);
     }
-    const answer = notes.updateNote(id, updates);
+    const answer = notes.updateNote(id, changes);
     if (answer.note) {
       effects.noteUpdated(answer.note);
       if (updates.participants) {

@@ -25,6 +25,7 @@ export const SPEAKER_STATE_FIELDS = [
 /** In the order in which they are written. */
 const STORED_FIELDS = [
   'text',
+  'textEdited',
   'source',
   'timestamp',
   'endTimestamp',
@@ -34,6 +35,7 @@ const STORED_FIELDS = [
 
 /** All others hold texts. */
 const FIELD_TYPES: Partial<Record<(typeof STORED_FIELDS)[number], 'number' | 'boolean'>> = {
+  textEdited: 'boolean',
   timestamp: 'number',
   endTimestamp: 'number',
   suggestedProfileId: 'number',

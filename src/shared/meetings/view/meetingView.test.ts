@@ -31,7 +31,8 @@ test.each([
   [{ isRecording: true, remembered: 'notes' }, 'notes'],
   [{ hasSummary: true, remembered: 'transcript' }, 'summary'],
 ] as const)('a note with %o opens on %s', (facts, tab) => {
-  const note = { isMeeting: false, hasTranscript: false, hasSummary: false, isRecording: false, ...facts };
+  const nothing = { hasTranscript: false, hasSummary: false, hasAudio: false };
+  const note = { isMeeting: false, isRecording: false, ...nothing, ...facts };
   expect(view.initialNoteTab({ ...note, available: view.availableNoteTabs(note) })).toBe(tab);
 });
 

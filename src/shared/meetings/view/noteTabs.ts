@@ -7,12 +7,14 @@ export type AvailableNoteTabs = Readonly<Record<NoteTab, boolean>>;
 export interface NoteContents {
   hasTranscript: boolean;
   hasSummary: boolean;
+  /** Its sound is kept, whether or not anybody wrote it down. */
+  hasAudio: boolean;
   isRecording: boolean;
 }
 
 /** Null for a plain note, which is its text and nothing else. */
 export function availableNoteTabs(note: NoteContents & { isMeeting: boolean }): AvailableNoteTabs | null {
-  const transcript = note.hasTranscript || note.isRecording || note.isMeeting;
+  const transcript = note.hasTranscript || note.hasAudio || note.isRecording || note.isMeeting;
   return transcript || note.hasSummary ? { summary: true, transcript, notes: true } : null;
 }
 

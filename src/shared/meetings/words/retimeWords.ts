@@ -53,17 +53,21 @@ function placeBetween(before: Anchor | undefined, after: Anchor | undefined): (t
 }
 
 /** The longest common run of words that lie near each other in time, found block by block. */
-export function matchWords(words: readonly TimedWord[], reference: readonly TimedWord[]): Pair[] {
+export function matchWords(
+  words: readonly TimedWord[],
+  reference: readonly TimedWord[],
+  reach = MATCH_REACH_SECONDS,
+): Pair[] {
   const pairs: Pair[] = [];
   let first = 0;
   for (let start = 0; start < words.length; start += MATCH_BLOCK) {
     const block = words.slice(start, start + MATCH_BLOCK);
     const starts = block.map((word) => word.start);
     const [earliest, latest] = [Math.min(...starts), Math.max(...starts)];
-    while ((reference[first]?.start ?? earliest) < earliest - MATCH_REACH_SECONDS) first++;
+    while ((reference[first]?.start ?? earliest) < earliest - reach) first++;
     let end = first;
-    while (end < reference.length && (reference[end]?.start ?? 0) <= latest + MATCH_REACH_SECONDS) end++;
-    for (const [word, match] of commonRun(block, reference.slice(first, end))) {
+    while (end < reference.length && (reference[end]?.start ?? 0) <= latest + reach) end++;
+    for (const [word, match] of commonRun(block, reference.slice(first, end), reach)) {
       pairs.push([start + word, first + match]);
     }
     first = Math.max(first, (pairs.at(-1)?.[1] ?? -1) + 1);
@@ -71,12 +75,12 @@ export function matchWords(words: readonly TimedWord[], reference: readonly Time
   return pairs;
 }
 
-function commonRun(words: readonly TimedWord[], reference: readonly TimedWord[]): Pair[] {
+function commonRun(words: readonly TimedWord[], reference: readonly TimedWord[], reach: number): Pair[] {
   const [keys, referenceKeys] = [words.map(matchKey), reference.map(matchKey)];
   const isSame = (row: number, column: number) =>
     keys[row] !== '' &&
     keys[row] === referenceKeys[column] &&
-    Math.abs((words[row]?.start ?? 0) - (reference[column]?.start ?? 0)) <= MATCH_REACH_SECONDS;
+    Math.abs((words[row]?.start ?? 0) - (reference[column]?.start ?? 0)) <= reach;
   const width = reference.length + 1;
   const lengths = new Uint16Array((words.length + 1) * width);
   const lengthFrom = (row: number, column: number) => lengths[row * width + column] ?? 0;

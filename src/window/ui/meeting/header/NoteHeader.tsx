@@ -2,7 +2,7 @@ import { Fragment, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
 import type { PassStatus } from '../../../meetings/note/usePostMeetingPass.ts';
-import { IconButton } from '../../kit/controls/index.ts';
+import { Button, IconButton } from '../../kit/controls/index.ts';
 import { CalendarPageIcon, CloseIcon, ConsentIcon, InfoIcon } from '../../kit/icons/index.ts';
 import { LiveDot, Spinner } from '../../kit/page/index.ts';
 import { RecordingElapsedClock } from '../recording/LiveTranscribeButton.tsx';
@@ -20,6 +20,8 @@ interface NoteHeaderProps {
   isSaving: boolean;
   controls: ReactNode;
   status: PassStatus | null;
+  /** Of what the status tells. */
+  onUndo: (() => void) | null;
   onDismissStatus(): void;
 }
 
@@ -54,13 +56,18 @@ function NoteHeaderEyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
   );
 }
 
-function StatusLine({ status, onDismissStatus }: NoteHeaderProps) {
+function StatusLine({ status, onUndo, onDismissStatus }: NoteHeaderProps) {
   const { t } = useTranslation();
   if (!status) return null;
   return (
     <div role="status" className="mt-1 flex min-h-6 items-center gap-2 text-muted-foreground text-xs">
       {status.kind === 'working' ? <Spinner /> : <InfoIcon size={13} className="flex-none" />}
       {status.message}
+      {onUndo && (
+        <Button variant="ghost" size="sm" className="h-6" onClick={onUndo}>
+          {t('notes.transcript.undoRebuild')}
+        </Button>
+      )}
       {status.kind === 'notice' && (
         <IconButton label={t('notes.editor.dismiss')} className="size-6" onClick={onDismissStatus}>
           <CloseIcon size={13} />

@@ -150,7 +150,7 @@ export function MeetingNotePage(props: NotePageProps) {
         actionPicker={page.actionPicker}
         callout={<Callout page={page} />}
         player={
-          page.showsStored && (
+          (page.showsStored || (page.pass.hasAudio && !page.isLive)) && (
             <MeetingPlayerBar
               player={page.player}
               fallbackTotal={cleanTurns.at(-1)?.end ?? 0}

@@ -42,7 +42,7 @@ function factsOf(
 
 /** The header of the page, and the dialogs that its menu opens. */
 export function PageHeading({ page, onLeaveTitle }: { page: MeetingNote; onLeaveTitle(): void }) {
-  const { note, pass, contents } = page;
+  const { note, pass, rebuild, contents } = page;
   const { t } = useTranslation();
   const [dialog, setDialog] = useState<NoteDialog | null>(null);
   const close = () => setDialog(null);
@@ -84,14 +84,18 @@ export function PageHeading({ page, onLeaveTitle }: { page: MeetingNote; onLeave
             <NoteOverflowMenu groups={moreActions} />
           </>
         }
-        status={pass.describe(t)}
-        onDismissStatus={pass.dismissNotice}
+        status={rebuild.undo ? { kind: 'notice', message: t('notes.transcript.rebuilt') } : pass.describe(t)}
+        onUndo={rebuild.undo}
+        onDismissStatus={rebuild.undo ? rebuild.forget : pass.dismissNotice}
       />
       <ReprocessDialog
         open={dialog === 'reprocess'}
         onOpenChange={close}
         noteId={note.id}
-        onQueued={pass.markQueued}
+        onQueued={() => {
+          rebuild.remember();
+          pass.markQueued();
+        }}
         onDownloadModels={() => openSettings('transcription')}
       />
       <ConfirmDialog

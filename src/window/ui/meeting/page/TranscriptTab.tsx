@@ -9,7 +9,7 @@ import { MicrophoneIcon } from '../../kit/icons/index.ts';
 import { EmptyStateCard } from '../../kit/page/index.ts';
 import { TranscriptBusyBanner } from '../reprocess/TranscriptBusyBanner.tsx';
 import { NameSpeakersDialog } from '../speakers/NameSpeakersDialog.tsx';
-import { FinalizingSpeakersPill } from '../speakers/SpeakerIdentificationPill.tsx';
+import { WorkingStrip } from '../speakers/SpeakerIdentificationPill.tsx';
 import { LiveTranscriptView } from '../transcript/LiveTranscriptView.tsx';
 import { StoredTranscriptView } from '../transcript/StoredTranscriptView.tsx';
 import type { TurnHandlers } from '../transcript/TranscriptTurnRow.tsx';
@@ -42,8 +42,30 @@ function useTranscriptKeys(onFind: () => void, onPlay: (() => void) | null): voi
   }, []);
 }
 
-function NoTurns({ page }: { page: MeetingNote }) {
+/** Nothing was recorded, or nobody wrote it down. */
+function NothingWritten({ page: { aftermath, pass, player, onStartRecording } }: { page: MeetingNote }) {
   const { t } = useTranslation();
+  // Its words may still come
+  if (aftermath !== null || pass.isRebuilding) return null;
+  return (
+    <EmptyStateCard
+      icon={MicrophoneIcon}
+      title={t(pass.hasAudio ? 'notes.editor.onlyRecordedTitle' : 'notes.editor.transcriptEmptyTitle')}
+      description={t(
+        pass.hasAudio ? 'notes.editor.onlyRecordedDescription' : 'notes.editor.transcriptEmptyDescription',
+      )}
+      className="border-0"
+    >
+      {pass.hasAudio ? (
+        <Button onClick={() => player.toggle()}>{t('notes.transcript.play')}</Button>
+      ) : (
+        <Button onClick={onStartRecording}>{t('notes.editor.startRecording')}</Button>
+      )}
+    </EmptyStateCard>
+  );
+}
+
+function NoTurns({ page }: { page: MeetingNote }) {
   return (
     <ScrollingPane>
       <TranscriptBusyBanner {...page.pass} />
@@ -52,14 +74,7 @@ function NoTurns({ page }: { page: MeetingNote }) {
           {page.note.transcript}
         </p>
       ) : (
-        <EmptyStateCard
-          icon={MicrophoneIcon}
-          title={t('notes.editor.transcriptEmptyTitle')}
-          description={t('notes.editor.transcriptEmptyDescription')}
-          className="border-0"
-        >
-          <Button onClick={page.onStartRecording}>{t('notes.editor.startRecording')}</Button>
-        </EmptyStateCard>
+        <NothingWritten page={page} />
       )}
     </ScrollingPane>
   );
@@ -122,7 +137,13 @@ export function TranscriptTab({ page, onFind }: { page: MeetingNote; onFind(): v
         search={page.find.search}
         scrollRequest={page.tabs.scrollRequest}
         selectedSegmentIds={page.selection.segmentIds}
-        notices={page.aftermath ? <FinalizingSpeakersPill /> : <TranscriptBusyBanner {...pass} />}
+        notices={
+          page.aftermath ? (
+            <WorkingStrip text={t('notes.speaker.pill.finalizing')} />
+          ) : (
+            <TranscriptBusyBanner {...pass} />
+          )
+        }
         onRequestScroll={(turnId) => page.tabs.openTurn(turnId, false)}
         onNameSpeakers={() => setNaming(true)}
       />

@@ -12,6 +12,7 @@ import { useNoteTabs } from '../../../meetings/note/useNoteTabs.ts';
 import { useNoteTranscript } from '../../../meetings/note/useNoteTranscript.ts';
 import { useParticipants } from '../../../meetings/note/useParticipants.ts';
 import { usePostMeetingPass } from '../../../meetings/note/usePostMeetingPass.ts';
+import { useRebuildUndo } from '../../../meetings/note/useRebuildUndo.ts';
 import { useSpeakerEdits } from '../../../meetings/note/useSpeakerEdits.ts';
 import { useSpeakerNames } from '../../../meetings/note/useSpeakerNames.ts';
 import { useStandIn } from '../../../meetings/note/useStandIn.ts';
@@ -122,6 +123,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     isMeeting: noteKind(note) === 'meeting',
     hasTranscript: hasTranscript(note),
     hasSummary: enhancement !== undefined || actionStream.status !== 'idle',
+    hasAudio: pass.hasAudio === true || aftermath !== null,
     isRecording: isLive,
   };
   const tabs = useNoteTabs(noteId, contents, actionStream.status);
@@ -146,6 +148,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     player,
     whyUnplayable,
     pass,
+    rebuild: useRebuildUndo(note, pass),
     transcript,
     marks,
     insights,

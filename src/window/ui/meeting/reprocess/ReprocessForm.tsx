@@ -187,7 +187,7 @@ function SpeakerFields({ info, diarizers, choices, onChange }: FieldsProps) {
 }
 
 const firstChoices = ({ info, engines, diarizers }: ReprocessOptions): reprocess.ReprocessChoices => ({
-  redo: DEFAULT_REDO,
+  redo: { ...DEFAULT_REDO, speakers: diarizers.length === 0 || diarizers.some(reprocess.isDiarizerUsable) },
   engineId: reprocess.pickReprocessEngine(
     engines,
     info.lastRun?.engineId,

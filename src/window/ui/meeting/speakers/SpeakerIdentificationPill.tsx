@@ -1,23 +1,23 @@
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../../shared/speakers/constants.ts';
+import { bridge } from '../../../bridge/index.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
 import {
   setSessionDiarizationEnabled,
   setSessionExpectedCount,
 } from '../../../meetings/recording/sessionSpeakerConfig.ts';
-import { IconButton, Toggle } from '../../kit/controls/index.ts';
+import { useSpeakerModels } from '../../../meetings/recording/useSpeakerModels.ts';
+import { Button, IconButton, Toggle } from '../../kit/controls/index.ts';
 import { MinusIcon, PlusIcon, UsersIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 
-export function FinalizingSpeakersPill() {
-  const { t } = useTranslation();
-  return (
-    <div role="status" className="note-strip">
-      <Spinner />
-      {t('notes.speaker.pill.finalizing')}
-    </div>
-  );
-}
+/** What is still being done to a recording that has ended. */
+export const WorkingStrip = ({ text }: { text: string }) => (
+  <div role="status" className="note-strip">
+    <Spinner />
+    {text}
+  </div>
+);
 
 function CountStepper({ count }: { count: number }) {
   const { t } = useTranslation();
@@ -47,23 +47,44 @@ function CountStepper({ count }: { count: number }) {
   );
 }
 
+const HEADINGS = {
+  off: 'notes.speaker.pill.notLabeled',
+  unable: 'notes.speaker.pill.noModels',
+  afterwards: 'notes.speaker.pill.afterwards',
+  now: 'notes.speaker.pill.identifying',
+};
+
 /** Whether the running recording tells its speakers apart, and how many it expects. */
 export function SpeakerIdentificationPill({ hasParticipants }: { hasParticipants: boolean }) {
   const { t } = useTranslation();
   const isOn = useMeetingRecordingStore((state) => state.sessionDiarizationEnabled);
   const count = useMeetingRecordingStore((state) => state.sessionExpectedCount);
   const isChosen = useMeetingRecordingStore((state) => state.userTouchedStepper);
-  const isAssumed = isOn && count === DEFAULT_EXPECTED_SPEAKER_COUNT && !hasParticipants && !isChosen;
+  const { models, fetchModels } = useSpeakerModels();
+  const whileOn = bridge.getPlatform() === 'linux' ? 'afterwards' : 'now';
+  const state = isOn ? (models === 'ready' ? whileOn : 'unable') : 'off';
+  const isAssumed =
+    state === 'now' && count === DEFAULT_EXPECTED_SPEAKER_COUNT && !hasParticipants && !isChosen;
   return (
     <div className="note-strip flex-wrap gap-x-4">
       <span className="me-auto flex flex-wrap items-center gap-x-2">
         <UsersIcon size={14} className={isOn ? 'text-accent' : undefined} />
-        <span className="font-medium text-foreground">
-          {t(isOn ? 'notes.speaker.pill.identifying' : 'notes.speaker.pill.notLabeled')}
-        </span>
+        <span className="font-medium text-foreground">{t(HEADINGS[state])}</span>
         {isAssumed && t('notes.speaker.pill.assumedHint')}
       </span>
-      {isOn && <CountStepper count={count} />}
+      {state === 'unable' && (
+        <Button
+          variant="ghost"
+          size="sm"
+          className="h-6"
+          disabled={models === 'fetching'}
+          onClick={fetchModels}
+        >
+          {models === 'fetching' && <Spinner size={12} />}
+          {t('common.download')}
+        </Button>
+      )}
+      {isOn && state !== 'unable' && <CountStepper count={count} />}
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is its control */}
       <label className="flex cursor-pointer items-center gap-2">
         {t('notes.speaker.pill.labelToggle')}

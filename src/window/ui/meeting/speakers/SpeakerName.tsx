@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import {
   canBeNamed,
   FIRST_SPEAKER_COLOR,
-  profileMissingEmail,
   type SpeakerRosterEntry,
+  savedPersonOf,
 } from '../../../../shared/meetings/view/index.ts';
 import type { SpeakerChoice } from '../../../meetings/speakerChoices.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -27,7 +27,7 @@ interface NamingProps {
 function Picker({ entry, onDone }: NamingProps) {
   const { t } = useTranslation();
   const naming = useSpeakerNaming();
-  const withoutEmail = profileMissingEmail(entry, naming.speakerProfiles);
+  const person = savedPersonOf(entry, naming.speakerProfiles);
   const choose = (choice: SpeakerChoice) => {
     void naming.onMap(entry, choice);
     onDone();
@@ -35,10 +35,10 @@ function Picker({ entry, onDone }: NamingProps) {
   return (
     <>
       <SpeakerNamePicker {...naming} onChoose={choose} />
-      {withoutEmail && (
-        <div className="flex items-center justify-between border-border-subtle border-t py-1.5 ps-4 pe-1.5 text-muted-foreground text-xs">
-          {t('notes.speaker.noEmailYet')}
-          <AddContactChip profile={withoutEmail} onAttachEmail={naming.onAttachEmail} />
+      {person && (
+        <div className="flex items-center justify-between gap-2 border-border-subtle border-t py-1.5 ps-4 pe-1.5 text-muted-foreground text-xs">
+          <bdi className="truncate">{person.email ?? t('notes.speaker.noEmailYet')}</bdi>
+          <AddContactChip person={person} {...naming} />
         </div>
       )}
     </>
@@ -78,8 +78,10 @@ function Naming({ entry, onDone }: NamingProps) {
 function SpeakerNamePopover({ entry, children }: { entry: SpeakerRosterEntry; children: string }) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
-  const key = entry.suggestedName ? 'notes.speaker.isThisPerson' : 'notes.speaker.renameAria';
-  const label = t(key, { name: children });
+  const { suggestedName } = entry;
+  const label = suggestedName
+    ? t('notes.speaker.isThisPerson', { name: suggestedName })
+    : t('notes.speaker.renameAria', { name: children });
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger
@@ -108,7 +110,11 @@ export function SpeakerName({
   readOnly: boolean;
 }) {
   const { t } = useTranslation();
-  const name = entry?.suggestedName ?? entry?.label ?? t('notes.speaker.unknown');
+  const speaker = entry?.label ?? t('notes.speaker.unknown');
+  // A guess never stands in the place of who it may be
+  const name = entry?.suggestedName
+    ? t('notes.speaker.perhaps', { speaker, name: entry.suggestedName })
+    : speaker;
   return (
     <span className="flex min-w-0 items-center gap-2">
       <SpeakerDot color={entry?.color} />

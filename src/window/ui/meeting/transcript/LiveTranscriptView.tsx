@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { MeetingLinesMissing } from '../../../../shared/bridge/meetingRecords.ts';
 import { speakerColorVar } from '../../../../shared/meetings/transcript/speakerPalette.ts';
 import type { SpeakerMappings } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
 import { buildTurns, type TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
@@ -12,8 +13,11 @@ import {
   unnamedSpeakerLabel,
 } from '../../../../shared/meetings/view/index.ts';
 import { useMeetingRecordingStore } from '../../../meetings/recording/meetingRecordingState.ts';
+import { MISSING_LINES } from '../../../meetings/recording/noteRecordingOptions.ts';
+import { WarningIcon } from '../../kit/icons/index.ts';
+import { Callout } from '../../kit/page/index.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
-import { FinalizingSpeakersPill, SpeakerIdentificationPill } from '../speakers/SpeakerIdentificationPill.tsx';
+import { SpeakerIdentificationPill, WorkingStrip } from '../speakers/SpeakerIdentificationPill.tsx';
 import { SpeakerDot } from '../speakers/SpeakerName.tsx';
 import { SpeakerTimeline } from '../speakers/SpeakerTimeline.tsx';
 import { useSpeakerNaming } from '../speakers/speakerNaming.ts';
@@ -58,6 +62,18 @@ function Partials({ roster }: { roster: SpeakerRoster }) {
   );
 }
 
+/** For as long as nothing is written down: a notice may have been closed, and the meeting goes on. */
+function MissingLines({ missing }: { missing: MeetingLinesMissing }) {
+  const { t } = useTranslation();
+  const texts = MISSING_LINES[missing.reason];
+  return (
+    <Callout icon={WarningIcon} tone="warning" title={t(`${texts}.title`)} className="my-4">
+      {t(`${texts}.description`)}
+      {missing.reason === 'failing' && <bdi className="block text-muted-foreground">{missing.error}</bdi>}
+    </Callout>
+  );
+}
+
 interface LiveTranscriptViewProps {
   mode: TranscriptMode;
   speakerMappings: SpeakerMappings;
@@ -79,6 +95,7 @@ export function LiveTranscriptView({
   const { participants } = useSpeakerNaming();
   const segments = useMeetingRecordingStore((state) => state.segments);
   const hasPartial = useMeetingRecordingStore((state) => Boolean(state.micPartial || state.systemPartial));
+  const missing = useMeetingRecordingStore((state) => state.linesMissing);
   const { turns, roster, rows } = useMemo(() => {
     const built = buildTurns(segments, { mode, speakerMappings, originEpochMs });
     return {
@@ -96,17 +113,22 @@ export function LiveTranscriptView({
       roster={roster}
       handlers={handlers}
       scroller={useScrollFollow(rows)}
-      footer={<Partials roster={roster} />}
+      footer={
+        <>
+          <Partials roster={roster} />
+          {missing && <MissingLines missing={missing} />}
+        </>
+      }
       header={
         <>
           {isFinishing ? (
-            <FinalizingSpeakersPill />
+            <WorkingStrip text={t('notes.editor.lastWords')} />
           ) : (
             <SpeakerIdentificationPill hasParticipants={participants.length > 0} />
           )}
           <SpeakerTimeline turns={turns} roster={roster} />
           <RecordingStartedLine startedAtMs={meetingStartEpochMs(segments, null)} />
-          {turns.length === 0 && !hasPartial && (
+          {turns.length === 0 && !hasPartial && !missing && (
             <p className="pt-16 text-center text-muted-foreground text-sm">
               {t('notes.editor.conversationWillAppear')}
             </p>

@@ -1,0 +1,171 @@
+import { groupBy } from '../../../shared/groupBy.ts';
+import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
+import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
+import { isEpochStamp, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
+import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
+import { paragraphsOf } from './paragraphs.ts';
+import type { PlacedLine } from './placeLines.ts';
+import { type AlignedSegment, REMOTE_UNKNOWN, type SpokenWord } from './records.ts';
+
+/** One recording, in seconds of the note's audio, and which words that the note has there a pass must leave. */
+export interface RecordedStretch {
+  start: number;
+  end: number;
+  keeps: 'all' | 'edits' | 'none';
+  /** For a time nobody wrote down what was said. */
+  hasHoles: boolean;
+}
+
+/** A provider may stamp a line only when its text has come back. */
+const LATE_STAMP_SECONDS = 15;
+/** Words of one line that were found at such different distances are not the same words. */
+const SAME_LINE_SECONDS = 5;
+const SPEAKER_REACH_SECONDS = 2;
+const LINE_EDGE_SECONDS = 0.5;
+const LEAST_NEW_WORDS = 3;
+const SHORT_ANSWER_WORDS = 3;
+
+const UNHEARD_SPEAKER = { system: REMOTE_UNKNOWN, mic: YOU_SPEAKER_KEY };
+
+const sourceOf = ({ line }: PlacedLine) => line.source ?? 'system';
+
+/** Before the pass has told their times they are spread evenly over their line. */
+function writtenWords({ line, start, end }: PlacedLine): TimedWord[] {
+  const texts = (line.text ?? '').split(/\s+/).filter(Boolean);
+  const step = (end - start) / texts.length;
+  return texts.map((word, index) => ({ word, start: start + index * step, end: start + (index + 1) * step }));
+}
+
+/**
+ * Puts what must stay of a note's words in the place of those that a pass heard, which then only gives them their times
+ * and speakers. Where the note has no words, those of the pass are written.
+ */
+export function keepWords(
+  segments: readonly AlignedSegment[],
+  previous: readonly PlacedLine[],
+  stretches: readonly RecordedStretch[],
+): AlignedSegment[] {
+  const recordings = new TimeIndex(stretches);
+  const lines = groupBy(previous, ({ start }) => recordings.nearest(start));
+  const heard = groupBy(segments, ({ timestamp }) => recordings.nearest(timestamp));
+  const inOrder = stretches.toSorted((first, second) => first.start - second.start);
+  return inOrder.flatMap((stretch) =>
+    keepInRecording(heard.get(stretch) ?? [], lines.get(stretch) ?? [], stretch),
+  );
+}
+
+function keepInRecording(
+  segments: AlignedSegment[],
+  lines: PlacedLine[],
+  { keeps, hasHoles }: RecordedStretch,
+): AlignedSegment[] {
+  const heard = segments.flatMap(({ words = [] }) => words);
+  // A provider that answers whole lines has heard an uploaded file, which has no live text.
+  if (heard.length === 0 && segments.length > 0) return segments;
+  const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
+  const keepsAll = keeps === 'all' || isWeaker;
+  const isLost = lostAnswers(heard);
+  const kept = lines.filter(
+    (placed) => keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed),
+  );
+  if (kept.length === 0) return segments;
+  const own = TRACKS.flatMap((source) =>
+    retell(
+      kept.filter((placed) => sourceOf(placed) === source),
+      heard.filter((word) => word.source === source),
+    ),
+  );
+  const callEnd = segments.find(({ afterCall }) => afterCall)?.timestamp ?? Number.POSITIVE_INFINITY;
+  const isAfterCall = ({ start }: SpokenWord) => start >= callEnd;
+  const beside = keepsAll && !hasHoles ? [] : outside(heard, own);
+  const added = keepsAll ? wholePhrases(beside) : beside;
+  return paragraphsOf(
+    [...own, ...added].sort((first, second) => first.start - second.start),
+    isAfterCall,
+  );
+}
+
+/** A pass is given long stretches, and passes over a single "Yes." that the live text has. */
+function lostAnswers(heard: readonly SpokenWord[]): (placed: PlacedLine) => boolean {
+  const all = new TimeIndex(heard);
+  return (placed) => {
+    const { line, start, end } = placed;
+    const words = writtenWords(placed);
+    if (!isEpochStamp(line.timestamp) || words.length > SHORT_ANSWER_WORDS) return false;
+    const around = all.touching(start - SPEAKER_REACH_SECONDS, end + SPEAKER_REACH_SECONDS);
+    const isAnswered = around.some(
+      (word) => word.source === sourceOf(placed) && word.end > start - 1 && word.start < end + 1,
+    );
+    // Through the loudspeakers the microphone hears the others' words too.
+    return !isAnswered && matchWords(words, around).length === 0;
+  };
+}
+
+/** The words of one source, as the pieces of each line that one speaker said. */
+function retell(lines: readonly PlacedLine[], heard: readonly SpokenWord[]): SpokenWord[] {
+  const written = lines.map(writtenWords);
+  const matches = new Map(matchWords(written.flat(), heard, LATE_STAMP_SECONDS));
+  const voices = new TimeIndex(heard);
+  let first = 0;
+  return lines.flatMap((placed, index) => {
+    const words = written[index] ?? [];
+    const found = words.map((_word, at) => heard[matches.get(first + at) ?? -1]);
+    first += words.length;
+    const source = sourceOf(placed);
+    const speaker = voices.near(placed.start, SPEAKER_REACH_SECONDS)?.speaker ?? UNHEARD_SPEAKER[source];
+    const isEdited = placed.line.textEdited === true;
+    return piecesOf(words, usualShift(words, found), { source, speaker, isEdited });
+  });
+}
+
+/** Leaves only the matches that lie about as far from their written words as most of them do. */
+function usualShift(
+  words: readonly TimedWord[],
+  found: ReadonlyArray<SpokenWord | undefined>,
+): Array<SpokenWord | undefined> {
+  const shiftOf = (at: number) => (found[at]?.start ?? 0) - (words[at]?.start ?? 0);
+  const shifts = [...found.keys()].filter((at) => found[at]).map(shiftOf);
+  const middle = shifts.sort((a, b) => a - b)[shifts.length >> 1] ?? 0;
+  return found.map((word, at) => (Math.abs(shiftOf(at) - middle) <= SAME_LINE_SECONDS ? word : undefined));
+}
+
+function piecesOf(
+  words: readonly TimedWord[],
+  found: ReadonlyArray<SpokenWord | undefined>,
+  line: Pick<SpokenWord, 'source' | 'speaker' | 'isEdited'>,
+): SpokenWord[] {
+  const pieces: SpokenWord[] = [];
+  const first = found.findIndex(Boolean);
+  let { speaker } = found[first] ?? line;
+  let shift = first < 0 ? 0 : (found[first]?.start ?? 0) - (words[first]?.start ?? 0);
+  for (const [at, { word, ...time }] of words.entries()) {
+    const match = found[at];
+    if (match) {
+      speaker = match.speaker;
+      shift = match.start - time.start;
+    }
+    const open = pieces.at(-1);
+    const start = Math.max(open?.start ?? 0, time.start + shift);
+    const end = Math.max(start, match?.end ?? time.end + shift);
+    if (open?.speaker === speaker)
+      Object.assign(open, { word: `${open.word} ${word}`, end: Math.max(open.end, end) });
+    else pieces.push({ ...line, speaker, word, start, end });
+  }
+  return pieces;
+}
+
+function outside(heard: readonly SpokenWord[], own: readonly SpokenWord[]): SpokenWord[] {
+  const bySource = groupBy(own, ({ source }) => source);
+  const taken = {
+    system: new TimeIndex(bySource.get('system') ?? []),
+    mic: new TimeIndex(bySource.get('mic') ?? []),
+  };
+  return heard.filter(({ source, start, end }) => !taken[source].near((start + end) / 2, LINE_EDGE_SECONDS));
+}
+
+/** Without the few words here and there that are another hearing of a line beside them. */
+const wholePhrases = (words: readonly SpokenWord[]): SpokenWord[] =>
+  paragraphsOf(words, () => false).flatMap((phrase) =>
+    phrase.words && phrase.words.length >= LEAST_NEW_WORDS ? phrase.words : [],
+  );

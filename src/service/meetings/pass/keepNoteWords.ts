@@ -1,0 +1,65 @@
+import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import {
+  type ArchivedSession,
+  type MeetingAudioMeta,
+  type RecordedText,
+  secondsBetween,
+  timelineOrigin,
+  tracksOf,
+} from '../../../shared/meetings/audioMeta.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
+import { keepWords, type RecordedStretch } from '../alignment/keepWords.ts';
+import { placeEveryLine } from '../alignment/placeLines.ts';
+import { storedLines } from '../alignment/recordedNoteType.ts';
+import { extentOf } from '../archive/meetingAudioCoverage.ts';
+import { mayReplaceWordsOf } from '../engines/engineRanking.ts';
+import type { PassResult } from './reprocessMeeting.ts';
+import type { ReprocessPlan } from './reprocessPlan.ts';
+
+/** Plain text, which nobody's recording leaves where there are lines, counts as written by hand. */
+function writtenLines({ transcript }: Pick<NoteItem, 'transcript'>): StoredTranscriptSegment[] {
+  const lines = storedLines(transcript);
+  const text = transcript?.trim() ?? '';
+  return lines.length > 0 || !text || text === '[]' ? lines : [{ text, source: 'system', textEdited: true }];
+}
+
+/** Null for the pass that follows a recording by itself. */
+export type AskedFor = ReprocessPlan['redo'] | null;
+
+/** That one writes only over what it hears at least as well, and where there is nothing yet. */
+function keptWords({ text }: ArchivedSession, model: string, asked: AskedFor): RecordedStretch['keeps'] {
+  if (asked) return asked.words ? 'none' : 'all';
+  return mayReplaceWordsOf(text?.by, model) ? 'edits' : 'all';
+}
+
+/** Whether some of what was said has no words yet. */
+export const lacksWords = (note: Pick<NoteItem, 'transcript'>, { sessions }: MeetingAudioMeta): boolean =>
+  !hasTranscript(note) || sessions.some(({ text }) => text?.isWhole === false);
+
+/** What is known of a recording's words once a pass has been over them. */
+export const textAfterPass = (session: ArchivedSession, model: string, asked: AskedFor): RecordedText => ({
+  by: keptWords(session, model, asked) === 'all' ? (session.text?.by ?? '') : model,
+  isWhole: true,
+});
+
+/** Puts the words that must stay into what a pass has made of a note. */
+export function keepNoteWords(
+  note: Pick<NoteItem, 'transcript'>,
+  meta: MeetingAudioMeta,
+  result: PassResult,
+  asked: AskedFor,
+): PassResult {
+  const origin = timelineOrigin(meta);
+  const stretches = meta.sessions.map((session): RecordedStretch => {
+    const edges = tracksOf(session).flatMap(([, track]) => extentOf(track));
+    return {
+      start: secondsBetween(origin, Math.min(...edges)),
+      end: secondsBetween(origin, Math.max(...edges)),
+      keeps: keptWords(session, result.run.model, asked),
+      hasHoles: session.text?.isWhole === false,
+    };
+  });
+  const previous = placeEveryLine(writtenLines(note), origin);
+  return { ...result, segments: keepWords(result.segments, previous, stretches) };
+}
