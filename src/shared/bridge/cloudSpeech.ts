@@ -95,6 +95,8 @@ export interface StreamingStop extends IpcResult {
   /** Where the service chose it. */
   model?: string;
   audioBytesSent?: number;
+  /** The provider has not said that this is all: words that were spoken may be missing. */
+  incomplete?: boolean;
 }
 export interface StreamingStatus {
   isConnected: boolean;

@@ -5,7 +5,8 @@ export type StreamingProviderName = Extract<
   'openai-realtime' | 'tinfoil-realtime' | 'deepgram' | 'assemblyai' | 'gemini' | 'corti'
 >;
 
-export const REALTIME_MODELS: ReadonlySet<string> = new Set(['gpt-4o-mini-transcribe', 'gpt-4o-transcribe']);
+/** OpenAI's other speech model takes finished recordings only. */
+export const LIVE_TRANSCRIBE_MODEL = 'gpt-live-transcribe';
 /** Gemini's other speech model takes finished recordings only. */
 export const GEMINI_LIVE_MODEL = 'gemini-3.5-transcribe-live';
 
@@ -29,7 +30,7 @@ export function resolveStreamingProviderName({
   if (provider === 'gemini' && model === GEMINI_LIVE_MODEL) return provider;
   // Before the model is looked at: one of OpenAI's may be left in the settings.
   if (provider === 'corti' || provider === 'deepgram' || provider === 'assemblyai') return provider;
-  return REALTIME_MODELS.has(model) ? 'openai-realtime' : defaultStreamingProviderName(context);
+  return model === LIVE_TRANSCRIBE_MODEL ? 'openai-realtime' : defaultStreamingProviderName(context);
 }
 
 /** The same for a warm-up and for the start that follows it. */

@@ -33,7 +33,7 @@ const CREDENTIALS: Readonly<Record<string, Record<string, string>>> = {
   'generativelanguage.googleapis.com': { 'x-goog-api-key': KEYS.gemini },
   'api.groq.com': bearer(KEYS.groq),
   'api.x.ai': bearer(KEYS.xai),
-  'api.mistral.ai': { ...bearer(KEYS.mistral), 'x-api-key': KEYS.mistral },
+  'api.mistral.ai': bearer(KEYS.mistral),
   'openrouter.ai': bearer(KEYS.openrouter),
   'inference.tinfoil.sh': bearer(KEYS.tinfoil),
   'ai.eu.corti.app': bearer(KEYS.corti),

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { AZURE_HOST, CORTI_CLIENT_ID, CORTI_TOKEN, KEYS } from './accounts.ts';
+import { AZURE_HOST } from './accounts.ts';
+import { goneModel, noteStorage } from './chatFormat.ts';
+import { cortiRoutes } from './cortiRecordings.ts';
 import { eventStream, formOf, jsonOf, type Route, refusal, type SeenRequest, type World } from './routes.ts';
 
 const COMMON_FIELDS = ['file', 'model', 'language', 'prompt', 'response_format'];
 /** Each provider refuses the fields of the others. */
 const FIELDS: Readonly<Record<string, readonly string[]>> = {
-  'api.openai.com': [...COMMON_FIELDS, 'keywords[]', 'stream', 'chunking_strategy'],
+  'api.openai.com': ['file', 'model', 'languages[]', 'prompt', 'keywords[]', 'stream', 'response_format'],
   'api.mistral.ai': ['file', 'model', 'language', 'context_bias', 'diarize', 'timestamp_granularities'],
   'api.groq.com': COMMON_FIELDS,
   'inference.tinfoil.sh': COMMON_FIELDS,
@@ -22,57 +24,57 @@ function faultOf(form: FormData, host: string): string | undefined {
   if (host === 'api.groq.com' && String(form.get('prompt')).length > GROQ_PROMPT_LIMIT)
     return 'The prompt is too long';
   if (form.getAll('keywords[]').some((word) => /[<>\n]/.test(String(word)))) return 'Invalid keyword';
+  if (host === 'api.x.ai' && [...form.keys()].at(-1) !== 'file') return 'The file must come last';
   const stray = [...form.keys()].find((name) => !known.includes(name));
   return stray && `Unknown field: ${stray}`;
 }
 
-async function transcribeForm(request: SeenRequest, { heard: text }: World): Promise<Response> {
+async function transcribeForm(request: SeenRequest, world: World): Promise<Response> {
+  const { heard: text } = world;
   const form = await formOf(request);
-  const fault = faultOf(form, request.url.hostname);
+  const { hostname } = request.url;
+  const gone = goneModel(world, hostname, String(form.get('model')));
+  if (gone) return gone;
+  const fault = faultOf(form, hostname);
   if (fault) return refusal(400, fault);
   if (form.get('stream') === 'true') {
     const deltas = text.split(/(?= )/).map((delta) => ({ type: 'transcript.text.delta', delta }));
     return eventStream([...deltas, { type: 'transcript.text.done', text }, '[DONE]']);
   }
   const segment = { text, start: 0.5, end: 62 };
-  if (form.get('response_format') === 'diarized_json' || form.get('diarize') === 'true') {
-    return Response.json({ text, segments: [{ ...segment, speaker: 'A' }] });
-  }
+  if (form.get('diarize') === 'true')
+    return Response.json({ text, segments: [{ ...segment, speaker_id: 'speaker_1' }] });
   const timed = form.get('response_format') === 'verbose_json' || form.has('timestamp_granularities');
   return Response.json({ text, ...(timed && { segments: [segment] }) });
 }
 
-function geminiInteraction(request: SeenRequest, { heard }: World): Response {
-  const { model, input } = jsonOf(request);
+function geminiInteraction(request: SeenRequest, world: World): Response {
+  const { model, input, store } = jsonOf(request);
+  noteStorage(world, store);
   if (model !== 'gemini-3.5-transcribe') return refusal(404, `${model} takes no interactions`);
   if (!/^audio\/(webm|wav|mp3|aac|ogg|flac)$/.test(input[0].mime_type))
     return refusal(400, 'Unsupported type');
-  return Response.json({ status: 'completed', steps: [{ content: [{ type: 'text', text: heard }] }] });
+  return Response.json({ status: 'completed', steps: [{ content: [{ type: 'text', text: world.heard }] }] });
 }
 
-function cortiToken({ body }: SeenRequest): Response {
-  const form = new URLSearchParams(body.toString());
-  const known =
-    form.get('client_id') === CORTI_CLIENT_ID && form.get('client_secret') === KEYS['corti-client-secret'];
-  return known && form.get('grant_type') === 'client_credentials'
-    ? Response.json({ access_token: CORTI_TOKEN, expires_in: 300, token_type: 'Bearer' })
-    : refusal(401, `Unknown client secret ${form.get('client_secret')}`);
-}
-
-const corti = (method: Route['method'], path: string | RegExp, reply: (world: World) => object): Route => ({
-  host: /^api\.(eu|us)\.corti\.app$/,
-  method,
-  path,
-  answer: ({ headers }, world) =>
-    headers.has('tenant-name') ? Response.json(reply(world)) : refusal(400, 'Tenant-Name is required'),
-});
+/** How many a page of a list holds unless asked for more. */
+const GEMINI_PAGE = 50;
+const ANTHROPIC_PAGE = 20;
 
 function modelList({ url }: SeenRequest, { models }: World): Response {
-  if (url.hostname.endsWith('googleapis.com')) {
-    return Response.json({ models: models.map((id) => ({ name: `models/${id}` })) });
+  const { hostname, searchParams } = url;
+  if (hostname.endsWith('googleapis.com')) {
+    const page = models.slice(0, Number(searchParams.get('pageSize') ?? GEMINI_PAGE));
+    return Response.json({
+      models: page.map((id) => ({ name: `models/${id}` })),
+      ...(page.length < models.length && { nextPageToken: 'more' }),
+    });
   }
+  const page = hostname.includes('anthropic')
+    ? Number(searchParams.get('limit') ?? ANTHROPIC_PAGE)
+    : undefined;
   return Response.json({
-    data: models.map((id) => ({ id, type: 'chat', endpoints: ['/v1/chat/completions'] })),
+    data: models.slice(0, page).map((id) => ({ id, type: 'chat', endpoints: ['/v1/chat/completions'] })),
   });
 }
 
@@ -93,19 +95,7 @@ export const batchSpeechRoutes: Route[] = [
   },
   { host: 'api.x.ai', method: 'POST', path: '/v1/stt', answer: transcribeForm },
   { host: /googleapis/, method: 'POST', path: '/v1beta/interactions', answer: geminiInteraction },
-  {
-    host: /^auth\.(eu|us)\.corti\.app$/,
-    method: 'POST',
-    path: /^\/realms\/[\w-]+\/protocol\/openid-connect\/token$/,
-    open: true,
-    answer: cortiToken,
-  },
-  corti('POST', '/v2/interactions/', () => ({ interactionId: randomUUID() })),
-  corti('POST', /^\/v2\/interactions\/[\w-]+\/recordings\/$/, () => ({ recordingId: randomUUID() })),
-  corti('POST', /^\/v2\/interactions\/[\w-]+\/transcripts\/$/, ({ heard }) => ({
-    transcripts: [{ text: heard }],
-  })),
-  corti('DELETE', /^\/v2\/interactions\/[\w-]+$/, () => ({})),
+  ...cortiRoutes,
   { host: /openrouter|tinfoil/, method: 'GET', path: /\/v1\/models$/, open: true, answer: modelList },
   { host: ANY_HOST, method: 'GET', path: /\/v1(beta)?\/models$/, answer: modelList },
   {

@@ -67,13 +67,16 @@ export class CalendarServices {
     this.#post('oauth2.googleapis.com', '/revoke', (form) =>
       Response.json({ count: this.revoked.push(`${form.get('token')}`) }),
     ),
-    this.#get('www.googleapis.com', /\/calendarList$/, (email) => ({
-      items: this.#seenBy(email).map(({ id, owner }) => ({
+    this.#get('www.googleapis.com', /\/calendarList$/, (email, url) => {
+      const from = Number(url.searchParams.get('pageToken'));
+      const seen = this.#seenBy(email);
+      const items = seen.slice(from, from + PAGE).map(({ id, owner }) => ({
         id,
         summary: id,
         ...(owner === email && { primary: true }),
-      })),
-    })),
+      }));
+      return { items, ...(from + PAGE < seen.length && { nextPageToken: `${from + PAGE}` }) };
+    }),
     this.#get('www.googleapis.com', /\/events$/, (email, url) => {
       const query = url.searchParams;
       if (query.has('syncToken') && query.has('timeMin')) return refusal(400, 'A sync token takes no bounds');

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { complain, namedEvents, strictly, tokensOf } from './chatFormat.ts';
+import { complain, goneModel, namedEvents, strictly, tokensOf, unlessItDies } from './chatFormat.ts';
 import type { ModelQuestion, Route } from './routes.ts';
 
 const block = z.looseObject({
@@ -47,12 +47,15 @@ export const anthropicRoute: Route = {
   method: 'POST',
   host: 'api.anthropic.com',
   path: '/v1/messages',
-  answer: strictly(body, (given, { headers }, world) => {
+  answer: strictly(body, (given, { url, headers }, world) => {
+    const refusal = goneModel(world, url.hostname, given.model);
+    if (refusal) return refusal;
     if (headers.get('anthropic-version') !== '2023-06-01')
       return complain(world, 'anthropic-version is required');
     if (/^claude-[a-z]+-5/.test(given.model) && 'temperature' in given)
       return complain(world, 'temperature is not supported');
-    const { text = '', cutOff, toolCall } = world.reply(questionOf(given));
+    const made = world.reply(questionOf(given));
+    const { text = '', cutOff, toolCall } = made;
     const stop_reason = toolCall ? 'tool_use' : cutOff ? 'max_tokens' : 'end_turn';
     const thinking = { type: 'thinking', thinking: 'Let me see.', signature: 'signed' };
     const toolUse = toolCall && { type: 'tool_use', id: `toolu_${given.messages.length}`, ...toolCall };
@@ -81,8 +84,10 @@ export const anthropicRoute: Route = {
             { type: 'text', text: '' },
             tokensOf(text).map((token) => ({ type: 'text_delta', text: token })),
           )),
-      { type: 'message_delta', delta: { stop_reason }, usage },
-      { type: 'message_stop' },
+      ...unlessItDies(made, [
+        { type: 'message_delta', delta: { stop_reason }, usage },
+        { type: 'message_stop' },
+      ]),
     ]);
   }),
 };

@@ -1,5 +1,13 @@
 import { z } from 'zod';
-import { base64Of, complain, isOpenAiReasoner, strictly, tokensOf } from './chatFormat.ts';
+import {
+  base64Of,
+  complain,
+  goneModel,
+  isOpenAiReasoner,
+  strictly,
+  tokensOf,
+  unlessItDies,
+} from './chatFormat.ts';
 import { eventStream, type ModelQuestion, type Route } from './routes.ts';
 
 const part = z.strictObject({
@@ -23,7 +31,7 @@ type Body = z.infer<typeof body>;
 const EVERYWHERE = ['model', 'messages', 'stream', 'stream_options', 'temperature', 'tools', 'tool_choice'];
 /** Any other server takes whatever it is sent. */
 const FURTHER_PARAMETERS: Readonly<Record<string, string[]>> = {
-  'api.openai.com': ['max_tokens', 'max_completion_tokens', 'reasoning_effort'],
+  'api.openai.com': ['max_tokens', 'max_completion_tokens', 'reasoning_effort', 'store'],
   'api.groq.com': ['max_tokens', 'reasoning_effort'],
   'api.mistral.ai': ['max_tokens', 'reasoning_effort'],
   'openrouter.ai': ['max_tokens', 'max_completion_tokens', 'reasoning', 'reasoning_effort'],
@@ -38,6 +46,8 @@ function faultOf(given: Body, host: string): string | undefined {
     (name) => refused.includes(name) || (further && ![...EVERYWHERE, ...further].includes(name)),
   );
   if (unknown) return `Unsupported parameter: ${unknown}`;
+  if (host === 'openrouter.ai' && given.reasoning && !Object(given.reasoning).effort)
+    return 'reasoning needs an effort';
   return given.model.includes('gpt-oss') && given.reasoning_effort === 'none'
     ? 'reasoning_effort must be low, medium or high'
     : undefined;
@@ -64,9 +74,12 @@ export const chatCompletionsRoute: Route = {
   host: /./,
   path: /^(\/openai|\/api)?\/v1(\/ai)?\/chat\/completions$/,
   answer: strictly(body, (given, { url }, world) => {
+    const refusal = goneModel(world, url.hostname, given.model);
+    if (refusal) return refusal;
     const fault = faultOf(given, url.hostname);
     if (fault) return complain(world, fault);
-    const { text = '', cutOff, toolCall } = world.reply(questionOf(given));
+    const reply = world.reply(questionOf(given));
+    const { text = '', cutOff, toolCall } = reply;
     const finish_reason = toolCall ? 'tool_calls' : cutOff ? 'length' : 'stop';
     const tool_calls = toolCall && [
       {
@@ -96,10 +109,11 @@ export const chatCompletionsRoute: Route = {
       ...tokensOf(text).map((content) => ({ content })),
       ...(tool_calls ? [{ tool_calls }] : []),
     ];
-    const choices = [
-      ...deltas.map((delta) => ({ delta, finish_reason: null })),
-      { delta: {}, finish_reason },
-    ];
-    return eventStream([...choices.map((choice) => answer('chat.completion.chunk', choice)), '[DONE]']);
+    const chunk = (delta: object, finish_reason: string | null = null) =>
+      answer('chat.completion.chunk', { delta, finish_reason });
+    return eventStream([
+      ...deltas.map((delta) => chunk(delta)),
+      ...unlessItDies<object | string>(reply, [chunk({}, finish_reason), '[DONE]']),
+    ]);
   }),
 };

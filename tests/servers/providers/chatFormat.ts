@@ -1,10 +1,33 @@
 import type { z } from 'zod';
-import { jsonOf, type Route, refusal, type SeenRequest, trickle, type World } from './routes.ts';
+import {
+  jsonOf,
+  type ModelReply,
+  type Route,
+  refusal,
+  type SeenRequest,
+  trickle,
+  type World,
+} from './routes.ts';
 
 /** Notes the fault as well: a client that quietly asks again without a parameter has still sent a wrong one. */
-export function complain(world: World, fault: string): Response {
+export function complain(world: World, fault: string, status = 400): Response {
   world.complaints.push(fault);
-  return refusal(400, fault);
+  return refusal(status, fault);
+}
+
+/** Models that their providers have switched off, or will within weeks. */
+const GONE =
+  /^(gpt-5-(mini|nano)|gpt-4\.1(-mini|-nano)?|claude-(sonnet|opus)-4-5|groq\/compound(-mini)?|whisper-1|gpt-4o.*)$/;
+
+/** The refusal of such a model. */
+export const goneModel = (world: World, host: string, model: string): Response | undefined =>
+  /openai\.com|anthropic|groq/.test(host) && GONE.test(model)
+    ? complain(world, `The model ${model} does not exist`, 404)
+    : undefined;
+
+/** Without a word about it, some keep what they are sent. */
+export function noteStorage({ complaints }: World, store: unknown): void {
+  if (store !== false) complaints.push('The provider keeps the request');
 }
 
 /** Answers only a JSON body of exactly this shape. */
@@ -19,6 +42,10 @@ export const strictly =
     const { data, error } = shape.safeParse(jsonOf(request));
     return error ? complain(world, error.message) : answer(data, request, world);
   };
+
+/** Of a model that dies while it streams, the last events never come. */
+export const unlessItDies = <Event>({ breaksOff }: ModelReply, lastWords: Event[]): Event[] =>
+  breaksOff ? [] : lastWords;
 
 /** A few characters each, so that tags and words are cut apart. */
 export const tokensOf = (text = ''): string[] => text.match(/.{1,4}/gsu) ?? [];

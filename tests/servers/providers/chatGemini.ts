@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { complain, strictly, tokensOf } from './chatFormat.ts';
+import { complain, noteStorage, strictly, tokensOf } from './chatFormat.ts';
 import { eventStream, type ModelQuestion, type Route } from './routes.ts';
 
 const part = z.strictObject({
@@ -25,6 +25,7 @@ const body = z.strictObject({
       })
       .optional(),
   }),
+  store: z.boolean().optional(),
   tools: z.array(z.looseObject({})).optional(),
   toolConfig: z.looseObject({}).optional(),
 });
@@ -64,7 +65,8 @@ export const geminiRoute: Route = {
     const [, model = '', method] = ADDRESS.exec(url.pathname) ?? [];
     const fault = faultOf(given, model);
     if (fault) return complain(world, fault);
-    const { text, cutOff, toolCall } = world.reply(questionOf(given));
+    noteStorage(world, given.store);
+    const { text, cutOff, breaksOff, toolCall } = world.reply(questionOf(given));
     const finishReason = cutOff ? 'MAX_TOKENS' : 'STOP';
     const parts = [
       { text: 'Let me see.', thought: true },
@@ -77,7 +79,9 @@ export const geminiRoute: Route = {
     if (url.searchParams.get('alt') !== 'sse')
       return complain(world, 'Without alt=sse the stream is one JSON list');
     return eventStream(
-      parts.map((piece, index) => candidate([piece], index === parts.length - 1 ? finishReason : undefined)),
+      parts.map((piece, index) =>
+        candidate([piece], index === parts.length - 1 && !breaksOff ? finishReason : undefined),
+      ),
     );
   }),
 };

@@ -1,5 +1,15 @@
 import { z } from 'zod';
-import { base64Of, complain, isOpenAiReasoner, namedEvents, strictly, tokensOf } from './chatFormat.ts';
+import {
+  base64Of,
+  complain,
+  goneModel,
+  isOpenAiReasoner,
+  namedEvents,
+  noteStorage,
+  strictly,
+  tokensOf,
+  unlessItDies,
+} from './chatFormat.ts';
 import type { ModelQuestion, Route } from './routes.ts';
 
 const part = z.looseObject({
@@ -43,10 +53,14 @@ export const responsesRoute: Route = {
   method: 'POST',
   host: 'api.openai.com',
   path: '/v1/responses',
-  answer: strictly(body, (given, _request, world) => {
+  answer: strictly(body, (given, { url }, world) => {
+    const refusal = goneModel(world, url.hostname, given.model);
+    if (refusal) return refusal;
+    noteStorage(world, given.store);
     if (isOpenAiReasoner(given.model) && 'temperature' in given)
       return complain(world, 'Unsupported parameter: temperature');
-    const { text = '', cutOff, toolCall } = world.reply(questionOf(given));
+    const reply = world.reply(questionOf(given));
+    const { text = '', cutOff, toolCall } = reply;
     const output = toolCall
       ? {
           type: 'function_call',
@@ -80,8 +94,10 @@ export const responsesRoute: Route = {
         output_index: 0,
         delta,
       })),
-      { type: 'response.output_item.done', output_index: 0, item: { ...output, status: 'completed' } },
-      { type: `response.${response.status}`, response },
+      ...unlessItDies(reply, [
+        { type: 'response.output_item.done', output_index: 0, item: { ...output, status: 'completed' } },
+        { type: `response.${response.status}`, response },
+      ]),
     ]);
   }),
 };

@@ -62,6 +62,14 @@ async function write(answer: Response | 'cut', response: ServerResponse): Promis
   await pipeline(body, response).catch(() => undefined);
 }
 
+/** The rest of the answer to a handshake that fails. */
+function refusalOf(route: SocketRoute | undefined, request: SeenRequest): string | undefined {
+  if (!route) return '404 Not Found\r\n\r\n';
+  if (!(route.admits ?? isAuthorized)(request)) return '401 Unauthorized\r\n\r\n';
+  const fault = route.faultOf?.(request);
+  return fault && `400 Bad Request\r\n\r\n${fault}`;
+}
+
 /**
  * Every cloud provider, behind one proxy on loopback that ends TLS with a certificate of its own. A program started
  * with `env` reaches them under their real names. Plain requests to `localUrl` stand for a server of the user's own.
@@ -101,9 +109,8 @@ export async function startProviderServer(moreRoutes: readonly Route[] = []) {
   function onUpgrade(incoming: IncomingMessage, connection: Duplex, head: Buffer): void {
     const request = seen(incoming, head);
     const route = streamingSpeechRoutes.find((known) => isAt(known, request.url));
-    if (!route || !(route.admits ?? isAuthorized)(request)) {
-      return void connection.end(`HTTP/1.1 ${route ? '401 Unauthorized' : '404 Not Found'}\r\n\r\n`);
-    }
+    const refusal = refusalOf(route, request);
+    if (!route || refusal) return void connection.end(`HTTP/1.1 ${refusal}`);
     sockets.handleUpgrade(incoming, connection, head, (socket) => {
       const send = (message: object) => socket.send(JSON.stringify(message));
       const session = { url: request.url, headers: request.headers, socket, audio: [], messages: [], send };

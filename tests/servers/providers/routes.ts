@@ -34,6 +34,8 @@ export interface ModelReply {
   text?: string;
   /** The limit on its length ended it. */
   cutOff?: boolean;
+  /** The model dies while it streams: the body ends without a word about why. */
+  breaksOff?: boolean;
   toolCall?: { name: string; input: object };
 }
 
@@ -64,6 +66,8 @@ export interface Route extends Place {
 export interface SocketRoute extends Place {
   /** Whether the handshake succeeds. Without this, the host's key decides. */
   admits?(request: SeenRequest): boolean;
+  /** What is wrong with the request itself. */
+  faultOf?(request: SeenRequest): string | undefined;
   serve(session: Session, world: World): void;
 }
 

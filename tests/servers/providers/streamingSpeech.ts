@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { CORTI_TOKEN, KEYS } from './accounts.ts';
-import type { Session, SocketRoute, World } from './routes.ts';
+import type { SeenRequest, Session, SocketRoute, World } from './routes.ts';
 
 type Message = ReturnType<typeof JSON.parse>;
 
@@ -60,8 +60,10 @@ function serveRealtime(session: Session, world: World): void {
     const { format, transcription, turn_detection } = message.session.audio.input;
     if (url.hostname === 'api.openai.com' && format.rate !== 24_000)
       refuse('invalid_value', 'The rate must be 24000');
-    else if (transcription.model.startsWith('gpt-live') && turn_detection)
-      refuse('invalid_value', 'No turn detection');
+    else if (/^gpt-4o|^whisper/.test(transcription.model))
+      refuse('model_not_found', `The model ${transcription.model} does not exist`);
+    else if (transcription.model.startsWith('gpt-live') && (turn_detection || transcription.language))
+      refuse('invalid_value', 'Takes languages, and no turn detection');
     else send({ type: 'session.updated', session: message.session });
   });
   send({ type: 'session.created', session: { type: 'transcription' } });
@@ -99,6 +101,24 @@ function serveAssemblyAi(session: Session, world: World): void {
   send({ type: 'Begin', id: randomUUID(), expires_at: Math.floor(Date.now() / 1000) + 3600 });
 }
 
+const MOST_KEYTERM_TOKENS = 500;
+
+/** A word that can be spoken takes a few tokens, any other one for each of its characters. */
+const tokensOf = (term: string): number =>
+  term
+    .split(' ')
+    .reduce(
+      (sum, word) => sum + (/^[A-Z]?[a-z]*[aeiou]/.test(word) ? Math.ceil(word.length / 4) : word.length),
+      0,
+    );
+
+function deepgramFault({ url }: SeenRequest): string | undefined {
+  const tokens = url.searchParams.getAll('keyterm').reduce((sum, term) => sum + tokensOf(term), 0);
+  return tokens > MOST_KEYTERM_TOKENS
+    ? 'Keyterm limit exceeded. The maximum number of tokens across all keyterms is 500'
+    : undefined;
+}
+
 /** Says nothing until there is audio. */
 function serveDeepgram(session: Session, world: World): void {
   const { send, socket, url } = session;
@@ -116,6 +136,7 @@ function serveDeepgram(session: Session, world: World): void {
   });
   const foreignTerms = url.searchParams.get('model') === 'nova-3' ? 'keywords' : 'keyterm';
   if (url.searchParams.has(foreignTerms)) world.complaints.push(`Deepgram got ${foreignTerms}`);
+  if (!url.searchParams.has('language')) world.complaints.push('Deepgram hears English, whatever is spoken');
   listen(
     session,
     ({ type }) => {
@@ -153,6 +174,9 @@ function serveGemini(session: Session, world: World): void {
   });
 }
 
+/** It leaves the line open when it refuses another one. */
+const LANGUAGES = new Set(['en', 'da', 'de', 'fr', 'sv', 'no', 'nl', 'es', 'it', 'pt']);
+
 function serveCorti(session: Session, world: World): void {
   const { send, socket } = session;
   const tell = (text: string, isFinal: boolean) =>
@@ -169,10 +193,12 @@ function serveCorti(session: Session, world: World): void {
     isAccepted = true;
     send({ type: 'CONFIG_ACCEPTED', sessionId: randomUUID() });
   };
+  const deny = () => send({ type: 'CONFIG_DENIED', reason: 'language unavailable', sessionId: '' });
   listen(
     session,
     ({ type, configuration }) => {
-      if (type === 'config') return configuration.primaryLanguage ? setImmediate(accept) : socket.close(1008);
+      if (type === 'config')
+        return void setImmediate(LANGUAGES.has(configuration.primaryLanguage) ? accept : deny);
       turn.end();
       send({ type: type === 'flush' ? 'flushed' : 'ended' });
       if (type === 'end') socket.close(1000);
@@ -190,7 +216,7 @@ export const streamingSpeechRoutes: SocketRoute[] = [
     admits: ({ url }) => url.searchParams.get('token')?.startsWith('temporary-') === true,
     serve: serveAssemblyAi,
   },
-  { host: 'api.deepgram.com', path: '/v1/listen', serve: serveDeepgram },
+  { host: 'api.deepgram.com', path: '/v1/listen', faultOf: deepgramFault, serve: serveDeepgram },
   { host: /googleapis/, path: /BidiGenerateContent$/, admits: () => true, serve: serveGemini },
   {
     host: /^api\.(eu|us)\.corti\.app$/,

@@ -226,7 +226,7 @@ it('ends a recording as soon as it has begun when the second press comes before 
 });
 
 it('listens as long as the user speaks, however long the provider keeps him waiting', async () => {
-  const openai = { cloudTranscriptionModel: 'gpt-4o-transcribe', openaiApiKey: 'saved' };
+  const openai = { cloudTranscriptionModel: 'gpt-live-transcribe', openaiApiKey: 'saved' };
   const { push, audio, cues, called, shown } = await openSession(
     { useLocalWhisper: false, transcriptionMode: 'providers', ...openai },
     { dictationRealtimeStart: () => new Promise(() => undefined) },

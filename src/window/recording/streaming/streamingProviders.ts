@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/bridge/cloudSpeech.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import {
-  REALTIME_MODELS,
+  LIVE_TRANSCRIBE_MODEL,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
 import { isSelfHostedTranscription } from '../../../shared/speech/selfHostedTranscription.ts';
@@ -91,5 +91,5 @@ export function shouldUseStreaming(settings: SettingsFields): boolean {
       true
     );
   }
-  return STREAMING_ONLY_PROVIDERS.has(provider) || (provider === 'openai' && REALTIME_MODELS.has(model));
+  return STREAMING_ONLY_PROVIDERS.has(provider) || (provider === 'openai' && model === LIVE_TRANSCRIBE_MODEL);
 }

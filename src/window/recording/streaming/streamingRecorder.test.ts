@@ -21,7 +21,7 @@ const cloudSettings = (changes: Partial<SettingsFields> = {}): SettingsFields =>
   transcriptionMode: 'providers',
   useLocalWhisper: false,
   cloudTranscriptionProvider: 'openai',
-  cloudTranscriptionModel: 'gpt-4o-transcribe',
+  cloudTranscriptionModel: 'gpt-live-transcribe',
   openaiApiKey: 'saved',
   ...changes,
 });

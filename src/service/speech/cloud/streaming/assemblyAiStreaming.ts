@@ -1,5 +1,5 @@
 import type { Connection, Handshake } from './connection.ts';
-import { type SessionOptions, SocketClient } from './socketClient.ts';
+import { type SessionOptions, SocketClient, spokenLanguage } from './socketClient.ts';
 import type { SessionText } from './streamingClient.ts';
 
 interface Message {
@@ -21,14 +21,19 @@ const MIN_FRAME_MS = 50;
 const MAX_FRAME_MS = 250;
 const MOST_KEYTERMS = 100;
 
+/** Told the language, it hears no other. The quicker models are each made for theirs. */
+const TAKES_LANGUAGES = /^universal-3/;
+
 function socketAddress({
   token,
   sampleRate,
   model,
+  language,
   minTurnSilence,
   maxTurnSilence,
   keyterms,
 }: SessionOptions) {
+  const spoken = spokenLanguage(language)?.split('-')[0];
   const query = new URLSearchParams({
     sample_rate: String(sampleRate),
     encoding: 'pcm_s16le',
@@ -38,6 +43,7 @@ function socketAddress({
     ...(minTurnSilence !== undefined && { min_turn_silence: String(minTurnSilence) }),
     ...(maxTurnSilence !== undefined && { max_turn_silence: String(maxTurnSilence) }),
     ...(keyterms?.length && { keyterms_prompt: JSON.stringify(keyterms.slice(0, MOST_KEYTERMS)) }),
+    ...(spoken && TAKES_LANGUAGES.test(model ?? '') && { language_codes: JSON.stringify([spoken]) }),
   });
   return `wss://streaming.assemblyai.com/v3/ws?${query}`;
 }
@@ -52,6 +58,7 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
   /** Ended, and still waiting for its formatted form. */
   #bareTurn: { order: number; text: string; startedAt: number } | null = null;
   #audioDuration: number | undefined;
+  #isTerminated = false;
 
   override finalize(): boolean {
     return this.connection?.send({ type: 'ForceEndpoint' }) ?? false;
@@ -63,6 +70,7 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
     this.#lastFinalOrder = -1;
     this.#bareTurn = null;
     this.#audioDuration = undefined;
+    this.#isTerminated = false;
     return {
       open: () => this.needs.openSocket(socketAddress(options)),
       confirms: ({ type }) => type === 'Begin',
@@ -99,6 +107,7 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
         break;
       case 'Termination':
         this.#audioDuration = message.audio_duration_seconds;
+        this.#isTerminated = true;
         this.cleanup();
         this.onSessionEnd?.(this.finish());
         break;
@@ -107,8 +116,10 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
     }
   }
 
-  protected async endInOrder(connection: Connection<Message>): Promise<void> {
-    if (connection.send({ type: 'Terminate' })) await connection.until(() => false, TERMINATION_TIMEOUT_MS);
+  protected async endInOrder(connection: Connection<Message>): Promise<boolean> {
+    if (connection.send({ type: 'Terminate' }))
+      await connection.until(() => this.#isTerminated, TERMINATION_TIMEOUT_MS);
+    return this.#isTerminated;
   }
 
   protected override finish(): SessionText {

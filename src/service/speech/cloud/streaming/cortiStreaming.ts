@@ -5,6 +5,8 @@ import { type SessionOptions, SocketClient, spokenLanguage } from './socketClien
 interface Message {
   type: string;
   sessionId?: string;
+  /** Of a refused configuration. */
+  reason?: string;
   data?: { text?: string; isFinal?: boolean; start?: number };
   error?: { title?: string; details?: string };
 }
@@ -53,8 +55,9 @@ export class CortiStreaming extends SocketClient<Message> {
     connection.send(frame);
   }
 
-  protected hear({ type, sessionId, data, error }: Message): void {
+  protected hear({ type, sessionId, reason, data, error }: Message): void {
     if (type === 'CONFIG_ACCEPTED') this.sessionId = sessionId ?? null;
+    else if (type.startsWith('CONFIG_')) this.reportError(`Corti refused the session: ${reason || type}`);
     if (type === 'flushed') this.#isFlushed = true;
     if (type === 'error') this.reportError(error?.title || error?.details || 'Corti error');
     if (type !== 'transcript' || !data?.text) return;
@@ -63,10 +66,11 @@ export class CortiStreaming extends SocketClient<Message> {
   }
 
   /** The last finals come ahead of the flush's acknowledgement. */
-  protected async endInOrder(connection: Connection<Message>): Promise<void> {
+  protected async endInOrder(connection: Connection<Message>): Promise<boolean> {
     this.finalize();
     await connection.until(() => this.#isFlushed, TERMINATION_TIMEOUT_MS);
     connection.send({ type: 'end' });
     this.onSessionEnd?.(this.finish());
+    return this.#isFlushed;
   }
 }

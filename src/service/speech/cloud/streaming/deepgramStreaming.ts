@@ -25,12 +25,33 @@ const NOVA3_LANGUAGES = new Set(
   ).split(' '),
 );
 
+/** For all terms together. The provider counts the tokens of its own model. */
+const MOST_KEYTERM_TOKENS = 500;
+
+/** Without one the provider would hear English, whatever is spoken. */
+const languageOf = ({ language }: SessionOptions): string => spokenLanguage(language) ?? 'multi';
+
 /** The language decides, so that one which the newer model lacks still works. */
-const modelFor = (language?: string): string =>
-  !language || NOVA3_LANGUAGES.has(language.split('-')[0]?.toLowerCase() ?? '') ? 'nova-3' : 'nova-2';
+const modelFor = (language: string): string =>
+  NOVA3_LANGUAGES.has(language.split('-')[0]?.toLowerCase() ?? '') ? 'nova-3' : 'nova-2';
+
+/** Plain words are cut into syllables; whatever else there is can take a token for every character. */
+function tokensAtMost(term: string): number {
+  const plainLetters = term.match(/[a-z]/g)?.length ?? 0;
+  return 1 + Math.ceil(plainLetters / 3) + term.length - plainLetters;
+}
+
+/** The first terms that fit all together. */
+function fittingKeyterms(terms: readonly string[]): string[] {
+  let tokens = 0;
+  return terms.filter(Boolean).filter((term) => {
+    tokens += tokensAtMost(term);
+    return tokens <= MOST_KEYTERM_TOKENS;
+  });
+}
 
 function socketAddress({ sampleRate, keyterms = [], ...options }: SessionOptions): string {
-  const language = spokenLanguage(options.language);
+  const language = languageOf({ sampleRate, ...options });
   const model = modelFor(language);
   const query = new URLSearchParams({
     encoding: 'linear16',
@@ -39,9 +60,9 @@ function socketAddress({ sampleRate, keyterms = [], ...options }: SessionOptions
     model,
     punctuate: 'true',
     interim_results: 'true',
-    ...(language && { language }),
+    language,
   });
-  for (const term of keyterms.filter(Boolean))
+  for (const term of fittingKeyterms(keyterms))
     query.append(model === 'nova-3' ? 'keyterm' : 'keywords', term);
   return `wss://api.deepgram.com/v1/listen?${query}`;
 }
@@ -53,6 +74,7 @@ export class DeepgramStreaming extends SocketClient<Message> {
   /** What a socket that stood by was given, until it has shown that it still hears. */
   #unanswered: Uint8Array[] | null = null;
   #replacement: Promise<void> | null = null;
+  #hasSummedUp = false;
 
   override finalize(): boolean {
     return this.connection?.send({ type: 'Finalize' }) ?? false;
@@ -81,7 +103,8 @@ export class DeepgramStreaming extends SocketClient<Message> {
   protected prepare(options: SessionOptions): Handshake<Message> {
     this.#isStandingBy = false;
     this.#unanswered = null;
-    this.currentModel = modelFor(spokenLanguage(options.language));
+    this.#hasSummedUp = false;
+    this.currentModel = modelFor(languageOf(options));
     return {
       open: () => this.needs.openSocket(socketAddress(options), { Authorization: `Token ${options.token}` }),
       timeoutMs: WEBSOCKET_TIMEOUT_MS,
@@ -90,8 +113,18 @@ export class DeepgramStreaming extends SocketClient<Message> {
     };
   }
 
+  /** A session without the dictionary is better than none. */
+  protected override yieldsTo(refusal: Error): boolean {
+    if (!refusal.message.endsWith(' 400') || !this.options.keyterms?.length) return false;
+    this.log('warn', 'refused the key terms', { terms: this.options.keyterms.length });
+    this.options = { ...this.options, keyterms: [] };
+    return true;
+  }
+
   protected began(connection: Connection<Message>): void {
     this.sessionStartedAt = Date.now();
+    // A replacement is sent all of it anew.
+    this.audioBytesSent = 0;
     let bytesAtLastLook = this.audioBytesSent;
     connection.every(KEEPALIVE_INTERVAL_MS, () => {
       const isQuiet = bytesAtLastLook === this.audioBytesSent;
@@ -106,7 +139,10 @@ export class DeepgramStreaming extends SocketClient<Message> {
   }
 
   protected hear(message: Message): void {
-    if (message.type === 'Metadata') this.sessionId = message.request_id ?? null;
+    if (message.type === 'Metadata') {
+      this.sessionId = message.request_id ?? null;
+      this.#hasSummedUp = true;
+    }
     if (message.type === 'Error') this.reportError(message.description || 'Deepgram error');
     if (message.type !== 'Results' || this.#isStandingBy) return;
     this.#unanswered = null;
@@ -115,8 +151,12 @@ export class DeepgramStreaming extends SocketClient<Message> {
     else if (transcript) this.onPartialTranscript?.(transcript);
   }
 
-  protected async endInOrder(connection: Connection<Message>): Promise<void> {
-    if (connection.send({ type: 'CloseStream' })) await connection.until(() => false, TERMINATION_TIMEOUT_MS);
+  /** The summary follows the last results. */
+  protected async endInOrder(connection: Connection<Message>): Promise<boolean> {
+    this.#hasSummedUp = false;
+    if (connection.send({ type: 'CloseStream' }))
+      await connection.until(() => this.#hasSummedUp, TERMINATION_TIMEOUT_MS);
+    return this.#hasSummedUp;
   }
 
   #replaceIfDeaf(): void {
@@ -124,7 +164,6 @@ export class DeepgramStreaming extends SocketClient<Message> {
     if (!replay || this.isDisconnecting) return;
     this.log('warn', 'warm connection unresponsive, reconnecting', { audioBytesSent: this.audioBytesSent });
     this.cleanup();
-    this.audioBytesSent = 0;
     this.#replacement = this.open(replay)
       .catch((failure) => this.reportLoss(failure))
       .finally(() => {

@@ -142,7 +142,8 @@ it('shows the partial text in the pill where asked to, and tells of a lost conne
   await expect
     .poll(() => pushed)
     .toEqual([
-      ['onDictationRealtimeSessionEnd', { text: '' }],
+      ['onDictationRealtimeFinal', 'Hello'],
+      ['onDictationRealtimeSessionEnd', { text: 'Hello' }],
       ['no preview'],
       ['onDictationRealtimeError', 'Connection lost (code: 1011)'],
       ['no preview'],

@@ -99,10 +99,16 @@ export class DictationStream {
     const session = this.#release();
     if (!session) return { success: true, text: '' };
     const { client } = session;
-    const { text } = await client.disconnect(session.isTaken && !discard);
+    const { text, incomplete } = await client.disconnect(session.isTaken && !discard);
     session.stopWatchingPage();
     const { currentModel: model, audioBytesSent } = client;
-    return { success: true, text, audioBytesSent, ...(model && { model }) };
+    return {
+      success: true,
+      text,
+      audioBytesSent,
+      ...(model && { model }),
+      ...(incomplete && { incomplete }),
+    };
   }
 
   status(): StreamingStatus {

@@ -92,11 +92,12 @@ export class GeminiLiveStreaming extends SocketClient<Message> {
     if (serverContent.generationComplete) this.#hasTurnEnded = true;
   }
 
-  protected async endInOrder(connection: Connection<Message>): Promise<void> {
-    if (this.audioBytesSent === 0) return;
+  protected async endInOrder(connection: Connection<Message>): Promise<boolean> {
+    if (this.audioBytesSent === 0) return true;
     this.finalize();
     const left = (this.#audioEndedAt ?? 0) + DISCONNECT_TIMEOUT_MS - Date.now();
     await connection.until(() => this.#hasTurnEnded, left);
+    return this.#hasTurnEnded;
   }
 
   protected override lost(error: Error, wasClosed: boolean): void {

@@ -1,21 +1,16 @@
-import type { WebSocket } from 'ws';
 import type { Connection, Handshake } from './connection.ts';
+import type { RealtimeService } from './realtimeServices.ts';
+import { RealtimeTurns } from './realtimeTurns.ts';
 import { base64Of, type ClientNeeds, type SessionOptions, SocketClient } from './socketClient.ts';
+import type { SessionText } from './streamingClient.ts';
 
 export interface RealtimeEvent {
   type: string;
+  /** The turn that it is about, where the service names them. */
+  item_id?: string;
   delta?: string;
   transcript?: string;
   error?: { code?: string; message?: string };
-}
-
-/** A service that speaks the realtime protocol. */
-export interface RealtimeService {
-  label: string;
-  defaultModel: string;
-  /** The only rate that it takes; without one it takes the rate of the capture. */
-  inputRate?: number;
-  open(model: string, key: string): Promise<WebSocket>;
 }
 
 export const TURN_COMPLETED = 'conversation.item.input_audio_transcription.completed';
@@ -23,19 +18,12 @@ export const TURN_FAILED = 'conversation.item.input_audio_transcription.failed';
 export const COMMIT = { type: 'input_audio_buffer.commit' };
 
 const WEBSOCKET_TIMEOUT_MS = 15_000;
-const DISCONNECT_TIMEOUT_MS = 3000;
-const LIVE_TRANSCRIBE_COMMIT_TIMEOUT_MS = 30_000;
+const LAST_TURN_TIMEOUT_MS = 3000;
+/** For a turn that holds the whole dictation. */
+const ONLY_TURN_TIMEOUT_MS = 30_000;
 /** The provider ends every session after an hour. */
 const SESSION_PREEMPT_MS = 55 * 60_000;
 const DEFAULT_VAD_THRESHOLD = 0.6;
-
-const openAiService = ({ openSocket }: ClientNeeds): RealtimeService => ({
-  label: 'OpenAI Realtime',
-  defaultModel: 'gpt-4o-mini-transcribe',
-  inputRate: 24_000,
-  open: (_model, key) =>
-    openSocket('wss://api.openai.com/v1/realtime?intent=transcription', { Authorization: `Bearer ${key}` }),
-});
 
 /** The provider's own turn detection had committed everything already. */
 export const isEmptyBuffer = ({ error }: RealtimeEvent): boolean =>
@@ -58,27 +46,27 @@ export function resample(frame: Uint8Array, ratio: number): Uint8Array {
   return new Uint8Array(output.buffer);
 }
 
-/** The provider cuts the sound into turns, and sends the text of each as it grows. */
+/** The provider sends the text of each turn as it grows. */
 export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
   protected readonly label: string;
-  protected currentPartial = '';
+  /** Of the turn that no event has named yet. */
   protected speechStartedAt: number | null = null;
+  protected hasFailedTurn = false;
   readonly #service: RealtimeService;
-  /** Cut by the provider, and not transcribed yet. */
-  #openTurns = 0;
+  #turns = new RealtimeTurns();
   #isCommitAnswered = false;
   #speechStartedCount = 0;
 
-  constructor(needs: ClientNeeds, service = openAiService(needs)) {
+  constructor(needs: ClientNeeds, service: RealtimeService) {
     super(needs);
     this.label = service.label;
     this.#service = service;
   }
 
   protected prepare({ token }: SessionOptions): Handshake<RealtimeEvent> {
-    this.currentPartial = '';
     this.speechStartedAt = null;
-    this.#openTurns = 0;
+    this.hasFailedTurn = false;
+    this.#turns = new RealtimeTurns();
     this.#speechStartedCount = 0;
     return {
       open: () => this.#service.open(this.#model, token),
@@ -112,12 +100,14 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
         this.#speechStartedCount += 1;
         break;
       case 'input_audio_buffer.committed':
-        this.#openTurns += 1;
+        this.#turns.cut(event.item_id, this.#speechStart);
+        this.speechStartedAt = null;
         this.#isCommitAnswered = true;
         break;
       case 'conversation.item.input_audio_transcription.delta':
-        this.currentPartial += event.delta ?? '';
-        if (event.delta) this.onPartialTranscript?.(this.currentPartial);
+        if (!event.delta) break;
+        this.#turns.grow(event.item_id, event.delta, this.#speechStart);
+        this.onPartialTranscript?.(this.#turns.text);
         break;
       case TURN_COMPLETED:
       case TURN_FAILED:
@@ -129,7 +119,7 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
   }
 
   /** A turn that the provider cut just before the end is waited for too, or the last sentence would be lost. */
-  protected async endInOrder(connection: Connection<RealtimeEvent>): Promise<void> {
+  protected async endInOrder(connection: Connection<RealtimeEvent>): Promise<boolean> {
     const { audioBytesSent, completedSegments } = this;
     const facts = {
       audioBytesSent,
@@ -137,13 +127,20 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
       speechStartedCount: this.#speechStartedCount,
     };
     this.log('debug', 'disconnect', facts);
-    if (audioBytesSent === 0) return;
+    if (audioBytesSent === 0) return true;
     this.#isCommitAnswered = false;
     connection.send(COMMIT);
-    const budget = this.#isLiveTranscribe ? LIVE_TRANSCRIBE_COMMIT_TIMEOUT_MS : DISCONNECT_TIMEOUT_MS;
-    const hasAllTurns = () => this.#isCommitAnswered && this.#openTurns === 0;
+    const budget = this.#service.detectsTurns ? LAST_TURN_TIMEOUT_MS : ONLY_TURN_TIMEOUT_MS;
+    const hasAllTurns = () => this.#isCommitAnswered && this.#turns.isEmpty;
     await connection.until(hasAllTurns, budget);
-    if (connection.isReady && !hasAllTurns()) this.log('warn', 'commit timeout, using accumulated text');
+    if (!hasAllTurns()) this.log('warn', 'ended with a turn still open');
+    return hasAllTurns() && !this.hasFailedTurn;
+  }
+
+  /** What was heard of a turn that never came to its end is better than a gap. */
+  protected override finish(): SessionText {
+    for (const { text, startedAt } of this.#turns.takeAll()) this.addFinal(text, startedAt);
+    return super.finish();
   }
 
   protected override lost(error: Error, wasClosed: boolean): void {
@@ -155,13 +152,12 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
     return this.options.model || this.#service.defaultModel;
   }
 
-  get #inputRate(): number {
-    return this.#service.inputRate ?? this.options.sampleRate;
+  get #speechStart(): number {
+    return this.speechStartedAt ?? Date.now();
   }
 
-  /** Such a model takes no turn detection: its one turn ends with the commit. */
-  get #isLiveTranscribe(): boolean {
-    return this.#model.startsWith('gpt-live-transcribe');
+  get #inputRate(): number {
+    return this.#service.inputRate ?? this.options.sampleRate;
   }
 
   #configuration() {
@@ -169,24 +165,26 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
     const detection = { type: 'server_vad', threshold, silence_duration_ms: 600, prefix_padding_ms: 500 };
     const input = {
       format: { type: 'audio/pcm', rate: this.#inputRate },
-      transcription: { model: this.#model },
-      turn_detection: this.#isLiveTranscribe ? null : detection,
+      transcription: { model: this.#model, ...this.#service.hintsOf?.(this.options) },
+      turn_detection: this.#service.detectsTurns ? detection : null,
     };
     return { type: 'transcription', audio: { input } };
   }
 
-  #endTurn({ type, transcript, error }: RealtimeEvent): void {
-    // A service that does not announce its turns answers a commit with the turn itself.
-    if (this.#openTurns === 0) this.#isCommitAnswered = true;
-    else this.#openTurns -= 1;
-    if (type === TURN_FAILED) {
-      this.log('debug', 'turn failed', error);
-      return;
+  #endTurn({ type, item_id, transcript = '', error }: RealtimeEvent): void {
+    const hasFailed = type === TURN_FAILED;
+    const wasAnnounced = this.#turns.end(item_id, hasFailed ? undefined : transcript, this.#speechStart);
+    if (!wasAnnounced) {
+      // Such a service answers a commit with the turn itself.
+      this.#isCommitAnswered = true;
+      this.speechStartedAt = null;
     }
-    const startedAt = this.speechStartedAt ?? Date.now();
-    this.currentPartial = '';
-    this.speechStartedAt = null;
-    this.addFinal(transcript, startedAt);
+    if (hasFailed) {
+      this.hasFailedTurn = true;
+      this.log('warn', 'turn failed', error);
+    }
+    for (const { text, startedAt } of this.#turns.takeFinished()) this.addFinal(text, startedAt);
+    if (this.#turns.text) this.onPartialTranscript?.(this.#turns.text);
   }
 
   #hearError(event: RealtimeEvent): void {

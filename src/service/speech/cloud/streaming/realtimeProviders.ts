@@ -6,10 +6,11 @@ import { AssemblyAiStreaming } from './assemblyAiStreaming.ts';
 import { CortiStreaming } from './cortiStreaming.ts';
 import { DeepgramStreaming } from './deepgramStreaming.ts';
 import { GeminiLiveStreaming } from './geminiLiveStreaming.ts';
+import { MeetingRealtimeStreaming } from './meetingRealtimeStreaming.ts';
 import { OpenAIRealtimeStreaming } from './openAIRealtimeStreaming.ts';
+import { openAiService, tinfoilService } from './realtimeServices.ts';
 import type { ClientNeeds } from './socketClient.ts';
 import type { ConnectOptions, DictationClient, RealtimeProviderId } from './streamingClient.ts';
-import { TinfoilRealtimeStreaming, tinfoilService } from './tinfoilRealtimeStreaming.ts';
 
 export interface RealtimeNeeds extends ClientNeeds {
   providers: Pick<Providers, 'keys' | 'corti' | 'tinfoil' | 'fetch'>;
@@ -61,14 +62,15 @@ async function assemblyAiToken(needs: RealtimeNeeds): Promise<string> {
 const REALTIME_PROVIDERS: Readonly<Record<RealtimeProviderId, RealtimeProvider>> = {
   'openai-realtime': {
     credential: storedKey('openai', 'OpenAI'),
-    client: (needs) => new OpenAIRealtimeStreaming(needs),
-    fixedAtConnect: ['model', 'sampleRate'],
+    client: (needs) => new OpenAIRealtimeStreaming(needs, openAiService(needs)),
+    meetingClient: (needs) => new MeetingRealtimeStreaming(needs, openAiService(needs)),
+    fixedAtConnect: ['model', 'sampleRate', 'language', 'keyterms'],
     unused: { closeAfterMs: 5 * MINUTE },
   },
   'tinfoil-realtime': {
     credential: storedKey('tinfoil', 'Tinfoil', 'NO_API'),
     client: (needs) => new OpenAIRealtimeStreaming(needs, tinfoilService(needs.providers.tinfoil)),
-    meetingClient: (needs) => new TinfoilRealtimeStreaming(needs, tinfoilService(needs.providers.tinfoil)),
+    meetingClient: (needs) => new MeetingRealtimeStreaming(needs, tinfoilService(needs.providers.tinfoil)),
     fixedAtConnect: ['model', 'sampleRate'],
     unused: { closeAfterMs: 5 * MINUTE },
   },
@@ -76,7 +78,7 @@ const REALTIME_PROVIDERS: Readonly<Record<RealtimeProviderId, RealtimeProvider>>
     credential: assemblyAiToken,
     isSingleUse: true,
     client: (needs) => new AssemblyAiStreaming(needs),
-    fixedAtConnect: ['model', 'sampleRate', 'keyterms'],
+    fixedAtConnect: ['model', 'sampleRate', 'language', 'keyterms'],
     // It charges for the time that a session is open.
     unused: { closeAfterMs: 5 * MINUTE, reopenWithinMs: 4.5 * MINUTE },
   },

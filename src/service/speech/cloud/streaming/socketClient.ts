@@ -14,8 +14,6 @@ export interface ClientNeeds {
 export type SessionOptions = ConnectOptions & { sampleRate: number };
 
 const USUAL_SAMPLE_RATE = 16_000;
-/** Of sound that is kept while there is no session yet. */
-const HELD_SECONDS = 3;
 
 export const spokenLanguage = (language?: string): string | undefined =>
   language && language !== 'auto' ? language : undefined;
@@ -48,7 +46,8 @@ export abstract class SocketClient<Message> implements DictationClient {
   protected options: SessionOptions = { token: '', sampleRate: USUAL_SAMPLE_RATE };
   protected connection: Connection<Message> | undefined;
   protected isDisconnecting = false;
-  #held: { frames: Uint8Array[]; bytes: number } | null = null;
+  /** The sound that came while there is no session yet. */
+  #held: Uint8Array[] | null = null;
   #isLossReported = false;
 
   constructor(needs: ClientNeeds) {
@@ -61,8 +60,8 @@ export abstract class SocketClient<Message> implements DictationClient {
   protected abstract began(connection: Connection<Message>): void;
   protected abstract hear(message: Message): void;
   protected abstract transmit(frame: Uint8Array, connection: Connection<Message>): void;
-  /** Has the provider deliver what it still owes, within a bounded time. */
-  protected abstract endInOrder(connection: Connection<Message>): Promise<void>;
+  /** Has the provider deliver what it still owes, within a bounded time. Answers whether it says that this is all. */
+  protected abstract endInOrder(connection: Connection<Message>): Promise<boolean>;
 
   get isConnected(): boolean {
     return this.connection?.isReady === true;
@@ -73,7 +72,7 @@ export abstract class SocketClient<Message> implements DictationClient {
   }
 
   beginConnecting(): void {
-    this.#held ??= { frames: [], bytes: 0 };
+    this.#held ??= [];
   }
 
   async connect(options: ConnectOptions): Promise<void> {
@@ -93,10 +92,7 @@ export abstract class SocketClient<Message> implements DictationClient {
       this.transmit(frame, this.connection);
       return true;
     }
-    if (this.#held && this.#held.bytes < HELD_SECONDS * this.options.sampleRate * 2) {
-      this.#held.frames.push(Uint8Array.from(frame));
-      this.#held.bytes += frame.byteLength;
-    }
+    this.#held?.push(Uint8Array.from(frame));
     return false;
   }
 
@@ -109,10 +105,11 @@ export abstract class SocketClient<Message> implements DictationClient {
   takeOver(): void {}
 
   async disconnect(inOrder = true): Promise<SessionText> {
+    const { connection } = this;
     this.isDisconnecting = true;
     try {
-      if (inOrder && this.connection?.isReady) await this.endInOrder(this.connection);
-      return this.finish();
+      const isAll = inOrder && connection?.isReady === true && (await this.endInOrder(connection));
+      return { ...this.finish(), ...(!isAll && this.audioBytesSent > 0 && { incomplete: true }) };
     } finally {
       this.cleanup();
       this.isDisconnecting = false;
@@ -131,7 +128,7 @@ export abstract class SocketClient<Message> implements DictationClient {
     this.beginConnecting();
     const connection: Connection<Message> = new Connection(this.prepare(this.options), {
       onReady: () => {
-        const frames = [...first, ...(this.#held?.frames ?? [])];
+        const frames = [...first, ...(this.#held ?? [])];
         this.#held = null;
         this.began(connection);
         for (const frame of frames) this.sendAudio(frame);
@@ -144,9 +141,18 @@ export abstract class SocketClient<Message> implements DictationClient {
     try {
       await connection.ready;
     } catch (failure) {
-      if (this.connection === connection) this.cleanup();
-      throw withStatusDetails(this.#withoutToken(failure as Error));
+      const refusal = withStatusDetails(this.#withoutToken(failure as Error));
+      if (this.connection === connection) {
+        if (this.yieldsTo(refusal)) return this.open(first);
+        this.cleanup();
+      }
+      throw refusal;
     }
+  }
+
+  /** Whether it asks for less now, so that another attempt makes sense. */
+  protected yieldsTo(_refusal: Error): boolean {
+    return false;
   }
 
   /** The session is over, whichever way: this is all its text. */

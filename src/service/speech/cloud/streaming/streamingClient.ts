@@ -33,6 +33,8 @@ export interface SessionText {
   text: string;
   /** Seconds, where the provider tells. */
   audioDuration?: number;
+  /** The provider has not said that this is all: a turn failed, came too late, or the line broke. */
+  incomplete?: boolean;
 }
 
 /** Owners set them before `connect` and may replace them at any time. */

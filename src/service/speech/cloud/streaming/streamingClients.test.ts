@@ -1,9 +1,12 @@
 import { once } from 'node:events';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { Session } from '../../../../../tests/servers/providers/routes.ts';
+import { silentLogger as logger } from '../../../../shared/logger.ts';
+import { openSocket } from '../../../core/network/openSocket.ts';
 import { withProviderServer } from '../../../providers/testing/providersTestBed.ts';
 import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
 import { resample } from './openAIRealtimeStreaming.ts';
+import { realtimeProvider } from './realtimeProviders.ts';
 import type { ConnectOptions, RealtimeProviderId } from './streamingClient.ts';
 
 const server = withProviderServer();
@@ -15,10 +18,14 @@ const completed = (transcript: string) => ({ type: `${TURN}.completed`, transcri
 /** From here on the test speaks for the provider. */
 const confirmOnly = (confirmation: object) => server().serveNext(({ send }) => send(confirmation));
 
-/** As a meeting does it. */
-async function connect(provider: RealtimeProviderId, options: Partial<ConnectOptions> = {}) {
-  const { cloud } = await startCloudSpeech();
-  const client = await cloud.createStreamingClient(provider);
+async function connect(
+  provider: RealtimeProviderId,
+  { isMeeting = false, ...options }: Partial<ConnectOptions> & { isMeeting?: boolean } = {},
+) {
+  const { cloud, providers } = await startCloudSpeech();
+  const client = isMeeting
+    ? await cloud.createStreamingClient(provider)
+    : realtimeProvider(provider).client({ providers, openSocket, logger });
   onTestFinished(() => client.cleanup());
   const events: unknown[][] = [];
   client.onPartialTranscript = (text) => events.push(['partial', text]);
@@ -48,7 +55,24 @@ it.each([
   ]);
 });
 
-it('sends what was held during the handshake first, up to three seconds of it', async () => {
+it.each([
+  ['openai-realtime', { type: 'session.updated' }],
+  ['tinfoil-realtime', { type: 'session.updated' }],
+  ['assemblyai-realtime', { type: 'Begin' }],
+  ['deepgram-realtime', {}],
+  ['gemini-realtime', { setupComplete: {} }],
+  ['corti-realtime', { type: 'CONFIG_ACCEPTED' }],
+] as const)('calls no text whole that %s has not ended', async (provider, confirmation) => {
+  confirmOnly(confirmation);
+  const { client } = await connect(provider);
+  client.sendAudio(speechOf(4800));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const ending = client.disconnect();
+  vi.advanceTimersByTime(30_000);
+  expect(await ending).toEqual({ text: '', incomplete: true });
+});
+
+it('sends all that was held during the handshake first', async () => {
   const { cloud } = await startCloudSpeech();
   const client = await cloud.createStreamingClient('corti-realtime');
   client.beginConnecting?.();
@@ -59,7 +83,7 @@ it('sends what was held during the handshake first, up to three seconds of it', 
   await client.disconnect();
   expect([taken.includes(true), server().sessions[0]?.audio.map(([first]) => first)]).toEqual([
     false,
-    [1, 2, 3, 5],
+    [1, 2, 3, 4, 5],
   ]);
 });
 
@@ -79,11 +103,15 @@ it.each([
   [
     'finds nothing left to commit',
     [{ type: 'error', error: { code: 'input_audio_buffer_commit_empty' } }, completed('One.')],
-    'One.',
+    { text: 'One.' },
   ],
-  ['cuts another turn', [completed('One.'), COMMITTED, completed('Two.')], 'One. Two.'],
-  ['fails at the last turn', [COMMITTED, completed('One.'), { type: `${TURN}.failed` }], 'One.'],
-])('waits for a turn that OpenAI had just cut, when the end %s', async (_how, answers, text) => {
+  ['cuts another turn', [completed('One.'), COMMITTED, completed('Two.')], { text: 'One. Two.' }],
+  [
+    'fails at the last turn',
+    [COMMITTED, completed('One.'), { type: `${TURN}.failed` }],
+    { text: 'One.', incomplete: true },
+  ],
+])('waits for a turn that OpenAI had just cut, when the end %s', async (_how, answers, end) => {
   confirmOnly({ type: 'session.updated' });
   const { client, session, events } = await connect('openai-realtime');
   client.sendAudio(speechOf(4800));
@@ -97,7 +125,28 @@ it.each([
     session.socket.ping();
     await Promise.race([once(session.socket, 'pong'), ending]);
   }
-  expect([await ending, events.filter(([kind]) => kind === 'error')]).toEqual([{ text }, []]);
+  expect([await ending, events.filter(([kind]) => kind === 'error')]).toEqual([end, []]);
+});
+
+it('tells the turns of OpenAI as they were spoken, and keeps what it had heard of one that fails', async () => {
+  const { session, events } = await connect('openai-realtime');
+  const turn = (item_id: string, event: object) => session.send({ ...event, item_id });
+  turn('long', COMMITTED);
+  turn('short', COMMITTED);
+  turn('last', COMMITTED);
+  turn('short', completed('Thank you.'));
+  turn('long', { type: `${TURN}.delta`, delta: 'Send the' });
+  turn('long', completed('Send the contract.'));
+  turn('last', { type: `${TURN}.delta`, delta: 'Cancel' });
+  turn('last', { type: `${TURN}.failed` });
+  await expect
+    .poll(() => events.filter(([kind]) => kind === 'final').map(([, text]) => text))
+    .toEqual(['Send the contract.', 'Send the contract. Thank you.', 'Send the contract. Thank you. Cancel']);
+  expect(events.filter(([kind]) => kind === 'partial').map(([, text]) => text)).toEqual([
+    'Thank you.',
+    'Send the Thank you.',
+    'Cancel',
+  ]);
 });
 
 it('takes the partial text back of a turn that was no speech after all', async () => {
@@ -137,7 +186,7 @@ it('gives up a socket whose ping stays unanswered', async () => {
 it("ends a meeting's Tinfoil turns at pauses, and dates each by its own speech", async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'clearTimeout', 'Date'], now: 1000 });
   confirmOnly({ type: 'session.updated' });
-  const { client, session, events } = await connect('tinfoil-realtime');
+  const { client, session, events } = await connect('tinfoil-realtime', { isMeeting: true });
   const starts: number[] = [];
   client.onFinalTranscript = (_text, startedAt) => starts.push(startedAt);
   client.sendAudio(speechOf(4800));
@@ -147,7 +196,7 @@ it("ends a meeting's Tinfoil turns at pauses, and dates each by its own speech",
   session.send(completed('Two.'));
   await vi.waitFor(() => expect(starts).toEqual([1000, 1750]));
   vi.advanceTimersByTime(22_000);
-  expect(events).toEqual([['lost', 'Tinfoil did not finish the current transcript segment.']]);
+  expect(events).toEqual([['lost', 'Tinfoil Realtime did not finish a turn']]);
 });
 
 it('makes each AssemblyAI turn final once, whatever its words', async () => {
@@ -181,10 +230,30 @@ it('sends AssemblyAI only frames of 50 to 250 ms', async () => {
 it.each([
   ['de-DE', 'model=nova-3&punctuate=true&interim_results=true&language=de-DE&keyterm=a&keyterm=b+c'],
   ['zh', 'model=nova-2&punctuate=true&interim_results=true&language=zh&keywords=a&keywords=b+c'],
-  ['auto', 'model=nova-3&punctuate=true&interim_results=true&keyterm=a&keyterm=b+c'],
+  ['auto', 'model=nova-3&punctuate=true&interim_results=true&language=multi&keyterm=a&keyterm=b+c'],
 ])("chooses Deepgram's model by the language %s", async (language, query) => {
   const { session } = await connect('deepgram-realtime', { language, keyterms: ['a', '', 'b c'] });
   expect(session.url.search).toBe(`?encoding=linear16&sample_rate=24000&channels=1&${query}`);
+});
+
+it.each([
+  ['as many terms as surely fit', 'Nairobi', 125],
+  ['no terms at all where they are refused all the same', 'xqzvk', 0],
+])('gives Deepgram %s', async (_what, term, sent) => {
+  const { session } = await connect('deepgram-realtime', { keyterms: Array(400).fill(term) });
+  expect(session.url.searchParams.getAll('keyterm')).toHaveLength(sent);
+});
+
+it.each([
+  ['universal-3-5-pro', '["de"]'],
+  ['universal-streaming-english', null],
+])('tells the AssemblyAI model %s the languages %s', async (model, languages) => {
+  const { session } = await connect('assemblyai-realtime', { model, language: 'de-AT' });
+  expect(session.url.searchParams.get('language_codes')).toBe(languages);
+});
+
+it('does not wait out the handshake when Corti refuses the language', async () => {
+  await expect(connect('corti-realtime', { language: 'xx' })).rejects.toThrow('language unavailable');
 });
 
 it.each(['deepgram-realtime', 'corti-realtime'] as const)(

@@ -1,12 +1,10 @@
 import { computeFloat32RMS, pcm16ToFloat32 } from '../../../../shared/speech/wav.ts';
-import type { Tinfoil } from '../../../providers/tinfoil.ts';
 import type { Connection } from './connection.ts';
 import {
   COMMIT,
   isEmptyBuffer,
   OpenAIRealtimeStreaming,
   type RealtimeEvent,
-  type RealtimeService,
   TURN_COMPLETED,
   TURN_FAILED,
 } from './openAIRealtimeStreaming.ts';
@@ -26,12 +24,6 @@ const COMMIT_DRAIN_TIMEOUT_MS = 3000;
 const SPEECH_RMS_THRESHOLD = 0.003;
 const SPEECH_PEAK_THRESHOLD = 0.02;
 
-export const tinfoilService = (tinfoil: Pick<Tinfoil, 'openRealtimeSocket'>): RealtimeService => ({
-  label: 'Tinfoil Realtime',
-  defaultModel: 'voxtral-mini-4b-realtime',
-  open: (model, key) => tinfoil.openRealtimeSocket(model, key),
-});
-
 function holdsSpeech(frame: Uint8Array): boolean {
   const samples = pcm16ToFloat32(frame);
   return (
@@ -41,7 +33,7 @@ function holdsSpeech(frame: Uint8Array): boolean {
 }
 
 /** For meetings: ends each turn itself, at a pause, with one commit under way at a time. */
-export class TinfoilRealtimeStreaming extends OpenAIRealtimeStreaming {
+export class MeetingRealtimeStreaming extends OpenAIRealtimeStreaming {
   #turn: Turn | null = null;
   #committedAt: number | null = null;
 
@@ -71,25 +63,26 @@ export class TinfoilRealtimeStreaming extends OpenAIRealtimeStreaming {
     if (!endsTurn) return;
     // The next final is that of the turn which has been collected meanwhile.
     this.speechStartedAt = this.#turn?.firstSpeechAt ?? null;
-    this.currentPartial = '';
     if (isRefusedCommit && !isEmptyBuffer(event) && this.onConnectionLost && this.isConnected) {
-      this.reportLoss(new Error(event.error?.message || 'Tinfoil commit failed'));
+      this.reportLoss(new Error(event.error?.message || `${this.label} commit failed`));
     }
   }
 
-  protected override async endInOrder(connection: Connection<RealtimeEvent>): Promise<void> {
+  protected override async endInOrder(connection: Connection<RealtimeEvent>): Promise<boolean> {
     const deadline = Date.now() + COMMIT_DRAIN_TIMEOUT_MS;
     const answered = () => connection.until(() => this.#committedAt === null, deadline - Date.now());
     await answered();
-    if (this.#committedAt !== null) return;
-    this.#commit();
-    await answered();
+    if (this.#committedAt === null) {
+      this.#commit();
+      await answered();
+    }
+    return this.#committedAt === null && !this.hasFailedTurn;
   }
 
   #lookForTurnEnd(now: number): void {
     if (this.#committedAt !== null) {
       if (now - this.#committedAt < COMMIT_ACK_TIMEOUT_MS) return;
-      this.reportLoss(new Error('Tinfoil did not finish the current transcript segment.'));
+      this.reportLoss(new Error(`${this.label} did not finish a turn`));
     } else if (this.#turn) {
       const { firstFrameAt, lastSpeechAt = now } = this.#turn;
       if (now - lastSpeechAt >= COMMIT_IDLE_MS || now - firstFrameAt >= MAX_TURN_MS) this.#commit();
