@@ -39,7 +39,19 @@ export const truncatedOutputError = (message = 'Model output was truncated'): Er
 export const emptyOutputError = (message = 'Model returned an empty response'): Error =>
   Object.assign(new Error(message), { messageKey: EMPTY_OUTPUT_MESSAGE_KEY });
 
-export const isTruncatedFinish = (reason: unknown): boolean => reason === 'length' || reason === 'max_tokens';
+/** The answer ended before the provider had said that it was whole. */
+export const brokenOffError = (): Error =>
+  Object.assign(new Error('The answer broke off before its end'), {
+    messageKey: 'reasoning.errors.brokenOff',
+  });
+
+const TRUNCATED_FINISHES: ReadonlySet<unknown> = new Set([
+  'length',
+  'max_tokens',
+  'model_context_window_exceeded',
+]);
+
+export const isTruncatedFinish = (reason: unknown): boolean => TRUNCATED_FINISHES.has(reason);
 
 /** Null for a plain clean-up, which then leaves the dictation as it was spoken. */
 export function emptyReplyError(

@@ -6,10 +6,9 @@ export interface TimedSegment {
 }
 
 /** Other models and servers refuse what they do not know, and a missing time costs less than a missing text. */
-export function timestampRequestFields(provider: string, model: string | null): Record<string, string> {
+export function timestampRequestFields(provider: string): Record<string, string> {
   if (provider === 'mistral') return { timestamp_granularities: 'segment' };
-  const verbose = provider === 'groq' || (provider === 'openai' && model === 'whisper-1');
-  return verbose ? { response_format: 'verbose_json' } : {};
+  return provider === 'groq' ? { response_format: 'verbose_json' } : {};
 }
 
 /** The usable segments of a provider's answer; null when there is none. */

@@ -80,7 +80,7 @@ const DEFAULT_MODEL = 'gpt-transcribe';
 /** By prefix, so that a model which the registry no longer lists keeps working. */
 const MODEL_RULES = new Map<string, { fits?: RegExp; otherwise: string }>([
   ['custom', { fits: /./, otherwise: 'whisper-1' }],
-  ['openai', { fits: /^(gpt-transcribe|gpt-4o|whisper-1$)/, otherwise: DEFAULT_MODEL }],
+  ['openai', { fits: /^gpt-transcribe/, otherwise: DEFAULT_MODEL }],
   ['groq', { fits: /^whisper-large-v3/, otherwise: 'whisper-large-v3-turbo' }],
   ['mistral', { fits: /^voxtral-/, otherwise: 'voxtral-mini-latest' }],
   ['corti', { fits: /^corti-/, otherwise: 'corti-transcribe' }],
@@ -96,6 +96,9 @@ export function resolveByokModel(provider: string, configured?: string | null): 
   const { fits, otherwise } = MODEL_RULES.get(provider) ?? { otherwise: DEFAULT_MODEL };
   return fits?.test(model) ? model : otherwise;
 }
+
+/** This model takes the dictionary and the language as lists, not as a prompt and a single field. */
+export const takesTranscriptionLists = (model: string | null): boolean => model?.trim() === 'gpt-transcribe';
 
 /** Of providers whose streaming model takes no finished recordings. */
 export const getBatchTranscriptionModel = (provider: string): string | undefined =>

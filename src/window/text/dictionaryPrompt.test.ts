@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  dictionaryKeywords,
-  dictionaryPromptLimit,
-  trimDictionaryPrompt,
-  usesTranscriptionKeywords,
-} from './dictionaryPrompt.ts';
+import { dictionaryKeywords, dictionaryPromptLimit, trimDictionaryPrompt } from './dictionaryPrompt.ts';
 
 test.each([
   [{ provider: 'groq', model: 'gpt-4o-transcribe' }, 890],
@@ -31,6 +26,4 @@ test.each([
 
 test('terms hold nothing that would have the request refused', () => {
   expect(dictionaryKeywords('a <b> c, , two\r\nlines、one')).toEqual(['a b c', 'two', 'lines、one']);
-  expect(usesTranscriptionKeywords(' gpt-transcribe ')).toBe(true);
-  expect(usesTranscriptionKeywords('gpt-4o-transcribe')).toBe(false);
 });

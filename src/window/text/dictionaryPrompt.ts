@@ -41,9 +41,6 @@ export function trimDictionaryPrompt(prompt: string | null, limit: number): Trim
   return { prompt: lastComma > 0 ? cut.slice(0, lastComma) : cut, originalLength, truncated: true };
 }
 
-/** This model takes the dictionary as a list of terms, not as a prompt. */
-export const usesTranscriptionKeywords = (model: string): boolean => model.trim() === 'gpt-transcribe';
-
 /** One angle bracket or line break in any of them would have the whole request refused. */
 export const dictionaryKeywords = (prompt: string | null): string[] =>
   (prompt ?? '')

@@ -16,7 +16,6 @@ export {
   dictionaryKeywords,
   dictionaryPromptLimit,
   trimDictionaryPrompt,
-  usesTranscriptionKeywords,
   WHISPER_DECODER_PROMPT_CHARS,
 } from './dictionaryPrompt.ts';
 export { getBaseLanguageCode, getLanguageInstruction, getLanguageLabel } from './languageSupport.ts';

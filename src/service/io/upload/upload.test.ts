@@ -195,7 +195,6 @@ it.each<[string, Partial<FileAnswer>, unknown[], true | undefined]>([
     filePath,
     diarize: true,
     timestamps: true,
-    preserveModel: false,
   });
 });
 

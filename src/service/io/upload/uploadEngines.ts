@@ -49,8 +49,6 @@ export async function uploadEngines(
     filePath,
     diarize: diarization.enabled,
     timestamps: true,
-    // OpenAI's model that tells speakers apart cannot be chosen, and most of its others give no times.
-    preserveModel: transcription.cloudTranscriptionProvider !== 'openai',
   };
   return {
     ffmpegPath: getFFmpegPath(),

@@ -1,4 +1,7 @@
-import { batchTranscriptionMembers } from '../../../shared/bridge/cloudSpeech.ts';
+import {
+  type ByokFileTranscriptionOptions,
+  batchTranscriptionMembers,
+} from '../../../shared/bridge/cloudSpeech.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { withNetworkCause } from '../../../shared/networkErrors.ts';
 import type { CloudRoute, ProxiedProvider } from '../../../shared/speech/transcriptionRoute.ts';
@@ -7,7 +10,6 @@ import type { Hub } from '../../core/hub/hub.ts';
 import { serializeIpcError } from '../../core/hub/ipcFailure.ts';
 import { openSocket } from '../../core/network/openSocket.ts';
 import type { Providers } from '../../providers/createProviders.ts';
-import type { FileTranscriptionRequest } from './batch/transcribeFile.ts';
 import type { TokenTarget } from './streaming/realtimeProviders.ts';
 import { registerStreamingChannels, type StreamingChannelNeeds } from './streaming/streamingChannels.ts';
 import type { StreamingClient } from './streaming/streamingClient.ts';
@@ -29,7 +31,7 @@ const explain = (failure: unknown) => Promise.reject(withNetworkCause(failure));
 export function createCloudSpeech({ hub, previews, ...given }: CloudSpeechNeeds) {
   const needs = { ...given, openSocket };
 
-  const transcribeFile = async (request: FileTranscriptionRequest, signal?: AbortSignal) =>
+  const transcribeFile = async (request: ByokFileTranscriptionOptions, signal?: AbortSignal) =>
     (await import('./batch/transcribeFile.ts')).transcribeFile(request, { ...needs, signal });
   const dictationBy = (provider: ProxiedProvider) =>
     serializeIpcError(async (_window: unknown, recording: { audioBuffer: Uint8Array }) =>

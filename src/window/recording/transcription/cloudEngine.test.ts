@@ -66,7 +66,7 @@ function engineWith(
 it.each<[Partial<SettingsFields>, string, object]>([
   [
     { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'gpt-transcribe' },
-    'model=gpt-transcribe language=de keywords[]=Orvane keywords[]=Big Name stream=true',
+    'model=gpt-transcribe languages[]=de keywords[]=Orvane keywords[]=Big Name stream=true',
     { authorization: `Bearer ${savedKeyPlaceholder('openai')}` },
   ],
   [
@@ -116,17 +116,23 @@ it.each([
   },
 );
 
+const DELTA = ': ping\ndata: {"type":"transcript.text.delta","delta":"Half of"}\r\n\r\n';
+
+it('reads the whole text from the last event', async () => {
+  const events = `${DELTA}data: {broken\ndata:{"type":"transcript.text.done","text":"Half of it"}`;
+  const { transcribe } = engineWith({}, () => new Response(events, EVENTS));
+  expect(await transcribe()).toMatchObject({ rawText: 'Half of it' });
+});
+
 it.each([
-  [
-    'data: {"type":"transcript.text.delta","delta":"a"}\r\n\r\ndata:{"type":"transcript.text.done","text":"whole"}',
-    'whole',
-  ],
-  [
-    ': ping\ndata: {"type":"transcript.text.delta","delta":"a"}\ndata: {broken\ndata: {"type":"transcript.text.segment","text":"b"}\ndata: [DONE]\n',
-    'ab',
-  ],
-])('reads the events %j', async (events, rawText) => {
-  expect(await engineWith({}, () => new Response(events, EVENTS)).transcribe()).toMatchObject({ rawText });
+  [DELTA, 'broke off'],
+  [`${DELTA}data: {"type":"error","error":{"message":"Overloaded"}}\n`, 'Overloaded'],
+])('takes no half of a text for the whole: %j', async (events, message) => {
+  const { transcribe } = engineWith({}, () => new Response(events, EVENTS));
+  await expect(transcribe()).rejects.toMatchObject({
+    message: expect.stringContaining(message),
+    code: 'SERVER_ERROR',
+  });
 });
 
 it.each<[Partial<SettingsFields>, string]>([

@@ -5,14 +5,10 @@ import { keyHeaders } from '../../../shared/config/providerOrigins.ts';
 import { isAzureOpenAIEndpoint } from '../../../shared/config/urlUtils.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
 import { detailsOfStatus } from '../../../shared/speech/failedStatus.ts';
-import { byokFileSizeLimit } from '../../../shared/speech/transcriptionRoute.ts';
-import {
-  dictionaryKeywords,
-  dictionaryPromptLimit,
-  trimDictionaryPrompt,
-  usesTranscriptionKeywords,
-} from '../../text/index.ts';
+import { byokFileSizeLimit, takesTranscriptionLists } from '../../../shared/speech/transcriptionRoute.ts';
+import { dictionaryKeywords, dictionaryPromptLimit, trimDictionaryPrompt } from '../../text/index.ts';
 import { convertToWav, needsWavConversion } from '../audio/audioContainer.ts';
 import type { DictationLanguage } from '../engine/dictationLanguage.ts';
 
@@ -34,13 +30,9 @@ export interface UploadNeeds {
   logger: Logger;
 }
 
+const WHOLE_TEXT = /^transcript\.text\.done$/;
+const SERVER_ERROR = { code: 'SERVER_ERROR' };
 const EXTENSIONS = Object.entries({ ogg: 'ogg', mp4: 'mp4', mpeg: 'mp3', wav: 'wav' });
-const STREAMING_MODELS = /^(gpt-transcribe$|gpt-4o-transcribe(-diarize)?$|gpt-4o-mini-transcribe)/;
-
-/** Only of use where the answer then comes as events. */
-const shouldStreamTranscription = (model: string, provider: string): boolean =>
-  provider === 'openai' && STREAMING_MODELS.test(model.trim());
-
 const audioExtensionForMime = (type: string): string =>
   EXTENSIONS.find(([part]) => type.includes(part))?.[1] ?? 'webm';
 
@@ -63,32 +55,29 @@ async function uploadAudio({ audio, provider }: Upload, { logger }: UploadNeeds)
 function formOf(audio: Blob, upload: Upload, { language }: UploadNeeds): FormData {
   const { provider, model, spoken } = upload;
   const dictionary = language.getCustomDictionaryPrompt();
-  const takesKeywords = usesTranscriptionKeywords(model);
-  const wholePrompt = language.getWhisperPrompt(undefined, takesKeywords ? null : dictionary);
+  const takesLists = takesTranscriptionLists(model);
+  const wholePrompt = language.getWhisperPrompt(undefined, takesLists ? null : dictionary);
   const { prompt } = trimDictionaryPrompt(wholePrompt, dictionaryPromptLimit(upload));
   const form = new FormData();
   form.append('file', audio, `audio.${audioExtensionForMime(audio.type)}`);
   form.append('model', model);
-  if (spoken) form.append('language', spoken);
+  if (spoken) form.append(takesLists ? 'languages[]' : 'language', spoken);
   if (prompt) form.append('prompt', prompt);
-  for (const keyword of takesKeywords ? dictionaryKeywords(dictionary) : [])
-    form.append('keywords[]', keyword);
-  if (shouldStreamTranscription(model, provider)) form.append('stream', 'true');
+  for (const keyword of takesLists ? dictionaryKeywords(dictionary) : []) form.append('keywords[]', keyword);
+  if (provider === 'openai' && takesLists) form.append('stream', 'true');
   return form;
 }
 
-/** Only the whole text is of use, so the events are read once they are all there. */
+/** The last event tells the whole text. What came before one that is missing would be a part. */
 function readTranscriptionStream(body: string): string {
-  let collected = '';
   for (const line of body.split('\n')) {
     const data = /^data:(.*)/.exec(line.trim())?.[1] ?? '';
-    const { type, text, delta } = Object(attempt(() => JSON.parse(data), null));
-    const step = /^transcript\.text\.(\w+)$/.exec(String(type))?.[1];
-    if (step === 'done' && typeof text === 'string') return text;
-    if (step === 'delta') collected += delta ?? '';
-    if (step === 'segment') collected += text ?? '';
+    const event = Object(attempt(() => JSON.parse(data), null));
+    if (WHOLE_TEXT.test(event.type) && typeof event.text === 'string') return event.text;
+    if (event.type === 'error' || event.error)
+      throw codedError(errorMessageOf(event.error ?? event, 'Transcription failed'), SERVER_ERROR);
   }
-  return collected;
+  throw codedError('The answer broke off before the whole text had come', SERVER_ERROR);
 }
 
 async function textOf(response: Response, logger: Logger): Promise<string> {

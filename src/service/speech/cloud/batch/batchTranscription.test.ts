@@ -1,13 +1,13 @@
 import { truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { AZURE_HOST, CUSTOM_HOST } from '../../../../../tests/servers/providers/accounts.ts';
 import { formOf, jsonOf, refusal, type SeenRequest } from '../../../../../tests/servers/providers/routes.ts';
+import type { ByokFileTranscriptionOptions } from '../../../../shared/bridge/cloudSpeech.ts';
 import { pcm16ToWav } from '../../../../shared/speech/audioUtils.ts';
 import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/speech/transcriptionRoute.ts';
 import { withProviderServer } from '../../../providers/testing/providersTestBed.ts';
 import { speechOf, startCloudSpeech } from '../testing/cloudSpeechTestBed.ts';
-import type { FileTranscriptionRequest } from './transcribeFile.ts';
 
 const server = withProviderServer();
 const HEARD = 'Hello from the cloud.';
@@ -25,15 +25,15 @@ it.each([
   [
     'Xai',
     { language: 'de', keyterms: ['a', 'b'] },
-    'file=audio.webm language=de format=true keyterm=a keyterm=b',
+    'language=de format=true keyterm=a keyterm=b file=audio.webm',
   ],
   ['Xai', { language: 'zh' }, 'file=audio.webm'],
   [
     'Mistral',
     { language: 'auto', contextBias: ['a'] },
-    'file=audio.webm model=voxtral-mini-latest context_bias=a',
+    'model=voxtral-mini-latest context_bias=a file=audio.webm',
   ],
-  ['Tinfoil', { prompt: ' a, b ' }, 'file=audio.webm model=voxtral-small-24b prompt=a, b'],
+  ['Tinfoil', { prompt: ' a, b ' }, 'model=voxtral-small-24b prompt=a, b file=audio.webm'],
 ])("posts a window's dictation to %s with %j", async (provider, hints, fields) => {
   const { call } = await startCloudSpeech();
   expect(await call(`proxy${provider}Transcription`, { audioBuffer, ...hints })).toMatchObject({
@@ -58,8 +58,13 @@ it.each(['Xai', 'Mistral', 'Tinfoil', 'Gemini', 'Corti'])(
 it('takes no unfinished interaction of Gemini for a transcript, and knows its way of refusing a key', async () => {
   const { call } = await startCloudSpeech();
   const ask = () => call('proxyGeminiTranscription', { audioBuffer, language: 'de', keyterms: ['a'] });
-  server().answerNext(/interactions/, () => Response.json({ status: 'in_progress', output_text: 'Hel' }));
-  expect(await ask()).toEqual({ error: 'Gemini transcription did not complete (status: in_progress)' });
+  for (const [unfinished, error] of [
+    [{ status: 'in_progress', output_text: 'Hel' }, 'did not complete (status: in_progress)'],
+    [{ status: 'failed', errors: [{ message: 'Too noisy' }] }, 'failed: Too noisy'],
+  ]) {
+    server().answerNext(/interactions/, () => Response.json(unfinished));
+    expect(await ask()).toEqual({ error: `Gemini transcription ${error}` });
+  }
   expect(jsonOf(lastRequest()).generation_config).toEqual({
     transcription_config: { language_codes: ['de'], custom_vocabulary: ['a'] },
   });
@@ -77,6 +82,18 @@ it('leaves no recording with Corti, also after a failure, and asks for one token
   const count = (test: (request: SeenRequest) => boolean) => server().requests.filter(test).length;
   await expect.poll(() => count(({ method }) => method === 'DELETE')).toBe(2);
   expect(count(({ url }) => url.hostname === 'auth.eu.corti.app')).toBe(1);
+});
+
+it('waits for all of a recording that Corti does not hear at once, and only then deletes it', async () => {
+  const { call } = await startCloudSpeech();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const recording = { audioBuffer: speechOf(1_200_000), language: 'en', environment: 'eu', tenant: 'base' };
+  const asking = call('proxyCortiTranscription', recording);
+  const looks = () => server().requests.filter(({ url }) => url.pathname.endsWith('/status')).length;
+  // The clock goes on with each look.
+  await vi.waitFor(() => expect(looks()).toBe(2), { interval: 500 });
+  expect(await asking).toEqual({ text: HEARD });
+  vi.useRealTimers();
 });
 
 it.each([
@@ -104,7 +121,7 @@ it.each([
   },
 );
 
-async function transcribe(name: string, request: Partial<FileTranscriptionRequest>, bytes?: number) {
+async function transcribe(name: string, request: Partial<ByokFileTranscriptionOptions>, bytes?: number) {
   const { cloud, userData } = await startCloudSpeech();
   const filePath = join(userData, name);
   writeFileSync(filePath, pcm16ToWav(speechOf(3200)));
@@ -115,26 +132,17 @@ async function transcribe(name: string, request: Partial<FileTranscriptionReques
 const SEGMENT = { text: HEARD, start: 0.5, end: 62 };
 const WITH_SPEAKERS = {
   diarized: true,
-  text: `[A] 00:00 - 01:02\n${HEARD}`,
-  segments: [{ ...SEGMENT, speaker: 'A' }],
+  text: `[speaker_1] 00:00 - 01:02\n${HEARD}`,
+  segments: [{ ...SEGMENT, speaker: 'speaker_1' }],
 };
 
-it.each<[Partial<FileTranscriptionRequest>, string, object]>([
+it.each<[Partial<ByokFileTranscriptionOptions>, string, object]>([
   [
     { provider: 'groq', diarize: true, timestamps: true },
     'model=whisper-large-v3-turbo response_format=verbose_json',
     { segments: [SEGMENT] },
   ],
-  [
-    { provider: 'openai', diarize: true },
-    'model=gpt-4o-transcribe-diarize response_format=diarized_json chunking_strategy=auto',
-    WITH_SPEAKERS,
-  ],
-  [
-    { provider: 'openai', model: 'gpt-4o-transcribe', diarize: true, timestamps: true, preserveModel: true },
-    'model=gpt-4o-transcribe',
-    {},
-  ],
+  [{ provider: 'openai', diarize: true, timestamps: true }, 'model=gpt-transcribe', {}],
   [
     { provider: 'mistral', diarize: true },
     'model=voxtral-mini-latest diarize=true timestamp_granularities=segment',
@@ -143,7 +151,7 @@ it.each<[Partial<FileTranscriptionRequest>, string, object]>([
   [{ provider: 'xai' }, 'language=de format=true', {}],
 ])('asks for a file with %j', async (request, fields, answer) => {
   expect(await transcribe('talk.wav', request)).toEqual({ success: true, text: HEARD, ...answer });
-  expect(await sentFields()).toBe(`file=talk.wav ${fields}`);
+  expect(await sentFields()).toBe(`${fields} file=talk.wav`);
 });
 
 it('sends a film as MP3', async () => {

@@ -1,7 +1,11 @@
 import { codedError } from '../../../../shared/codedError.ts';
 import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
 import { keyHeaders } from '../../../../shared/config/providerOrigins.ts';
-import { type CloudRoute, XAI_STT_LANGUAGES } from '../../../../shared/speech/transcriptionRoute.ts';
+import {
+  type CloudRoute,
+  takesTranscriptionLists,
+  XAI_STT_LANGUAGES,
+} from '../../../../shared/speech/transcriptionRoute.ts';
 import {
   type BatchNeeds,
   buildMultipartBody,
@@ -28,6 +32,10 @@ export const hasOwnRequest = (provider: string): provider is keyof typeof OWN_RE
 export const xaiFields = (language: string | undefined): FormFields =>
   XAI_STT_LANGUAGES.has(language ?? '') ? { language, format: 'true' } : {};
 
+/** What an OpenAI-compatible endpoint is told. Its newest model takes a list of languages, and refuses the older field. */
+export const openAiFields = (model: string | null, language: string | null | undefined): FormFields =>
+  takesTranscriptionLists(model) ? { model, 'languages[]': language } : { model, language };
+
 /** Null when no key is stored. */
 export async function providerTarget(
   provider: 'mistral' | 'xai',
@@ -35,9 +43,8 @@ export async function providerTarget(
 ): Promise<FormTarget | null> {
   const key = await providers.keys.read(provider);
   if (!key) return null;
-  return provider === 'mistral'
-    ? { endpoint: MISTRAL_TRANSCRIPTION_URL, headers: { 'x-api-key': key } }
-    : { endpoint: XAI_STT_URL, headers: keyHeaders('bearer', key) };
+  const endpoint = provider === 'mistral' ? MISTRAL_TRANSCRIPTION_URL : XAI_STT_URL;
+  return { endpoint, headers: keyHeaders('bearer', key) };
 }
 
 /** Null when the route needs a key and none is stored. The user's own servers may do without. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { delay } from '../../../../shared/async/delay.ts';
 import { codedError } from '../../../../shared/codedError.ts';
 import { API_ENDPOINTS } from '../../../../shared/config/apiEndpoints.ts';
 import type { Logger } from '../../../../shared/logger.ts';
@@ -48,18 +49,23 @@ const GEMINI_MIME_TYPES = new Map([
   ['audio/mp4', 'audio/aac'],
 ]);
 
+const CORTI_POLL_MS = 2000;
+/** It takes recordings of up to an hour. */
+const CORTI_PATIENCE_MS = 30 * 60_000;
+
 /** A file on the disk comes as a blob, which is read while it is sent. */
 export type FormAudio = Omit<Audio, 'bytes'> & { bytes: Uint8Array | Blob };
 
+/** The sound comes last: xAI reads nothing that follows it. */
 export function buildMultipartBody(
   { bytes, fileName, contentType }: FormAudio,
   fields: FormFields,
 ): FormData {
   const form = new FormData();
-  form.append('file', bytes instanceof Blob ? bytes : blobOf(bytes, contentType), fileName);
   for (const [name, values] of Object.entries(fields)) {
     for (const value of [values].flat()) if (value) form.append(name, value);
   }
+  form.append('file', bytes instanceof Blob ? bytes : blobOf(bytes, contentType), fileName);
   return form;
 }
 
@@ -80,11 +86,12 @@ async function storedKey(
 }
 
 function interactionText(interaction: unknown): string {
-  const { status = 'completed', error, output_text: whole, steps = [] } = Object(interaction);
+  const { status = 'completed', errors = [], output_text: whole, steps = [] } = Object(interaction);
   if (status !== 'completed') {
+    const reason = (errors as Array<{ message?: string }>).find(({ message }) => message)?.message;
     throw new Error(
-      error?.message
-        ? `Gemini transcription failed: ${error.message}`
+      reason
+        ? `Gemini transcription failed: ${reason}`
         : `Gemini transcription did not complete (status: ${status})`,
     );
   }
@@ -110,6 +117,8 @@ async function transcribeWithGemini(audio: Audio, hints: Hints, needs: BatchNeed
     headers: { 'content-type': 'application/json', 'x-goog-api-key': key },
     body: JSON.stringify({
       model,
+      // The provider would keep the recording otherwise.
+      store: false,
       input: [{ type: 'audio', data: base64Of(audio.bytes), mime_type: mimeType }],
       ...(Object.keys(config).length > 0 && { generation_config: { transcription_config: config } }),
     }),
@@ -141,6 +150,25 @@ async function transcribeWithTinfoil(audio: Audio, hints: Hints, needs: BatchNee
   return { text: Object(await response.json()).text ?? '', model };
 }
 
+/**
+ * Corti answers after 25 seconds with as much as it has heard by then. Waits for the rest of a longer recording, and
+ * answers whether there was any to wait for.
+ */
+async function isStillProcessed(
+  { status: first }: { status?: string },
+  ask: () => Promise<{ status?: string }>,
+): Promise<boolean> {
+  const deadline = Date.now() + CORTI_PATIENCE_MS;
+  let status = first;
+  while (status === 'processing' && Date.now() < deadline) {
+    await delay(CORTI_POLL_MS);
+    ({ status } = await ask());
+  }
+  if (status === 'failed' || status === 'processing')
+    throw new Error(`Corti transcription did not complete (status: ${status})`);
+  return first === 'processing';
+}
+
 /** Corti keeps what it is given, so the interaction is deleted however the rest went. */
 async function transcribeWithCorti(
   audio: Audio,
@@ -162,6 +190,8 @@ async function transcribeWithCorti(
     if (!response.ok) throw apiError('Corti', response.status, await response.text());
     return response;
   };
+  const get = async (path: string) =>
+    Object(await (await send(path, { headers, signal: hints.signal })).json());
   const post = async (path: string, content: Uint8Array | object) => {
     const isAudio = content instanceof Uint8Array;
     const type = isAudio ? 'application/octet-stream' : 'application/json';
@@ -180,7 +210,11 @@ async function transcribeWithCorti(
   try {
     const { recordingId } = await post(`${interactionId}/recordings/`, audio.bytes);
     const wish = { recordingId, primaryLanguage: spokenLanguage(hints.language) ?? 'en', isDictation: true };
-    const { transcripts } = await post(`${interactionId}/transcripts/`, wish);
+    const begun = await post(`${interactionId}/transcripts/`, wish);
+    const address = `${interactionId}/transcripts/${encodeURIComponent(begun.id)}`;
+    const { transcripts } = (await isStillProcessed(begun, () => get(`${address}/status`)))
+      ? await get(address)
+      : begun;
     return { text: ((transcripts ?? []) as Transcript[]).map(({ text }) => text).join(' ') };
   } finally {
     send(interactionId, { method: 'DELETE', headers }).catch((failure) =>

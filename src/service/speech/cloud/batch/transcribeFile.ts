@@ -21,16 +21,12 @@ import {
   hasOwnRequest,
   hintsOf,
   missingKey,
+  openAiFields,
   postMultipart,
   targetOf,
   xaiFields,
 } from './formUpload.ts';
 import { type Audio, type BatchNeeds, type FormFields, OWN_REQUESTS } from './providerRequests.ts';
-
-export interface FileTranscriptionRequest extends ByokFileTranscriptionOptions {
-  /** The chosen model is not to be swapped for one that tells speakers apart. */
-  preserveModel?: boolean;
-}
 
 export interface FileNeeds extends BatchNeeds {
   audioPaths: Pick<AudioPaths, 'resolveAllowedAudioPath'>;
@@ -52,20 +48,14 @@ const AUDIO_MIME_TYPES = new Map([
   ['.aac', 'audio/aac'],
   ['.opus', 'audio/ogg'],
 ]);
-const DIARIZING_MODEL = 'gpt-4o-transcribe-diarize';
-const SPEAKER_FIELDS = new Map<string, FormFields>([
-  ['mistral', { diarize: 'true', timestamp_granularities: 'segment' }],
-  ['openai', { model: DIARIZING_MODEL, response_format: 'diarized_json', chunking_strategy: 'auto' }],
-]);
+const SPEAKER_FIELDS: FormFields = { diarize: 'true', timestamp_granularities: 'segment' };
 
-/** Whose way of asking for speakers the route understands; a custom endpoint may front a known provider. */
-function speakerDialect(route: CloudRoute): string {
-  if (route.provider !== 'custom') return route.provider;
-  if (hostMatchesDomain(route.endpoint, 'mistral.ai')) return 'mistral';
-  return hostMatchesDomain(route.endpoint, 'openai.com') ? 'openai' : route.provider;
-}
+/** One provider does; a custom endpoint may be its own. */
+const tellsSpeakersApart = (route: CloudRoute): boolean =>
+  route.provider === 'mistral' ||
+  (route.provider === 'custom' && hostMatchesDomain(route.endpoint, 'mistral.ai'));
 
-function routeOf(request: FileTranscriptionRequest): CloudRoute {
+function routeOf(request: ByokFileTranscriptionOptions): CloudRoute {
   const route = resolveTranscriptionRoute({
     settings: {
       transcriptionMode: request.transcriptionMode,
@@ -104,12 +94,10 @@ async function withUpload(
 }
 
 /** Most get no language: a wrong hint spoils a file silently, and a file is often not in the user's own. */
-function fieldsOf(route: CloudRoute, request: FileTranscriptionRequest, { logger }: FileNeeds) {
+function fieldsOf(route: CloudRoute, request: ByokFileTranscriptionOptions, { logger }: FileNeeds) {
   const { provider, model, language } = route;
-  const dialect = speakerDialect(route);
-  const wouldSwapModel = request.preserveModel && dialect === 'openai' && model !== DIARIZING_MODEL;
-  const speakers = request.diarize && !wouldSwapModel ? SPEAKER_FIELDS.get(dialect) : undefined;
-  if (request.diarize && !SPEAKER_FIELDS.has(dialect)) {
+  const asksForSpeakers = request.diarize === true && tellsSpeakersApart(route);
+  if (request.diarize && !asksForSpeakers) {
     logger.warn(
       'This provider tells no speakers apart; asking for a plain transcript',
       { provider },
@@ -119,9 +107,9 @@ function fieldsOf(route: CloudRoute, request: FileTranscriptionRequest, { logger
   const plain =
     provider === 'xai'
       ? xaiFields(language)
-      : { model, language: provider === 'self-hosted' ? language : null };
-  const times = request.timestamps ? timestampRequestFields(provider, model) : {};
-  return { fields: { ...plain, ...(speakers ?? times) }, asksForSpeakers: speakers !== undefined };
+      : openAiFields(model, provider === 'self-hosted' ? language : null);
+  const times = request.timestamps ? timestampRequestFields(provider) : {};
+  return { fields: { ...plain, ...(asksForSpeakers ? SPEAKER_FIELDS : times) }, asksForSpeakers };
 }
 
 async function replyOf(response: Response, isSelfHosted: boolean): Promise<Record<string, unknown>> {
@@ -139,7 +127,9 @@ async function replyOf(response: Response, isSelfHosted: boolean): Promise<Recor
 function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | null {
   const turns = [speakers, segments].find(Array.isArray)?.map((turn) => ({
     speaker: String(
-      Array.isArray(speakers) ? turn.id || `Speaker ${turn.speaker ?? '?'}` : turn.speaker || 'Speaker ?',
+      Array.isArray(speakers)
+        ? turn.id || `Speaker ${turn.speaker ?? '?'}`
+        : turn.speaker_id || turn.speaker || 'Speaker ?',
     ),
     text: String(turn.text ?? ''),
     start: Number(turn.start) || 0,
@@ -155,7 +145,7 @@ function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | 
 async function sendFile(
   { path, ...file }: AudioFile,
   route: CloudRoute,
-  request: FileTranscriptionRequest,
+  request: ByokFileTranscriptionOptions,
   needs: FileNeeds,
 ): Promise<Heard> {
   const { provider } = route;
@@ -184,7 +174,7 @@ async function sendFile(
   );
 }
 
-async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): Promise<Heard> {
+async function transcribe(request: ByokFileTranscriptionOptions, needs: FileNeeds): Promise<Heard> {
   if (typeof request?.filePath !== 'string') throw new Error('Invalid file path');
   const path = needs.audioPaths.resolveAllowedAudioPath(request.filePath);
   if (!path) throw new Error('File path not allowed');
@@ -194,7 +184,7 @@ async function transcribe(request: FileTranscriptionRequest, needs: FileNeeds): 
 
 /** A file that the user chose, through the provider or server that the request names. Never fails. */
 export async function transcribeFile(
-  request: FileTranscriptionRequest,
+  request: ByokFileTranscriptionOptions,
   needs: FileNeeds,
 ): Promise<ByokFileTranscriptionResult> {
   try {

@@ -13,6 +13,7 @@ import {
   hasOwnRequest,
   hintsOf,
   missingKey,
+  openAiFields,
   postMultipart,
   providerTarget,
   targetOf,
@@ -98,6 +99,6 @@ export async function transcribeStoredDictation(
   const target = await targetOf(route, needs);
   if (!target) throw missingKey(`${provider} API key not configured`);
   const audio = audioOf(provider === 'custom' ? await asWavIfItFits(bytes, capBytes, needs) : bytes);
-  const fields = provider === 'xai' ? xaiFields(language) : { model, language };
+  const fields = provider === 'xai' ? xaiFields(language) : openAiFields(model, language);
   return upload(provider === 'self-hosted' ? 'Self-hosted' : provider, target, audio, fields, needs);
 }
