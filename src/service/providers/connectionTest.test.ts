@@ -45,6 +45,13 @@ it.each([
   );
 });
 
+it.each(['gemini', 'anthropic'] as const)('finds a model of %s behind the first page', async (provider) => {
+  server().world.models = [...Array.from({ length: 70 }, (_, index) => `other-${index}`), 'listed'];
+  expect(await outcomeOf({ provider, model: 'listed', apiKey: savedKeyPlaceholder(provider) })).toBe(
+    'passed',
+  );
+});
+
 const corti = { provider: 'corti', scope: 'transcription', clientId: CORTI_CLIENT_ID } as const;
 const custom = { provider: 'custom', baseUrl: CUSTOM_HOST };
 

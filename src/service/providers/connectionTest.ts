@@ -10,7 +10,7 @@ import {
   getModelListBaseCandidates,
   normalizeBaseUrl,
 } from '../../shared/config/apiEndpoints.ts';
-import { ANTHROPIC_VERSION, keyHeaders, PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
+import { keyHeaders, PROVIDER_ORIGINS } from '../../shared/config/providerOrigins.ts';
 import { isSavedKeyPlaceholder } from '../../shared/config/secretSlots.ts';
 import {
   ensureHttpsScheme,
@@ -19,6 +19,7 @@ import {
   parseUrl,
 } from '../../shared/config/urlUtils.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { anthropicHeaders } from '../../shared/reasoning/anthropicRequest.ts';
 import type { ProviderFetch, ProviderRequest } from '../core/network/proxyFetch.ts';
 import { CortiRefusal, type CortiTokens } from './cortiTokens.ts';
 import { type ProviderKeys, visibleKey } from './providerKeys.ts';
@@ -71,8 +72,8 @@ const rank = ({ errorCode = '' }: ProviderConnectionResult) => Object.keys(PROBE
 const unanswered = (error: unknown) => failed(Object(error).name === 'TimeoutError' ? 'timeout' : 'network');
 
 const bearer = (key: string) => keyHeaders('bearer', key);
-const modelList = (base: string, headers: Probe['headers'] = bearer): Probe => ({
-  urls: [`${base}/models`],
+const modelList = (base: string, headers: Probe['headers'] = bearer, query = ''): Probe => ({
+  urls: [`${base}/models${query}`],
   headers,
 });
 const publicModelList = (base: string): Probe => ({
@@ -87,19 +88,15 @@ const compatibleServer = (address: string): Probe => ({
 const PROBES = new Map<string, Probe>([
   ['openai', modelList(API_ENDPOINTS.OPENAI_BASE)],
   ['groq', modelList(API_ENDPOINTS.GROQ_BASE)],
-  ['xai', modelList(API_ENDPOINTS.XAI_BASE)],
+  // Its one speech model is no part of the list.
+  ['xai', { ...modelList(API_ENDPOINTS.XAI_BASE), keyOnly: true }],
   ['mistral', modelList(API_ENDPOINTS.MISTRAL_BASE)],
   ['corti', modelList(API_ENDPOINTS.CORTI_MODELS_BASE)],
   ['openrouter', publicModelList(API_ENDPOINTS.OPENROUTER_BASE)],
   ['tinfoil', publicModelList(API_ENDPOINTS.TINFOIL_BASE)],
-  ['gemini', modelList(API_ENDPOINTS.GEMINI, (key) => keyHeaders('google', key))],
-  [
-    'anthropic',
-    modelList(API_ENDPOINTS.ANTHROPIC_BASE, (key) => ({
-      'x-api-key': key,
-      'anthropic-version': ANTHROPIC_VERSION,
-    })),
-  ],
+  // These two would list only the first page.
+  ['gemini', modelList(API_ENDPOINTS.GEMINI, (key) => keyHeaders('google', key), '?pageSize=1000')],
+  ['anthropic', modelList(API_ENDPOINTS.ANTHROPIC_BASE, anthropicHeaders, '?limit=1000')],
   [
     'deepgram',
     {

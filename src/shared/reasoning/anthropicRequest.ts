@@ -2,6 +2,7 @@
 import type { ReasoningConfig } from '../bridge/reasoningRecords.ts';
 import { API_ENDPOINTS } from '../config/apiEndpoints.ts';
 import { cloudProviders } from '../config/modelRegistry/cloudProviders.ts';
+import { ANTHROPIC_VERSION } from '../config/providerOrigins.ts';
 import { fieldsOf, parseJson, textOf } from '../looseJson.ts';
 
 export const ANTHROPIC_MESSAGES_URL = `${API_ENDPOINTS.ANTHROPIC_BASE}/messages`;
@@ -10,7 +11,10 @@ const ANTHROPIC_DEFAULT_MAX_TOKENS = 16_000;
 const DEFAULT_TEMPERATURE = 0.3;
 const LONGEST_QUOTED_BODY = 500;
 
-export const anthropicHeaders = (key: string) => ({ 'x-api-key': key, 'anthropic-version': '2023-06-01' });
+export const anthropicHeaders = (key: string) => ({
+  'x-api-key': key,
+  'anthropic-version': ANTHROPIC_VERSION,
+});
 
 const anthropicModel = (model: string) =>
   cloudProviders.find(({ id }) => id === 'anthropic')?.models.find(({ id }) => id === model);

@@ -73,7 +73,7 @@ describe.each([
     let isOnline = false;
     const { connect, calendar } = await bed.start({
       fetch: (address, request) =>
-        !isOnline && /calendarList$|\/me\/calendars\?/.test(address)
+        !isOnline && /calendarList\?|\/me\/calendars\?/.test(address)
           ? Promise.reject(new Error('Offline'))
           : bed.services.fetch(address, request),
     });

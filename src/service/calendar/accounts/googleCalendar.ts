@@ -36,6 +36,7 @@ interface EventsPage {
 }
 
 interface CalendarList {
+  nextPageToken?: string;
   items?: Array<{
     id: string;
     summary?: string;
@@ -100,7 +101,14 @@ export const GOOGLE_CALENDAR: CalendarProvider = {
   findEmail: async ({ email }) => (typeof email === 'string' ? email : ''),
 
   async listCalendars(get) {
-    const { items = [] } = await get<CalendarList>('/users/me/calendarList');
+    const items: NonNullable<CalendarList['items']> = [];
+    const query = new URLSearchParams({ maxResults: '250' });
+    let page: CalendarList = {};
+    do {
+      if (page.nextPageToken) query.set('pageToken', page.nextPageToken);
+      page = await get<CalendarList>(`/users/me/calendarList?${query}`);
+      items.push(...(page.items ?? []));
+    } while (page.nextPageToken);
     return items.map(({ id, summary, description, backgroundColor, primary }) => ({
       id,
       summary: summary ?? id,
