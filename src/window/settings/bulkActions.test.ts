@@ -9,9 +9,9 @@ test('each job remembers the model it used with a provider', () => {
   state.switchCloudTranscriptionProvider('dictation', 'openai');
   expect(settings.state).toMatchObject({
     cloudTranscriptionProvider: 'openai',
-    cloudTranscriptionModel: 'gpt-4o-mini-transcribe',
+    cloudTranscriptionModel: 'gpt-live-transcribe',
     transcriptionModelByProvider: {
-      'dictation:openai': 'gpt-4o-mini-transcribe',
+      'dictation:openai': 'gpt-live-transcribe',
       'dictation:groq': 'whisper-large-v3',
     },
   });
@@ -19,7 +19,7 @@ test('each job remembers the model it used with a provider', () => {
 
 test.each([
   ['meeting', 'groq', 'whisper-1'],
-  ['meeting', 'openai', 'gpt-4o-mini-transcribe'],
+  ['meeting', 'openai', 'gpt-live-transcribe'],
   ['upload', 'openai', 'gpt-transcribe'],
 ] as const)('a %s that moves to %s starts with a model fit for it', (job, provider, model) => {
   const { settings } = openSettings({ cloudTranscriptionProvider: 'mistral' });

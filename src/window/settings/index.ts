@@ -33,9 +33,5 @@ export {
 } from './table/application.ts';
 export { MIC_WARM_HOLD_CHOICES } from './table/dictation.ts';
 export { MAX_TRANSLATION_TARGETS } from './table/languageModels.ts';
-export {
-  recordTinfoilModelSwitch,
-  takeTinfoilModelSwitches,
-  tinfoilModelSwitchStore,
-} from './tinfoilModelSwitches.ts';
 export { useLocalStorage } from './useLocalStorage.ts';
+export { recordWithdrawal, takeWithdrawals, withdrawalStore } from './withdrawals.ts';

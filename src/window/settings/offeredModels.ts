@@ -1,4 +1,5 @@
 import { cloudProviders } from '../../shared/config/modelRegistry/cloudProviders.ts';
+import type { TranscriptionProviderData } from '../../shared/config/modelRegistry/modelEntries.ts';
 import { pickDefaultModelId } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { transcriptionProviders } from '../../shared/config/modelRegistry/transcriptionProviders.ts';
 
@@ -10,11 +11,22 @@ export const SPEECH_JOBS = {
 } as const;
 export type SpeechJob = keyof typeof SPEECH_JOBS;
 
-/** A live meeting needs a model that hears speech while it is spoken. */
+type SpeechModels = TranscriptionProviderData['models'];
+
+/** Without those that only hear speech while it is spoken, unless the one row stands for both kinds. */
+export function modelsForFiles(models: SpeechModels): SpeechModels {
+  const whole = models.filter(({ streaming }) => !streaming);
+  return whole.length > 0 ? whole : models;
+}
+
+const FITTING: Record<SpeechJob, (models: SpeechModels) => SpeechModels> = {
+  dictation: (models) => models,
+  meeting: (models) => models.filter(({ streaming }) => streaming),
+  upload: modelsForFiles,
+};
+
 const transcriptionModels = (provider: string, job: SpeechJob) =>
-  (transcriptionProviders.find(({ id }) => id === provider)?.models ?? []).filter(
-    ({ streaming }) => job !== 'meeting' || streaming,
-  );
+  FITTING[job](transcriptionProviders.find(({ id }) => id === provider)?.models ?? []);
 
 export const defaultTranscriptionModel = (provider: string, job: SpeechJob): string =>
   transcriptionModels(provider, job)[0]?.id ?? 'whisper-1';

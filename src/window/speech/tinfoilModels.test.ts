@@ -2,7 +2,7 @@ import { renderHook, waitFor } from '@testing-library/react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { TinfoilCatalogModel } from '../../shared/bridge/reasoningRecords.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
-import { getSettings, setStringSetting, takeTinfoilModelSwitches } from '../settings/index.ts';
+import { getSettings, setStringSetting, takeWithdrawals } from '../settings/index.ts';
 import { getTinfoilModels } from './tinfoilModels.ts';
 import { useTinfoilModels } from './useTinfoilModels.ts';
 
@@ -48,7 +48,7 @@ test('choices of a withdrawn model move to the default one, and each model is to
     translationModel: 'glm-5-3',
     noteFormattingModel: 'gone',
   });
-  expect(takeTinfoilModelSwitches()).toEqual([{ from: 'gone', to: 'GLM-5-3' }]);
+  expect(takeWithdrawals()).toEqual([{ provider: 'Tinfoil', from: 'gone', to: 'GLM-5-3' }]);
 });
 
 test.each([

@@ -8,7 +8,7 @@ import {
 } from '../../shared/config/modelRegistry/modelEntries.ts';
 import { pickProviderDefaultModel } from '../../shared/config/modelRegistry/providerDefaultModel.ts';
 import { bridge } from '../bridge/index.ts';
-import { getSettings, recordTinfoilModelSwitch, setStringSetting } from '../settings/index.ts';
+import { getSettings, recordWithdrawal, setStringSetting } from '../settings/index.ts';
 import { isCachedListFresh, readCachedTinfoilModels, writeCachedTinfoilModels } from './tinfoilModelCache.ts';
 
 type Models = readonly CloudModelDefinition[];
@@ -73,6 +73,6 @@ function leaveWithdrawnModels(previous: Models, models: Models): void {
   }
   for (const model of withdrawn) {
     const from = previous.find(({ id }) => id === model)?.name ?? model;
-    recordTinfoilModelSwitch({ from, to: replacement.name });
+    recordWithdrawal({ provider: 'Tinfoil', from, to: replacement.name });
   }
 }

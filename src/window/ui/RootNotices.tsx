@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { windowRoleOf } from '../../shared/windows/windowRole.ts';
 import { bridge } from '../bridge/index.ts';
 import { cleanupFailureStore, takeCleanupFailure } from '../reasoning/cleanupFailureStore.ts';
-import { takeTinfoilModelSwitches, tinfoilModelSwitchStore } from '../settings/index.ts';
+import { takeWithdrawals, withdrawalStore } from '../settings/index.ts';
 import { useToast } from './kit/toasts/index.ts';
 
 /** The pill may be hidden, and its toasts with it. */
@@ -11,18 +11,28 @@ function comeIntoSight(): void {
   if (windowRoleOf(location.search) !== 'control-panel') void bridge.showDictationPanel();
 }
 
-function useRetiredModelToast(): void {
+const WITHDRAWAL_MS = 20_000;
+
+/** It is told once, at a start that nobody may be watching. */
+function useWithdrawalToast(): void {
   const { t } = useTranslation();
   const { toast } = useToast();
-  const pending = tinfoilModelSwitchStore(({ events }) => events.length);
+  const pending = withdrawalStore(({ untold }) => untold.length);
   useEffect(() => {
     if (pending === 0) return;
     comeIntoSight();
-    for (const { from, to } of takeTinfoilModelSwitches()) {
-      toast({
-        title: t('reasoning.tinfoil.modelRetiredTitle'),
-        description: t('reasoning.tinfoil.modelRetired', { from, to }),
-      });
+    for (const withdrawal of takeWithdrawals()) {
+      const text =
+        'lost' in withdrawal
+          ? {
+              title: t('notes.upload.speakerDetection'),
+              description: t('notes.upload.noSpeakersNote', withdrawal),
+            }
+          : {
+              title: t('reasoning.withdrawn.title'),
+              description: t('reasoning.withdrawn.model', withdrawal),
+            };
+      toast({ ...text, duration: WITHDRAWAL_MS });
     }
   }, [pending, t, toast]);
 }
@@ -51,7 +61,7 @@ function useCleanupFailureToast(): void {
 
 /** What any window may have to tell. */
 export function RootNotices() {
-  useRetiredModelToast();
+  useWithdrawalToast();
   useCleanupFailureToast();
   return null;
 }

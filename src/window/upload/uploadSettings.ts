@@ -46,9 +46,9 @@ export function formatUploadSize(bytes: number): string {
   return bytes < MEBIBYTE ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(1)} MB`;
 }
 
-/** These providers tell speakers apart themselves, so no local model is needed. */
+/** This provider tells speakers apart itself, so no local model is needed. */
 export const providerDiarizesUpload = (config: UploadTranscriptionConfig): boolean =>
-  ['openai', 'mistral'].includes(cloudProviderOf(config) ?? '');
+  cloudProviderOf(config) === 'mistral';
 
 export function hasProviderCredentials(settings: SettingsState): boolean {
   const provider = selectResolvedUploadTranscription(settings).cloudTranscriptionProvider;

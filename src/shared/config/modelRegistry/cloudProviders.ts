@@ -21,7 +21,6 @@ const provider = (
     ...own,
   })),
 });
-const ownKey = (id: string) => ({ descriptionKey: descriptionKeyOf('cloud', id) });
 const thinking = { supportsThinking: true } as const;
 const temperature = { supportsTemperature: true } as const;
 
@@ -38,11 +37,6 @@ export const cloudProviders: CloudProviderData[] = [
       ['gpt-5.6-luna', 'GPT-5.6 Luna', 'Quick and affordable'],
       ['gpt-5.5', 'GPT-5.5', 'Earlier flagship'],
       ['gpt-5.2', 'GPT-5.2', 'Reliable reasoning'],
-      ['gpt-5-mini', 'GPT-5 Mini', 'Fast with good quality'],
-      ['gpt-5-nano', 'GPT-5 Nano', 'Fastest, lowest cost'],
-      ['gpt-4.1', 'GPT-4.1', 'Strong writing without reasoning', temperature],
-      ['gpt-4.1-mini', 'GPT-4.1 Mini', 'Smaller and quicker', temperature],
-      ['gpt-4.1-nano', 'GPT-4.1 Nano', 'Low latency for short texts', temperature],
     ],
   ),
   provider(
@@ -60,8 +54,6 @@ export const cloudProviders: CloudProviderData[] = [
       ['claude-opus-4-8', 'Claude Opus 4.8', 'Earlier flagship'],
       ['claude-opus-4-7', 'Claude Opus 4.7', 'Earlier flagship'],
       ['claude-opus-4-6', 'Claude Opus 4.6', 'Earlier flagship', temperature],
-      ['claude-sonnet-4-5', 'Claude Sonnet 4.5', 'Earlier balanced model', temperature],
-      ['claude-opus-4-5', 'Claude Opus 4.5', 'Earlier flagship', temperature],
     ],
   ),
   provider('gemini', 'Google Gemini', {}, [
@@ -82,8 +74,6 @@ export const cloudProviders: CloudProviderData[] = [
   provider('groq', 'Groq', {}, [
     ['openai/gpt-oss-120b', 'GPT-OSS 120B', 'Large open reasoning model at high speed', thinking],
     ['openai/gpt-oss-20b', 'GPT-OSS 20B', 'Smaller open reasoning model', thinking],
-    ['groq/compound', 'Compound', 'Looks things up and runs code', ownKey('groq/compound')],
-    ['groq/compound-mini', 'Compound Mini', 'Quicker, with one tool a request', ownKey('groq/compound-mini')],
   ]),
   provider(
     'tinfoil',

@@ -32,7 +32,6 @@ test('ids and description keys are unique where lookups rely on it', () => {
 });
 
 test.each([
-  ['cloud', 'groq/compound', 'models.descriptions.cloud.groq_compound'],
   ['cloud', 'gemini-3.5-flash', 'models.descriptions.cloud.gemini_gemini_3_5_flash'],
   ['transcription', 'corti-transcribe', 'models.descriptions.transcription.corti_transcribe'],
   ['transcription', 'nova-3', 'models.descriptions.transcription.deepgram_nova_3'],

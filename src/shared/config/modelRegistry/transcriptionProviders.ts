@@ -33,9 +33,7 @@ export const transcriptionProviders: readonly TranscriptionProviderData[] = [
     baseUrl: 'https://api.openai.com/v1',
     models: [
       openai('gpt-transcribe', 'GPT Transcribe', 'Most accurate, for finished recordings'),
-      openai('gpt-4o-mini-transcribe', 'GPT-4o Mini Transcribe', 'Fast and affordable', streaming),
-      openai('gpt-4o-transcribe', 'GPT-4o Transcribe', 'Accurate in many languages', streaming),
-      openai('whisper-1', 'Whisper', 'The original model'),
+      openai('gpt-live-transcribe', 'GPT Live Transcribe', 'Text while you speak', streaming),
     ],
   },
   {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { takeTinfoilModelSwitches } from '../tinfoilModelSwitches.ts';
+import { takeWithdrawals } from '../withdrawals.ts';
 import { migrateStorage } from './migrateStorage.ts';
 
 const log = { info: vi.fn(), warn: vi.fn() };
@@ -33,8 +33,11 @@ test('a first start ends with everything local and every migration done, and a s
     _promptsMigrated: '1',
     _llmScopeKeysMigrated: '1',
     _dictationAgentSeeded: 'key-pending',
-    _retiredGroqModelsMigrated: '1',
+    _retiredOpenAiModelsMigrated: '1',
+    _retiredAnthropicModelsMigrated: '1',
+    _retiredGroqModelsMigrated2: '1',
     _retiredTinfoilModelsMigrated2: '1',
+    _retiredOpenAiSpeechModelsMigrated: '1',
   });
   log.info.mockClear();
   expect(migrate(first)).toEqual(first);
@@ -102,10 +105,14 @@ test.each<[string, Record<string, string>, Record<string, string | undefined>]>(
 
 test('withdrawn models are replaced once, and the user hears once of each', () => {
   const before = {
+    _providerSettingsMigrated: '1',
+    _llmScopeKeysMigrated: '1',
+    cleanupMode: 'providers',
     cleanupProvider: 'tinfoil',
     cleanupModel: 'kimi-k2-6',
     translationProvider: 'tinfoil',
     translationModel: 'kimi-k2-6',
+    chatAgentMode: 'local',
     chatAgentProvider: 'groq',
     chatAgentModel: 'llama-3.1-8b-instant',
     noteFormattingProvider: 'openai',
@@ -119,7 +126,34 @@ test('withdrawn models are replaced once, and the user hears once of each', () =
     chatAgentModel: 'openai/gpt-oss-20b',
     noteFormattingModel: 'llama-3.1-8b-instant',
   });
-  expect(takeTinfoilModelSwitches()).toEqual([{ from: 'Kimi K2.6', to: expect.any(String) }]);
-  expect(takeTinfoilModelSwitches()).toEqual([]);
+  expect(takeWithdrawals()).toEqual([{ provider: 'Tinfoil', from: 'Kimi K2.6', to: 'kimi-k3' }]);
+  expect(takeWithdrawals()).toEqual([]);
   expect(migrate({ ...after, chatAgentModel: 'qwen/qwen3-32b' }).chatAgentModel).toBe('qwen/qwen3-32b');
+});
+
+test("OpenAI's speech models give way to one for live sound and one for files", () => {
+  const after = migrate({
+    _providerSettingsMigrated: '1',
+    meetingFollowsTranscription: 'false',
+    uploadTranscriptionMigrated: 'true',
+    transcriptionMode: 'providers',
+    cloudTranscriptionModel: 'gpt-4o-mini-transcribe',
+    meetingTranscriptionMode: 'local',
+    meetingCloudTranscriptionModel: 'gpt-4o-transcribe',
+    uploadTranscriptionMode: 'providers',
+    uploadCloudTranscriptionModel: 'gpt-4o-transcribe',
+    uploadDiarizationEnabled: 'true',
+    transcriptionModelByProvider: '{"dictation:openai":"whisper-1","meeting:custom":"whisper-1"}',
+  });
+  expect(after).toMatchObject({
+    cloudTranscriptionModel: 'gpt-live-transcribe',
+    meetingCloudTranscriptionModel: 'gpt-live-transcribe',
+    uploadCloudTranscriptionModel: 'gpt-transcribe',
+    transcriptionModelByProvider: '{"dictation:openai":"gpt-transcribe","meeting:custom":"whisper-1"}',
+  });
+  expect(takeWithdrawals()).toEqual([
+    { provider: 'OpenAI', lost: 'speakers' },
+    { provider: 'OpenAI', from: 'GPT-4o Mini Transcribe', to: 'GPT Live Transcribe' },
+    { provider: 'OpenAI', from: 'GPT-4o Transcribe', to: 'GPT Transcribe' },
+  ]);
 });

@@ -1,10 +1,12 @@
 import { expect, it } from 'vitest';
+import { refusal } from '../../../../tests/servers/providers/routes.ts';
 import { probeEndpoint } from './endpointModels.ts';
 
 const server: typeof fetch = async (address, options) => {
   const { pathname, hostname } = new URL(String(address));
   const hasKey = new Headers(options?.headers).has('Authorization');
-  if (hostname === 'locked.example') return new Response(hasKey ? 'Wrong key' : '', { status: 401 });
+  if (hostname === 'locked.example')
+    return hasKey ? refusal(401, 'Wrong key') : new Response('', { status: 401 });
   if (pathname !== '/v1/models') return new Response('No such page', { status: 404 });
   return Response.json({
     data: [{ id: 'one', owned_by: 'me' }, { name: 'two' }, { id: '' }, null, { id: 'one', owned_by: 'me' }],

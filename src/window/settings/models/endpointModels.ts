@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { buildApiUrl, getModelListBaseCandidates } from '../../../shared/config/apiEndpoints.ts';
 import { isSecureHttpEndpoint } from '../../../shared/config/urlUtils.ts';
+import { parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { refusalSentence } from '../../../shared/reasoning/replyErrors.ts';
 import { providerFetch } from '../../providers/providerFetch.ts';
 
 /** One model that an OpenAI-compatible server says it has. */
@@ -41,7 +43,9 @@ async function listModels(base: string, key: string, send: typeof fetch): Promis
     headers: key ? { Authorization: `Bearer ${key}` } : {},
   });
   if (response.ok) return readModels(await response.json().catch(() => null));
-  throw new Error(`${response.status} ${(await response.text()).slice(0, 200) || response.statusText}`);
+  const body = await response.text();
+  const said = refusalSentence(parseJson(body)) || body.slice(0, 200) || response.statusText;
+  throw new Error(`${response.status} ${said}`);
 }
 
 /** Asks a server for its models, at the address given and then at its usual other form. It never fails. */

@@ -1,5 +1,6 @@
 import { API_ENDPOINTS } from '../../../shared/config/apiEndpoints.ts';
 import { INFERENCE_MODES } from '../../../shared/config/inferenceScopes.ts';
+import { LIVE_TRANSCRIBE_MODEL } from '../../../shared/speech/dictationStreamingRouting.ts';
 import { choice, flag, type ReadEntry, text, textMap } from './setting.ts';
 
 const LOCAL_TRANSCRIPTION_PROVIDERS = ['whisper', 'nvidia', 'cohere'] as const;
@@ -27,7 +28,7 @@ export const dictationSpeech = {
     'Script of Chinese text when the language is "auto"',
   ),
   cloudTranscriptionProvider: text('openai', 'Cloud speech provider'),
-  cloudTranscriptionModel: text('gpt-4o-mini-transcribe', 'Cloud speech model'),
+  cloudTranscriptionModel: text(LIVE_TRANSCRIBE_MODEL, 'Cloud speech model'),
   cloudTranscriptionBaseUrl: text(API_ENDPOINTS.TRANSCRIPTION_BASE, 'Address of the custom provider'),
   cloudTranscriptionMode: text('byok', 'How the cloud is paid for; "byok" is the user\'s own key'),
   remoteTranscriptionType: choice(REMOTE_TYPES, 'Kind of the self-hosted speech server'),

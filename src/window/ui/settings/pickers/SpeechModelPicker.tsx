@@ -11,7 +11,7 @@ import {
   SPEECH_JOB_FIELDS,
   type SpeechRoute,
 } from '../../../settings/jobs/speechRoutes.ts';
-import { SPEECH_JOBS } from '../../../settings/offeredModels.ts';
+import { modelsForFiles, SPEECH_JOBS } from '../../../settings/offeredModels.ts';
 import { reconcileCloudProviderSelection } from '../../../speech/reconcileCloudProviderSelection.ts';
 import { getMeetingStreamingTranscriptionProviders } from '../../../speech/transcriptionProviders.ts';
 import { ExternalTextLink, SettingsCodeInput, SettingsField } from '../shared/index.ts';
@@ -35,7 +35,10 @@ const TINFOIL_AUDIO_DOCS = 'https://docs.tinfoil.sh/models/audio';
 
 function allowedProvidersOf(job: SpeechModelJob): readonly TranscriptionProviderData[] {
   if (job === 'liveMeeting') return getMeetingStreamingTranscriptionProviders();
-  return transcriptionProviders.filter(({ id }) => job !== 'upload' || !STREAMING_ONLY_PROVIDERS.has(id));
+  if (job !== 'upload') return transcriptionProviders;
+  return transcriptionProviders
+    .filter(({ id }) => !STREAMING_ONLY_PROVIDERS.has(id))
+    .map((provider) => ({ ...provider, models: modelsForFiles(provider.models) }));
 }
 
 const providerAt = (address: string, providers: readonly TranscriptionProviderData[]) =>

@@ -1,6 +1,7 @@
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
+import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
 import { cloudProviderOf } from '../../../upload/uploadSettings.ts';
 import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -12,8 +13,14 @@ interface Note {
   warns?: boolean;
 }
 
+const NO_SPEAKERS: Note = { text: 'notes.upload.noSpeakersNote', warns: true };
+
 const PROVIDER_NOTES: Readonly<Record<string, Note>> = {
-  openai: { text: 'notes.upload.openaiDiarizeNote' },
+  openai: NO_SPEAKERS,
+  xai: NO_SPEAKERS,
+  gemini: NO_SPEAKERS,
+  corti: NO_SPEAKERS,
+  tinfoil: NO_SPEAKERS,
   mistral: { text: 'notes.upload.mistralDiarizeNote' },
   groq: { text: 'notes.upload.groqDiarizeNote', warns: true },
 };
@@ -33,7 +40,8 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
   const countId = useId();
   const { enabled, models } = speakers;
   const isFetching = models === 'fetching';
-  const notes = [enabled && PROVIDER_NOTES[cloudProviderOf(config) ?? ''], MODEL_NOTES[models]];
+  const provider = cloudProviderOf(config) ?? '';
+  const notes = [enabled && PROVIDER_NOTES[provider], MODEL_NOTES[models]];
   return (
     <SettingsPanel>
       <SettingsPanelRow>
@@ -54,7 +62,7 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
             (note) =>
               note && (
                 <p key={note.text} className={classNames('settings-note mt-2', note.warns && 'text-warning')}>
-                  {t(note.text)}
+                  {t(note.text, { provider: getTranscriptionProvider(provider)?.name })}
                 </p>
               ),
           )}
