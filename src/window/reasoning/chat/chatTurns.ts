@@ -53,10 +53,12 @@ export interface SendOptions {
 /** What a view gives its chat. Each is read when it is needed, so it may change at any time. */
 export interface ChatView {
   setMessages(change: (messages: Message[]) => Message[]): void;
+  /** The conversation in sight; null for one that is not stored yet. Without this it is always the same. */
+  getConversationId?(): number | null;
   inferenceScope?: ChatScope;
   noteContext?: string;
   searchScope?: ContainerScope | null;
-  /** For saving: a whole reply, or what had come when the view went away. Never one that the user stopped. */
+  /** For saving: a whole reply, or what had come when it was stopped. */
   onStreamComplete?(reply: ChatReply): void;
   /** Once a turn, when there is something to see. */
   onResponseContent?(): void;
@@ -78,8 +80,10 @@ interface Turn {
   reply: ChatReply;
   options: SendOptions;
   stop: AbortController;
+  agentState: AgentState;
   hasResponded: boolean;
-  viewHasGone: boolean;
+  /** It has its place in the list. */
+  hasBegun: boolean;
 }
 
 const FLUSH_MS = 32;
@@ -94,12 +98,11 @@ export function chatFailureText(error: unknown, translate: Translate): string {
   return translate('agentMode.chat.error', { reason: message || translate('common.unknownError') });
 }
 
-/** Writes the assistant's answers into one view's conversation. */
+/** Writes the assistant's answers into one view's conversations, one at a time into each. */
 export class ChatTurns {
   readonly #needs: ChatTurnsNeeds;
   readonly #tools: ToolActivity;
   readonly #running = new Set<Turn>();
-  #current: Turn | null = null;
 
   constructor(needs: ChatTurnsNeeds) {
     this.#needs = needs;
@@ -122,32 +125,46 @@ export class ChatTurns {
       reply,
       options,
       stop: new AbortController(),
+      agentState: 'idle',
       hasResponded: false,
-      viewHasGone: false,
+      hasBegun: false,
     };
-    this.#current = turn;
     this.#running.add(turn);
-    this.#tools.clear();
+    if (this.#speaks(turn)) this.#tools.clear();
     try {
       await this.#answer(turn, text, history);
     } finally {
-      this.#running.delete(turn);
       this.#enter(turn, 'idle');
+      this.#running.delete(turn);
     }
   };
 
-  /** The user's stop. What has come stays in sight and is not saved. */
+  /** The user's stop, of the answer in sight. What has come stays. */
   readonly cancel = (): void => {
-    this.#current = null;
-    for (const { stop } of this.#running) stop.abort();
+    for (const turn of this.#running) if (this.#speaks(turn)) this.#stop(turn);
     this.#needs.show({ agentState: 'idle' });
     this.#tools.clear();
   };
 
+  /** The view shows another conversation, which may have an answer under way. */
+  follow(): void {
+    const turn = [...this.#running].find((running) => this.#speaks(running));
+    this.#needs.show({ agentState: turn?.agentState ?? 'idle' });
+    this.#tools.clear();
+    const tool = turn?.agentState === 'tool-executing' && turn.reply.toolCalls.at(-1);
+    if (tool) this.#tools.begin(tool.name);
+    if (turn?.hasBegun) this.#append(turn, { isStreaming: true });
+  }
+
   /** The view goes away. */
   close(): void {
-    for (const turn of this.#running) turn.viewHasGone = !turn.stop.signal.aborted;
-    this.cancel();
+    for (const turn of this.#running) this.#stop(turn);
+    this.#tools.clear();
+  }
+
+  #stop(turn: Turn): void {
+    turn.stop.abort();
+    this.#running.delete(turn);
   }
 
   async #answer(turn: Turn, text: string, history: readonly Message[]): Promise<void> {
@@ -160,9 +177,9 @@ export class ChatTurns {
     });
     if (!hasTarget(config)) {
       const action = orvaneCloudAction(await getAccountState());
-      if (turn !== this.#current) return;
+      if (turn.stop.signal.aborted) return;
       this.#respond(turn);
-      return this.#append(turn, history, {
+      return this.#append(turn, {
         content: translate('orvaneCloud.chat.noModel'),
         lacksModel: true,
         ...(action === 'use' && { orvaneAction: action }),
@@ -176,7 +193,7 @@ export class ChatTurns {
         config,
       );
       if (isWhole) await this.#complete(turn);
-      else if (turn.viewHasGone && turn.reply.content.trim()) getView().onStreamComplete?.(turn.reply);
+      else if (turn.reply.content.trim()) getView().onStreamComplete?.(turn.reply);
     } catch (error) {
       this.#fail(turn, config, error);
     }
@@ -187,8 +204,9 @@ export class ChatTurns {
     const { reply, stop } = turn;
     this.#enter(turn, 'thinking');
     const request = await buildChatRequest(question, config, this.#needs);
-    if (turn !== this.#current) return false;
-    this.#append(turn, question.history, { isStreaming: true });
+    if (stop.signal.aborted) return false;
+    turn.hasBegun = true;
+    this.#append(turn, { isStreaming: true });
     this.#enter(turn, 'streaming');
     const screen = new TextThrottle(FLUSH_MS, () => this.#write(turn));
     try {
@@ -216,7 +234,7 @@ export class ChatTurns {
     else if (event.type === 'tool_call') {
       reply.toolCalls = [...reply.toolCalls, { ...event.call, status: 'executing' }];
       this.#enter(turn, 'tool-executing');
-      if (turn === this.#current) this.#tools.begin(event.call.name);
+      if (this.#speaks(turn)) this.#tools.begin(event.call.name);
     } else {
       reply.toolCalls = reply.toolCalls.map((call) =>
         call.id === event.callId ? { ...call, ...event.outcome } : call,
@@ -234,7 +252,7 @@ export class ChatTurns {
       this.#write(turn);
     }
     this.#needs.getView().onStreamComplete?.(reply);
-    if (hasText && turn === this.#current) await turn.options.onComplete?.(reply);
+    if (hasText && this.#speaks(turn)) await turn.options.onComplete?.(reply);
   }
 
   #fail(turn: Turn, { scope, mode, provider, model }: ResolvedLLMConfig, error: unknown): void {
@@ -251,26 +269,37 @@ export class ChatTurns {
     });
   }
 
-  /** Only the newest turn speaks for the view. */
+  /** Its conversation is in sight, and nobody has stopped it. */
+  #speaks(turn: Turn): boolean {
+    const { getConversationId } = this.#needs.getView();
+    const { conversationId } = turn.reply;
+    const isInSight =
+      !getConversationId || conversationId === undefined || conversationId === getConversationId();
+    return isInSight && this.#running.has(turn);
+  }
+
   #enter(turn: Turn, agentState: AgentState): void {
-    if (turn !== this.#current) return;
+    turn.agentState = agentState;
+    if (!this.#speaks(turn)) return;
     this.#needs.show({ agentState });
     if (agentState !== 'tool-executing') this.#tools.release();
   }
 
   #respond(turn: Turn): void {
-    if (turn.hasResponded || turn.options.suppressResponseContent || turn !== this.#current) return;
+    if (turn.hasResponded || turn.options.suppressResponseContent || !this.#speaks(turn)) return;
     turn.hasResponded = true;
     this.#needs.getView().onResponseContent?.();
   }
 
-  #append({ reply }: Turn, history: readonly Message[], fields: Partial<Message>): void {
-    const message = { ...newMessage('assistant', ''), id: reply.id, ...fields };
-    const belongsTo = (messages: Message[]) =>
-      reply.conversationId === undefined || messages.some(({ id }) => id === history.at(-1)?.id);
+  #append(turn: Turn, fields: Partial<Message>): void {
+    if (!this.#speaks(turn)) return;
+    const { id, content, toolCalls } = turn.reply;
+    const message = { ...newMessage('assistant', content), id, toolCalls, ...fields };
     this.#needs
       .getView()
-      .setMessages((messages) => (belongsTo(messages) ? [...messages, message] : messages));
+      .setMessages((messages) =>
+        messages.some((shown) => shown.id === id) ? messages : [...messages, message],
+      );
   }
 
   #write({ reply: { id, content, toolCalls } }: Turn, fields?: Partial<Message>): void {

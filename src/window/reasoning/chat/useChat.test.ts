@@ -16,7 +16,9 @@ function openChat() {
     getAgentConversation: (id) => ({ ...({ id } as NewConversation), messages: stored }),
     semanticSearchNotes: () => mayAnswer.promise.then(() => []),
     providerProxyRequest({ requestId }) {
-      const chunk = new TextEncoder().encode('data: {"choices":[{"delta":{"content":"Answer"}}]}\n\n');
+      const chunk = new TextEncoder().encode(
+        'data: {"choices":[{"delta":{"content":"Answer"}}]}\n\ndata: [DONE]\n\n',
+      );
       service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
       service.push('onProviderProxyEvent', { type: 'end', requestId });
       return { ok: true, head: { status: 200, statusText: 'OK', headers: [] } };
@@ -66,6 +68,21 @@ it('saves a reply with its question when another conversation has been opened me
     [1, 'user', 'Question'],
     [1, 'assistant', 'Answer'],
   ]);
+});
+
+it('leaves a new chat free while another is answered, and stops only what is in sight', async () => {
+  const { chat, mayAnswer, saved } = openChat();
+  const sending = chat.current.send('Question');
+  await waitFor(() => expect(chat.current.agentState).toBe('thinking'));
+  act(() => chat.current.handleNewChat());
+  expect(chat.current.agentState).toBe('idle');
+  act(() => chat.current.cancelStream());
+  await act(() => chat.current.loadConversation(1));
+  expect(chat.current.agentState).toBe('thinking');
+  mayAnswer.resolve();
+  await act(() => sending);
+  expect([chat.current.messages.at(-1)?.content, chat.current.agentState]).toEqual(['Answer', 'idle']);
+  expect(saved().at(-1)).toEqual([1, 'assistant', 'Answer']);
 });
 
 it.each([

@@ -6,7 +6,7 @@ import { useChatStreaming } from './useChatStreaming.ts';
 export interface ChatOptions
   extends ChatPersistenceOptions,
     MessageSenderOptions,
-    Omit<ChatView, 'setMessages'> {}
+    Omit<ChatView, 'setMessages' | 'getConversationId'> {}
 
 /** A whole chat for one view: its stored conversation, its messages and the assistant's answers. */
 export function useChat(options: ChatOptions = {}) {
@@ -14,6 +14,7 @@ export function useChat(options: ChatOptions = {}) {
   const streaming = useChatStreaming({
     ...options,
     setMessages: persistence.setMessages,
+    getConversationId: persistence.getConversationId,
     onStreamComplete(reply) {
       persistence.saveAssistantMessage(reply);
       options.onStreamComplete?.(reply);

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { newMessage } from './chatRecords.ts';
 import type { SendOptions } from './chatTurns.ts';
 import type { ChatPersistence } from './useChatPersistence.ts';
@@ -27,30 +27,39 @@ interface MessageSenderNeeds {
 export function useChatMessageSender(needs: MessageSenderNeeds) {
   const latest = useRef(needs);
   latest.current = needs;
-  const isSending = useRef(false);
+  /** The conversations in which a message is being answered; null stands for one that is still being made. */
+  const [busy] = useState(() => new Set<number | null>());
 
-  /** False while another message is being answered. It fails when no conversation can be made for it. */
-  return useCallback(async (text: string, sendOptions?: SendOptions): Promise<boolean> => {
-    if (isSending.current) return false;
-    const { options, persistence, streaming } = latest.current;
-    isSending.current = true;
-    options.onSendingChange?.(true);
-    try {
-      options.onBeforeSend?.();
-      const conversationId =
-        persistence.getConversationId() ??
-        (await (options.createConversation?.(text, persistence.createConversation) ??
-          persistence.createConversation(conversationTitleOf(text))));
-      const history = latest.current.persistence.messages;
-      const question = newMessage('user', text);
-      persistence.setMessages((messages) => [...messages, question]);
-      persistence.saveUserMessage(text, conversationId);
-      await options.onMessagePersisted?.({ conversationId, text, isFirstMessage: history.length === 0 });
-      await streaming.sendToAI(text, [...history, question], { ...sendOptions, conversationId });
-      return true;
-    } finally {
-      isSending.current = false;
-      latest.current.options.onSendingChange?.(false);
-    }
-  }, []);
+  /** False while another message of its conversation is answered. It fails when no conversation can be made for it. */
+  return useCallback(
+    async (text: string, sendOptions?: SendOptions): Promise<boolean> => {
+      const { options, persistence, streaming } = latest.current;
+      const existingId = persistence.getConversationId();
+      if (busy.has(existingId)) return false;
+      const createConversation = () =>
+        options.createConversation?.(text, persistence.createConversation) ??
+        persistence.createConversation(conversationTitleOf(text));
+      let place = existingId;
+      busy.add(place);
+      options.onSendingChange?.(true);
+      try {
+        options.onBeforeSend?.();
+        const conversationId = existingId ?? (await createConversation());
+        busy.delete(place);
+        place = conversationId;
+        busy.add(place);
+        const history = latest.current.persistence.messages;
+        const question = newMessage('user', text);
+        persistence.setMessages((messages) => [...messages, question]);
+        persistence.saveUserMessage(text, conversationId);
+        await options.onMessagePersisted?.({ conversationId, text, isFirstMessage: history.length === 0 });
+        await streaming.sendToAI(text, [...history, question], { ...sendOptions, conversationId });
+        return true;
+      } finally {
+        busy.delete(place);
+        latest.current.options.onSendingChange?.(busy.size > 0);
+      }
+    },
+    [busy],
+  );
 }

@@ -10,7 +10,7 @@ export interface ChatStreaming extends ChatActivity {
   /** The line for the tool that is shown; empty without one. */
   toolStatus: string;
   sendToAI: ChatTurns['send'];
-  /** Stops this view's answer, and no other's. */
+  /** Stops the answer in sight, and no other. */
   cancelStream(): void;
 }
 
@@ -39,6 +39,9 @@ export function useChatStreaming(view: ChatView): ChatStreaming {
     }),
   );
   useEffect(() => () => turns.close(), [turns]);
+  const shownId = view.getConversationId?.();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation is the reason to look
+  useEffect(() => turns.follow(), [turns, shownId]);
   return {
     ...activity,
     toolStatus: statusOf(activity.activeToolName),

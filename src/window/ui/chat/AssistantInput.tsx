@@ -80,7 +80,7 @@ function MicrophoneButton({ voice }: { voice: VoiceDraft }) {
 
 /** The field gets the focus back after each answer and each draft, unless the user has gone on elsewhere. */
 function useFieldFocus(isUsable: boolean, autoFocus: boolean) {
-  const field = useRef<HTMLInputElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
   const wasAway = useRef(false);
   useEffect(() => {
     const isFree = document.activeElement === document.body;
@@ -90,7 +90,7 @@ function useFieldFocus(isUsable: boolean, autoFocus: boolean) {
   return field;
 }
 
-/** The one line under a conversation, in which the next message is typed or spoken. */
+/** The field under a conversation, in which the next message is typed or spoken. */
 export function AssistantInput(props: AssistantInputProps) {
   const { agentState, onTextSubmit, onCancel, autoFocus = false, voiceDraft = false } = props;
   const { t } = useTranslation();

@@ -1,13 +1,14 @@
 import type { ComponentProps } from 'react';
 import './composer.css';
 
-interface MessageFieldProps extends ComponentProps<'input'> {
+interface MessageFieldProps extends ComponentProps<'textarea'> {
   onSend(): void;
 }
 
-/** The line in which a question is typed. The Enter that ends a composed character sends nothing. */
+/** Where a question is typed. Shift+Enter begins a new line; the Enter that ends a composed character sends nothing. */
 export const MessageField = ({ onSend, placeholder, ...props }: MessageFieldProps) => (
-  <input
+  <textarea
+    rows={1}
     dir={props.value ? 'auto' : undefined}
     aria-label={placeholder}
     placeholder={placeholder}

@@ -37,7 +37,9 @@ function mountAssistant({ pastes = true, answers = true } = {}) {
     pasteAtCapturedTarget: () => ({ success: pastes }),
     writeClipboard: () => ({ success: true }),
     providerProxyRequest({ requestId }) {
-      const chunk = new TextEncoder().encode('data: {"choices":[{"delta":{"content":"Answer"}}]}\n\n');
+      const chunk = new TextEncoder().encode(
+        'data: {"choices":[{"delta":{"content":"Answer"}}]}\n\ndata: [DONE]\n\n',
+      );
       service.push('onProviderProxyEvent', { type: 'chunk', requestId, chunk });
       service.push('onProviderProxyEvent', { type: 'end', requestId });
       return { ok: true, head: { status: 200, statusText: 'OK', headers: [] } };
