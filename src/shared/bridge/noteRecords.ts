@@ -46,6 +46,12 @@ export interface NoteItem {
   deleted_at: string | null;
 }
 
+/** A note that a search by meaning found. */
+export interface FoundNote extends NoteItem {
+  /** What it was found by, where that does not stand at its beginning. */
+  passage?: string;
+}
+
 /** The light row of lists. It never carries a body or a transcript. */
 export interface NoteListItem
   extends Pick<

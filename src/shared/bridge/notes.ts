@@ -5,6 +5,7 @@ import type {
   ActionItem,
   DeletedNoteItem,
   FolderItem,
+  FoundNote,
   NoteItem,
   NoteListItem,
   NotesPage,
@@ -28,12 +29,12 @@ interface ActionResult extends IpcResult {
 
 export type ConsentMode = 'off' | 'remind' | 'required';
 
-type SearchNotes = (
+type SearchNotes<Note = NoteItem> = (
   query: string,
   limit?: number,
   spaceId?: number | null,
   folderId?: number | null,
-) => NoteItem[];
+) => Note[];
 
 export const noteMembers = {
   saveNote: request<
@@ -77,7 +78,7 @@ export const noteMembers = {
   /** The same notes as list rows: fifty whole ones can be megabytes. */
   searchNoteList: request<(query: string, spaceId?: number | null) => NoteListItem[]>({ prefix: 'db' }),
   /** By meaning instead of words. */
-  semanticSearchNotes: request<SearchNotes>({ prefix: 'db' }),
+  semanticSearchNotes: request<SearchNotes<FoundNote>>({ prefix: 'db' }),
   semanticReindexAll: request<() => IpcResult & { indexed?: number }>({ prefix: 'db' }),
   onSemanticReindexProgress: push<{ done: number; total: number }>(),
   onNoteAdded: push<NoteItem>(),

@@ -40,12 +40,12 @@ test('notes are found by meaning, in their space, as they were last written', as
   const notes = [note(1, 'dog in the rain'), note(2, 'tax'), note(3, 'my dog', 2), note(4, 'nothing known')];
   expect(await vectors.reindexAll(notes)).toEqual({ failed: 0 });
   expect(await vectors.search('puppy', 2)).toEqual([
-    { noteId: 3, score: expect.closeTo(1) },
-    { noteId: 1, score: expect.closeTo(Math.SQRT1_2) },
+    { noteId: 3, score: expect.closeTo(1), start: 0 },
+    { noteId: 1, score: expect.closeTo(Math.SQRT1_2), start: 0 },
   ]);
   expect([await found('puppy', 1, { space_id: 1 }), await found('unheard of')]).toEqual([[1], []]);
 
-  await vectors.upsertNote(1, 'invoice', note(1, ''));
+  await vectors.upsertNote(note(1, 'invoice'));
   await vectors.deleteNote(2);
   expect([await found('tax'), await vectors.deleteBySpace(2), await found('dog')]).toEqual([[1], true, []]);
   const many = Array.from({ length: 300 }, (_, at) => 300 - at);
@@ -53,6 +53,16 @@ test('notes are found by meaning, in their space, as they were last written', as
     [1, 384],
   ]);
   expect(await vectors.getVectors([])).toBeNull();
+});
+
+test('what stands at the end of a long note is found there, until it is gone', async () => {
+  const { vectors } = await bedWithIndex();
+  const long = `${'tax '.repeat(500)}and a dog`;
+  await vectors.reindexAll([note(1, long), note(2, 'rain')]);
+  const [best] = await vectors.search('puppy', 5);
+  expect([best?.noteId, long.slice(best?.start)]).toEqual([1, expect.stringContaining('a dog')]);
+  await vectors.upsertNote(note(1, 'tax'));
+  expect((await vectors.search('puppy', 5)).filter(({ score }) => score > 0.3)).toEqual([]);
 });
 
 test('a chat is found once, by its best chunk, until it is rewritten or deleted', async () => {
@@ -79,7 +89,7 @@ test.each([
 
 test('a server that dies or hangs is replaced with its data, three times at most', async () => {
   const { vectors, found, pids } = await bedWithIndex({ healthIntervalMs: 50 });
-  await vectors.upsertNote(1, 'dog', note(1, ''));
+  await vectors.upsertNote(note(1, 'dog'));
   for (const signal of ['SIGKILL', 'SIGSTOP', 'SIGKILL', 'SIGKILL']) {
     await eventually(async () => expect(await found('puppy')).toEqual([1]));
     process.kill(Number(pids.at(-1)), signal);

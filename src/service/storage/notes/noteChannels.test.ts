@@ -26,7 +26,7 @@ beforeEach(() => {
     vectors: {
       ...idleNeighbours.vectors,
       isReady: () => true,
-      upsertNote: async (...values) => hear('index')(...values),
+      upsertNote: async (note) => hear('index')(note),
       deleteNote: async (id) => hear('unindex')(id),
     },
     files: { enabled: true, follow: hear('files') },
@@ -47,13 +47,9 @@ afterEach(news);
 
 test('the answer comes first; then the windows, the index and the files hear of a note', async () => {
   const note = save('Title', 'Body', 'meeting');
-  const { id, space_id, folder_id } = note;
+  const { id } = note;
   expect(heard).toEqual([]);
-  expect(await news()).toEqual([
-    ['onNoteAdded', note],
-    ['index', id, 'Title\nBody', { space_id, folder_id }],
-    ['files'],
-  ]);
+  expect(await news()).toEqual([['onNoteAdded', note], ['index', note], ['files']]);
 
   const changes = { enhanced_content: 'Better', transcript: '[{}]', participants: '[]', folder_id: null };
   const { note: updated } = call('updateNote', id, changes) as { note: NoteItem };
@@ -61,7 +57,7 @@ test('the answer comes first; then the windows, the index and the files hear of 
     ['invitees', id],
     ['label', id],
     ['onNoteUpdated', updated],
-    ['index', id, 'Title\nBetter', { space_id, folder_id: null }],
+    ['index', updated],
     ['files'],
   ]);
 });

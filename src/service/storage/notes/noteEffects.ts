@@ -3,7 +3,6 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Push } from '../../core/hub/hub.ts';
 import { afterAnswer } from '../afterAnswer.ts';
-import { noteEmbedText } from '../search/noteVectors.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
 import type { Notes } from './notes.ts';
 
@@ -74,12 +73,7 @@ export class NoteEffects {
   }
 
   #upsert(note: NoteItem): Promise<void> | undefined {
-    if (!this.#isLive(note)) return undefined;
-    const { space_id, folder_id } = note;
-    return this.#needs.neighbours.vectors.upsertNote(note.id, noteEmbedText(note), {
-      space_id,
-      folder_id,
-    });
+    return this.#isLive(note) ? this.#needs.neighbours.vectors.upsertNote(note) : undefined;
   }
 
   /** A note that cannot be read counts as live, so that a passing failure loses no copy. */

@@ -1,10 +1,10 @@
-import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
+import type { FoundNote, NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { NoteLists } from '../notes/noteLists.ts';
 import type { Notes } from '../notes/notes.ts';
 import type { NoteSearch, SearchScope } from './noteSearch.ts';
 import { searchWords } from './noteSearchQuery.ts';
-import type { NoteVectors, VectorHit } from './noteVectors.ts';
+import { type NoteVectors, passageAt, type VectorHit } from './noteVectors.ts';
 
 export interface ScopedSearchNeeds {
   database: { noteSearch: NoteSearch; noteLists: NoteLists; notes: Notes };
@@ -39,7 +39,7 @@ export function fuseRankings(
 async function hybridSearch(
   { database, vectors }: ScopedSearchNeeds,
   { query, limit, spaceId, folderId }: ScopedSearch,
-): Promise<NoteItem[]> {
+): Promise<FoundNote[]> {
   const { noteSearch, noteLists, notes } = database;
   // Weak hits and those outside the folder fall away below.
   const wanted = limit * (folderId === null ? 2 : 4);
@@ -52,11 +52,17 @@ async function hybridSearch(
   const kept = hits.filter(({ noteId }) => inScope.has(noteId));
   const rows = noteSearch.searchNotes(query, wanted, spaceId, folderId);
   const found = new Map(rows.map((row) => [row.id, row]));
-  return fuseRankings(rows, kept, limit).flatMap((id) => found.get(id) ?? notes.getNote(id) ?? []);
+  const starts = new Map(kept.map(({ noteId, start }) => [noteId, start]));
+  return fuseRankings(rows, kept, limit).flatMap((id) => {
+    const note = found.get(id) ?? notes.getNote(id);
+    const start = starts.get(id);
+    if (!note) return [];
+    return start ? { ...note, passage: passageAt(note, start) } : note;
+  });
 }
 
 /** By meaning, too, as soon as the vector index can help. A query without words finds nothing. */
-export async function runNoteSearch(needs: ScopedSearchNeeds, search: ScopedSearch): Promise<NoteItem[]> {
+export async function runNoteSearch(needs: ScopedSearchNeeds, search: ScopedSearch): Promise<FoundNote[]> {
   if (needs.vectors.isReady() && searchWords(search.query).length > 0) {
     try {
       return await hybridSearch(needs, search);

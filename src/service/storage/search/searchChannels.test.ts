@@ -55,6 +55,7 @@ test('what the index finds counts only when it is close enough and lies where th
   nearest = [deleted, 999, moved, meaning, weak].map((noteId) => ({
     noteId,
     score: noteId === weak ? 0.3 : 0.31,
+    start: 0,
   }));
 
   expect(await findByMeaning('trip', 3, space_id, folderId)).toEqual([words, meaning]);

@@ -74,8 +74,8 @@ async function relatedNotes(
     .semanticSearchNotes(text, RELATED_NOTES, scope?.spaceId ?? null, scope?.folderId ?? null)
     .catch(() => []);
   return hits.map(
-    ({ id, title, content }) =>
-      `<note id="${id}" title="${title}">\n${content.slice(0, RELATED_NOTE_CHARACTERS)}\n</note>`,
+    ({ id, title, content, passage = content.slice(0, RELATED_NOTE_CHARACTERS) }) =>
+      `<note id="${id}" title="${title}">\n${passage}\n</note>`,
   );
 }
 

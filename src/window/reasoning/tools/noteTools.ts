@@ -1,6 +1,6 @@
 import type { ContainerScope } from '../../../shared/bridge/conversations.ts';
 import type { Bridge } from '../../../shared/bridge/index.ts';
-import type { NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
+import type { FoundNote, NoteItem, NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
 import { textOf } from '../../../shared/looseJson.ts';
 import {
   type AgentTool,
@@ -74,12 +74,13 @@ export const searchNotesTool = (bridge: NotesBridge, scope?: ContainerScope | nu
     const most = typeof limit === 'number' ? limit : DEFAULT_HITS;
     const search = [textOf(query), most, scope?.spaceId ?? null, scope?.folderId ?? null] as const;
     const byMeaning = await bridge.semanticSearchNotes(...search).catch(() => null);
-    const hits = (byMeaning ?? (await bridge.searchNotes(...search))).map((note) => ({
+    const found: readonly FoundNote[] = byMeaning ?? (await bridge.searchNotes(...search));
+    const hits = found.map((note) => ({
       id: note.id,
       title: note.title,
       date: note.created_at,
       type: note.note_type,
-      content: shownTextOf(note).slice(0, PREVIEW_CHARACTERS),
+      content: note.passage ?? shownTextOf(note).slice(0, PREVIEW_CHARACTERS),
     }));
     if (hits.length === 0) return succeeded(hits, shown('noNotes', { query: textOf(query) }));
     return succeeded(
