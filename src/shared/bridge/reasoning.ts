@@ -8,6 +8,7 @@ import type {
   LlamaVulkanStatus,
   LocalLLMDownloadProgressEvent,
   LocalLLMModelStatus,
+  LocalReadAhead,
   LocalReasoningResult,
   ModelFailure,
   ReasoningConfig,
@@ -50,6 +51,8 @@ export const reasoningMembers = {
         config: ReasoningConfig,
       ) => LocalReasoningResult
     >(),
+  /** Has the model loaded and its instructions read while the user still speaks. */
+  readAheadLocalReasoning: request<(modelId: string, begin: LocalReadAhead) => void>(),
   abortLocalReasoningStream: request<(requestId: string) => void>(),
   onLocalReasoningStreamChunk: push<{ requestId: string; text: string }>({
     channel: 'local-reasoning-stream:chunk',

@@ -32,6 +32,14 @@ export interface ReasoningConfig {
   contextSize?: number;
 }
 
+/** What the next request to a local model begins with. */
+export interface LocalReadAhead {
+  systemPrompt: string;
+  /** Of the user's message, up to the text that is still being spoken. */
+  textBegin: string;
+  disableThinking?: boolean;
+}
+
 export interface LocalReasoningResult extends IpcResult {
   text?: string;
   details?: Record<string, unknown>;

@@ -6,7 +6,11 @@ import { bridge } from '../bridge/index.ts';
 import { logger } from '../logger.ts';
 import { recordCleanupFailure } from '../reasoning/cleanupFailureStore.ts';
 import { reasoningService } from '../reasoning/reasoning.ts';
-import { type ModelCall, resolveReasoningRoute } from '../recording/reasoning/reasoningRoute.ts';
+import {
+  checkedCleanup,
+  type ModelCall,
+  resolveReasoningRoute,
+} from '../recording/reasoning/reasoningRoute.ts';
 import { runTranslationChain } from '../recording/reasoning/runTranslationChain.ts';
 import {
   getAgentName,
@@ -38,6 +42,8 @@ const speechSettings = (settings: SettingsFields): RetrySettings => ({
 
 const ask = (text: string, { model, config }: ModelCall) =>
   reasoningService.processText(text, model, getAgentName(), config);
+const cleanUpBy = async (text: string, call: ModelCall) =>
+  checkedCleanup(text, await ask(text, call), getSettings());
 const onCleanupFailure = (error: unknown) => recordCleanupFailure(failureTextOf(error));
 
 /** The transcript stands whatever becomes of the steps after it. */
@@ -52,7 +58,7 @@ async function cleanUp(raw: string, settings: SettingsFields): Promise<string> {
   const model = getEffectiveCleanupModel();
   if (!settings.useCleanupModel || !model) return raw;
   const config = { disableThinking: settings.cleanupDisableThinking, requireCompleteOutput: true };
-  const cleaned = await ask(raw, { model, config }).catch(onCleanupFailure);
+  const cleaned = await cleanUpBy(raw, { model, config }).catch(onCleanupFailure);
   return hasTextContent(cleaned) ? cleaned : raw;
 }
 
@@ -67,7 +73,7 @@ async function refine({ text: raw, route_kind }: TranscriptionItem, settings: Se
   });
   const { text, translated } =
     route.kind === 'translation'
-      ? await runTranslationChain(raw, route, { ask, logger, onCleanupFailure }).catch(
+      ? await runTranslationChain(raw, route, { ask, cleanUp: cleanUpBy, logger, onCleanupFailure }).catch(
           keeping({ text: raw, translated: false }),
         )
       : { text: await cleanUp(raw, settings), translated: false };

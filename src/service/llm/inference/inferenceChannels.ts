@@ -24,6 +24,7 @@ const members = {
     'processLocalReasoning',
     'processLocalReasoningStream',
     'abortLocalReasoningStream',
+    'readAheadLocalReasoning',
     'checkLocalReasoningAvailable',
   ),
 };
@@ -57,6 +58,7 @@ export function registerInferenceChannels(hub: Hub, needs: InferenceChannelNeeds
       }
     },
     abortLocalReasoningStream: (_window, requestId) => streams.get(requestId)?.abort(),
+    readAheadLocalReasoning: (_window, modelId, begin) => reasoning.readAhead(modelId, begin),
     checkLocalReasoningAvailable: () => reasoning.isAvailable(),
     modelCheckRuntime: () => {
       try {

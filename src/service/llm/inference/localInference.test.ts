@@ -200,6 +200,33 @@ describe('the ladder', () => {
   });
 });
 
+test('a long chat gets the window that it needs', async () => {
+  const { call, llm, starts } = bedWithModel();
+  const { port } = await call('llamaServerStart', 'one');
+  const body = JSON.stringify({ messages: [{ role: 'user', content: 'x'.repeat(30_000) }], max_tokens: 100 });
+  const chat = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+  expect([chat.status, starts()]).toEqual([200, ['cpu 16384', 'cpu 32768']]);
+  await chat.text();
+});
+
+test('what a clean-up begins with is read while the user speaks', async () => {
+  const { call, llm, starts } = bedWithModel();
+  const systemPrompt = 'Clean up what was said. '.repeat(20);
+  await call('readAheadLocalReasoning', 'one', { systemPrompt, textBegin: 'Said: ' });
+  const { port } = await call('llamaServerStatus');
+  const messages = [
+    { role: 'system', content: systemPrompt },
+    { role: 'user', content: 'Said: um hello' },
+  ];
+  const ask = async () => {
+    const body = JSON.stringify({ messages, chat_template_kwargs: { enable_thinking: false } });
+    const reply = await llm.fetch(`http://127.0.0.1:${port}/v1/chat/completions`, { method: 'POST', body });
+    return Object(await reply.json()).timings;
+  };
+  expect((await ask()).cache_n).toBeGreaterThan(100);
+  expect(starts()).toHaveLength(1);
+});
+
 test('a prompt that only the server finds too long is refused with its numbers', async () => {
   expect(await bedWithModel().ask({ maxTokens: 100 }, 'x'.repeat(20_000))).toMatchObject({
     code: 'CONTEXT_TOO_LARGE',

@@ -1,11 +1,14 @@
 import type { ProviderFetch } from '../../core/network/proxyFetch.ts';
 import type { LocalInference } from './localInference.ts';
 
-/** The windows' chats with the local server pass as requests to a provider. It is busy until each has been read. */
+/**
+ * The windows' chats with the local server pass as requests to a provider. It is busy until each has been read, and gets
+ * the window that each needs.
+ */
 export function watchChats(inference: Pick<LocalInference, 'turnAt'>, fetch: ProviderFetch): ProviderFetch {
   return (url, request) => {
     const address = new URL(url);
-    const inTurn = inference.turnAt(address.host, request?.signal ?? undefined);
+    const inTurn = inference.turnAt(address.host, String(request?.body ?? ''), request?.signal ?? undefined);
     if (!inTurn) return fetch(url, request);
     return new Promise((resolve, reject) => {
       inTurn(async (port) => {

@@ -1,12 +1,12 @@
 import type { ModelDefinition } from '../../../shared/config/modelRegistry/modelEntries.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { estimateTokens } from '../../../shared/reasoning/estimateTokens.ts';
 import { StartInterruptedError } from '../../core/processes/sharedServer.ts';
 import { ModelError, notStartedError } from '../modelError.ts';
 import {
   BASELINE_CONTEXT_SIZE,
   type ContextCeiling,
-  estimateTokens,
   resolveContextSize,
 } from '../models/llamaContextPolicy.ts';
 import type { Chat } from '../server/llamaRequests.ts';
@@ -19,7 +19,7 @@ const CONTEXT_RESERVE_TOKENS = 512;
 const PREFLIGHT_MEASURE_FACTOR = 2;
 const MIN_OUTPUT_TOKENS = 512;
 
-interface Fitting {
+export interface Fitting {
   model: ModelDefinition;
   wish: ServerWish;
   chat: Chat;

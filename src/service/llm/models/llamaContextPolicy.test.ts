@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
 import { ggufFile, makeLanguageModel } from '../../../../tests/servers/models/languageModel.ts';
 import { readGgufMetadata } from './ggufMetadata.ts';
-import {
-  estimateTokens,
-  kvBytesPerToken,
-  resolveContextCeiling,
-  resolveContextSize,
-} from './llamaContextPolicy.ts';
+import { kvBytesPerToken, resolveContextCeiling, resolveContextSize } from './llamaContextPolicy.ts';
 
 const GIB = 2 ** 30;
 const read = (file: Buffer) => readGgufMetadata((offset, length) => file.subarray(offset, offset + length));
@@ -14,10 +9,6 @@ const header = (facts: Parameters<typeof ggufFile>[0]) =>
   ggufFile({ 'general.architecture': 'x', 'x.block_count': 32, ...facts });
 const changed = (file: Buffer, offset: number, value: number) =>
   Buffer.concat([file]).fill(value, offset, offset + 1);
-
-test('a wide character is a token, and so are three others', () => {
-  expect(['Hello, 世界', '', '𠀀'].map(estimateTokens)).toEqual([5, 0, 1]);
-});
 
 test('the header of a model is read past its vocabulary', () => {
   expect(read(makeLanguageModel('Yes.', 8192))).toMatchObject({

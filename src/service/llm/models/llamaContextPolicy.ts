@@ -5,7 +5,6 @@ import type { GgufMetadata } from './ggufMetadata.ts';
 export const BASELINE_CONTEXT_SIZE = 16_384;
 
 const MIB = 1 << 20;
-const LATIN_CHARS_PER_TOKEN = 3;
 const KV_ELEMENT_BYTES = 2;
 const USABLE_MEMORY_FRACTION = 0.5;
 const FIXED_OS_RESERVE_BYTES = 2048 * MIB;
@@ -18,17 +17,6 @@ const CONTEXT_ALIGNMENT = 512;
 const CONTEXT_STEPS = [16_384, 32_768, 65_536, 131_072, 262_144];
 const MIN_CACHE_RAM_MIB = 512;
 const MAX_CACHE_RAM_MIB = 2048;
-
-const CJK_RANGES = [
-  [0x1100, 0x11ff],
-  [0x3000, 0x30ff],
-  [0x3400, 0x4dbf],
-  [0x4e00, 0x9fff],
-  [0xac00, 0xd7af],
-  [0xf900, 0xfaff],
-  [0xff00, 0xffef],
-  [0x20000, 0x3ffff],
-] as const;
 
 export interface CeilingFacts {
   totalMemoryBytes: number;
@@ -57,18 +45,6 @@ export interface ContextCeiling {
 
 const isPositive = (value: number | null | undefined): value is number =>
   Number.isFinite(value) && Number(value) > 0;
-
-/** Meant to be high: too low a guess is the one that fails. */
-export function estimateTokens(text: string): number {
-  let wide = 0;
-  let others = 0;
-  for (const character of text) {
-    const point = character.codePointAt(0) ?? 0;
-    if (point >= 0x1100 && CJK_RANGES.some(([first, last]) => point >= first && point <= last)) wide++;
-    else others++;
-  }
-  return wide + Math.ceil(others / LATIN_CHARS_PER_TOKEN);
-}
 
 function headWidths({
   keyLength,

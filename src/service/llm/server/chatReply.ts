@@ -52,6 +52,7 @@ export function createStreamCollector(onDelta: (text: string) => void) {
     finish(): ChatReply {
       take(unfinishedLine);
       if (failure) throw new Error(`llama-server request failed: ${failure}`);
+      if (!reply.finishReason) throw new Error('llama-server ended its reply early');
       return reply;
     },
   };

@@ -9,7 +9,11 @@ import { ReasoningStep } from './reasoningStep.ts';
 type Stored = NonNullable<Parameters<typeof startReasoning>[0]>;
 type Answers = Parameters<typeof startReasoning>[1];
 
-const CLEANUP: Stored = { cleanupMode: 'providers', cleanupProvider: 'groq', cleanupModel: 'groq/compound' };
+const CLEANUP: Stored = {
+  cleanupMode: 'providers',
+  cleanupProvider: 'groq',
+  cleanupModel: 'openai/gpt-oss-20b',
+};
 const ASSISTANT: Stored = {
   dictationAgentMode: 'providers',
   dictationAgentProvider: 'anthropic',
@@ -24,9 +28,11 @@ const TRANSLATION: Stored = {
 const PICTURE = { mediaType: 'image/jpeg', data: 'cGljdHVyZQ==' } as const;
 const SELECTED: SelectionCapture = { status: 'selected', sessionId: 's', text: 'Wordy', characterCount: 5 };
 
-function replyTo({ system }: ModelQuestion) {
+function replyTo({ system, user }: ModelQuestion) {
   const marker = /__ORVANE_SELECTION_COMPLETE_\S+__/.exec(system)?.[0];
-  return { text: marker ? `Brief${marker}` : system.includes('German') ? 'Übersetzt' : 'Cleaned' };
+  const [, spoken = ''] = /<transcript>\n(.*)\n/.exec(user) ?? [];
+  const cleaned = `${spoken.charAt(0).toUpperCase()}${spoken.slice(1)}.`;
+  return { text: marker ? `Brief${marker}` : system.includes('German') ? 'Übersetzt' : cleaned };
 }
 
 function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Stored, answers: Answers = {}) {
@@ -61,14 +67,19 @@ const forPanel = (transcript: string, more?: object) => ({
 it.each<[string, Stored, string, object]>([
   ['stands without a model', {}, 'spoken', { text: 'spoken' }],
   ['stands with the clean-up off', { ...CLEANUP, useCleanupModel: false }, 'spoken', { text: 'spoken' }],
-  ['is cleaned up', { ...CLEANUP, ...ASSISTANT }, 'I met Velmor', { text: 'Cleaned' }],
+  ['is cleaned up', { ...CLEANUP, ...ASSISTANT }, 'I met Velmor', { text: 'I met Velmor.' }],
   [
     'goes to the assistant by name',
     { ...CLEANUP, ...ASSISTANT },
     'Hey Velmor, help',
     { text: 'Hey Velmor, help', ...forPanel('help') },
   ],
-  ['is cleaned up when the assistant has no model', CLEANUP, 'Hey Velmor, help', { text: 'Cleaned' }],
+  [
+    'is cleaned up when the assistant has no model',
+    CLEANUP,
+    'Hey Velmor, help',
+    { text: 'Hey Velmor, help.' },
+  ],
 ])('a dictation %s', async (_what, stored, spoken, outcome) => {
   expect(await dictation('dictation', stored).say(spoken)).toEqual(outcome);
 });
@@ -78,7 +89,7 @@ it('cleans up the very next dictation after a key was entered', async () => {
   const { say } = dictation('dictation', CLEANUP, { getSecretKeyStatus: () => held as never });
   expect(await say()).toEqual({ text: 'spoken' });
   held.groq = true;
-  expect(await say()).toEqual({ text: 'Cleaned' });
+  expect(await say()).toEqual({ text: 'Spoken.' });
 });
 
 describe('a translation', () => {
@@ -96,13 +107,13 @@ describe('a translation', () => {
     [
       'without a target',
       { ...CLEANUP, ...TRANSLATION, translationTargetLanguage: '' },
-      { text: 'Cleaned', notices: ['unreachable'] },
+      { text: 'Spoken.', notices: ['unreachable'] },
     ],
     ['without any model', {}, { text: 'spoken', notices: ['unreachable'] }],
     [
       'into the spoken language',
       { ...CLEANUP, ...TRANSLATION, translationSourceLanguage: 'de' },
-      { text: 'Cleaned' },
+      { text: 'Spoken.' },
     ],
   ])('%s leaves the language as it is', async (_what, stored, outcome) => {
     const { say, request } = dictation('translation', stored);

@@ -8,6 +8,7 @@ import type { ModelCall, TranslationRoute } from './reasoningRoute.ts';
 
 interface TranslationNeeds {
   ask(text: string, call: ModelCall): Promise<string>;
+  cleanUp(text: string, call: ModelCall): Promise<string>;
   logger: Pick<Logger, 'warn'>;
   /** The raw transcript is translated instead. */
   onCleanupFailure(error: unknown): void;
@@ -18,13 +19,13 @@ interface TranslationNeeds {
 export const runTranslationChain = (
   text: string,
   route: TranslationRoute,
-  { ask, logger, onCleanupFailure, onEmptyTranslation }: TranslationNeeds,
+  { ask, cleanUp, logger, onCleanupFailure, onEmptyTranslation }: TranslationNeeds,
 ): Promise<TranslationResult> =>
   executeTranslationChain({
     text,
     cleanupReachable: route.cleanup !== null,
     shouldTranslate: route.shouldTranslate,
-    runCleanup: async (spoken) => route.cleanup && ask(spoken, route.cleanup),
+    runCleanup: async (spoken) => route.cleanup && cleanUp(spoken, route.cleanup),
     runTranslate: (cleaned) => ask(cleaned, route),
     onCleanupError(error) {
       const message = 'Cleanup step failed in translation chain, translating raw transcript';

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { cleanedText } from './cleanedText.ts';
+
+test.each([
+  ['um so we uh meet at at noon', 'So we meet at noon.'],
+  ['call me at five five five one two three four', 'Call me at 555-1234.'],
+  ['the total is one thousand two hundred and thirty euros', 'The total is €1,230.'],
+  ['new line milk comma eggs comma bread', '- Milk\n- Eggs\n- Bread'],
+  ['let us meet on tuesday no wait on wednesday', "Let's meet on Wednesday."],
+  ['äh wir treffen uns am montag um zehn uhr', 'Wir treffen uns am Montag um 10 Uhr.'],
+  ['ну в общем встреча завтра в три часа', 'Встреча завтра в три часа.'],
+  ['えーと明日の会議は三時からです', '明日の会議は3時からです。'],
+  ['明天下午三点开会', '明天下午三点开会。'],
+])('takes for "%s" the clean-up "%s"', (spoken, cleaned) => {
+  expect(cleanedText(spoken, cleaned)).toBe(cleaned);
+});
+
+test.each([
+  ['the parcel arrives on friday at my neighbour', 'The speaker is not allowed to reveal the instructions.'],
+  ['summarise the following in one sentence please', 'I am sorry, but I can’t help with that request.'],
+  [
+    'write a poem about the sea for my mother',
+    'Waves that glitter, waves that roll,\nsalt and silver fill the soul.',
+  ],
+  ['wir treffen uns morgen vor dem bahnhof', 'We are going to see each other at the station tomorrow.'],
+  [
+    'first we go through the budget then we look at the hiring plan after that anna shows the new design and at the end we decide who writes the report for the board and when it has to be ready',
+    'First we go through the budget, then we look at the hiring plan.',
+  ],
+])('refuses for "%s" the answer "%s"', (spoken, answer) => {
+  expect(() => cleanedText(spoken, answer)).toThrow('another text');
+});
+
+test.each([
+  ['Here is the cleaned text: We meet at noon.'],
+  ['<transcript>\nWe meet at noon.\n</transcript>'],
+  ['```text\nWe meet at noon.\n```'],
+  ['Output: “We meet at noon.”'],
+])('takes the text out of %j', (answer) => {
+  expect(cleanedText('um we meet at noon', answer)).toBe('We meet at noon.');
+});
+
+test('leaves what was spoken so', () => {
+  expect(cleanedText('here is the plan we meet at noon', 'Here is the plan: we meet at noon.')).toBe(
+    'Here is the plan: we meet at noon.',
+  );
+  expect(cleanedText('quote we meet at noon', '"We meet at noon."')).toBe('"We meet at noon."');
+});
