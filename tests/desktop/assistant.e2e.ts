@@ -29,10 +29,10 @@ const SETTINGS: Partial<StoredSettings> = {
   useCleanupModel: false,
   dictationAgentMode: 'providers',
   dictationAgentProvider: 'openai',
-  dictationAgentModel: 'gpt-4.1',
+  dictationAgentModel: 'gpt-5.5',
   chatAgentMode: 'providers',
   chatAgentProvider: 'openai',
-  chatAgentModel: 'gpt-4.1',
+  chatAgentModel: 'gpt-5.5',
 };
 
 let desktop: VirtualDesktop;
@@ -224,7 +224,7 @@ it("opens from the pill's menu on its last answer, and gives the keys back at Es
 it('keeps a chat of the control panel over a restart', async () => {
   async function openChats(): Promise<Page> {
     await orvane.quit();
-    const settings = { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'whisper-1' };
+    const settings = { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'gpt-transcribe' };
     orvane = await launch({ panel: true, settings });
     // This desktop has no keychain
     await orvane.bridge.saveOpenAIKey(KEYS.openai);

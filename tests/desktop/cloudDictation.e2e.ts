@@ -105,7 +105,7 @@ it("reaches the user's own server without a key", async () => {
 });
 
 it.each([
-  ['openai', 'gpt-4o-mini-transcribe', 'openai-realtime-streaming'],
+  ['openai', 'gpt-live-transcribe', 'openai-realtime-streaming'],
   ['deepgram', 'nova-3', 'deepgram-streaming'],
   ['assemblyai', 'universal-3-5-pro', 'assemblyai-streaming'],
   ['gemini', 'gemini-3.5-transcribe-live', 'gemini-streaming'],
@@ -163,7 +163,7 @@ it.each([
 it.each([
   ['deepgram', 'nova-3', 'saveDeepgramKey'],
   ['assemblyai', 'universal-3-5-pro', 'saveAssemblyAIKey'],
-  ['openai', 'gpt-4o-mini-transcribe', 'saveOpenAIKey'],
+  ['openai', 'gpt-live-transcribe', 'saveOpenAIKey'],
 ] as const)('says at the press that %s takes no stream with a wrong key', async (provider, model, save) => {
   await orvane.bridge[save](WRONG_KEY);
   await choose(provider, model);

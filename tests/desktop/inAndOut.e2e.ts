@@ -336,7 +336,7 @@ it('transcribes a picked file without making a note, and lets OpenAI tell its sp
   const cloud = {
     useLocalWhisper: false,
     cloudTranscriptionProvider: 'openai',
-    cloudTranscriptionModel: 'gpt-4o-mini-transcribe',
+    cloudTranscriptionModel: 'gpt-live-transcribe',
   };
   const { note } = await bridge.processUpload({
     ...upload,

@@ -17,7 +17,7 @@ const KEY = { dictation: 'F8', assistant: 'F9', translation: 'F7' };
 const ASSISTANT = {
   dictationAgentMode: 'providers',
   dictationAgentProvider: 'openai',
-  dictationAgentModel: 'gpt-4.1',
+  dictationAgentModel: 'gpt-5.5',
 } as const;
 
 let desktop: VirtualDesktop;
@@ -109,7 +109,7 @@ async function openSelection(): Promise<() => Promise<string>> {
 const markerOf = ({ system }: ModelQuestion) => /__ORVANE_SELECTION_COMPLETE_[\w-]+__/.exec(system)?.[0];
 
 it.each([
-  ['openai', 'gpt-5-mini'],
+  ['openai', 'gpt-5.6-luna'],
   ['anthropic', 'claude-sonnet-5'],
   ['gemini', 'gemini-3.5-flash'],
   ['groq', 'openai/gpt-oss-20b'],
@@ -168,7 +168,7 @@ const chatInPage = (provider: string, model: string) => `(async () => {
 })()`;
 
 it.each([
-  ['openai', 'gpt-5-mini'],
+  ['openai', 'gpt-5.6-luna'],
   ['anthropic', 'claude-sonnet-5'],
   ['gemini', 'gemini-3.5-flash'],
   ['groq', 'openai/gpt-oss-20b'],
@@ -207,7 +207,7 @@ const TRANSLATION = {
 } as const;
 
 it('cleans up with one provider and translates with another', async () => {
-  await choose({ ...cleanedBy('openai', 'gpt-4.1'), ...TRANSLATION }, ({ system }) => ({
+  await choose({ ...cleanedBy('openai', 'gpt-5.5'), ...TRANSLATION }, ({ system }) => ({
     text: system.includes('into German') ? 'Mach es kürzer.' : CLEANED,
   }));
   expect(await dictate(KEY.translation)).toBe('Mach es kürzer.');

@@ -19,10 +19,10 @@ async function start(): Promise<void> {
     settings: {
       noteFormattingMode: 'providers',
       noteFormattingProvider: 'openai',
-      noteFormattingModel: 'gpt-4.1',
+      noteFormattingModel: 'gpt-5.5',
       chatAgentMode: 'providers',
       chatAgentProvider: 'openai',
-      chatAgentModel: 'gpt-4.1',
+      chatAgentModel: 'gpt-5.5',
     },
   });
   panel = await orvane.window('control-panel');

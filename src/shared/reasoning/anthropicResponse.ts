@@ -1,6 +1,6 @@
 import type { ReasoningConfig } from '../bridge/reasoningRecords.ts';
 import { fieldsOf, recordsOf, textOf } from '../looseJson.ts';
-import { emptyOutputError, truncatedOutputError } from './replyErrors.ts';
+import { emptyOutputError, isTruncatedFinish, truncatedOutputError } from './replyErrors.ts';
 
 /** Blocks of thinking may come first, and there may be no text at all. */
 export const extractAnthropicText = (reply: unknown): string =>
@@ -9,7 +9,8 @@ export const extractAnthropicText = (reply: unknown): string =>
     .join('');
 
 function describeMissingAnthropicText(stopReason: string | null): string {
-  if (stopReason === 'max_tokens') return 'Anthropic returned no text before hitting the max_tokens limit';
+  if (isTruncatedFinish(stopReason))
+    return `Anthropic returned no text before hitting a limit (${stopReason})`;
   return `Anthropic response contained no text content${stopReason ? ` (stop_reason: ${stopReason})` : ''}`;
 }
 
@@ -19,7 +20,7 @@ export function finishAnthropicReply(
   config: ReasoningConfig,
 ): string {
   if (stopReason === 'refusal') throw new Error('Claude declined this request (stop_reason: refusal)');
-  if (stopReason === 'max_tokens' && config.requireCompleteOutput) throw truncatedOutputError();
+  if (isTruncatedFinish(stopReason) && config.requireCompleteOutput) throw truncatedOutputError();
   if (!text.trim()) throw emptyOutputError(describeMissingAnthropicText(stopReason));
   return text.trim();
 }

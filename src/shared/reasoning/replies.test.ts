@@ -91,6 +91,9 @@ it("tells Anthropic's refusals in its own words, and keeps a cut-off summary", (
   expect(anthropicApiError(502, '{}', 'Bad Gateway').message).toBe('Anthropic API error (502): Bad Gateway');
   expect(() => finishAnthropicReply('No.', 'refusal', {})).toThrow('declined');
   expect(finishAnthropicReply('Half ', 'max_tokens', {})).toBe('Half');
+  expect(() =>
+    finishAnthropicReply('Half ', 'model_context_window_exceeded', { requireCompleteOutput: true }),
+  ).toThrow('truncated');
 });
 
 it.each([

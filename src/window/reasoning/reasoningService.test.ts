@@ -13,8 +13,8 @@ const FOR_A_NOTE = { inferenceScope: 'noteFormatting', orvane: { note: 'n-1', pu
 const PICTURE = { mediaType: 'image/jpeg', data: 'cGljdHVyZQ==' } as const;
 
 const TARGETS: Array<[name: string, model: string, config: ReasoningConfig]> = [
-  ['OpenAI', 'gpt-4.1', { provider: 'openai' }],
-  ['a reasoning model of OpenAI', 'gpt-5-mini', { provider: 'openai' }],
+  ['OpenAI', 'gpt-5.5', { provider: 'openai' }],
+  ['a reasoning model of OpenAI', 'gpt-5.6-luna', { provider: 'openai' }],
   ['Anthropic', 'claude-sonnet-5', { provider: 'anthropic' }],
   ['Gemini', 'gemini-3.1-pro-preview', { provider: 'gemini' }],
   ['Groq', 'openai/gpt-oss-120b', { provider: 'groq' }],
@@ -58,6 +58,13 @@ describe.each(TARGETS)('%s', (_name, name, target) => {
     expect(questions).toMatchObject([{ system: 'Summarise.', user: 'notes' }]);
   });
 
+  it('takes no half of an answer for the whole when its model dies', async () => {
+    const { models, model } = startReasoning();
+    model.reply = () => ({ text: 'The first ha', breaksOff: true });
+    const streaming = models.streamText('hello', name, null, target, { onChunk: () => undefined });
+    await expect(streaming).rejects.toMatchObject({ messageKey: 'reasoning.errors.brokenOff' });
+  });
+
   it.each([
     [{ text: 'The first ha', cutOff: true }, TRUNCATED_OUTPUT_MESSAGE_KEY],
     [{ text: ' ' }, EMPTY_OUTPUT_MESSAGE_KEY],
@@ -88,8 +95,8 @@ it.each(TARGETS.filter(([name]) => !['Anthropic', 'Gemini'].includes(name)))(
 );
 
 it.each([
-  ['openai', 'gpt-4.1'],
-  ['openrouter', 'openai/gpt-4.1'],
+  ['openai', 'gpt-5.5'],
+  ['openrouter', 'openai/gpt-5.5'],
   ['anthropic', 'claude-haiku-4-5'],
   ['gemini', 'gemini-2.5-flash'],
   ['gemini', 'gemma-4-31b-it'],
@@ -108,11 +115,10 @@ const NO_TEMPLATE = { chat_template_kwargs: { enable_thinking: false } };
 const custom = (baseUrl: string) => ({ provider: 'custom', baseUrl });
 
 it.each<[string, ReasoningConfig, object]>([
-  ['gpt-5-mini', { provider: 'openai', maxTokens: 50 }, { store: false, max_output_tokens: 25_000 }],
-  ['gpt-4.1', { provider: 'openai' }, { store: false, max_output_tokens: 4096, temperature: 0 }],
+  ['gpt-5.6-luna', { provider: 'openai', maxTokens: 50 }, { store: false, max_output_tokens: 25_000 }],
   ['openai/gpt-oss-20b', { provider: 'groq' }, { max_tokens: 4096, temperature: 0, reasoning_effort: 'low' }],
-  ['groq/compound', { provider: 'groq', systemPrompt: 'x' }, { max_tokens: 4096, temperature: 0.3 }],
-  ['a/b', { provider: 'openrouter' }, { max_tokens: 4096, temperature: 0, reasoning: { enabled: false } }],
+  ['any', { provider: 'groq', systemPrompt: 'x' }, { max_tokens: 4096, temperature: 0.3 }],
+  ['a/b', { provider: 'openrouter' }, { max_tokens: 4096, temperature: 0, reasoning: { effort: 'none' } }],
   [
     'chat',
     custom('https://api.deepseek.com'),
@@ -129,6 +135,14 @@ it.each<[string, ReasoningConfig, object]>([
   bed.scripts.push(() => Response.json({ choices: [{ message: { content: 'Done.' } }] }));
   await bed.models.processText('hello', name, null, { ...config, disableThinking: true });
   expect(bodies(bed).map(({ messages, input, ...rest }) => rest)).toEqual([{ model: name, ...parameters }]);
+});
+
+it('leaves a long dictation the room to come back', async () => {
+  const bed = startReasoning();
+  const spoken = 'Слово за слово. '.repeat(1000);
+  await bed.models.processText(spoken, 'openai/gpt-oss-20b', null, { provider: 'groq' });
+  await bed.models.processText(spoken, 'any', null, { provider: 'groq', systemPrompt: 'Summarise.' });
+  expect(bodies(bed).map(({ max_tokens }) => max_tokens)).toEqual([10_668, 4096]);
 });
 
 it('asks again without the parameters that a server refuses', async () => {
@@ -201,7 +215,7 @@ describe('a failing request', () => {
   ])('is tried again after %s as often as that can help', async (_name, script, attempts) => {
     const { models, scripts, requests } = startReasoning();
     scripts.push(script, script, script, script);
-    await expect(models.processText('hello', 'groq/compound', null, GROQ)).rejects.toThrow();
+    await expect(models.processText('hello', 'openai/gpt-oss-20b', null, GROQ)).rejects.toThrow();
     expect(requests).toHaveLength(attempts);
   });
 
@@ -211,7 +225,7 @@ describe('a failing request', () => {
       () => refusal(500, 'Oops'),
       () => refusal(400, 'Not a chat model'),
     );
-    expect(await bed.models.processText('hello', 'gpt-4.1', null, { provider: 'openai' })).toBe(ANSWER);
+    expect(await bed.models.processText('hello', 'gpt-5.5', null, { provider: 'openai' })).toBe(ANSWER);
     expect(paths(bed)).toEqual(['/v1/responses', '/v1/chat/completions', '/v1/responses']);
   });
 
@@ -235,11 +249,11 @@ describe('a failing request', () => {
   it('tells a cancellation from a timeout, and spares what comes after it', async () => {
     const { models, scripts, requests } = startReasoning();
     scripts.push(never);
-    const cancelled = models.processText('hello', 'gpt-4.1', null, { provider: 'openai' });
+    const cancelled = models.processText('hello', 'gpt-5.5', null, { provider: 'openai' });
     await vi.waitFor(() => expect(requests).toHaveLength(1));
     models.cancelAllRequests();
     await expect(cancelled).rejects.toMatchObject({ message: 'Request cancelled', status: 499 });
-    expect(await models.processText('hello', 'groq/compound', null, GROQ)).toBe(ANSWER);
+    expect(await models.processText('hello', 'openai/gpt-oss-20b', null, GROQ)).toBe(ANSWER);
     expect(requests).toHaveLength(2);
   });
 
@@ -418,7 +432,7 @@ it('tells the user in one sentence that an answer to a chat could not be read', 
   const chat = models.streamChat(
     {
       provider: 'openai',
-      model: 'gpt-4.1',
+      model: 'gpt-5.5',
       turns: [{ role: 'user', content: 'Hi' }],
       config: { systemPrompt: '' },
     },

@@ -51,7 +51,7 @@ vi.setConfig({ testTimeout: 30_000 });
 afterEach(() => void vi.useRealTimers());
 
 it.each([
-  ['OpenAI', at('openai', 'gpt-5-mini')],
+  ['OpenAI', at('openai', 'gpt-5.6-luna')],
   ['Anthropic', at('anthropic', 'claude-sonnet-5')],
   ['Gemini', at('gemini', 'gemini-3.1-pro-preview')],
   ['an older Gemini', at('gemini', 'gemini-2.5-flash-lite')],
@@ -93,7 +93,7 @@ it.each([
 );
 
 it.each([
-  ['OpenRouter', at('openrouter', 'qwen/qwen3-32b'), { reasoning: { enabled: false } }],
+  ['OpenRouter', at('openrouter', 'qwen/qwen3-32b'), { reasoning: { effort: 'none' } }],
   ['Groq', at('groq', 'openai/gpt-oss-120b'), { reasoning_effort: 'low' }],
   [
     'a local model',
@@ -107,13 +107,13 @@ it.each([
 });
 
 it("leaves OpenAI's reasoning models room for an answer after their thoughts", async () => {
-  const { ask, requests } = openChat(at('openai', 'gpt-5-mini'));
+  const { ask, requests } = openChat(at('openai', 'gpt-5.6-luna'));
   await ask('Hi');
   expect(requests.map(jsonOf)).toMatchObject([{ max_output_tokens: 25_000 }]);
 });
 
 it.each([
-  ['openai', 'gpt-4.1', 'web_search'],
+  ['openai', 'gpt-5.5', 'web_search'],
   ['anthropic', 'claude-haiku-4-5', 'web_search_20250305'],
   ['gemini', 'gemini-3.5-flash', 'googleSearch'],
 ])(
@@ -186,7 +186,7 @@ describe.each([
   }
 
   it.each(['the user', 'a cancelled dictation'])(
-    'is neither saved nor delivered when %s stops it',
+    'is saved, and not delivered, when %s stops it',
     async (who) => {
       const { turns, models, ended, saved, onComplete, answer, shown } = await halfAnswered();
       if (who === 'the user') turns.cancel();
@@ -196,7 +196,7 @@ describe.each([
         { content: 'Half', isStreaming: false },
         { agentState: 'idle' },
       ]);
-      expect([saved.mock.calls, onComplete.mock.calls]).toEqual([[], []]);
+      expect([saved.mock.calls, onComplete.mock.calls]).toMatchObject([[[{ content: 'Half' }]], []]);
     },
   );
 
@@ -219,7 +219,7 @@ describe.each([
 });
 
 it.each([
-  ['openai', 'gpt-4.1'],
+  ['openai', 'gpt-5.5'],
   ['anthropic', 'claude-haiku-4-5'],
   ['gemini', 'gemini-3.5-flash'],
   ['groq', 'openai/gpt-oss-20b'],

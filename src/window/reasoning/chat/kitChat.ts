@@ -12,7 +12,7 @@ import {
 import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
 import { supportsWebSearch } from '../../../shared/reasoning/chatRouting.ts';
 import { ORVANE_CLOUD_MAX_TOKENS } from '../../../shared/reasoning/orvaneCloud.ts';
-import { errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
+import { brokenOffError, errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
 import { getCloudModel } from '../../speech/modelRegistry.ts';
 import type { ProviderAccess } from '../providers/access.ts';
@@ -97,6 +97,12 @@ function streamFailure(error: unknown): Error {
   return isUnreadable ? Object.assign(error, { messageKey: 'reasoning.errors.unreadable' }) : error;
 }
 
+/** The provider never said why it stopped. The kit has words of its own for that. */
+const brokeOff = (part: TextStreamPart<ToolSet>): boolean =>
+  part.type === 'finish-step' &&
+  part.rawFinishReason === undefined &&
+  (part.finishReason === 'other' || part.finishReason === 'error');
+
 export async function* kitChat(
   request: ChatRequest,
   access: ProviderAccess,
@@ -127,6 +133,7 @@ export async function* kitChat(
   const filter = thinkingFilterFor(config);
   for await (const part of fullStream) {
     if (part.type === 'error') throw streamFailure(part.error);
+    if (brokeOff(part)) throw brokenOffError();
     const isPause = part.type === 'text-end' || part.type === 'finish-step';
     const text = part.type === 'text-delta' ? filter(part.text) : isPause && filter.finish();
     const event: ChatEvent | null = text ? { type: 'content', text } : toolEventOf(part, results);

@@ -1,4 +1,5 @@
 import type { LanguageModel, Tool, ToolSet } from 'ai';
+import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { ORVANE_CLOUD_SELECTION, orvaneCloudHeaders } from '../../../shared/reasoning/orvaneCloud.ts';
 import { getCloudModel } from '../../speech/modelRegistry.ts';
 import { openCodeSessionHeaders, type ProviderAccess } from '../providers/access.ts';
@@ -11,7 +12,10 @@ export interface ProviderModel {
   model: LanguageModel;
   /** The provider's own search of the web. */
   webSearch?: ToolSet;
-  providerOptions?: Record<string, Record<string, string | Record<string, string | number | boolean>>>;
+  providerOptions?: Record<
+    string,
+    Record<string, string | boolean | Record<string, string | number | boolean>>
+  >;
 }
 
 interface Connection {
@@ -25,11 +29,24 @@ type Connect = (connection: Connection, request: ChatRequest) => Promise<Provide
 const shallNotThink = ({ model, config }: ChatRequest) =>
   config.disableThinking === true && getCloudModel(model)?.supportsThinking === true;
 
+/** What the chat says, and what its tools read, is not to stay with Google, whose kit has no word for that. */
+const withoutStorage =
+  (send: typeof fetch): typeof fetch =>
+  (address, request) =>
+    send(address, {
+      ...request,
+      body: JSON.stringify({ ...fieldsOf(parseJson(String(request?.body))), store: false }),
+    });
+
 /** Each kit is loaded by the first chat that needs it. */
 const KITS: Readonly<Record<string, Connect>> = {
   async openai(connection, { model }) {
     const openai = (await import('@ai-sdk/openai')).createOpenAI(connection);
-    return { model: openai(model), webSearch: { web_search: openai.tools.webSearch({}) as Tool } };
+    return {
+      model: openai(model),
+      webSearch: { web_search: openai.tools.webSearch({}) as Tool },
+      providerOptions: { openai: { store: false } },
+    };
   },
   async anthropic(connection, { model }) {
     const anthropic = (await import('@ai-sdk/anthropic')).createAnthropic(connection);
@@ -37,7 +54,8 @@ const KITS: Readonly<Record<string, Connect>> = {
     return { model: anthropic(model), webSearch };
   },
   async gemini(connection, request) {
-    const google = (await import('@ai-sdk/google')).createGoogleGenerativeAI(connection);
+    const { createGoogleGenerativeAI } = await import('@ai-sdk/google');
+    const google = createGoogleGenerativeAI({ ...connection, fetch: withoutStorage(connection.fetch) });
     const listed = request.config.disableThinking ? GEMINI_THINKING_CONFIGS[request.model] : undefined;
     const thinkingConfig =
       listed ?? (shallNotThink(request) && { thinkingLevel: 'minimal', includeThoughts: false });
@@ -56,8 +74,8 @@ const KITS: Readonly<Record<string, Connect>> = {
 };
 
 /** Any other server of this kind might refuse a parameter that it does not know. */
-const NO_THINKING: Readonly<Record<string, Record<string, Record<string, boolean>>>> = {
-  openrouter: { reasoning: { enabled: false } },
+const NO_THINKING: Readonly<Record<string, Record<string, Record<string, string | boolean>>>> = {
+  openrouter: { reasoning: { effort: 'none' } },
   local: { chat_template_kwargs: { enable_thinking: false } },
 };
 

@@ -10,6 +10,7 @@ import { buildLocalInferenceError } from '../../../shared/reasoning/localInferen
 import { mapOrvaneCloudError } from '../../../shared/reasoning/orvaneCloud.ts';
 import { extractApiErrorMessage } from '../../../shared/reasoning/replyErrors.ts';
 import { thinkingFilterFor } from '../../../shared/reasoning/stripThinking.ts';
+import { getLocalModel } from '../../speech/modelRegistry.ts';
 import {
   headersOf,
   type ProviderAccess,
@@ -93,12 +94,27 @@ function inProvidersWords(failure: unknown): unknown {
   return httpError(extractApiErrorMessage(parseJson(textOf(responseBody)), `API error: ${status}`), status);
 }
 
-function explained(failure: unknown, provider: string): unknown {
-  if (provider === 'orvane') return mapOrvaneCloudError(failure);
+const OVERFLOW = /\((\d+) tokens\) exceeds the available context size \((\d+) tokens\)/;
+
+function explainedLocally(failure: unknown, modelName: string): unknown {
   // No network lies between: the model's server has died.
-  const hasDied = provider === 'local' && classifyNetworkError(failure);
-  return hasDied
-    ? buildLocalInferenceError({ code: 'INFERENCE_FAILED', error: messageOf(failure) })
+  if (classifyNetworkError(failure))
+    return buildLocalInferenceError({ code: 'INFERENCE_FAILED', error: messageOf(failure) });
+  const said = inProvidersWords(failure);
+  const [error, neededTokens, maxContextTokens] = OVERFLOW.exec(messageOf(said)) ?? [];
+  if (!error) return said;
+  const details = {
+    modelName,
+    neededTokens: Number(neededTokens),
+    maxContextTokens: Number(maxContextTokens),
+  };
+  return buildLocalInferenceError({ code: 'CONTEXT_TOO_LARGE', error, details });
+}
+
+function explained(failure: unknown, { provider, model }: ChatRequest): unknown {
+  if (provider === 'orvane') return mapOrvaneCloudError(failure);
+  return provider === 'local'
+    ? explainedLocally(failure, getLocalModel(model)?.name ?? model)
     : inProvidersWords(failure);
 }
 
@@ -124,7 +140,7 @@ export async function* streamChat(
       route.kind !== 'provider' && toolCount === 0 ? plainChat : (await import('./kitChat.ts')).kitChat;
     yield* chat(request, access, context, stop);
   } catch (failure) {
-    if (!stop.aborted) throw explained(failure, provider);
+    if (!stop.aborted) throw explained(failure, request);
   }
   if (stop.aborted) yield { type: 'stopped' };
 }

@@ -30,7 +30,7 @@ function workOn(fields: Partial<NoteItem> = {}, stored: Parameters<typeof startR
     {
       noteFormattingMode: 'providers',
       noteFormattingProvider: 'groq',
-      noteFormattingModel: 'groq/compound',
+      noteFormattingModel: 'openai/gpt-oss-20b',
       customDictionary: ['Kubernetes'],
       ...stored,
     },

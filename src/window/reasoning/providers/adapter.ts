@@ -18,6 +18,7 @@ export interface ProviderContext {
     | 'processLocalReasoningStream'
     | 'onLocalReasoningStreamChunk'
     | 'abortLocalReasoningStream'
+    | 'readAheadLocalReasoning'
     | 'llamaServerStart'
   >;
   getSettings(): SettingsFields;

@@ -6,7 +6,7 @@ import { getCloudModel, getLocalModel, getOpenAiApiConfig } from '../../speech/m
 import type { ProviderContext } from './adapter.ts';
 import { bodyTextOf, type JsonPost, postJson } from './exchange.ts';
 
-const DEFAULT_MAX_TOKENS = 4096;
+export const DEFAULT_MAX_TOKENS = 4096;
 /** The hidden reasoning of OpenAI's models counts against the limit, and could use up all of a small one. */
 const REASONING_MODEL_MIN_TOKENS = 25_000;
 
@@ -52,7 +52,7 @@ const whereItTakesAnEffort = ({ leastEffort }: ModelFamily) =>
   leastEffort ? { reasoning_effort: leastEffort } : {};
 
 const NO_THINKING: Readonly<Record<string, (family: ModelFamily) => object>> = {
-  openrouter: () => ({ reasoning: { enabled: false } }),
+  openrouter: () => ({ reasoning: { effort: 'none' } }),
   groq: whereItTakesAnEffort,
   cerebras: whereItTakesAnEffort,
   deepseek: () => ({ thinking: { type: 'disabled' } }),

@@ -11,7 +11,7 @@ const PROBE_MS = 2000;
 /** Which of OpenAI's two interfaces each server speaks. What is learnt holds for all windows and later starts. */
 export class EndpointPreferences {
   readonly #context: ProviderContext;
-  readonly #probed = new Set([PUBLIC_OPENAI_BASE]);
+  readonly #probed = new Set<string>();
 
   constructor(context: ProviderContext) {
     this.#context = context;
@@ -19,13 +19,15 @@ export class EndpointPreferences {
 
   /** In the order to try them. */
   async candidates(baseUrl: string): Promise<EndpointType[]> {
+    if (baseUrl === PUBLIC_OPENAI_BASE) return ['responses', 'chat'];
     if (!this.#stored()[baseUrl] && !this.#probed.has(baseUrl)) await this.#detectLlamaServer(baseUrl);
     return this.#stored()[baseUrl] === 'chat' ? ['chat'] : ['responses', 'chat'];
   }
 
+  /** Not for OpenAI itself, which speaks both and answers as a missing page does when a model is gone. */
   remember(baseUrl: string, type: EndpointType): void {
     const stored = this.#stored();
-    if (stored[baseUrl] === type) return;
+    if (baseUrl === PUBLIC_OPENAI_BASE || stored[baseUrl] === type) return;
     attempt(
       () => this.#context.storage.setItem(STORAGE_KEY, JSON.stringify({ ...stored, [baseUrl]: type })),
       undefined,

@@ -30,6 +30,8 @@ function bodyOf({ model, systemPrompt, userText, config }: InferenceRequest): ob
     ...(picture ? [{ inlineData: { mimeType: picture.mediaType, data: picture.data } }] : []),
   ];
   return {
+    // The provider would keep the text and its picture otherwise.
+    store: false,
     ...(isGemini && { systemInstruction: { parts: [{ text: systemPrompt }] } }),
     contents: [{ parts }],
     generationConfig: {

@@ -54,11 +54,13 @@ function bodyOf(request: InferenceRequest, baseUrl: string, type: EndpointType):
   const { provider, model, config } = request;
   const target = { provider, model, baseUrl };
   const messages = messagesOf(request, type);
-  if (type === 'chat') return { ...chatCompletionsParams(target, config), messages };
+  // OpenAI may keep what it is sent otherwise. Other servers need not know the word.
+  const store = provider === 'openai' || type === 'responses' ? { store: false } : {};
+  if (type === 'chat') return { ...chatCompletionsParams(target, config), ...store, messages };
   return {
     model,
     input: messages,
-    store: false,
+    ...store,
     max_output_tokens: outputLimitOf(target, config),
     ...(wordingOf(target).supportsTemperature && { temperature: temperatureOf(config) }),
   };

@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf, recordsOf, textOf } from '../../../shared/looseJson.ts';
-import { contentText, errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
+import { brokenOffError, contentText, errorMessageOf } from '../../../shared/reasoning/replyErrors.ts';
 import { createSseParser, parseSsePayloads } from '../../../shared/reasoning/serverSentEvents.ts';
 import type { ThinkTagFilter } from '../../../shared/reasoning/stripThinking.ts';
 import type { OnChunk } from './adapter.ts';
@@ -75,7 +75,10 @@ async function* eventsOf(response: Response, signal: AbortSignal) {
   }
 }
 
-/** The pieces of a reply as they come. What follows the stream's last word is not waited for. */
+/**
+ * The pieces of a reply as they come. What follows the stream's last word is not waited for; a stream that ends without
+ * one has lost its model or its line, and gives half an answer.
+ */
 export async function* piecesOf(
   response: Response,
   reader: StreamReader,
@@ -90,6 +93,7 @@ export async function* piecesOf(
     }
     if (state.done) return;
   }
+  if (state.finishReason === null) throw brokenOffError();
 }
 
 export async function* withoutThinking(pieces: AsyncIterable<string>, filter: ThinkTagFilter) {
