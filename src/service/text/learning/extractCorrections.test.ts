@@ -13,6 +13,7 @@ it.each<[string, string, string[]]>([
   // in a longer field
   ['send the recipt now', `${LONG} send the receipt now ${LONG} send the receipt now`, ['receipt']],
   ['send the recipt now', `${LONG} send the recipt now`, []],
+  ['we meet at 14:30', 'we meet at 14:50', []],
   // something else was said, or nothing changed but the case
   ['soft violet lamps glow', 'soft vilet lamp glow', []],
   ['big cats eat small fish', 'tiny cats ate small fishes', []],

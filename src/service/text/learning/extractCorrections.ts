@@ -30,6 +30,8 @@ export function extractCorrections(
   for (const [heard, word] of pairs) {
     const key = word.toLowerCase();
     if (taken.has(key) || COMMON_WORDS.has(key) || word.length < SHORTEST_WORD) continue;
+    // A time or a telephone number belongs to nobody's vocabulary
+    if (!/\p{L}/u.test(word)) continue;
     const longer = Math.max(heard.length, word.length);
     if (editDistance(heard.toLowerCase(), key) / longer > DISTANCE_RATIO) continue;
     taken.add(key);

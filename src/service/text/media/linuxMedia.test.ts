@@ -102,3 +102,16 @@ it('turns to playerctl where the bus names no player', async () => {
     'playerctl play-pause',
   ]);
 });
+
+it('lets no playerctl that leaves something running hold up a dictation', async () => {
+  const { run, ...others } = outsidePrograms();
+  const leaving = ['-c', 'sleep 5 & exit 0'];
+  const media = aMediaPlayer({
+    ...others,
+    run: (program, args, options) =>
+      program === 'playerctl' ? run('sh', leaving, options) : run('false', args, options),
+  });
+  const began = Date.now();
+  expect([await media.pauseMedia(), await media.resumeMedia()]).toEqual([true, true]);
+  expect(Date.now() - began).toBeLessThan(3000);
+});

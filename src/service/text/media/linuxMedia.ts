@@ -1,6 +1,8 @@
 import { type MediaControl, type MediaNeeds, runMediaCommand } from './mediaCommand.ts';
 
 const BUS_MS = 2000;
+/** Together they are as long as the music may go on in a dictation. */
+const PLAYERCTL_MS = { status: 1000, command: 2000 } as const;
 const PLAYER = '/org/mpris/MediaPlayer2';
 const PLAYER_INTERFACE = 'org.mpris.MediaPlayer2.Player';
 const LIST_PLAYERS = [
@@ -78,7 +80,9 @@ export class LinuxMedia implements MediaControl {
   }
 
   async #askBus(args: readonly string[]): Promise<string> {
-    const outcome = await runMediaCommand(this.#needs, 'dbus-send', ['--session', ...args], BUS_MS);
+    const outcome = await runMediaCommand(this.#needs, 'dbus-send', ['--session', ...args], {
+      timeoutMs: BUS_MS,
+    });
     return outcome.code === 0 ? outcome.stdout : '';
   }
 
@@ -96,18 +100,22 @@ export class LinuxMedia implements MediaControl {
   }
 
   async #pauseWithPlayerctl(): Promise<boolean> {
-    const { stdout } = await runMediaCommand(this.#needs, 'playerctl', ['status']);
+    const { stdout } = await runMediaCommand(this.#needs, 'playerctl', ['status'], {
+      timeoutMs: PLAYERCTL_MS.status,
+    });
     const restsAlready = ['Paused', 'Stopped'].includes(stdout.trim());
     return !restsAlready && this.#playerctl('pause', 'Media paused via playerctl');
   }
 
   async #playerctl(command: string, success: string): Promise<boolean> {
-    const obeyed = await this.#succeeds('playerctl', [command]);
+    const obeyed = await this.#succeeds('playerctl', [command], PLAYERCTL_MS.command);
     if (obeyed) this.#needs.logger.debug(success, undefined, 'media');
     return obeyed;
   }
 
   async #succeeds(program: string, args: readonly string[], timeoutMs?: number): Promise<boolean> {
-    return (await runMediaCommand(this.#needs, program, args, timeoutMs)).code === 0;
+    // What it leaves in the background could hold its output open
+    const options = { readsOutput: false, ...(timeoutMs !== undefined && { timeoutMs }) };
+    return (await runMediaCommand(this.#needs, program, args, options)).code === 0;
   }
 }

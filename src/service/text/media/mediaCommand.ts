@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import type { Logger } from '../../../shared/logger.ts';
-import type { ProgramOutcome } from '../../core/processes/runProgram.ts';
+import type { ProgramOutcome, RunOptions } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 export interface MediaNeeds {
@@ -23,9 +23,9 @@ export async function runMediaCommand(
   { programs, logger }: MediaNeeds,
   program: string,
   args: readonly string[],
-  timeoutMs = 3000,
+  { timeoutMs = 3000, ...options }: Pick<RunOptions, 'timeoutMs' | 'readsOutput'> = {},
 ): Promise<ProgramOutcome> {
-  const outcome = await programs.run(program, args, { timeoutMs, outputLimit: OUTPUT_BYTES });
+  const outcome = await programs.run(program, args, { ...options, timeoutMs, outputLimit: OUTPUT_BYTES });
   if (outcome.ended === 'timeout') {
     logger.warn('Media helper timed out', { program: basename(program), timeoutMs }, 'media');
   }

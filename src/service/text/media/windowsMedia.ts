@@ -58,7 +58,7 @@ export class WindowsMedia implements MediaControl {
 
   #powershell(script: string) {
     const args = ['-NoProfile', '-NonInteractive', '-Command', script];
-    return runMediaCommand(this.#needs, 'powershell.exe', args, POWERSHELL_MS);
+    return runMediaCommand(this.#needs, 'powershell.exe', args, { timeoutMs: POWERSHELL_MS });
   }
 
   #log(message: string, details?: object): void {
