@@ -8,7 +8,7 @@ enum { NO_DISPLAY = 1, WRONG_ARGUMENTS = 2 };
 
 static int print_capabilities(Display *display, const Request *request) {
   (void)display, (void)request;
-  puts("xtest uinput portal-keysym-v1 atspi");
+  puts("xtest uinput atspi");
   return 0;
 }
 
@@ -26,7 +26,6 @@ static const Mode modes[] = {
     {"--atspi-selection", print_accessible_selection, false},
     {"--atspi-target", print_accessible_target, false},
     {"--media-play-pause", press_media_key, true},
-    {"--portal", press_with_portal, false},
     {"--uinput", press_with_uinput, false},
 };
 
@@ -55,8 +54,6 @@ static bool read_arguments(char **argument, const Mode **mode, Request *request)
     } else if (!strcmp(*argument, "--terminal")) {
       request->chord = TERMINAL;
       request->chord_given = true;
-    } else if (!strcmp(*argument, "--restore-token")) {
-      if (!(request->restore_token = *++argument)) return false;
     } else if (strcmp(*argument, "--window") || !read_window(*++argument, &request->window)) {
       return false;
     }

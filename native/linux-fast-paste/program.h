@@ -13,7 +13,6 @@ typedef struct {
   bool copy;
   bool chord_given;
   Chord chord;
-  const char *restore_token; /* NULL: the desktop asks the user */
 } Request;
 
 typedef struct {
@@ -22,16 +21,13 @@ typedef struct {
   unsigned long pid;
 } Target;
 
-enum { NOBODY_IN_FRONT = 3 };
+enum { NOBODY_IN_FRONT = 3, HOTKEY_HELD = 4 };
 
 /* The program that takes the keys. */
 Target find_target(Display *display, Window window);
 bool is_terminal(const char *class);
 /* They drop a pressed Ctrl+Shift+V. */
 bool wants_insert(const char *class);
-
-/* Ends with 0. */
-const KeySym *keys_of(Chord chord, bool copy);
 
 int print_active_window(Display *display, const Request *request);
 int press_with_xtest(Display *display, const Request *request);
@@ -40,4 +36,3 @@ int press_media_key(Display *display, const Request *request);
 int print_accessible_target(Display *display, const Request *request);
 int print_accessible_selection(Display *display, const Request *request);
 int press_with_uinput(Display *display, const Request *request);
-int press_with_portal(Display *display, const Request *request);

@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 #define MILLISECOND 1000
-enum { ACTIVATION_MS = 500, HOTKEY_MS = 8000, RELEASE_MS = 150, STEP_MS = 5 };
+enum { ACTIVATION_MS = 500, HOTKEY_MS = 250, RELEASE_MS = 150, STEP_MS = 5 };
 
 /* The text must not go to another window than the one that was looked at. */
 static bool activate(Display *display, Window window) {
@@ -39,7 +39,10 @@ static KeyCode find_key(Display *display, KeySym symbol) {
   return XKeysymToKeycode(display, symbol);
 }
 
-/* While a hotkey is down, its owner gets every key, also those that are pressed here. */
+/*
+ * While a hotkey is down, its owner gets every key, also those that are pressed here. It can be held for minutes, and
+ * others have questions to this program meanwhile, so whoever asked for the keys asks again.
+ */
 static bool wait_for_hotkey(Display *display) {
   const char nothing[32] = {0};
   for (int waited = 0; waited < HOTKEY_MS; waited += STEP_MS) {
@@ -99,7 +102,7 @@ static const KeySym copy_chords[][4] = {
     [INSERT] = {XK_Control_L, XK_Insert},
 };
 
-const KeySym *keys_of(Chord chord, bool copy) { return (copy ? copy_chords : paste_chords)[chord]; }
+static const KeySym *keys_of(Chord chord, bool copy) { return (copy ? copy_chords : paste_chords)[chord]; }
 
 static Chord chord_for(const Request *request, const char *class) {
   if (request->chord_given) return request->chord;
@@ -113,7 +116,7 @@ int press_with_xtest(Display *display, const Request *request) {
     fputs("The display server takes no test keys\n", stderr);
     return 1;
   }
-  wait_for_hotkey(display);
+  if (!wait_for_hotkey(display)) return HOTKEY_HELD;
   Target target = find_target(display, request->window);
   if (target.window == None) {
     fputs("No program has the focus\n", stderr);
@@ -126,10 +129,7 @@ int press_with_xtest(Display *display, const Request *request) {
   release_held_modifiers(display);
   Chord chord = chord_for(request, target.class);
   /* It may have been pressed meanwhile. */
-  if (!wait_for_hotkey(display)) {
-    fputs("A held hotkey takes all keys\n", stderr);
-    return 1;
-  }
+  if (!wait_for_hotkey(display)) return HOTKEY_HELD;
   int failed = press(display, keys_of(chord, request->copy));
   /* A layout may have no Latin letters, but every keyboard has this key. */
   if (failed && !request->copy) failed = press(display, keys_of(INSERT, false));

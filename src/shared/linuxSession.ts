@@ -7,6 +7,8 @@ export interface LinuxSessionInfo {
   desktopEnv: string;
   isGnome: boolean;
   isKde: boolean;
+  /** Of Plasma; zero elsewhere. */
+  kdeVersion: number;
   isHyprland: boolean;
   isSway: boolean;
   isWlroots: boolean;
@@ -37,6 +39,7 @@ export function getLinuxSessionInfo(environment: Environment): LinuxSessionInfo 
     desktopEnv,
     isGnome,
     isKde,
+    kdeVersion: isKde ? Number(environment.KDE_SESSION_VERSION) || 0 : 0,
     isHyprland,
     isSway: isWayland && !isGnome && !isKde && !isHyprland && looksLikeSway,
     isWlroots:

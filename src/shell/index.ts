@@ -224,9 +224,11 @@ export interface Clipboard {
   readText(from?: Selection): Promise<string>;
   read(from?: Selection): Promise<ClipboardContent>;
   write(content: ClipboardContent, to?: Selection): Promise<void>;
+  /** For a text on its way into another program: clipboard histories go on seeing what stood there before. */
+  lend(text: string, before: ClipboardContent): Promise<void>;
   clear(of?: Selection): Promise<void>;
-  /** Settles when the program that has the focus has fetched what was last written, or when the time is over. */
-  untilFetched(limitMs: number): Promise<void>;
+  /** Settles when a program has fetched what was last written. False: nobody has within the time. */
+  untilFetched(limitMs: number): Promise<boolean>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
 }

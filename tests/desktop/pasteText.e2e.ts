@@ -48,10 +48,10 @@ it('waits with the old clipboard for a program that is busy', async () => {
   await open('Zenity', 'zenity --entry > "$1"', file);
   const pid = Number(await desktop.run('xdotool', ['getactivewindow', 'getwindowpid']));
   process.kill(pid, 'SIGSTOP');
-  const { restoreComplete } = await text.clipboard.pasteText('dictated');
+  const pasting = text.clipboard.pasteText('dictated');
   await delay(1500);
   process.kill(pid, 'SIGCONT');
-  await restoreComplete;
+  await (await pasting).restoreComplete;
   await press('Return');
   await expect.poll(() => content(file)).toBe('dictated');
   expect(await user.readText()).toBe('copied before');
@@ -127,6 +127,14 @@ it('waits until a held hotkey is let go, as no other program gets a key before',
   server.stop();
   await press('ctrl+s', 'ctrl+q');
   await expect.poll(() => content(file)).toBe('not lost');
+});
+
+it('says so when the program in front takes no text, and leaves it on the clipboard', async () => {
+  await user.write({ text: 'copied before' });
+  await open('Zenity', 'zenity --info --text none', join(desktop.home, 'any.txt'));
+  await expect(text.clipboard.pasteText(TEXT)).rejects.toThrow('the program in front took no text');
+  expect(await user.readText()).toBe(TEXT);
+  await press('Escape');
 });
 
 it('leaves the text on the clipboard when no program is in front', async () => {

@@ -35,7 +35,7 @@ export async function startTextDesktop(): Promise<TextDesktop> {
     platform: 'linux',
     isAccessibilityTrusted: () => true,
     session: () => getLinuxSessionInfo({}),
-    shell: { clipboard: new X11Clipboard(ours), dialogs: { message: async () => 0 } },
+    shell: { clipboard: new X11Clipboard(ours) },
     logger: { ...silentLogger, debug: (line) => void log.push(String(line)) },
   });
   const windowInFront = () => desktop.run(HELPER, ['--active-window']).catch(() => '');

@@ -1,3 +1,4 @@
+import type { DictationLifecycle } from '../../shared/windows/dictationLifecycle.ts';
 import type { Shell, ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
@@ -5,9 +6,16 @@ import { createTextInsertion, type TextInsertionNeeds } from './createTextInsert
 import { LearnedCorrections } from './learning/learnedCorrections.ts';
 import { registerTextChannels } from './textChannels.ts';
 
+interface DictationState {
+  readonly lifecycle: DictationLifecycle;
+}
+
 interface Windows {
   pill: { readonly window: ShellWindow | null; showDictationPanel(): void };
-  input: { readonly now: { onboardingDemoKind: unknown } };
+  input: {
+    readonly now: { onboardingDemoKind: unknown };
+    on(event: 'changed', tell: (now: DictationState, before: DictationState) => void): unknown;
+  };
 }
 
 export interface TextNeeds extends TextInsertionNeeds {
@@ -38,6 +46,14 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
   });
   return {
     ...text,
+    async start(): Promise<void> {
+      // Opened while the user speaks, the keyboard costs the text no time
+      windows().input.on('changed', ({ lifecycle }, before) => {
+        if (lifecycle === 'idle') text.keyboard.rest();
+        else if (before.lifecycle === 'idle') void text.keyboard.prepare();
+      });
+      await text.start();
+    },
     stop(): Promise<void> {
       corrections.stop();
       return text.stop();

@@ -1,13 +1,13 @@
 import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Logger } from '../../shared/logger.ts';
-import { messageOf } from '../../shared/messageOf.ts';
 import type { Platform } from '../../shared/platform.ts';
-import type { Clipboard, Dialogs } from '../../shell/index.ts';
+import type { Clipboard } from '../../shell/index.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
-import { DesktopClipboard } from './clipboard/desktopClipboard.ts';
+import { openDesktopClipboard } from './clipboard/openDesktopClipboard.ts';
+import { desktopOf } from './linuxDesktop.ts';
 import { MediaPlayer } from './media/mediaPlayer.ts';
 import { type OutsidePrograms, outsidePrograms } from './outsidePrograms.ts';
-import { DesktopPortal } from './paste/desktopPortal.ts';
+import { openDesktopKeys } from './paste/desktops/openDesktopKeys.ts';
 import { LinuxPaste } from './paste/linuxPaste.ts';
 import { LinuxPasteSetup } from './paste/linuxPasteSetup.ts';
 import { MacAccessibility } from './paste/macAccessibility.ts';
@@ -16,6 +16,7 @@ import type { PasteKeys } from './paste/pasteRequest.ts';
 import { PasteTools } from './paste/pasteTools.ts';
 import { WindowsPaste } from './paste/windowsPaste.ts';
 import { Ydotool } from './paste/ydotool.ts';
+import { RemoteKeyboard } from './remoteKeyboard/remoteKeyboard.ts';
 import { readSelection } from './selection/readSelection.ts';
 import { SelectionManager } from './selection/selectionManager.ts';
 import { findPasteTarget } from './target/findPasteTarget.ts';
@@ -24,7 +25,7 @@ import { TextEditMonitor } from './target/textEditMonitor.ts';
 export interface TextInsertionNeeds {
   platform: Platform;
   session(): LinuxSessionInfo;
-  shell: { clipboard: Clipboard; dialogs: Pick<Dialogs, 'message'> };
+  shell: { clipboard: Clipboard };
   logger: Logger;
   /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
   isAccessibilityTrusted(prompt: boolean): boolean;
@@ -37,15 +38,20 @@ export type TextInsertion = ReturnType<typeof createTextInsertion>;
 export function createTextInsertion(needs: TextInsertionNeeds) {
   const { platform, shell, logger, programs = outsidePrograms() } = needs;
   const common = { ...needs, programs };
-  const desktopClipboard = new DesktopClipboard({ ...common, clipboard: shell.clipboard });
+  const session = needs.session();
+  const desktop = platform === 'linux' ? desktopOf(session) : null;
+  const desktopClipboard = openDesktopClipboard(session, { platform, programs, clipboard: shell.clipboard });
   const ydotool = new Ydotool(programs);
   const accessibility = new MacAccessibility({
     programs,
     isTrusted: needs.isAccessibilityTrusted,
   });
-  const portal = new DesktopPortal(common);
+  const keyboard = new RemoteKeyboard({ desktop, logger });
   const createKeys: Record<Platform, () => PasteKeys> = {
-    linux: () => new LinuxPaste({ ...common, ydotool, portal }),
+    linux: () => {
+      const parts = { programs, ydotool, logger };
+      return new LinuxPaste({ ...parts, desktop: openDesktopKeys(desktop ?? 'x11', { ...parts, keyboard }) });
+    },
     darwin: () =>
       new MacPaste({ programs, accessibility, writeText: (text) => desktopClipboard.writeText(text) }),
     win32: () => new WindowsPaste(programs),
@@ -54,7 +60,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const clipboard = new ClipboardManager({ clipboard: desktopClipboard, keys, logger });
   const monitor = new TextEditMonitor(common);
   const findTarget = () => findPasteTarget(common);
-  const selectionNeeds = { platform, programs, clipboard: desktopClipboard, monitor, portal, findTarget };
+  const selectionNeeds = { platform, programs, clipboard: desktopClipboard, monitor, keyboard, findTarget };
   const selection = new SelectionManager({
     clipboard,
     monitor,
@@ -62,7 +68,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     findTarget,
     readSelection: (expected, options) => readSelection(selectionNeeds, expected, options),
   });
-  const setup = new LinuxPasteSetup({ ...common, dialogs: shell.dialogs });
+  const setup = new LinuxPasteSetup(common);
   return {
     platform,
     clipboard,
@@ -70,8 +76,9 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     monitor,
     selection,
     setup,
+    keyboard,
     media: new MediaPlayer(common),
-    tools: new PasteTools({ ...common, keys, ydotool }),
+    tools: new PasteTools({ ...common, keys, ydotool, keyboard }),
 
     /** Remembers the program in front; answers its process on macOS. To be called before a window of ours shows. */
     captureTarget(): Promise<number | null> {
@@ -79,14 +86,12 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
       return monitor.captureTargetPid();
     },
 
-    /** Once the windows stand: gets ready what the first paste needs, and tells the user what is missing for it. */
+    /** Once the windows stand: gets ready what the first paste needs. */
     async start(): Promise<void> {
       logger.debug('Paste helper', { path: keys.helper }, 'clipboard');
       await selection.captureTarget();
-      // Its questions can take many seconds, and nothing else waits for the answers.
-      setup.ensureYdotool().catch((error) => {
-        logger.warn('ydotool setup error', { error: messageOf(error) }, 'clipboard');
-      });
+      // It can take many seconds, and nothing else waits for it
+      void setup.startDaemon();
     },
 
     /** Settles when the user's own clipboard is back, and safe. */
@@ -94,6 +99,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
       monitor.stopMonitoring();
       await clipboard.idle();
       await desktopClipboard.handOver();
+      keyboard.stop();
       programs.stop();
     },
   };

@@ -39,6 +39,8 @@ export function registerTextChannels(hub: Hub, { text, corrections, ...windows }
     writeClipboard: (sendingWindow, content) => clipboard.writeClipboard(content, sendingWindow),
     checkPasteTools: () => tools.checkPasteTools(),
     getYdotoolStatus: () => setup.getYdotoolStatus(),
+    checkTypingAccess: () => text.keyboard.access(),
+    requestTypingAccess: () => text.keyboard.request(),
   });
   hub.handle<
     Pick<typeof accessibilityMembers, 'checkAccessibilityPermission' | 'promptAccessibilityPermission'>

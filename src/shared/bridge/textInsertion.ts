@@ -50,6 +50,15 @@ export interface PasteToolsResult {
   recommendedInstall?: 'xdotool' | 'wtype';
 }
 
+/** Whether the desktop lets the application press keys. `unavailable`: it doesn't ask, or has no way to. */
+export type TypingPermission = 'unavailable' | 'unasked' | 'granted' | 'refused';
+
+export interface TypingAccess {
+  permission: TypingPermission;
+  /** Whose question the user sees. Null where there is none. */
+  askedBy: 'gnome' | 'kde' | null;
+}
+
 export interface YdotoolStatus {
   isLinux: boolean;
   isWayland: boolean;
@@ -95,4 +104,7 @@ export const textInsertionMembers = {
   writeClipboard: request<(text: string) => IpcResult>(),
   checkPasteTools: request<() => PasteToolsResult>(),
   getYdotoolStatus: request<() => YdotoolStatus>(),
+  checkTypingAccess: request<() => TypingAccess>(),
+  /** Has the desktop ask its user, and answers when he has. */
+  requestTypingAccess: request<() => TypingAccess>(),
 };

@@ -47,6 +47,8 @@ export const ATOM_NAMES = [
   '_NET_WM_WINDOW_TYPE_NOTIFICATION',
   '_NET_WM_WINDOW_TYPE_TOOLBAR',
   '_NET_WM_WINDOW_TYPE_UTILITY',
+  'application/x-kde-syncselection',
+  'x-kde-passwordManagerHint',
 ] as const;
 
 export type AtomName = (typeof ATOM_NAMES)[number];

@@ -1,3 +1,5 @@
+import { chmod, copyFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { X11Clipboard } from './clipboard.ts';
@@ -67,6 +69,16 @@ it('gives copied files back as the file manager offered them, and a password wit
   await clipboard.write(copied);
   expect(await paste('x-special/gnome-copied-files')).toBe('copy\nfile:///home/sam/offer.pdf');
   expect(await clipboard.read()).toEqual(copied);
+});
+
+it('lends a text to every program but those that write down what is copied', async () => {
+  const history = join(desktop.home, 'qlipper');
+  await copyFile('/usr/bin/xclip', history);
+  await chmod(history, 0o755);
+  const read = (program: string) => desktop.run(program, ['-selection', 'clipboard', '-out']);
+  await clipboard.lend('spoken', { text: 'copied before' });
+  expect([await read(history), await clipboard.untilFetched(100)]).toEqual(['copied before', false]);
+  expect([await read('xclip'), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
 });
 
 it('takes no answer that comes late for the one that it waits for', async () => {

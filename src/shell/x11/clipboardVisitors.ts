@@ -3,18 +3,22 @@ import { deferred } from '../../shared/async/deferred.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
 
-/** What other programs have done with the content that we last offered. A keeper of clipboards fetches all of it. */
+/** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors {
   readonly #server: XServer;
   readonly #owner: SelectionOwner;
-  /** Connections to the display server. */
-  readonly #fetchers = new Set<number>();
+  #isFetched = false;
   #successor: Promise<number | undefined> | undefined;
 
   constructor(server: XServer, owner: SelectionOwner) {
     this.#server = server;
     this.#owner = owner;
-    owner.on('fetched', (window) => this.#fetchers.add(server.connectionOf(window)));
+    const { atoms } = server;
+    // A clipboard history reads these to learn that it may not read on
+    const marks = [atoms['x-kde-passwordManagerHint'], atoms['application/x-kde-syncselection']];
+    owner.on('fetched', (target) => {
+      this.#isFetched ||= !marks.includes(target);
+    });
     owner.on('lost', (selection) => {
       if (selection !== server.atoms.CLIPBOARD) return;
       this.#successor = reply<number>((done) => server.x.GetSelectionOwner(selection, done)).then(
@@ -25,20 +29,19 @@ export class ClipboardVisitors {
   }
 
   forget(): void {
-    this.#fetchers.clear();
+    this.#isFetched = false;
     this.#successor = undefined;
   }
 
-  async untilFetched(limitMs: number): Promise<void> {
-    const { focus } = await reply<{ focus: number }>((done) => this.#server.x.GetInputFocus(done));
-    const inFront = this.#server.connectionOf(focus);
-    const fetched = deferred<void>();
-    // The server's own windows have the focus when no X11 program has it
-    const look = () => (inFront === 0 || this.#fetchers.has(inFront)) && fetched.resolve();
-    this.#owner.on('fetched', look);
+  /** Whoever has taken the clipboard over meanwhile may have handed the content on. */
+  async untilFetched(limitMs: number): Promise<boolean> {
+    const fetched = deferred<true>();
+    const look = () => (this.#isFetched || this.#successor) && fetched.resolve(true);
+    this.#owner.on('fetched', look).on('lost', look);
     look();
-    await answerWithin(fetched.promise, limitMs, undefined);
-    this.#owner.off('fetched', look);
+    const answer = await answerWithin(fetched.promise, limitMs, false);
+    this.#owner.off('fetched', look).off('lost', look);
+    return answer;
   }
 
   async wasTakenBy(window: number): Promise<boolean> {

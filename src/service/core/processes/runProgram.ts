@@ -13,6 +13,8 @@ export interface RunOptions extends Pick<LaunchOptions, 'cwd' | 'env' | 'endsWit
   readsOutput?: boolean;
   /** Drops what comes after about this many bytes. */
   outputLimit?: number;
+  /** Of its output; `latin1` keeps each byte as it is. */
+  encoding?: 'utf8' | 'latin1';
 }
 
 /** More than a clipboard holds. A text of half a gigabyte, which a program that hangs soon prints, ends this process. */
@@ -32,7 +34,15 @@ export interface ProgramOutcome {
 export function runProgram(
   program: string,
   args: readonly string[],
-  { timeoutMs, signal, input, readsOutput = true, outputLimit = OUTPUT_LIMIT, ...launch }: RunOptions = {},
+  {
+    timeoutMs,
+    signal,
+    input,
+    readsOutput = true,
+    outputLimit = OUTPUT_LIMIT,
+    encoding = 'utf8',
+    ...launch
+  }: RunOptions = {},
 ): Promise<ProgramOutcome> {
   return new Promise((resolve) => {
     const stdout: Buffer[] = [];
@@ -47,7 +57,7 @@ export function runProgram(
     ) => {
       clearTimeout(timer);
       signal?.removeEventListener('abort', abort);
-      resolve({ ended, code, error, stdout: textOf(stdout), stderr: textOf(stderr) });
+      resolve({ ended, code, error, stdout: textOf(stdout, encoding), stderr: textOf(stderr, encoding) });
     };
     const keep = (pieces: Buffer[]) => (piece: Buffer) => {
       if (kept < outputLimit) pieces.push(piece);
@@ -86,4 +96,5 @@ export function runProgram(
   });
 }
 
-const textOf = (pieces: Buffer[]): string => Buffer.concat(pieces).toString('utf8');
+const textOf = (pieces: Buffer[], encoding: BufferEncoding): string =>
+  Buffer.concat(pieces).toString(encoding);

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { PasteKeys } from '../paste/pasteRequest.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
-import { aSession, FakePrograms } from '../testing/fakePrograms.ts';
+import { FakePrograms } from '../testing/fakePrograms.ts';
 import { ClipboardManager } from './clipboardManager.ts';
-import { DesktopClipboard } from './desktopClipboard.ts';
+import { ShellClipboard } from './shellClipboard.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -29,12 +29,7 @@ function aManager(press?: PasteKeys['press']) {
       }),
   };
   const programs = new FakePrograms();
-  const clipboard = new DesktopClipboard({
-    platform: 'linux',
-    session: aSession(),
-    clipboard: shell,
-    programs,
-  });
+  const clipboard = new ShellClipboard({ platform: 'linux', clipboard: shell, programs });
   return { manager: new ClipboardManager({ clipboard, keys, logger: silentLogger }), shell, pasted };
 }
 
@@ -86,4 +81,13 @@ it('says when the text only stands on the clipboard', async () => {
   const { pasted, restoreComplete } = await manager.pasteText('by hand');
   await restoreComplete;
   expect([pasted, shell.held.clipboard]).toEqual([false, { text: 'by hand' }]);
+});
+
+it('leaves a text that no program fetched on the clipboard, and says so', async () => {
+  const { manager, shell } = aManager();
+  shell.held.clipboard = { text: 'mine' };
+  shell.untilFetched = async () => false;
+  await expect(manager.pasteText('spoken')).rejects.toThrow('took no text');
+  await manager.idle();
+  expect(shell.held.clipboard).toEqual({ text: 'spoken' });
 });

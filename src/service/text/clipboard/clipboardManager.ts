@@ -3,6 +3,7 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
+import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
 
 /** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
@@ -28,7 +29,7 @@ export class ClipboardManager {
     this.#needs = needs;
   }
 
-  /** Answers as soon as the keys are pressed. The turn lasts until the old clipboard is back. */
+  /** Answers once the text has been taken. The turn lasts until the old clipboard is back. */
   pasteText(text: string, options: PasteOptions = {}): Promise<PasteResult> {
     return new Promise((resolve, reject) => {
       this.#turns
@@ -50,28 +51,49 @@ export class ClipboardManager {
    * before they end. After a failure the text stays on the clipboard, for the user to paste by hand.
    */
   async pasteWithinTurn(text: string, options: PasteOptions = {}): Promise<PasteResult> {
-    const { clipboard, keys } = this.#needs;
+    const { clipboard, keys, logger } = this.#needs;
     const { restoreClipboard, sendingWindow } = options;
     const restores = restoreClipboard !== false;
     const saving = restores ? this.#save() : Promise.resolve(null);
-    const lent = saving.then(() => clipboard.writeText(text, sendingWindow));
+    const lent = saving.then((before) =>
+      restores
+        ? clipboard.lendText(text, before ?? {}, sendingWindow)
+        : clipboard.writeText(text, sendingWindow),
+    );
     let originalPrimary: string | null = null;
     const lendPrimarySelection = async () => {
       originalPrimary = restores ? await clipboard.readPrimarySelection() : null;
       await clipboard.writePrimarySelection(text);
     };
-    const pressed = await keys.press({ ...options, text, lent, lendPrimarySelection });
-    const saved = await saving;
-    const restore = async () => {
+    const markAsBefore = async () => {
       if (originalPrimary !== null && (await clipboard.readPrimarySelection()) === text)
         await clipboard.writePrimarySelection(originalPrimary);
-      if (saved && (await this.#isStillLent(text))) await clipboard.restore(saved, sendingWindow);
     };
-    return {
-      pasted: pressed !== null,
-      method: pressed?.method ?? null,
-      restoreComplete: restores && pressed ? this.#after(pressed.restoreAfterMs, restore) : Promise.resolve(),
-    };
+    try {
+      const pressed = await keys.press({ ...options, text, lent, lendPrimarySelection });
+      const pressedAt = Date.now();
+      if (pressed === null) {
+        await this.#leave(text, options);
+        return { pasted: false, method: null, restoreComplete: Promise.resolve() };
+      }
+      const { method, restoreAfterMs, isTyped = false } = pressed;
+      if (!isTyped && !(await clipboard.untilFetched(BUSY_PROGRAM_MS)))
+        throw new PasteSimulationError('nobodyTookIt');
+      logger.info('Paste successful', { method }, 'clipboard');
+      const saved = await saving;
+      const giveBack = async () => {
+        await delay(Math.max(restoreAfterMs - (Date.now() - pressedAt), SECOND_FETCH_MS));
+        await markAsBefore();
+        if (saved && (await this.#isStillLent(text))) await clipboard.restore(saved, sendingWindow);
+      };
+      const restoreComplete = restores
+        ? giveBack().catch((error) => this.#warn('The old clipboard could not be put back', error))
+        : Promise.resolve();
+      return { pasted: true, method, restoreComplete };
+    } catch (failure) {
+      await Promise.all([markAsBefore().catch(() => undefined), this.#leave(text, options)]);
+      throw failure;
+    }
   }
 
   readClipboard(): Promise<string> {
@@ -90,23 +112,22 @@ export class ClipboardManager {
 
   /** Another program may answer badly for what it holds there; the text goes its way all the same. */
   #save(): Promise<ClipboardContent | null> {
-    const { clipboard, logger } = this.#needs;
-    return clipboard.save().catch((error) => {
-      logger.warn('The clipboard could not be read before a paste', { error: String(error) }, 'clipboard');
+    return this.#needs.clipboard.save().catch((error) => {
+      this.#warn('The clipboard could not be read before a paste', error);
       return null;
     });
   }
 
-  async #after(milliseconds: number, restore: () => Promise<void>): Promise<void> {
-    const fetched = this.#needs.clipboard.untilFetched(BUSY_PROGRAM_MS).catch(() => undefined);
-    await Promise.all([
-      delay(milliseconds),
-      fetched.then(() => delay(Math.min(SECOND_FETCH_MS, milliseconds))),
-    ]);
-    await restore().catch((error) => {
-      const details = { error: String(error) };
-      this.#needs.logger.warn('The old clipboard could not be put back', details, 'clipboard');
-    });
+  /** What was lent belongs to the user from here on, and to his clipboard's history. */
+  async #leave(text: string, { restoreClipboard, sendingWindow }: PasteOptions): Promise<void> {
+    if (restoreClipboard === false) return;
+    await this.#needs.clipboard
+      .writeText(text, sendingWindow)
+      .catch((error) => this.#warn('The text could not stay on the clipboard', error));
+  }
+
+  #warn(message: string, error: unknown): void {
+    this.#needs.logger.warn(message, { error: String(error) }, 'clipboard');
   }
 
   /** Otherwise the user has copied something since. */

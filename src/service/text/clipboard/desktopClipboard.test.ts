@@ -1,30 +1,63 @@
 import { expect, it, vi } from 'vitest';
-import type { ShellWindow } from '../../../shell/index.ts';
+import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
+import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
-import { aSession, FakePrograms } from '../testing/fakePrograms.ts';
-import { DesktopClipboard } from './desktopClipboard.ts';
+import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
+import { openDesktopClipboard } from './openDesktopClipboard.ts';
 
-function onWayland(session: object, answers: string[]) {
-  const programs = new FakePrograms(Object.fromEntries(answers.map((name) => [name, {}])));
+const PICTURE = Buffer.from([137, 80, 78, 71, 255, 0]);
+
+/** The two clipboards of a Wayland session: the shell reaches that of X11 programs, `wl-copy` that of native ones. */
+function aDesktop(wayland: Partial<LinuxSessionInfo>, native: ClipboardContent | null) {
   const shell = new FakeClipboard();
-  const needs = { platform: 'linux', session: aSession(session), clipboard: shell, programs } as const;
-  return { programs, shell, clipboard: new DesktopClipboard(needs) };
+  const offered = { 'text/plain': native?.text, 'image/png': native?.image && PICTURE.toString('latin1') };
+  const paste: Answers[string] = (args) => {
+    const types = Object.entries(offered).filter(([, value]) => value);
+    if (args.includes('--list-types')) return { stdout: types.map(([type]) => `${type}\n`).join('') };
+    const value = args.includes('text') ? native?.text : types.find(([type]) => args.includes(type))?.[1];
+    return value ? { stdout: value } : failed;
+  };
+  const programs = new FakePrograms(native ? { 'wl-copy': {}, 'wl-paste': paste } : {});
+  const session = aSession(wayland)();
+  const clipboard = openDesktopClipboard(session, { platform: 'linux', clipboard: shell, programs });
+  return { shell, programs, clipboard };
 }
 
+const PLASMA_6 = { isKde: true, kdeVersion: 6 };
+const PLASMA_5 = { isKde: true, kdeVersion: 5 };
+const SWAY = { isSway: true, isWlroots: true };
+
 it.each([
-  ['KDE', { isKde: true }, ['xclip -selection clipboard', 'wl-copy --primary --type text/plain']],
-  ['GNOME', { isGnome: true }, ['wl-copy --type text/plain', 'wl-copy --primary --type text/plain']],
-])('reaches both clipboards of %s, with the text in no command line', async (_, session, runs) => {
-  const { programs, shell, clipboard } = onWayland(session, ['wl-copy', 'xclip', 'xsel']);
-  await clipboard.writeText('secret');
-  await clipboard.writePrimarySelection('secret');
-  expect([programs.runs, programs.inputs]).toEqual([runs, ['secret', 'secret']]);
-  expect(shell.held.clipboard).toEqual({ text: 'secret' });
+  ['GNOME', { isGnome: true }, 'shell', 'shell'],
+  ['Plasma 6', PLASMA_6, 'shell', 'native'],
+  ['Plasma 5', PLASMA_5, 'native', 'native'],
+  ['sway', SWAY, 'native', 'native'],
+])('writes and reads on %s where both kinds of programs agree', async (_, session, writes, reads) => {
+  const { shell, programs, clipboard } = aDesktop(session, { text: 'native' });
+  shell.held.clipboard = { text: 'shell' };
+  expect([await clipboard.readText(), await clipboard.save()]).toEqual([reads, { text: reads }]);
+  programs.runs.length = 0;
+  await clipboard.lendText('dictated', {});
+  const isShell = shell.held.clipboard.text === 'dictated';
+  // A text stands in no command line, which others can read
+  const native = { runs: ['wl-copy --type text/plain'], inputs: ['dictated'] };
+  expect([isShell, { runs: programs.runs, inputs: programs.inputs }]).toEqual(
+    writes === 'shell' ? [true, { runs: [], inputs: [] }] : [false, native],
+  );
+});
+
+it('gives a picture back that a native program copied', async () => {
+  const { programs, clipboard } = aDesktop(SWAY, { image: PICTURE });
+  const saved = await clipboard.save();
+  expect(saved).toEqual({ image: PICTURE });
+  await clipboard.restore(saved);
+  expect([programs.runs.at(-1), programs.inputs]).toEqual(['wl-copy --type image/png', [PICTURE]]);
 });
 
 it('writes through the page that asked where no program can', async () => {
-  const { clipboard } = onWayland({}, []);
+  const { shell, clipboard } = aDesktop(SWAY, null);
   const evaluate = vi.fn(async () => undefined);
   await clipboard.writeText('"); alert("', { destroyed: false, evaluate } as unknown as ShellWindow);
   expect(evaluate).toHaveBeenCalledWith('navigator.clipboard.writeText("\\"); alert(\\"")');
+  expect(shell.held.clipboard.text).toBe('"); alert("');
 });

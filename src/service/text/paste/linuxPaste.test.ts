@@ -1,20 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
+import { desktopOf } from '../linuxDesktop.ts';
 import { lentText } from '../testing/fakeClipboard.ts';
+import { FakeKeyboard } from '../testing/fakeKeyboard.ts';
 import { type Answers, aSession, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
-import { DesktopPortal } from './desktopPortal.ts';
+import { openDesktopKeys } from './desktops/openDesktopKeys.ts';
 import { LinuxPaste } from './linuxPaste.ts';
 import { Ydotool } from './ydotool.ts';
-
-let cache: string;
-beforeEach(() => {
-  cache = mkdtempSync(join(tmpdir(), 'orvane-paste-test-'));
-});
-afterEach(() => rmSync(cache, { recursive: true, force: true }));
 
 const window = (name: string) => `WINDOW 7\nCLASS ${name}\n`;
 /** Our own helper finds a window of this class in front and fails to press any key. */
@@ -27,25 +20,28 @@ const everything = {
   xdotool: failed,
   ydotool: (args: readonly string[]) => (args[0] === 'help' ? { stdout: 'bakers' } : failed),
   wtype: failed,
+  swaymsg: {
+    stdout: JSON.stringify({
+      nodes: [{ app_id: 'foot' }, { focused: true, window: 7, window_properties: { class: 'Editor' } }],
+    }),
+  },
   hyprctl: (args: readonly string[]) => (args[0] === 'activewindow' ? { stdout: '{}' } : failed),
   pidof: {},
 };
 
-function aPaste(programs: FakePrograms, wayland?: Partial<LinuxSessionInfo>) {
-  const keys = new LinuxPaste({
-    session: aSession(wayland),
-    programs,
-    ydotool: new Ydotool(programs, {}),
-    portal: new DesktopPortal({ programs, logger: silentLogger, environment: { XDG_CACHE_HOME: cache } }),
-    logger: silentLogger,
-  });
-  const press = async (text = 'hello') => {
+function aPaste(programs: FakePrograms, wayland?: Partial<LinuxSessionInfo>, keyboard = new FakeKeyboard()) {
+  const ydotool = new Ydotool(programs, {});
+  const needs = { programs, ydotool, keyboard, logger: silentLogger };
+  const desktop = openDesktopKeys(desktopOf(aSession(wayland)()), needs);
+  const keys = new LinuxPaste({ ...needs, desktop });
+  return async (request = {}) => {
     programs.runs.length = 0;
-    const outcome = await keys.press({ text, ...lentText }).catch((error: Error) => error);
-    const looks = /--active-window|help|pidof|activewindow -j|kdotool|qdbus/;
+    const outcome = await keys
+      .press({ text: 'hello', ...lentText, ...request })
+      .catch((error: Error) => error);
+    const looks = /--active-window|help|pidof|activewindow -j|swaymsg/;
     return { outcome, presses: programs.runs.filter((run) => !looks.test(run)) };
   };
-  return press;
 }
 
 it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
@@ -59,23 +55,12 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
     ],
   ],
   [
-    'GNOME',
-    { isGnome: true, xwaylandAvailable: true },
+    'sway, with an X11 program in front',
+    { isSway: true, isWlroots: true, xwaylandAvailable: true },
     [
-      'ydotool key 42:1 110:1 110:0 42:0',
-      'linux-fast-paste --uinput --shift-insert',
-      'linux-fast-paste --portal',
       'linux-fast-paste --window 7',
-      'xdotool windowactivate --sync 7 key ctrl+v',
-    ],
-  ],
-  [
-    'KDE',
-    { isKde: true, xwaylandAvailable: true },
-    [
-      'linux-fast-paste --portal',
+      'wtype -M ctrl -k v -m ctrl',
       'linux-fast-paste --uinput --shift-insert',
-      'linux-fast-paste --window 7',
       'ydotool key 42:1 110:1 110:0 42:0',
       'xdotool windowactivate --sync 7 key ctrl+v',
     ],
@@ -97,11 +82,62 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
   expect(outcome).toMatchObject({ code: 'PASTE_SIMULATION_FAILED' });
 });
 
+it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
+  ['presses them once the user has agreed', { state: 'granted' }, 'portal', ['plain']],
+  ['has him asked, and waits', { state: 'unasked' }, 'portal', ['plain']],
+  ['respects a refusal', { state: 'refused' }, 'PASTE_SIMULATION_FAILED', []],
+  [
+    'presses them itself for X11 programs where the answer lasts for one start',
+    { remembers: false },
+    'xtest',
+    [],
+  ],
+])('asks GNOME for its keys and %s', async (_, state, expected, pressed) => {
+  const programs = new FakePrograms({ 'linux-fast-paste': helper('Editor', {}) });
+  const keyboard = Object.assign(new FakeKeyboard(), state);
+  const { outcome } = await aPaste(programs, { isGnome: true, xwaylandAvailable: true }, keyboard)();
+  expect(outcome).toMatchObject(expected.startsWith('PASTE') ? { code: expected } : { method: expected });
+  expect(keyboard.pressed).toEqual(pressed);
+});
+
+it('takes no window for the one in front that GNOME names while a native program is', async () => {
+  const programs = new FakePrograms({ 'linux-fast-paste': { stdout: 'WINDOW 7\n' } });
+  const keyboard = Object.assign(new FakeKeyboard(), { remembers: false });
+  const { outcome } = await aPaste(programs, { isGnome: true, xwaylandAvailable: true }, keyboard)();
+  expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'portal' }, ['insert']]);
+});
+
+it('asks nobody for keys who has set up a keyboard himself', async () => {
+  const programs = new FakePrograms({ ydotool: { stdout: 'bakers' }, pidof: {} });
+  const keyboard = Object.assign(new FakeKeyboard(), { state: 'unasked' });
+  const { outcome } = await aPaste(programs, { isGnome: true }, keyboard)();
+  expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'ydotool' }, []]);
+});
+
 it('stops at the first way that works', async () => {
   const programs = new FakePrograms({ ...everything, xdotool: {} });
   const { outcome, presses } = await aPaste(programs)();
-  expect(outcome).toEqual({ method: 'xdotool', restoreAfterMs: 800 });
+  expect(outcome).toMatchObject({ method: 'xdotool', restoreAfterMs: 800 });
   expect(presses).toHaveLength(2);
+});
+
+it('waits for a held hotkey, which takes the keys of every program', async () => {
+  const answers = [{ code: 4 }, { code: 4 }, {}];
+  const fastPaste = (args: readonly string[]) =>
+    args.includes('--active-window') ? { stdout: window('Editor') } : (answers.shift() ?? failed);
+  const { outcome, presses } = await aPaste(
+    new FakePrograms({ ...everything, 'linux-fast-paste': fastPaste }),
+  )();
+  expect(outcome).toMatchObject({ method: 'xtest' });
+  expect(presses).toEqual(Array(3).fill('linux-fast-paste --window 7'));
+});
+
+it('never takes the window that asks for the one in front', async () => {
+  const { outcome, presses } = await aPaste(new FakePrograms(everything))({ sendingWindow: { nativeId: 7 } });
+  expect([(outcome as Error).message, presses]).toEqual([
+    expect.stringContaining('no program was in front'),
+    [],
+  ]);
 });
 
 it.each([
@@ -115,59 +151,45 @@ it.each([
   expect((await aPaste(programs)()).presses).toEqual([expected]);
 });
 
+it('lends the text as marked too where a key pastes that, and only there', async () => {
+  const lent: string[] = [];
+  const request = { lendPrimarySelection: async () => void lent.push('marked') };
+  const programs = new FakePrograms({ 'linux-fast-paste': helper('Editor', {}) });
+  await aPaste(programs)(request);
+  expect(lent).toEqual([]);
+  // The keyboard of the kernel knows no other keys
+  await aPaste(programs, { xwaylandAvailable: true })(request);
+  expect(lent).toEqual(['marked']);
+});
+
 it('types into a terminal that cannot be made to paste, but never a line break', async () => {
   const xdotool = (args: readonly string[]) => (args.includes('type') ? {} : failed);
   const programs = new FakePrograms({ 'linux-fast-paste': helper('XTerm'), xdotool });
   const press = aPaste(programs);
-  const { outcome, presses } = await press('ls -l');
-  expect(outcome).toMatchObject({ method: 'xdotool-type' });
+  const { outcome, presses } = await press({ text: 'ls -l' });
+  expect(outcome).toMatchObject({ method: 'xdotool-type', isTyped: true });
   expect(presses.at(-1)).toBe('xdotool windowactivate --sync 7 type --clearmodifiers --file -');
   expect(programs.inputs).toEqual(['ls -l']);
   for (const text of ['reboot\nnow', 'reboot\r', '\u0003']) {
-    expect((await press(text)).outcome).toBeInstanceOf(Error);
+    expect((await press({ text })).outcome).toBeInstanceOf(Error);
   }
 });
 
-it('waits only once for a way that hangs', async () => {
-  const programs = new FakePrograms({ 'linux-fast-paste': helper('Editor', hung) });
-  const press = aPaste(programs, { isKde: true, xwaylandAvailable: true });
-  expect((await press()).presses).toEqual([
-    'linux-fast-paste --portal',
-    'linux-fast-paste --uinput --shift-insert',
-    'linux-fast-paste --window 7',
-  ]);
+it('waits only once for a keyboard of the kernel that hangs', async () => {
+  const press = aPaste(
+    new FakePrograms({ 'linux-fast-paste': (args) => (args.includes('--uinput') ? hung : {}) }),
+    {},
+  );
+  expect((await press()).presses).toEqual(['linux-fast-paste --uinput --shift-insert']);
   expect((await press()).presses).toEqual([]);
-});
-
-it('asks the portal first once the user has agreed, and keeps that for the next start', async () => {
-  const answer = (args: readonly string[]) =>
-    args.includes('--portal') ? { stdout: 'token-2\n' } : helper('Editor')(args);
-  const programs = new FakePrograms({ 'linux-fast-paste': answer });
-  const gnome = { isGnome: true, xwaylandAvailable: true };
-  expect((await aPaste(programs, gnome)()).presses.at(-1)).toBe('linux-fast-paste --portal');
-  expect((await aPaste(programs, gnome)()).presses).toEqual([
-    'linux-fast-paste --portal --restore-token token-2',
-  ]);
-});
-
-it('gives a user who has taken his consent back the time to answer, at the next start', async () => {
-  const portal = { stdout: 'old-token\n' };
-  const answer = (args: readonly string[]) => (args.includes('--portal') ? portal : helper('Editor')(args));
-  const programs = new FakePrograms({ 'linux-fast-paste': answer });
-  const start = () => aPaste(programs, { isKde: true, xwaylandAvailable: true });
-  await start()();
-  Object.assign(portal, hung);
-  expect((await start()()).presses[0]).toBe('linux-fast-paste --portal --restore-token old-token');
-  expect((await start()()).presses[0]).toBe('linux-fast-paste --portal');
 });
 
 it.each<[string, Partial<LinuxSessionInfo> | undefined, Answers, RegExp]>([
   ['X11', undefined, {}, /on X11\. Please install xdotool or paste manually with Ctrl\+V\.$/],
-  ['GNOME without XWayland', { isGnome: true }, {}, /requires xdotool \(with XWayland\) or ydotool/],
-  ['KDE', { isKde: true, xwaylandAvailable: true }, {}, /requires xdotool \(recommended\) or ydotool/],
-  ['Sway', { isWlroots: true }, {}, /requires wtype \(recommended for your compositor\)/],
+  ['GNOME after a refusal', { isGnome: true }, {}, /isn’t allowed to paste/],
+  ['river', { isWlroots: true }, {}, /requires wtype \(recommended for your compositor\)/],
   ['another compositor', {}, {}, /failed on Wayland/],
-  ['a stopped daemon', { isKde: true }, { ydotool: {} }, /\n\nNote: ydotool is installed but the ydotoold/],
+  ['a stopped daemon', undefined, { ydotool: {} }, /\n\nNote: ydotool is installed but the ydotoold/],
   [
     'a failed tool',
     undefined,
@@ -175,6 +197,7 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, Answers, RegExp]>([
     /\n\nAttempted tools: xdotool \(xdotool exited with code 1: no\)$/,
   ],
 ])('says what would help on %s', async (_, wayland, answers, expected) => {
-  const { outcome } = await aPaste(new FakePrograms(answers), wayland)();
+  const keyboard = Object.assign(new FakeKeyboard(), { state: 'refused' });
+  const { outcome } = await aPaste(new FakePrograms(answers), wayland, keyboard)();
   expect((outcome as Error).message).toMatch(expected);
 });

@@ -6,8 +6,6 @@ import type { YdotoolStatus } from '../../../shared/bridge/textInsertion.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import type { Dialogs } from '../../../shell/index.ts';
-import { translate } from '../../core/i18nMain.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { canAccessUinput } from './ydotool.ts';
 
@@ -15,7 +13,6 @@ export interface LinuxPasteSetupNeeds {
   platform: Platform;
   session(): LinuxSessionInfo;
   programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
-  dialogs: Pick<Dialogs, 'message'>;
   logger: Logger;
 }
 
@@ -68,33 +65,6 @@ const look = async ({ run, commandExists }: LinuxPasteSetupNeeds['programs']): P
   hasGroup: await userInInputGroup(run),
 });
 
-/** What is missing, each with the command that mends it. */
-export function listSetupProblems(facts: Facts): string[] {
-  const { hasYdotool, hasYdotoold, daemonRunning, hasService, hasUinput, hasGroup } = facts;
-  const problems: Array<[missing: boolean, ...advice: string[]]> = [
-    [!hasYdotool, translate('pasteSetup.noYdotool')],
-    [!hasYdotoold, translate('pasteSetup.noDaemon')],
-    [
-      !hasUinput,
-      translate('pasteSetup.noUinput'),
-      `  echo 'KERNEL=="uinput", GROUP="input", MODE="0660", TAG+="uaccess"' | sudo tee /etc/udev/rules.d/70-uinput.rules`,
-      '  sudo udevadm control --reload-rules && sudo udevadm trigger /dev/uinput',
-    ],
-    [!hasGroup, translate('pasteSetup.noGroup'), `  ${translate('pasteSetup.logInAgain')}`],
-    [
-      hasYdotoold && !hasService,
-      translate('pasteSetup.noService'),
-      '  systemctl --user enable ydotoold && systemctl --user start ydotoold',
-    ],
-    [
-      hasYdotoold && hasService && !daemonRunning,
-      translate('pasteSetup.serviceStopped'),
-      '  systemctl --user start ydotoold',
-    ],
-  ];
-  return problems.filter(([missing]) => missing).map(([, ...advice]) => advice.join('\n'));
-}
-
 /** The virtual keyboard that reaches every Wayland window takes several steps to set up. */
 export class LinuxPasteSetup {
   readonly #needs: LinuxPasteSetupNeeds;
@@ -120,37 +90,16 @@ export class LinuxPasteSetup {
     };
   }
 
-  /** Starts the daemon where only that is missing, and else tells the user what to do. */
-  async ensureYdotool(): Promise<void> {
-    const { platform, session, programs, dialogs, logger } = this.#needs;
-    if (platform !== 'linux' || !session().isWayland) return;
-    const facts = await look(programs);
-    logger.debug('ydotool check', facts, 'clipboard');
-    const { hasYdotool, hasYdotoold, daemonRunning, hasService, hasUinput } = facts;
-    if (hasYdotool && hasYdotoold && daemonRunning && hasUinput) {
-      logger.debug('ydotool fully configured', undefined, 'clipboard');
-      return;
-    }
-    if (hasYdotoold && hasService && !daemonRunning && (await this.#startDaemon())) return;
-
-    const problems = listSetupProblems(facts);
-    logger.warn('ydotool setup incomplete', { problems: problems.length }, 'clipboard');
-    void dialogs.message({
-      kind: 'warning',
-      title: translate('pasteSetup.title'),
-      message: translate('pasteSetup.message'),
-      detail: [translate('pasteSetup.problems'), ...problems, translate('pasteSetup.restart')].join('\n\n'),
-    });
-  }
-
-  async #startDaemon(): Promise<boolean> {
-    const { programs, logger } = this.#needs;
+  /** Where the user has set all of it up and only the daemon doesn't run. What else is missing the settings show. */
+  async startDaemon(): Promise<void> {
+    const { platform, session, programs, logger } = this.#needs;
+    if (platform !== 'linux' || !session().isWayland || !programs.commandExists('ydotoold')) return;
+    if (!serviceFileExists() || (await isYdotooldRunning(programs.run))) return;
     for (const unit of ['ydotoold', 'ydotool']) {
       await programs.run('systemctl', ['--user', 'start', unit], { timeoutMs: LIMIT_MS.start });
       if (!(await isYdotooldRunning(programs.run))) continue;
       logger.info(`${unit} daemon started`, undefined, 'clipboard');
-      return true;
+      return;
     }
-    return false;
   }
 }

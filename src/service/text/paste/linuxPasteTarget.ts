@@ -1,14 +1,7 @@
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { attempt } from '../../../shared/attempt.ts';
-import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
-import type { OutsidePrograms } from '../outsidePrograms.ts';
-import { type ActiveWindow, findActiveWindow, unknownWindow } from '../target/activeWindow.ts';
-import {
-  type CompositorNeeds,
-  detectKdeWindowClass,
-  findHyprlandWindow,
-} from '../target/compositorWindow.ts';
+import type { ActiveWindow } from '../target/activeWindow.ts';
 import { isTerminalSignature } from './terminalSignature.ts';
 
 /** `insert` is Shift+Insert, `terminal` Ctrl+Shift+V, `plain` Ctrl+V. */
@@ -24,14 +17,15 @@ export interface TargetFacts {
   isWebShell: boolean;
 }
 
-export interface LinuxPasteClassification {
+/** The program that a text goes to, and what it pastes on. */
+export interface LinuxPasteTarget {
   /** The X11 window in decimal. */
   targetWindowId: string | null;
-  detectedWindowClass: string | null;
+  windowClass: string | null;
   chord: PasteChord;
-  isTerminalTarget: boolean;
-  /** It ignores the keys of our helper, but not those of `xdotool`. */
-  skipFastPasteForKonsole: boolean;
+  isTerminal: boolean;
+  /** It heeds the keys of `xdotool`, but not those of our helper. */
+  ignoresTestKeys: boolean;
   /** Nothing has the focus. */
   isNobody: boolean;
 }
@@ -48,46 +42,30 @@ export function classifyPasteTarget({
   windowClass,
   program,
   isWebShell,
-}: TargetFacts): Pick<LinuxPasteClassification, 'chord' | 'isTerminalTarget' | 'skipFastPasteForKonsole'> {
+}: TargetFacts): Pick<LinuxPasteTarget, 'chord' | 'isTerminal' | 'ignoresTestKeys'> {
   const names = [windowClass, program].filter((name) => name !== null);
   const isOneOf = (parts: readonly string[]) =>
     names.some((name) => parts.some((part) => name.includes(part)));
-  const isTerminalTarget = names.some(isTerminalSignature);
+  const isTerminal = names.some(isTerminalSignature);
   const wantsInsert = isOneOf(INSERT_ONLY) || isWebShell || (isWayland && names.length === 0);
   return {
-    chord: wantsInsert ? 'insert' : isTerminalTarget ? 'terminal' : 'plain',
-    isTerminalTarget,
-    skipFastPasteForKonsole: !isWayland && isOneOf(['konsole']),
+    chord: wantsInsert ? 'insert' : isTerminal ? 'terminal' : 'plain',
+    isTerminal,
+    ignoresTestKeys: !isWayland && isOneOf(['konsole']),
   };
 }
 
-export async function findLinuxPasteTarget(
-  session: LinuxSessionInfo,
-  needs: CompositorNeeds & { programs: OutsidePrograms },
-): Promise<LinuxPasteClassification> {
-  const { isWayland, xwaylandAvailable } = session;
-  const window: ActiveWindow =
-    isWayland && !xwaylandAvailable ? unknownWindow : await findActiveWindow(needs.programs);
-  const windowClass = window.windowClass ?? (await askCompositor(session, needs));
-  const facts = { isWayland, windowClass, ...inspectProcess(window.pid) };
-  const isNobody = !isWayland && window.isNobody === true;
+export function describeTarget(
+  { id, windowClass, pid, isNobody }: ActiveWindow,
+  { isWayland }: Pick<TargetFacts, 'isWayland'>,
+): LinuxPasteTarget {
   return {
-    targetWindowId: window.id,
-    detectedWindowClass: windowClass,
-    isNobody,
-    ...classifyPasteTarget(facts),
+    targetWindowId: id,
+    windowClass,
+    // The display server of X11 programs knows of no other
+    isNobody: isNobody === true && !isWayland,
+    ...classifyPasteTarget({ isWayland, windowClass, ...inspectProcess(pid) }),
   };
-}
-
-async function askCompositor(session: LinuxSessionInfo, needs: CompositorNeeds): Promise<string | null> {
-  const tell = (desktop: string, windowClass: string | null) => {
-    if (windowClass) needs.logger.debug(`${desktop} window class detected`, { windowClass }, 'clipboard');
-    return windowClass;
-  };
-  return (
-    (session.isKde ? tell('KDE', await detectKdeWindowClass(needs)) : null) ??
-    (session.isHyprland ? tell('Hyprland', (await findHyprlandWindow(needs)).windowClass) : null)
-  );
 }
 
 /** Some terminals report no window class now and then; their process still has its name. */

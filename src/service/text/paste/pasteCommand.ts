@@ -1,9 +1,12 @@
-import type { RunOptions } from '../../core/processes/runProgram.ts';
+import type { ProgramOutcome, RunOptions } from '../../core/processes/runProgram.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
 const PASTE_COMMAND_MS = 2000;
 
 export class PasteTimeout extends Error {}
+
+/** Whatever else pressed the keys would lose them too. */
+export class NoOtherWay extends Error {}
 
 export interface PasteCommand extends Pick<RunOptions, 'input' | 'timeoutMs'> {
   program: string;
@@ -20,11 +23,16 @@ export async function runPasteCommand(
   { program, args, label = program, expectedOutput, input, timeoutMs = PASTE_COMMAND_MS }: PasteCommand,
 ): Promise<void> {
   const options = { timeoutMs, ...(input !== undefined && { input }) };
-  const { ended, error, code, stdout, stderr } = await programs.run(program, args, options);
+  const outcome = await programs.run(program, args, options);
+  demandSuccess(outcome, label);
+  const output = outcome.stdout.trim();
+  if (expectedOutput !== undefined && output !== expectedOutput) throw new Error(`${label} said: ${output}`);
+}
+
+export function demandSuccess(outcome: ProgramOutcome, label: string): void {
+  const { ended, error, code, stdout, stderr } = outcome;
   if (error) throw error;
   if (ended === 'timeout') throw new PasteTimeout(`${label} timed out`);
-  const obeyed = expectedOutput === undefined || stdout.trim() === expectedOutput;
-  if (code === 0 && obeyed) return;
   const details = stderr.trim() || stdout.trim();
-  throw new Error(`${label} exited with code ${code}${details && `: ${details}`}`);
+  if (code !== 0) throw new Error(`${label} exited with code ${code}${details && `: ${details}`}`);
 }

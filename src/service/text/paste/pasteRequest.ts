@@ -7,7 +7,7 @@ export interface PasteOptions {
   allowClipboardFallback?: boolean;
   /** The text was transcribed live, so the program in front has settled by now. */
   fromStreaming?: boolean;
-  /** The window that asked. On some desktops its page is the last way to the clipboard. */
+  /** The window that asked. The text is never for it. On some desktops its page is the last way to the clipboard. */
   sendingWindow?: ShellWindow;
   /** Windows only: the handle of the window to bring back before the keys are pressed. */
   targetWindow?: string | null;
@@ -29,6 +29,8 @@ export interface PressedKeys {
   method: string;
   /** How long the program in front may take to read the clipboard. */
   restoreAfterMs: number;
+  /** They were the text itself, so that no program fetches it. */
+  isTyped?: boolean;
 }
 
 /** One platform's way to make the program in front paste. */

@@ -1,24 +1,15 @@
 import { expect, it } from 'vitest';
-import type { PasteToolsResult } from '../../../shared/bridge/textInsertion.ts';
+import type { PasteToolsResult, TypingPermission } from '../../../shared/bridge/textInsertion.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Platform } from '../../../shared/platform.ts';
+import { FakeKeyboard } from '../testing/fakeKeyboard.ts';
 import { type Answers, aSession, FakePrograms } from '../testing/fakePrograms.ts';
 import { PasteTools } from './pasteTools.ts';
 import { Ydotool } from './ydotool.ts';
 
-function aReport(platform: Platform, answers: Answers, wayland?: Partial<LinuxSessionInfo>) {
-  const programs = new FakePrograms(answers);
-  const keys = { helper: programs.helper('helper') };
-  const ydotool = new Ydotool(programs, {});
-  return {
-    programs,
-    tools: new PasteTools({ platform, session: aSession(wayland), programs, keys, ydotool }),
-  };
-}
-
-const knowsPortal = { helper: { stdout: 'xtest portal-keysym-v1\n' } };
-
-it.each<[Platform, Answers, Partial<LinuxSessionInfo> | undefined, Partial<PasteToolsResult>]>([
+it.each<
+  [Platform, Answers, Partial<LinuxSessionInfo> | undefined, Partial<PasteToolsResult>, TypingPermission?]
+>([
   ['darwin', { helper: {} }, undefined, { method: 'cgevent', requiresPermission: true }],
   ['darwin', {}, undefined, { method: 'applescript', requiresPermission: true }],
   ['win32', {}, undefined, { method: 'powershell', terminalAware: false }],
@@ -29,22 +20,21 @@ it.each<[Platform, Answers, Partial<LinuxSessionInfo> | undefined, Partial<Paste
   ['linux', {}, { isWlroots: true }, { available: false, recommendedInstall: 'wtype' }],
   [
     'linux',
-    knowsPortal,
+    {},
     { isGnome: true },
     { method: 'portal', requiresPermission: true, tools: ['portal'] },
+    'unasked',
   ],
   ['linux', { helper: {} }, { isGnome: true }, { available: false, method: null, requiresPermission: false }],
   ['linux', { helper: {} }, { isKde: true, xwaylandAvailable: true }, { method: 'uinput', hasUinput: false }],
-])('reports how %s pastes with %j on %j', async (platform, answers, wayland, expected) => {
-  expect(await aReport(platform, answers, wayland).tools.checkPasteTools()).toMatchObject({
-    available: true,
-    ...expected,
-  });
-});
-
-it('asks the helper only once what it can do', async () => {
-  const { tools, programs } = aReport('linux', knowsPortal, { isGnome: true });
-  await tools.checkPasteTools();
-  await tools.checkPasteTools();
-  expect(programs.runs).toEqual(['helper --capabilities']);
-});
+])(
+  'reports how %s pastes with %j on %j',
+  async (platform, answers, wayland, expected, state = 'unavailable') => {
+    const programs = new FakePrograms(answers);
+    const keyboard = Object.assign(new FakeKeyboard(), { state });
+    const keys = { helper: programs.helper('helper') };
+    const needs = { platform, session: aSession(wayland), programs, keys, keyboard };
+    const tools = new PasteTools({ ...needs, ydotool: new Ydotool(programs, {}) });
+    expect(await tools.checkPasteTools()).toMatchObject({ available: true, ...expected });
+  },
+);

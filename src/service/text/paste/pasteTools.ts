@@ -2,6 +2,7 @@ import type { PasteToolsResult } from '../../../shared/bridge/textInsertion.ts';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
+import type { RemoteKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
 import type { PasteKeys } from './pasteRequest.ts';
 import { canAccessUinput, type Ydotool } from './ydotool.ts';
 
@@ -11,7 +12,7 @@ export interface PasteMeans {
   helper: boolean;
   session: LinuxSessionInfo;
   uinput: boolean;
-  /** The helper can ask the desktop portal for keys. */
+  /** The desktop lends its keyboard. */
   portal: boolean;
   commands: Readonly<Record<'xdotool' | 'wtype' | 'hyprctl', boolean>>;
   ydotool: boolean;
@@ -45,7 +46,7 @@ function describeLinux({ helper, session, uinput, portal, commands, ydotool }: P
   const compositorWays = [
     ['wtype', hasWtype],
     ['hyprland-sendshortcut', isHyprland && commands.hyprctl],
-    ['portal', !isWlroots && portal],
+    ['portal', portal],
   ] as const;
   const tools = firstOf([
     ...compositorWays,
@@ -81,27 +82,23 @@ export interface PasteToolsNeeds {
   programs: OutsidePrograms;
   keys: Pick<PasteKeys, 'helper'>;
   ydotool: Ydotool;
+  keyboard: Pick<RemoteKeyboard, 'permission'>;
 }
 
 export class PasteTools {
   readonly #needs: PasteToolsNeeds;
-  #portal: Promise<boolean> | null = null;
 
   constructor(needs: PasteToolsNeeds) {
     this.#needs = needs;
   }
 
   async checkPasteTools(): Promise<PasteToolsResult> {
-    const { platform, programs, keys, ydotool } = this.#needs;
-    const session = this.#needs.session();
-    const { helper } = keys;
-    const asksPortal = helper !== null && (session.isGnome || session.isKde);
-    if (asksPortal) this.#portal ??= this.#canAskPortal(helper);
+    const { platform, session, programs, keys, ydotool, keyboard } = this.#needs;
     return describePasteTools(platform, {
-      helper: helper !== null,
-      session,
+      helper: keys.helper !== null,
+      session: session(),
       uinput: canAccessUinput(),
-      portal: asksPortal && (await this.#portal) === true,
+      portal: (await keyboard.permission()) !== 'unavailable',
       commands: {
         xdotool: programs.commandExists('xdotool'),
         wtype: programs.commandExists('wtype'),
@@ -109,10 +106,5 @@ export class PasteTools {
       },
       ydotool: await ydotool.isYdotoolUsable(),
     });
-  }
-
-  async #canAskPortal(helper: string): Promise<boolean> {
-    const { code, stdout } = await this.#needs.programs.run(helper, ['--capabilities'], { timeoutMs: 1000 });
-    return code === 0 && stdout.split(/\s+/).includes('portal-keysym-v1');
   }
 }

@@ -44,6 +44,7 @@ function aRequest(platform: Platform, activated = false) {
   const events: string[] = [];
   for (const event of ['hide', 'show', 'blur'] as const) pill.on(event, () => events.push(event));
   const pasteText = vi.fn(async () => ({ pasted: true, method: 'test', restoreComplete: Promise.resolve() }));
+  const writeClipboard = vi.fn(async () => ({ success: true }) as const);
   const watchPastedText = vi.fn();
   const target: WindowsTarget = {
     kind: 'win-hwnd',
@@ -54,14 +55,14 @@ function aRequest(platform: Platform, activated = false) {
   };
   const needs = {
     platform,
-    clipboard: { pasteText },
+    clipboard: { pasteText, writeClipboard },
     selection: { getWinTarget: async () => target },
     monitor: { activateTargetPid: async () => activated, lastTargetPid: 7 },
     corrections: { watchPastedText },
     windows: () => [pill, new FakeWindow(5, { path: '/?panel=true' })],
     isOnboardingDemoActive: () => false,
   };
-  return { needs, pill, events, pasteText, watchPastedText };
+  return { needs, pill, events, pasteText, writeClipboard, watchPastedText };
 }
 
 it.each<[string, Platform, boolean, boolean, string[]]>([
@@ -78,6 +79,15 @@ it.each<[string, Platform, boolean, boolean, string[]]>([
     expected,
     [['Hello ', { ...options, targetWindow: null }]],
   ]);
+});
+
+it('keeps the text on the clipboard when the pill cannot give the focus to anybody', async () => {
+  const { needs, pill, pasteText, writeClipboard } = aRequest('linux');
+  pill.focused = true;
+  pill.blur = () => undefined;
+  const pasting = pasteDictation(needs, 'Hello', { sendingWindow: pill });
+  await expect(pasting).rejects.toThrow('no program was in front');
+  expect([writeClipboard.mock.calls, pasteText.mock.calls]).toEqual([[['Hello ', pill]], []]);
 });
 
 it('brings the window back on Windows, also one of our own', async () => {

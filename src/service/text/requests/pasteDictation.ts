@@ -6,6 +6,7 @@ import type { ShellWindow } from '../../../shell/index.ts';
 import type { ClipboardManager } from '../clipboard/clipboardManager.ts';
 import type { LearnedCorrections } from '../learning/learnedCorrections.ts';
 import type { PasteOptions } from '../paste/pasteRequest.ts';
+import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
@@ -13,7 +14,7 @@ import { applySmartSpacing } from './smartSpacing.ts';
 
 export interface PasteDictationNeeds {
   platform: Platform;
-  clipboard: Pick<ClipboardManager, 'pasteText'>;
+  clipboard: Pick<ClipboardManager, 'pasteText' | 'writeClipboard'>;
   selection: Pick<SelectionManager, 'getWinTarget'>;
   monitor: Pick<TextEditMonitor, 'activateTargetPid' | 'lastTargetPid'>;
   corrections: Pick<LearnedCorrections, 'watchPastedText'>;
@@ -38,8 +39,14 @@ export async function pasteDictation(
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
+  const spaced = applySmartSpacing(text);
+  // Nobody has taken the focus over
+  if (needs.platform === 'linux' && options.sendingWindow?.focused) {
+    await needs.clipboard.writeClipboard(spaced, options.sendingWindow);
+    throw new PasteSimulationError('nobodyInFront');
+  }
   const targetWindow = await windowToBringBack(needs);
-  const { pasted } = await needs.clipboard.pasteText(applySmartSpacing(text), { ...options, targetWindow });
+  const { pasted } = await needs.clipboard.pasteText(spaced, { ...options, targetWindow });
   if (pasted) needs.corrections.watchPastedText(text, lastTargetPid);
   return { success: true, pasted };
 }

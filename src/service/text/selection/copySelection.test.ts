@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ClipboardContent } from '../../../shell/index.ts';
-import { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
+import { ShellClipboard } from '../clipboard/shellClipboard.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
-import { aSession, FakePrograms } from '../testing/fakePrograms.ts';
+import { FakePrograms } from '../testing/fakePrograms.ts';
 import { copySelection } from './copySelection.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -19,44 +19,21 @@ async function read(...args: Parameters<typeof copySelection>) {
 const editor: PasteTarget = { kind: 'x11-window', id: '7', windowClass: 'code' };
 const writer: PasteTarget = { kind: 'x11-window', id: '8', windowClass: 'writer' };
 
-/** A desktop whose two display servers keep a clipboard each. */
-function aDesktop(x11: ClipboardContent, wayland: string) {
+function aDesktop(content: ClipboardContent) {
   const shell = new FakeClipboard();
-  shell.held.clipboard = x11;
-  const beside = { text: wayland };
-  const programs = new FakePrograms({
-    'wl-copy': () => {
-      beside.text = String(programs.inputs.at(-1));
-      return {};
-    },
-    'wl-paste': () => ({ stdout: beside.text }),
-  });
-  const clipboard = new DesktopClipboard({
-    platform: 'linux',
-    session: aSession({}),
-    clipboard: shell,
-    programs,
-  });
+  shell.held.clipboard = content;
+  const clipboard = new ShellClipboard({ platform: 'linux', clipboard: shell, programs: new FakePrograms() });
   const copyTo =
     (text: string | null, target = writer) =>
     async () => {
       if (text !== null) shell.held.clipboard = { text };
       return target;
     };
-  return { shell, beside, clipboard, copyTo, held: () => [shell.held.clipboard, beside.text] };
+  return { shell, clipboard, copyTo };
 }
 
-it('tells what is selected from what the clipboards hold, and gives them back', async () => {
-  const { clipboard, copyTo, held } = aDesktop({ text: 'mine' }, 'mine too');
-  expect(await read(clipboard, copyTo('selected'), writer)).toEqual({
-    status: 'selected',
-    text: 'selected',
-    target: writer,
-  });
-  expect(held()).toEqual([{ text: 'mine' }, 'mine']);
-});
-
 it.each<[string, string | null, PasteTarget, object]>([
+  ['a text is selected', 'chosen', writer, { status: 'selected', text: 'chosen', target: writer }],
   ['nothing was copied', null, writer, { status: 'none', target: writer }],
   ['an old text comes up', 'mine', writer, { status: 'none', target: writer }],
   ['an editor copies the line of the caret', 'line\r\n', editor, { status: 'none', target: editor }],
@@ -67,32 +44,30 @@ it.each<[string, string | null, PasteTarget, object]>([
     { status: 'selected', text: 'one\ntwo\n', target: editor },
   ],
   ['a line is selected elsewhere', 'line\n', writer, { status: 'selected', text: 'line\n', target: writer }],
-])('when %s', async (_, text, target, expected) => {
-  const { clipboard, copyTo, held } = aDesktop({ text: 'mine', html: '<b>mine</b>' }, 'mine');
+])('tells what is selected when %s, and gives the clipboard back', async (_, text, target, expected) => {
+  const mine = { text: 'mine', html: '<b>mine</b>' };
+  const { shell, clipboard, copyTo } = aDesktop(mine);
   expect(await read(clipboard, copyTo(text, target), null)).toEqual(expected);
-  expect(held()[0]).toEqual({ text: 'mine', html: '<b>mine</b>' });
+  expect(shell.held.clipboard).toEqual(mine);
 });
 
 it('keeps what the user copies meanwhile', async () => {
-  const { clipboard, beside, held } = aDesktop({ text: 'mine' }, 'mine');
-  const copy = async () => {
-    beside.text = 'copied by the user';
-    return editor;
-  };
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  const copy = copyTo('copied by the user', editor);
   expect(await read(clipboard, copy, writer)).toEqual({ status: 'target_changed' });
-  expect(held()).toEqual([{ text: 'copied by the user' }, 'copied by the user']);
+  expect(shell.held.clipboard).toEqual({ text: 'copied by the user' });
 });
 
 it('leaves nothing behind when the program does not copy', async () => {
-  const { clipboard, held } = aDesktop({}, '');
+  const { shell, clipboard } = aDesktop({});
   const failed = { status: 'unavailable', code: 'copy_failed' };
   expect(await read(clipboard, async () => null, writer)).toEqual(failed);
-  expect(held()).toEqual([{ text: '' }, '']);
+  expect(shell.held.clipboard).toEqual({ text: '' });
 });
 
 it('copies nothing while another program keeps the clipboard for itself', async () => {
-  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' }, '');
-  shell.write = async () => {
+  const { shell, clipboard, copyTo } = aDesktop({ text: 'mine' });
+  shell.lend = async () => {
     throw new Error('Another program keeps the clipboard');
   };
   const copy = vi.fn(copyTo('selected'));

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { delay } from '../../../shared/async/delay.ts';
-import type { ClipboardContent } from '../../../shell/index.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import { isSameTarget, type PasteTarget } from '../target/pasteTarget.ts';
 import { isLineCopy } from './lineCopyEditors.ts';
@@ -11,7 +10,7 @@ export type CopyStep = () => Promise<PasteTarget | null>;
 
 type SelectionClipboard = Pick<
   DesktopClipboard,
-  'save' | 'restore' | 'readClipboardTextAll' | 'writeClipboardTextAll' | 'wasCopiedBy'
+  'save' | 'restore' | 'readText' | 'lendText' | 'wasCopiedBy'
 >;
 
 /** How long a program may take to copy. A command spoken with nothing selected waits for all of it. */
@@ -19,8 +18,8 @@ const COPY_MS = 1200;
 const POLL_MS = 20;
 
 /**
- * Reads what is selected by having it copied, and gives the user his clipboard back. Only a text that was on none of
- * the clipboards before can be the selection.
+ * Reads what is selected by having it copied, and gives the user his clipboard back. Only a text that was not there
+ * before can be the selection.
  */
 export async function copySelection(
   clipboard: SelectionClipboard,
@@ -30,23 +29,20 @@ export async function copySelection(
   const saved = await clipboard.save().catch(() => null);
   if (!saved) return unavailable('copy_failed');
   const marker = `__ORVANE_SELECTION_${randomUUID()}__`;
-  const old = new Set([marker, ...(await clipboard.readClipboardTextAll())]);
+  const old = [marker, saved.text ?? ''];
   // Where another program keeps the clipboard for itself, what shows up there could be anybody's
-  const isMarked = await clipboard.writeClipboardTextAll(marker).then(
+  const isMarked = await clipboard.lendText(marker, saved).then(
     () => true,
     () => false,
   );
-  // The marker does not reach every clipboard of every desktop
-  for (const text of await clipboard.readClipboardTextAll()) old.add(text);
 
   const target = isMarked ? await copy() : null;
   const isExpected = target !== null && (expected === null || isSameTarget(target, expected));
   const copied = isExpected ? await awaitNewText(clipboard, old) : null;
   // The user may copy something elsewhere while we wait for a program with nothing selected
   const text = target && copied !== null && (await clipboard.wasCopiedBy(target)) ? copied : null;
-  await giveBack(clipboard, saved, { old, ours: text === null ? [marker] : [marker, text] }).catch(
-    () => undefined,
-  );
+  const current = await clipboard.readText().catch(() => marker);
+  if (current === text || old.includes(current)) await clipboard.restore(saved).catch(() => undefined);
 
   if (target === null) return unavailable('copy_failed');
   if (!isExpected) return { status: 'target_changed' };
@@ -54,24 +50,10 @@ export async function copySelection(
   return isCaretOnly ? { status: 'none', target } : { status: 'selected', text, target };
 }
 
-async function awaitNewText(clipboard: SelectionClipboard, old: ReadonlySet<string>): Promise<string | null> {
+async function awaitNewText(clipboard: SelectionClipboard, old: readonly string[]): Promise<string | null> {
   for (const end = Date.now() + COPY_MS; Date.now() < end; await delay(POLL_MS)) {
-    const copied = (await clipboard.readClipboardTextAll()).find((text) => !old.has(text));
-    if (copied !== undefined) return copied;
+    const copied = await clipboard.readText().catch(() => '');
+    if (copied && !old.includes(copied)) return copied;
   }
   return null;
-}
-
-async function giveBack(
-  clipboard: SelectionClipboard,
-  saved: ClipboardContent,
-  { old, ours }: { old: ReadonlySet<string>; ours: readonly string[] },
-): Promise<void> {
-  const texts = await clipboard.readClipboardTextAll();
-  const copiedByUser = texts.find((text) => !ours.includes(text) && !old.has(text));
-  if (copiedByUser !== undefined) return clipboard.writeClipboardTextAll(copiedByUser);
-  if (!texts.some((text) => ours.includes(text))) return;
-  const { text = '', ...others } = saved;
-  if (Object.keys(others).length > 0) await clipboard.restore(saved);
-  else await clipboard.writeClipboardTextAll(text);
 }

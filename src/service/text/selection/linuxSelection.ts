@@ -1,3 +1,4 @@
+import { pressWithHelper } from '../paste/pressWithHelper.ts';
 import { isTerminalSignature } from '../paste/terminalSignature.ts';
 import { canAccessUinput } from '../paste/ydotool.ts';
 import { isSameTarget, type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
@@ -21,22 +22,29 @@ export async function readLinuxSelection(
   return copySelection(needs.clipboard, copyStep(needs, target), target);
 }
 
-function copyStep({ programs, portal }: SelectionNeeds, target: PasteTarget): CopyStep {
+function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): CopyStep {
   const helper = programs.helper('linux-fast-paste');
   const succeeds = async (program: string, ...args: string[]) =>
     (await programs.run(program, args, { timeoutMs: COPY_MS })).code === 0;
   const press = async (): Promise<boolean> => {
-    if (target.kind === 'x11-window') {
-      if (helper !== null) return succeeds(helper, '--copy', '--window', target.id);
+    // It may be a terminal
+    if (signatureOf(target) === '') return false;
+    const permission = await keyboard.permission();
+    if (permission === 'granted') {
+      await keyboard.press('copy');
+      return true;
+    }
+    if (target.kind === 'x11-window' && !(await keyboard.isRemembered())) {
+      if (helper !== null) {
+        const args = ['--copy', '--window', target.id];
+        const patience = { timeoutMs: COPY_MS, longestHoldMs: COPY_MS };
+        return (await pressWithHelper(programs, helper, args, patience)).code === 0;
+      }
       const keys = ['windowactivate', '--sync', target.id, 'key', 'ctrl+Insert'];
       return programs.commandExists('xdotool') && succeeds('xdotool', ...keys);
     }
-    // It may be a terminal
-    if (helper === null || signatureOf(target) === '') return false;
-    if (canAccessUinput()) return succeeds(helper, '--copy', '--uinput');
-    if (!portal.usable) return false;
-    await portal.runPortalPaste(helper, { chord: 'plain', copy: true });
-    return true;
+    const mayPress = permission !== 'refused' && canAccessUinput();
+    return mayPress && helper !== null && succeeds(helper, '--copy', '--uinput');
   };
   return async () => ((await press().catch(() => false)) ? target : null);
 }

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
+import { ShellClipboard } from '../clipboard/shellClipboard.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
-import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
+import { FakeKeyboard } from '../testing/fakeKeyboard.ts';
+import { type Answers, FakePrograms, failed } from '../testing/fakePrograms.ts';
 import { readSelection } from './readSelection.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -32,9 +33,9 @@ function aDesktop(
       {
         platform,
         programs,
-        clipboard: new DesktopClipboard({ platform, session: aSession(), clipboard: shell, programs }),
+        clipboard: new ShellClipboard({ platform, clipboard: shell, programs }),
         monitor: new TextEditMonitor({ platform, programs, logger: silentLogger }),
-        portal: { usable: false, runPortalPaste: async () => undefined },
+        keyboard: Object.assign(new FakeKeyboard(), { state: 'unavailable', remembers: false }),
         findTarget: async () => inFront,
       },
       expected,

@@ -1,7 +1,7 @@
 import type { Platform } from '../../../shared/platform.ts';
 import type { DesktopClipboard } from '../clipboard/desktopClipboard.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
-import type { DesktopPortal } from '../paste/desktopPortal.ts';
+import type { LentKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
 import type { PasteTarget } from '../target/pasteTarget.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 
@@ -10,7 +10,7 @@ export interface SelectionNeeds {
   programs: OutsidePrograms;
   clipboard: DesktopClipboard;
   monitor: TextEditMonitor;
-  portal: Pick<DesktopPortal, 'runPortalPaste' | 'usable'>;
+  keyboard: LentKeyboard;
   /** The window in front now. */
   findTarget(): Promise<PasteTarget | null>;
 }

@@ -1,11 +1,8 @@
-import { readFileSync, statSync } from 'node:fs';
-import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import { type Answers, aSession, FakePrograms, failed } from '../testing/fakePrograms.ts';
-import { detectKdeWindowClass } from './compositorWindow.ts';
 import { findPasteTarget } from './findPasteTarget.ts';
 
 const xdotool = ([question, about]: readonly string[]) => {
@@ -36,14 +33,13 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
     { kind: 'atspi-pid', id: '42' },
   ],
   [
-    'by KDE',
+    'by Hyprland',
     'linux',
-    { kdotool: ([question]) => ({ stdout: question === 'getactivewindow' ? '{a}' : 'Dolphin' }) },
-    { isKde: true },
-    { kind: 'kde-window', id: '{a}', windowClass: 'dolphin' },
+    { hyprctl },
+    { isHyprland: true },
+    { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty' },
   ],
-  ['by Hyprland', 'linux', { hyprctl }, {}, { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty' }],
-  ['by nobody', 'linux', { hyprctl: { stdout: 'no JSON' } }, {}, null],
+  ['by nobody', 'linux', { hyprctl: { stdout: 'no JSON' } }, { isHyprland: true }, null],
   [
     'by the Windows helper',
     'win32',
@@ -55,21 +51,4 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
 ])('finds the window in front %s', async (_, platform, answers, wayland, expected) => {
   const needs = { platform, session: aSession(wayland), programs: new FakePrograms(answers) };
   expect(await findPasteTarget({ ...needs, logger: silentLogger })).toEqual(expected);
-});
-
-it('has KDE run a script that nobody else can change, and reads its answer in the journal', async () => {
-  const marker = `ORVANE_CLASS_${process.pid}`;
-  const scripts: unknown[] = [];
-  const programs = new FakePrograms({
-    qdbus: ([, , action, script = '']) => {
-      if (action !== 'loadScript') return {};
-      scripts.push([statSync(dirname(script)).mode & 0o777, readFileSync(script, 'utf8').includes(marker)]);
-      return { stdout: '3\n' };
-    },
-    journalctl: ([first]) =>
-      first === '--user' ? { stdout: `${marker}:\n` } : { stdout: `${marker}:Org.KDE.kate\n${marker}:\n` },
-  });
-  expect(await detectKdeWindowClass({ programs, logger: silentLogger })).toBe('org.kde.kate');
-  expect(scripts).toEqual([[0o700, true]]);
-  expect(programs.runs.at(-1)).toBe('qdbus org.kde.KWin /Scripting/Script3 stop');
 });

@@ -10,10 +10,13 @@ export class FakeClipboard implements Clipboard {
   write = async (content: ClipboardContent, to: Selection = 'clipboard') => {
     this.held[to] = content;
   };
+  lend = async (text: string) => {
+    this.held.clipboard = { text };
+  };
   clear = async (of: Selection = 'clipboard') => {
     this.held[of] = {};
   };
-  untilFetched = async () => undefined;
+  untilFetched = async () => true;
   wasTakenBy = async () => true;
 }
 

@@ -56,6 +56,7 @@ const x11: LinuxSessionInfo = {
   desktopEnv: '',
   isGnome: false,
   isKde: false,
+  kdeVersion: 0,
   isHyprland: false,
   isSway: false,
   isWlroots: false,

@@ -2,6 +2,7 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import { describe, expect, it } from 'vitest';
 import type { AccountActionResult, AccountState } from '../../../shared/bridge/accountRecords.ts';
 import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
+import type { TypingAccess } from '../../../shared/bridge/textInsertion.ts';
 import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import { hasPendingLocalModelSelections } from '../../onboarding/pendingLocalModels.ts';
@@ -63,6 +64,30 @@ describe('the permissions', () => {
       'true',
       [true],
     ]);
+  });
+
+  it('on a Linux desktop that asks its user, shows its question and what a refusal means', async () => {
+    runOn('linux');
+    let permission: TypingAccess['permission'] = 'unasked';
+    const access = () => ({ permission, askedBy: 'gnome' }) as const;
+    showFirstRun(
+      {},
+      {
+        answers: {
+          checkTypingAccess: access,
+          requestTypingAccess: () => {
+            permission = permission === 'unasked' ? 'refused' : 'granted';
+            return access();
+          },
+        },
+      },
+    );
+    await see(/^Your desktop will ask/);
+    const allow = () => screen.getAllByRole('button', { name: 'Allow' }).at(-1) as HTMLElement;
+    fireEvent.click(allow());
+    await see(/your text waits on the clipboard/);
+    fireEvent.click(allow());
+    await expect.poll(rows).toContainEqual(expect.stringMatching(/^Typing into other apps.*Allowed$/));
   });
 
   it('on Windows, where the screen may always be seen, switches that on only when asked to', async () => {

@@ -1,5 +1,6 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { YdotoolStatus } from '../../../shared/bridge/textInsertion.ts';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
 import { NO_UPDATES } from '../../../shared/updateState.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
@@ -196,6 +197,19 @@ it('says so when a reset left something behind, and restarts all the same', asyn
   await press('Delete everything');
   await screen.findByText("Couldn't reset");
   await waitFor(() => expect(callsOf('relaunchApp')).toHaveLength(1));
+});
+
+it('shows a refused permission to type into other programs, with the way back', async () => {
+  const { press } = showSettings('dictation', {
+    answers: {
+      getYdotoolStatus: () => ({ isLinux: true, isWayland: true }) as YdotoolStatus,
+      checkTypingAccess: () => ({ permission: 'refused', askedBy: 'kde' }),
+      requestTypingAccess: () => ({ permission: 'granted', askedBy: 'kde' }),
+    },
+  });
+  await screen.findByText(/your text waits on the clipboard/);
+  await press('Allow');
+  await screen.findByText('Your words appear where your cursor is.');
 });
 
 it('shows a Wayland desktop what it lacks for pasting, and how to get it', async () => {

@@ -10,12 +10,14 @@ import {
 import { canManageSystemAudioInApp } from '../../../permissions/systemAudioAccess.ts';
 import { usePermissions } from '../../../permissions/usePermissions.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
+import { useTypingAccess } from '../../../permissions/useTypingAccess.ts';
 import { writePreference } from '../../../preferences.ts';
 import { Button } from '../../kit/controls/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { type Icon, KeyboardIcon, MicrophoneIcon, MonitorIcon, WaveformIcon } from '../../kit/icons/index.ts';
 import { Callout } from '../../kit/page/index.ts';
 import { isMac, SettingsBadge, SettingsSuccessNote } from '../../settings/shared/index.ts';
+import { DesktopQuestion } from '../../settings/widgets/DesktopQuestion.tsx';
 import { PermissionNotices } from '../../settings/widgets/permissionNotices.tsx';
 import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';
 import { ContinueButton, OnboardingBackButton } from '../frame/OnboardingShell.tsx';
@@ -101,6 +103,30 @@ function MacRows({ permissions }: { permissions: Permissions }) {
   );
 }
 
+/** Some Linux desktops ask before a program may type into others. */
+function TypingRow({ isNext }: { isNext: boolean }) {
+  const { t } = useTranslation();
+  const { askedBy, isGranted, isRefused, request } = useTypingAccess();
+  if (!askedBy) return null;
+  return (
+    <>
+      <PermissionRow
+        icon={KeyboardIcon}
+        title={t('typingPermission.title')}
+        description={t(isRefused ? 'typingPermission.refused' : 'typingPermission.question')}
+        granted={isGranted}
+        required={isNext}
+        onRequest={request}
+      />
+      {!isGranted && (
+        <div className="flex justify-center pb-4">
+          <DesktopQuestion askedBy={askedBy} />
+        </div>
+      )}
+    </>
+  );
+}
+
 interface PermissionsProps {
   permissions: Permissions;
   screenContext: ScreenContextChoice;
@@ -119,6 +145,7 @@ function PermissionRows({ permissions, screenContext }: PermissionsProps) {
         onRequest={permissions.requestMicPermission}
       />
       {isMac() && <MacRows permissions={permissions} />}
+      <TypingRow isNext={permissions.micPermissionGranted} />
       {bridge.getPlatform() !== 'linux' && (
         <PermissionRow
           icon={MonitorIcon}

@@ -2,9 +2,18 @@ import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { YdotoolStatus } from '../../../../shared/bridge/textInsertion.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { BookIcon, CheckIcon, CopyIcon, StatusFailedIcon, StatusOkIcon } from '../../kit/icons/index.ts';
+import { useTypingAccess } from '../../../permissions/useTypingAccess.ts';
+import {
+  BookIcon,
+  CheckIcon,
+  CopyIcon,
+  KeyboardIcon,
+  StatusFailedIcon,
+  StatusOkIcon,
+} from '../../kit/icons/index.ts';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import {
+  PermissionRow,
   PreformattedText,
   SettingsButton,
   SettingsCard,
@@ -169,22 +178,45 @@ function useYdotoolStatus() {
   return { status: answer?.isLinux && answer.isWayland ? answer : null, refresh };
 }
 
+/** For a desktop that asks its user, who may have said no. */
+function TypingPermission({ typing }: { typing: ReturnType<typeof useTypingAccess> }) {
+  const { t } = useTranslation();
+  const { isGranted, isRefused, request } = typing;
+  return (
+    <SettingsCard>
+      <PermissionRow
+        icon={KeyboardIcon}
+        title={t('typingPermission.title')}
+        description={t(`typingPermission.${isGranted ? 'granted' : isRefused ? 'refused' : 'question'}`)}
+        granted={isGranted}
+        onRequest={request}
+      />
+    </SettingsCard>
+  );
+}
+
 /** Only in a Wayland session. It reads the system's state and never runs the commands that it shows. */
 export function WaylandPasteSection() {
   const { t } = useTranslation();
   const { status, refresh } = useYdotoolStatus();
-  if (!status) return null;
+  const typing = useTypingAccess();
+  if (!status || !typing.isKnown) return null;
+  const recheck = (
+    <SettingsTextLink onClick={refresh}>{t('settingsPage.general.waylandPaste.recheck')}</SettingsTextLink>
+  );
   return (
     <SettingsPageSection
       id="wayland-paste"
       label={t('settingsView.dictation.wayland.title')}
-      meta={
-        <SettingsTextLink onClick={refresh}>
-          {t('settingsPage.general.waylandPaste.recheck')}
-        </SettingsTextLink>
-      }
+      meta={!typing.askedBy && recheck}
     >
-      {status.isNixOS ? <NixosPasteSetup status={status} /> : <Checklist status={status} />}
+      {typing.askedBy ? (
+        <TypingPermission typing={typing} />
+      ) : status.isNixOS ? (
+        <NixosPasteSetup status={status} />
+      ) : (
+        <Checklist status={status} />
+      )}
     </SettingsPageSection>
   );
 }

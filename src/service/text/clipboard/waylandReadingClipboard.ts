@@ -1,0 +1,35 @@
+import type { ClipboardContent } from '../../../shell/index.ts';
+import { type ClipboardNeeds, ShellClipboard } from './shellClipboard.ts';
+import { WaylandTools } from './waylandTools.ts';
+
+/** Reads as a native program would, wherever `wl-paste` is installed: the shell may see only what X11 programs copied. */
+export class WaylandReadingClipboard extends ShellClipboard {
+  protected readonly tools: WaylandTools;
+
+  constructor(needs: ClipboardNeeds) {
+    super(needs);
+    this.tools = new WaylandTools(needs.programs);
+  }
+
+  override readText(): Promise<string> {
+    return this.tools.installed ? this.tools.readText() : super.readText();
+  }
+
+  /** The desktop itself takes the clipboard over for native programs. */
+  override async wasCopiedBy(): Promise<true> {
+    return true;
+  }
+
+  override async readPrimarySelection(): Promise<string | null> {
+    return this.tools.installed ? this.tools.readMarked() : super.readPrimarySelection();
+  }
+
+  override async writePrimarySelection(text: string): Promise<void> {
+    if (this.tools.installed) await this.tools.mark(text);
+    else await super.writePrimarySelection(text);
+  }
+
+  protected override readAll(): Promise<ClipboardContent> {
+    return this.tools.installed ? this.tools.read() : super.readAll();
+  }
+}

@@ -1,0 +1,86 @@
+import type { ClipboardContent } from '../../../shell/index.ts';
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+
+const TIMEOUT_MS = { text: 500, content: 3000 } as const;
+const TEXT = 'text/plain';
+const PNG = 'image/png';
+/** Under which names native programs offer each form, the best first. */
+const TYPES = {
+  text: ['text/plain;charset=utf-8', 'UTF8_STRING', TEXT],
+  html: ['text/html'],
+  rtf: ['text/rtf', 'application/rtf'],
+  files: ['text/uri-list'],
+  gnomeFiles: ['x-special/gnome-copied-files'],
+  kdeCutMark: ['application/x-kde-cutselection'],
+  kdeSecretMark: ['x-kde-passwordManagerHint'],
+} as const satisfies { [Form in keyof ClipboardContent]: readonly string[] };
+const FORMS = Object.keys(TYPES) as Array<keyof typeof TYPES>;
+
+/** The clipboard of Wayland's own programs, through `wl-copy` and `wl-paste`. */
+export class WaylandTools {
+  readonly #programs: Pick<OutsidePrograms, 'run' | 'commandExists'>;
+
+  constructor(programs: Pick<OutsidePrograms, 'run' | 'commandExists'>) {
+    this.#programs = programs;
+  }
+
+  get installed(): boolean {
+    return this.#programs.commandExists('wl-copy') && this.#programs.commandExists('wl-paste');
+  }
+
+  copy(value: string | Uint8Array, type: string): Promise<void> {
+    return this.#serve(value, '--type', type);
+  }
+
+  /** As if it had been marked with the mouse. */
+  async mark(text: string): Promise<void> {
+    await (text ? this.#serve(text, '--primary', '--type', TEXT) : this.#serve('', '--primary', '--clear'));
+  }
+
+  /** Null where nothing is marked. */
+  async readMarked(): Promise<string | null> {
+    const { code, stdout } = await this.#paste('--primary', '--no-newline');
+    return code === 0 ? stdout : null;
+  }
+
+  async readText(): Promise<string> {
+    const { code, stdout } = await this.#paste('--no-newline', '--type', 'text');
+    return code === 0 ? stdout : '';
+  }
+
+  async read(): Promise<ClipboardContent> {
+    const { code, stdout } = await this.#paste('--list-types');
+    const offered = code === 0 ? stdout.trim().split('\n') : [];
+    const content: ClipboardContent = {};
+    const readForm = async (form: keyof typeof TYPES) => {
+      const type = TYPES[form].find((name) => offered.includes(name));
+      const value = type && (await this.#readValue(type));
+      if (value) content[form] = value.toString('utf8');
+    };
+    const imageType = offered.includes(PNG) ? PNG : offered.find((name) => name.startsWith('image/'));
+    const [image] = await Promise.all([imageType && this.#readValue(imageType), ...FORMS.map(readForm)]);
+    return {
+      ...content,
+      ...(image && { image }),
+      ...(image && imageType !== PNG && { imageType: imageType as string }),
+    };
+  }
+
+  async #readValue(type: string): Promise<Buffer | null> {
+    const options = { timeoutMs: TIMEOUT_MS.content, encoding: 'latin1' } as const;
+    const { code, stdout } = await this.#programs.run('wl-paste', ['--no-newline', '--type', type], options);
+    return code === 0 ? Buffer.from(stdout, 'latin1') : null;
+  }
+
+  /** A text never stands among the arguments, which every user of the machine can read. */
+  async #serve(input: string | Uint8Array, ...args: string[]): Promise<void> {
+    // A part of it stays in the background for those who paste, and would hold its output open
+    const options = { input, timeoutMs: TIMEOUT_MS.content, readsOutput: false };
+    const { code } = await this.#programs.run('wl-copy', args, options);
+    if (code !== 0) throw new Error(`wl-copy ended with ${code}`);
+  }
+
+  #paste(...args: string[]) {
+    return this.#programs.run('wl-paste', args, { timeoutMs: TIMEOUT_MS.text });
+  }
+}

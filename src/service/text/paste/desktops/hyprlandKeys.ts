@@ -1,0 +1,55 @@
+import type { Logger } from '../../../../shared/logger.ts';
+import type { OutsidePrograms } from '../../outsidePrograms.ts';
+import { findHyprlandWindow } from '../../target/hyprlandWindow.ts';
+import { describeTarget, type LinuxPasteTarget, type PasteChord } from '../linuxPasteTarget.ts';
+import { runPasteCommand } from '../pasteCommand.ts';
+import { RESTORE_DELAYS } from '../pasteDelays.ts';
+import type { DesktopKeys, PasteAdvice, PasteWay } from './desktopKeys.ts';
+import type { KeyTools } from './keyTools.ts';
+
+const CHORDS: Record<PasteChord, readonly [modifiers: string, key: string]> = {
+  insert: ['SHIFT', 'Insert'],
+  terminal: ['CTRL SHIFT', 'V'],
+  plain: ['CTRL', 'V'],
+};
+
+export class HyprlandKeys implements DesktopKeys {
+  readonly restoreAfterMs = RESTORE_DELAYS.linux;
+  readonly #needs: { tools: KeyTools; programs: OutsidePrograms; logger: Logger };
+
+  constructor(needs: { tools: KeyTools; programs: OutsidePrograms; logger: Logger }) {
+    this.#needs = needs;
+  }
+
+  async findTarget(): Promise<LinuxPasteTarget> {
+    const { windowClass } = await findHyprlandWindow(this.#needs);
+    return describeTarget({ id: null, windowClass, pid: null }, { isWayland: true });
+  }
+
+  async *ways({ chord }: LinuxPasteTarget): AsyncGenerator<PasteWay> {
+    const { tools } = this.#needs;
+    yield* tools.wtype(chord);
+    if (tools.has('hyprctl')) yield* this.#shortcuts(chord);
+    yield* tools.uinput();
+    yield* await tools.ydotool('insert');
+  }
+
+  advise(): PasteAdvice {
+    return this.#needs.tools.has('wtype') ? 'linux' : 'needsWtype';
+  }
+
+  /** The compositor's own way, in the words of its newer and its older versions. */
+  #shortcuts(chord: PasteChord): PasteWay[] {
+    const [modifiers, key] = CHORDS[chord];
+    const dispatches = [
+      // Without a named window this compositor may hold the modifiers down
+      [`hl.dsp.send_shortcut({ mods = "${modifiers}", key = "${key}", window = "activewindow" })`],
+      ['sendshortcut', `${modifiers}, ${key}, activewindow`],
+    ];
+    return dispatches.map((dispatch) => {
+      const command = { program: 'hyprctl', args: ['dispatch', ...dispatch], expectedOutput: 'ok' };
+      const press = () => runPasteCommand(this.#needs.programs, command);
+      return { method: 'hyprland-sendshortcut', chord, press };
+    });
+  }
+}

@@ -1,0 +1,125 @@
+import { delay } from '../../../../shared/async/delay.ts';
+import type { OutsidePrograms } from '../../outsidePrograms.ts';
+import type { LinuxPasteTarget, PasteChord } from '../linuxPasteTarget.ts';
+import {
+  demandSuccess,
+  NoOtherWay,
+  type PasteCommand,
+  PasteTimeout,
+  runPasteCommand,
+} from '../pasteCommand.ts';
+import { PASTE_DELAYS } from '../pasteDelays.ts';
+import { HOTKEY_HELD, pressWithHelper } from '../pressWithHelper.ts';
+import type { Ydotool } from '../ydotool.ts';
+import type { PasteWay } from './desktopKeys.ts';
+
+export interface KeyToolsNeeds {
+  programs: OutsidePrograms;
+  ydotool: Ydotool;
+}
+
+const CHORDS = {
+  insert: {
+    wtype: ['-M', 'shift', '-k', 'Insert', '-m', 'shift'],
+    helper: ['--shift-insert'],
+    xdotool: 'shift+Insert',
+  },
+  terminal: {
+    wtype: ['-M', 'ctrl', '-M', 'shift', '-k', 'v', '-m', 'shift', '-m', 'ctrl'],
+    helper: ['--terminal'],
+    xdotool: 'ctrl+shift+v',
+  },
+  plain: { wtype: ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl'], helper: [], xdotool: 'ctrl+v' },
+} as const satisfies Record<PasteChord, object>;
+
+const X11_PATIENCE = {
+  /** On a busy machine. Whoever gave up earlier would press the keys twice. */
+  timeoutMs: 10_000,
+  /** The user talks on, into the next dictation. */
+  longestHoldMs: 15 * 60_000,
+};
+
+/** The programs that press keys on Linux, each as a way to paste. One that is missing is no way. */
+export class KeyTools {
+  readonly #needs: KeyToolsNeeds;
+  /** It hung once, which is to be paid for once, not at every paste. */
+  #uinputHangs = false;
+
+  constructor(needs: KeyToolsNeeds) {
+    this.#needs = needs;
+  }
+
+  has(program: string): boolean {
+    return this.#needs.programs.commandExists(program);
+  }
+
+  /** Our own helper, through the display server of X11 programs. */
+  xtest({ chord, targetWindowId }: LinuxPasteTarget): PasteWay[] {
+    const program = this.#needs.programs.helper('linux-fast-paste');
+    if (program === null) return [];
+    const window = targetWindowId === null ? [] : ['--window', targetWindowId];
+    const args = [...window, ...CHORDS[chord].helper];
+    const press = async () => {
+      const outcome = await pressWithHelper(this.#needs.programs, program, args, X11_PATIENCE);
+      if (outcome.code === HOTKEY_HELD) throw new NoOtherWay('A held hotkey takes all keys');
+      demandSuccess(outcome, 'linux-fast-paste');
+    };
+    return [{ method: 'xtest', chord, press }];
+  }
+
+  /** A keyboard of the kernel, which belongs to users who were given the right to it. */
+  uinput(): PasteWay[] {
+    const program = this.#needs.programs.helper('linux-fast-paste');
+    if (program === null || this.#uinputHangs) return [];
+    const command = { program, args: ['--uinput', '--shift-insert'], label: 'linux-fast-paste uinput' };
+    const press = () =>
+      this.#press(command).catch((failure) => {
+        this.#uinputHangs ||= failure instanceof PasteTimeout;
+        throw failure;
+      });
+    return [{ method: 'uinput', chord: 'insert', press }];
+  }
+
+  wtype(chord: PasteChord): PasteWay[] {
+    if (!this.has('wtype')) return [];
+    const press = () => this.#press({ program: 'wtype', args: [...CHORDS[chord].wtype] });
+    return [{ method: 'wtype', chord, press }];
+  }
+
+  /** Speaks to X11 programs only. It also ends well when the window in front never got its keys. */
+  xdotool(target: LinuxPasteTarget): PasteWay[] {
+    if (!this.has('xdotool')) return [];
+    const args = [...activation(target), 'key', CHORDS[target.chord].xdotool];
+    const press = () => this.#pressLater({ program: 'xdotool', args });
+    return [{ method: 'xdotool', chord: target.chord, press, tool: 'xdotool' }];
+  }
+
+  typeWithXdotool(target: LinuxPasteTarget, text: string): PasteWay[] {
+    if (!this.has('xdotool')) return [];
+    const args = [...activation(target), 'type', '--clearmodifiers', '--file', '-'];
+    const press = () => this.#pressLater({ program: 'xdotool', args, input: text });
+    return [{ method: 'xdotool-type', chord: target.chord, press, tool: 'xdotool type', types: true }];
+  }
+
+  /** Only where its daemon runs, which the user has to set up. */
+  async ydotool(chord: PasteChord): Promise<PasteWay[]> {
+    const { ydotool } = this.#needs;
+    if (!(await ydotool.isYdotoolUsable())) return [];
+    const args = await ydotool.argumentsFor(chord);
+    const press = () => this.#press({ program: 'ydotool', args });
+    return [{ method: 'ydotool', chord, press, tool: 'ydotool' }];
+  }
+
+  #press(command: PasteCommand): Promise<void> {
+    return runPasteCommand(this.#needs.programs, command);
+  }
+
+  async #pressLater(command: PasteCommand): Promise<void> {
+    await delay(PASTE_DELAYS.linux);
+    await this.#press(command);
+  }
+}
+
+/** So that the keys go to the program that was looked at. */
+const activation = ({ targetWindowId }: LinuxPasteTarget): string[] =>
+  targetWindowId === null ? [] : ['windowactivate', '--sync', targetWindowId];

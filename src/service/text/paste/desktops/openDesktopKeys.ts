@@ -1,0 +1,31 @@
+import type { Logger } from '../../../../shared/logger.ts';
+import type { LinuxDesktop } from '../../linuxDesktop.ts';
+import type { LentKeyboard } from '../../remoteKeyboard/remoteKeyboard.ts';
+import type { DesktopKeys } from './desktopKeys.ts';
+import { GnomeKeys } from './gnomeKeys.ts';
+import { HyprlandKeys } from './hyprlandKeys.ts';
+import { KdeKeys } from './kdeKeys.ts';
+import { KeyTools, type KeyToolsNeeds } from './keyTools.ts';
+import { SwayKeys } from './swayKeys.ts';
+import { WaylandKeys } from './waylandKeys.ts';
+import { WlrootsKeys } from './wlrootsKeys.ts';
+import { X11Keys } from './x11Keys.ts';
+
+export interface DesktopKeysNeeds extends KeyToolsNeeds {
+  tools: KeyTools;
+  keyboard: LentKeyboard;
+  logger: Logger;
+}
+
+const KEYS: Record<LinuxDesktop, new (needs: DesktopKeysNeeds) => DesktopKeys> = {
+  x11: X11Keys,
+  gnome: GnomeKeys,
+  kde: KdeKeys,
+  hyprland: HyprlandKeys,
+  sway: SwayKeys,
+  wlroots: WlrootsKeys,
+  wayland: WaylandKeys,
+};
+
+export const openDesktopKeys = (desktop: LinuxDesktop, needs: Omit<DesktopKeysNeeds, 'tools'>): DesktopKeys =>
+  new KEYS[desktop]({ ...needs, tools: new KeyTools(needs) });

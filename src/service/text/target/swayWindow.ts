@@ -1,0 +1,34 @@
+import type { OutsidePrograms } from '../outsidePrograms.ts';
+import { type ActiveWindow, unknownWindow } from './activeWindow.ts';
+
+/** What sway says of a window or of what holds windows. */
+interface Node {
+  focused?: boolean;
+  pid?: number;
+  app_id?: string | null;
+  /** The X11 window, for a program of that kind. */
+  window?: number | null;
+  window_properties?: { class?: string };
+  nodes?: Node[];
+  floating_nodes?: Node[];
+}
+
+const ANSWER_MS = 500;
+
+export async function findSwayWindow(programs: Pick<OutsidePrograms, 'run'>): Promise<ActiveWindow> {
+  const { code, stdout } = await programs.run('swaymsg', ['-t', 'get_tree'], { timeoutMs: ANSWER_MS });
+  const focused = code === 0 ? findFocused(JSON.parse(stdout)) : null;
+  if (!focused) return unknownWindow;
+  const { pid = null, app_id, window, window_properties } = focused;
+  const windowClass = (app_id || window_properties?.class)?.toLowerCase() ?? null;
+  return { id: window ? String(window) : null, windowClass, pid };
+}
+
+function findFocused(node: Node): Node | null {
+  if (node.focused) return node;
+  for (const part of [...(node.nodes ?? []), ...(node.floating_nodes ?? [])]) {
+    const found = findFocused(part);
+    if (found) return found;
+  }
+  return null;
+}
