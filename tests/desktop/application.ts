@@ -37,6 +37,13 @@ export const startWithScript = (
   env: NodeJS.ProcessEnv = {},
 ): Application => follow(START_SCRIPT, args, { ...desktop.env, ...env });
 
+/** The processes of the application on this desktop, also those that it has started itself. */
+export async function runningOn(desktop: VirtualDesktop): Promise<number[]> {
+  const ofThisHome = `for id in $(pgrep -f "^[^ ]*node.* ${PROGRAM}"); do
+    grep -qz "^HOME=$HOME$" /proc/$id/environ && echo $id; done; true`;
+  return (await desktop.run('sh', ['-c', ofThisHome])).split('\n').filter(Boolean).map(Number);
+}
+
 function follow(program: string, args: string[], env: NodeJS.ProcessEnv): Application {
   const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });
   let log = '';

@@ -3,6 +3,7 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
+import { runningOn } from './application.ts';
 import { openTextField } from './openTextField.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { unlockKeyring } from './unlockKeyring.ts';
@@ -46,6 +47,9 @@ beforeAll(async () => {
 });
 afterEach(async () => {
   await orvane?.quit();
+  // It starts again by itself when its browser has ended
+  for (const id of await runningOn(desktop)) process.kill(id);
+  await expect.poll(() => runningOn(desktop)).toEqual([]);
   // A saved hotkey would hold over the one that the next test starts with
   rmSync(join(orvane.userData, '.env'), { force: true });
 });
@@ -67,7 +71,7 @@ it.each(Object.keys(endings))('has a running recording in the history after %s',
   await expect.poll(() => secondsIn('unfinished-recordings', unfinished()[0])).toBeGreaterThan(1);
   await endings[ending]?.();
   // At once, as a user does. Preparing the home would read what the last browser may still be writing
-  if (!ending.includes('page')) await launch({ firstRun: 'as-it-is' });
+  if (!/page|browser/.test(ending)) await launch({ firstRun: 'as-it-is' });
   await expect.poll(recordingsInHistory).toBe(rowsBefore + 1);
   expect(await secondsIn('audio', latestRecording())).toBeGreaterThan(1);
   await expect.poll(unfinished).toEqual([]);

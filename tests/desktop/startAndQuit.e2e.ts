@@ -4,7 +4,7 @@ import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import { bridgeTable } from '../../src/shared/bridge/index.ts';
-import { startApplication } from './application.ts';
+import { runningOn, startApplication } from './application.ts';
 import { prepareHome } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
@@ -76,7 +76,7 @@ it('hands a second launch over to the first, which then opens its control panel'
   const second = startApplication(desktop);
   expect(await second.ended()).toBe(0);
   expect(second.log).toContain('is running already');
-  await desktop.window('Control Panel');
+  await desktop.window('orvane-control-panel');
   expect(await first.quit()).toBe(0);
 });
 
@@ -86,7 +86,7 @@ it('goes on when nobody reads its log any more', async () => {
   first.process.stdout?.destroy();
   first.process.stderr?.destroy();
   expect(await startApplication(desktop).ended()).toBe(0);
-  await desktop.window('Control Panel');
+  await desktop.window('orvane-control-panel');
   expect(await first.quit()).toBe(0);
 });
 
@@ -102,14 +102,16 @@ it('starts again after it was killed', async () => {
   await nothingLeft();
 });
 
-it('ends by itself when its browser is killed, and starts again', async () => {
+it('starts again by itself when its browser is killed, and says why it ends when that happens twice', async () => {
   const first = startApplication(desktop);
-  await first.waitFor(READY);
-  await desktop.run('pkill', ['-KILL', '-P', String(first.process.pid)]);
+  await first.waitFor('Control panel shown');
+  const killBrowser = (service?: number) => desktop.run('pkill', ['-KILL', '-P', `${service}`, 'chromium']);
+  await killBrowser(first.process.pid);
   expect(await first.ended()).toBe(1);
-  const second = startApplication(desktop);
-  await second.waitFor(READY);
-  await second.quit();
+  await desktop.window('orvane-control-panel');
+  await killBrowser((await runningOn(desktop))[0]);
+  await desktop.run('xdotool', ['windowkill', await desktop.window('Orvane Startup Error')]);
+  await nothingLeft();
 });
 
 it('starts with a settings file that makes no sense', async () => {

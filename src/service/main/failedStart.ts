@@ -6,6 +6,7 @@ import { translate } from '../core/i18nMain.ts';
 function reasonOf(error: unknown): string {
   const { code, path } = fieldsOf(error);
   if (code === 'ENOSPC') return translate('startup.reasons.diskFull');
+  if (code === 'BROWSER_KEEPS_ENDING') return translate('startup.reasons.browserKeepsEnding');
   return code === 'NO_BROWSER'
     ? translate('startup.reasons.noBrowser', { path: String(path) })
     : messageOf(error);

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Scope } from '../../shared/async/scope.ts';
 import { createShell } from '../../shell/chromium/createShell.ts';
@@ -10,7 +11,9 @@ import { applicationFolders } from '../core/processes/applicationFolders.ts';
 import { setupProductionPath } from '../core/processes/setupProductionPath.ts';
 import { keychainItem } from '../core/secrets/keychain.ts';
 import { SecretCrypto } from '../core/secrets/secretCrypto.ts';
+import { findApplicationIcon } from '../windows/applicationIcon.ts';
 import { devServerPages } from '../windows/devServer.ts';
+import { outliveBrowser } from './browserGone.ts';
 import { pageFiles } from './pageFiles.ts';
 import { PageRoutes } from './pageRoutes.ts';
 import { surviveStrayErrors } from './processErrors.ts';
@@ -21,6 +24,8 @@ import { relaunchUnderXWayland, shouldForceXWayland } from './xwayland.ts';
 /** No server stands behind it: the shell hands each request of a page to `pageFiles`. */
 const ORIGIN = 'https://app.orvane.localhost';
 const BUILT_PAGES = join(applicationFolders().source, 'dist', 'window');
+
+const icon = findApplicationIcon();
 
 const argv = process.argv.slice(2);
 const isDevelopment = process.env.NODE_ENV === 'development';
@@ -80,6 +85,7 @@ try {
     {
       userData,
       applicationId: applicationIdOf(channel),
+      ...(icon && { icon: readFileSync(icon) }),
       origin: ORIGIN,
       serve: routes.serve,
       // For tests and developers: whoever finds this port can do all that a window can.
@@ -99,7 +105,9 @@ try {
   }
   const { quit } = shell;
   scope.onStop(quit.bind(shell));
-  shell.on('gone', () => void shutdown.quit(1));
+  shell.on('gone', () => {
+    if (!shutdown.isShuttingDown) outliveBrowser(shell, scope, () => void shutdown.quit(1));
+  });
   const start = await (preparing ?? prepareApp());
   await start(shell);
 } catch (error) {

@@ -4,6 +4,7 @@ import { messageOf } from '../../shared/messageOf.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
 import { sweepStaleTempArtifacts } from '../core/processes/staleTempArtifacts.ts';
 import { relaunch } from '../windows/autostart/relaunch.ts';
+import { hasStartedAgain } from './browserGone.ts';
 import { buildApplication } from './buildApplication.ts';
 import { registerRoofChannels } from './channels/roofChannels.ts';
 import { type GroundNeeds, layGround } from './ground.ts';
@@ -75,6 +76,7 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   io.start();
   if (logger.isEnabled()) logger.debug('Members of the bridge without a handler:', ground.hub.unhandled());
   logger.info('Orvane has started', sinceStart());
+  if (hasStartedAgain(process.env)) ground.push.to(pill.window, 'onStartedAgain', {});
   // Last: the keychain may wait for the user's password.
   await environment.init();
   await account.init().catch((error) => {

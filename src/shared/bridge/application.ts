@@ -25,6 +25,8 @@ export const applicationMembers = {
   relaunchApp: request<() => void>(),
   getAppVersion: request<() => AppVersionResult>(),
   openExternal: request<(url: string) => IpcResult>(),
+  /** The browser had ended by itself. */
+  onStartedAgain: push<Record<string, never>>(),
 };
 
 export const acknowledgementMembers = {

@@ -122,9 +122,10 @@ export class DebuggingPipe {
   #close(): void {
     if (this.#closed) return;
     this.#closed = true;
+    // First: that its windows close says less than that it has ended
+    this.browser.emit('detached');
     for (const id of [...this.#sessions.keys()]) this.#detach(id);
     this.refusePending(undefined);
-    this.browser.emit('detached');
   }
 
   refusePending(sessionId: string | undefined): void {

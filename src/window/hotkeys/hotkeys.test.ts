@@ -1,6 +1,7 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getValidationMessage } from '../../shared/hotkeys/hotkeyValidator.ts';
+import { HOTKEY_SLOT_TITLES } from '../../shared/hotkeys/keyNames.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
 import { i18n, useSettingsStore } from '../settings/index.ts';
 import {
@@ -32,8 +33,10 @@ test('a refusal names the keys as the user’s keyboard does', async () => {
 });
 
 test('a hotkey of another slot is refused with that slot’s name', () => {
-  const others = { 'window.controlPanelTitle': 'F9', 'window.voiceRecorderTitle': 'F9,f8' };
-  expect(validateHotkeyForSlot('F8', others, i18n.t)).toBe('This hotkey is already used for Voice Recorder.');
+  const others = { [HOTKEY_SLOT_TITLES.meeting]: 'F9', [HOTKEY_SLOT_TITLES.translation]: 'F9,f8' };
+  expect(validateHotkeyForSlot('F8', others, i18n.t)).toBe(
+    'This hotkey is already used for Translation Hotkey.',
+  );
   expect(validateHotkeyForSlot('F7', others, i18n.t)).toBeNull();
   expect(validateHotkeyForSlot('K', {}, i18n.t)).toMatch(/^Shortcuts must include/);
 });

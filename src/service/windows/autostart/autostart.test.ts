@@ -235,6 +235,7 @@ describe('a restart', () => {
 
   it('shows the application, however it was started', () => {
     expect(getRelaunchCommand(ending)).toEqual(['/node', '--x', '/main.mjs', '--log-level', 'debug']);
+    expect(getRelaunchCommand({ ...ending, comesBackHidden: true }).at(-1)).toBe('--hidden');
     expect(getRelaunchCommand({ ...ending, appImage: '/O.AppImage' })).toEqual([
       '/O.AppImage',
       '--log-level',

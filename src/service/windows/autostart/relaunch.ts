@@ -26,12 +26,16 @@ export interface EndingProcess {
   argv: readonly string[];
   /** The file that an AppImage was started from. */
   appImage?: string | null;
+  /** Nobody has asked for it. */
+  comesBackHidden?: boolean;
 }
 
 /** A user who restarts the application wants to see it, also when the login has started it hidden. */
-export function getRelaunchCommand({ execPath, execArgv, argv, appImage }: EndingProcess): string[] {
+export function getRelaunchCommand(ending: EndingProcess): string[] {
+  const { execPath, execArgv, argv, appImage, comesBackHidden } = ending;
   const [script = '', ...args] = argv;
   const wanted = args.filter((argument) => argument !== HIDDEN_LAUNCH_FLAG);
+  if (comesBackHidden) wanted.push(HIDDEN_LAUNCH_FLAG);
   return appImage ? [appImage, ...wanted] : [execPath, ...execArgv, script, ...wanted];
 }
 
@@ -53,10 +57,17 @@ export function relaunchOnceGone(ending: EndingProcess, platform: string = proce
 }
 
 /** In development the page server ends with this process, so a new one would have nothing to show. */
-export function relaunch(quit: () => void): void {
+export function relaunch(quit: () => void, { comesBackHidden = false } = {}): void {
   const { pid, execPath, execArgv, argv, env } = process;
   if (env.NODE_ENV !== 'development') {
-    relaunchOnceGone({ pid, execPath, execArgv, argv: argv.slice(1), appImage: ownAppImage() });
+    relaunchOnceGone({
+      pid,
+      execPath,
+      execArgv,
+      argv: argv.slice(1),
+      appImage: ownAppImage(),
+      comesBackHidden,
+    });
   }
   quit();
 }

@@ -55,6 +55,13 @@ export function useMainProcessNotifications({ toast, dismiss, t }: NotificationN
           duration: HOTKEY_CHANGED_MS,
         }),
       ),
+      bridge.onStartedAgain(() =>
+        toast({
+          title: t('app.toasts.startedAgain.title'),
+          description: t('app.toasts.startedAgain.description'),
+          duration: TROUBLE_MS,
+        }),
+      ),
       bridge.onHotkeyRegistrationFailed(() =>
         toast({
           title: t('app.toasts.hotkeyUnavailable.title'),
