@@ -68,7 +68,7 @@ export async function loadWhileRecording(): Promise<Figure[]> {
     addEcho(desktop);
     desktop.start('paplay', ['-d', 'vspeaker', talk]);
     const inView = await loadOf(orvane, 'The same with its note in view');
-    await desktop.run('xdotool', ['windowminimize', await desktop.window('Control Panel')]);
+    await desktop.run('xdotool', ['windowminimize', await desktop.window('orvane-control-panel')]);
     return [await loadOf(orvane, 'Load in a meeting, less the speech server'), inView];
   } finally {
     await desktop.stop();

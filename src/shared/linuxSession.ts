@@ -48,11 +48,3 @@ export function getLinuxSessionInfo(environment: Environment): LinuxSessionInfo 
     xwaylandAvailable: isWayland && Boolean(environment.DISPLAY),
   };
 }
-
-/** GNOME and its relatives on Wayland place and stack floating windows by rules of their own. */
-export function usesGnomeOverlayPolicy(session: LinuxSessionInfo): boolean {
-  return (
-    session.isWayland &&
-    (session.isGnome || session.desktopEnv.includes('ubuntu') || session.desktopEnv.includes('unity'))
-  );
-}

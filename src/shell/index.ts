@@ -41,7 +41,8 @@ export interface WindowChrome {
 export interface WindowSpec {
   /** Path and query of the page, below the private origin. */
   path: string;
-  title?: string;
+  /** By which the desktop's own tools tell it from the application's other windows. */
+  name?: string;
   /** macOS: the page reaches up to the window's edge, and the window's own buttons lie over it, here. */
   buttonsOverPage?: Point;
   bounds?: Rect;
@@ -57,6 +58,7 @@ export interface WindowSpec {
   inTaskbar?: boolean;
   level?: WindowLevel;
   allWorkspaces?: boolean;
+  /** On Linux the desktop's own way decides for a window with a level. */
   kind?: WindowKind;
   /** Windows are opened hidden; `true` shows this one as soon as its page is loaded. */
   show?: boolean;
@@ -157,11 +159,12 @@ export interface ShellWindow extends EventEmitter<ShellWindowEvents> {
   /** One that is maximised or full screen leaves that state first. */
   setBounds(bounds: Rect): Promise<void>;
   setChrome(change: Partial<WindowChrome>): void;
-  setTitle(title: string): void;
   setLevel(level: WindowLevel): void;
   setFocusable(on: boolean): void;
   setInTaskbar(on: boolean): void;
   setAllWorkspaces(on: boolean): void;
+  /** Whether the user would have to change the workspace to see it. */
+  isOnOtherWorkspace(): Promise<boolean>;
   /**
    * Which part takes the pointer: `null` the whole window, `[]` none of it. After `null`, a page without the focus hears
    * `blur` when a button is pressed outside of its window.
@@ -259,6 +262,8 @@ export interface TrayImage {
 }
 
 export interface Tray extends EventEmitter<{ click: [] }> {
+  /** Whether a tray is there to show it. */
+  readonly isShown: boolean;
   setMenu(items: MenuItem[]): void;
   setToolTip(text: string): void;
   close(): void;
@@ -411,6 +416,8 @@ export interface ShellOptions {
   userData: string;
   /** Under which macOS and Windows know the application. */
   applicationId?: string;
+  /** A PNG of 256 by 256 pixels, for window switchers and panels. */
+  icon?: Uint8Array;
   /** The private origin that all pages come from, `https://app.orvane.localhost`. */
   origin: string;
   /** Answers every request of a page below the private origin. */

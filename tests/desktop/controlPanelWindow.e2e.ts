@@ -19,7 +19,7 @@ beforeAll(async () => {
   orvane = await launchOrvane(desktop, { panel: true });
   panel = await orvane.window('control-panel');
   panel.on('dialog', () => undefined);
-  hands = handsOn(desktop, await desktop.window('Control Panel'));
+  hands = handsOn(desktop, await desktop.window('orvane-control-panel'));
 });
 afterAll(async () => {
   await orvane?.quit();
@@ -40,8 +40,7 @@ const pageHasWindowSize = async () => {
   await expect.poll(() => panel.evaluate('[innerWidth, innerHeight]')).toEqual([width, height]);
 };
 const isShown = async () =>
-  (await desktop.run('xdotool', ['search', '--onlyvisible', '--name', 'Control Panel']).catch(() => '')) !==
-  '';
+  (await desktop.run('xdotool', ['search', '--onlyvisible', 'orvane-control-panel']).catch(() => '')) !== '';
 
 it('copies a dictation of its history, pastes it into the program before, deletes it and clears all', async () => {
   const button = (name: string) => panel.getByRole('button', { name, exact: true });

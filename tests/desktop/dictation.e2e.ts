@@ -49,7 +49,9 @@ const ask = (sql: string) => application.rows(sql);
 const latest = () => ask('SELECT text, status, has_audio FROM transcriptions ORDER BY id DESC LIMIT 1')[0];
 const clipboard = () => desktop.run('xsel', ['--output', '--clipboard']);
 const pillWidth = async () =>
-  Number(/Width: (\d+)/.exec(await desktop.run('xwininfo', ['-name', 'Voice Recorder']))?.[1]);
+  Number(
+    /Width: (\d+)/.exec(await desktop.run('xwininfo', ['-id', await desktop.window('orvane-pill')]))?.[1],
+  );
 
 it('puts what the user says into the program that he is in, twice in a row, and leaves his clipboard alone', async () => {
   await desktop.run('sh', ['-c', 'printf "copied before" | xsel --input --clipboard >/dev/null 2>&1']);

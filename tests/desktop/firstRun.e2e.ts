@@ -15,8 +15,6 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 const GREETING = 'Good morning everybody.';
 /** On a busy machine the first and the last sound may be cut. */
 const HEARD = /morning/i;
-/** In English, and in the language that he changes to. */
-const PANEL_TITLE = 'Control Panel|Hauptfenster';
 const USUAL_MICROPHONE = 'vmicpipe';
 const DESK_MICROPHONE = 'deskpipe';
 
@@ -45,7 +43,7 @@ async function start({ env, ...options }: LaunchOptions = {}): Promise<void> {
   });
   await orvane.waitFor('Pill ready');
   panel = await orvane.window('control-panel');
-  hands = handsOn(desktop, await desktop.window(PANEL_TITLE));
+  hands = handsOn(desktop, await desktop.window('orvane-control-panel'));
 }
 
 const button = (name: string | RegExp) =>

@@ -44,6 +44,7 @@ export function handsOn(desktop: VirtualDesktop, window: string) {
   }
 
   return {
+    window,
     bounds,
     placeOf,
     pointAt,

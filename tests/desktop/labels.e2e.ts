@@ -45,7 +45,7 @@ async function start(): Promise<void> {
     },
   });
   panel = await orvane.window('control-panel');
-  hands = handsOn(desktop, await desktop.window('Control Panel'));
+  hands = handsOn(desktop, await desktop.window('orvane-control-panel'));
   await hands.click(panel.getByRole('navigation').getByRole('button', { name: 'Notes' }));
 }
 

@@ -199,7 +199,7 @@ it('offers to record a call, and writes both sides down while they speak', async
   await untilRecording(() => prompt.getByRole('button', { name: 'Record meeting' }).click());
   panel = await orvane.window('control-panel');
   // Tall enough for every turn to be drawn
-  await desktop.run('xdotool', ['windowsize', await desktop.window('Control Panel'), '1200', '1100']);
+  await desktop.run('xdotool', ['windowsize', await desktop.window('orvane-control-panel'), '1200', '1100']);
   await button('Copy message').waitFor();
   await look('begun');
   await button('Copy message').click();

@@ -27,7 +27,7 @@ async function start(): Promise<void> {
   });
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(15_000);
-  hands = handsOn(desktop, await desktop.window('Control Panel'));
+  hands = handsOn(desktop, await desktop.window('orvane-control-panel'));
   await hands.click(panel.getByRole('navigation').getByRole('button', { name: 'Notes' }));
 }
 

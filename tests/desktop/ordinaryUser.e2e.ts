@@ -31,7 +31,7 @@ afterAll(async () => {
 
 it.runIf(canRead)('takes clicks on the pill from a user who is not root', async () => {
   expect(process.getuid?.()).not.toBe(0);
-  const hands = handsOn(desktop, await desktop.window('Voice Recorder'));
+  const hands = handsOn(desktop, await desktop.window('orvane-pill'));
   const pill = await orvane.window('pill');
   await hands.click(pill.getByRole('button', { name: 'F8' }));
   await orvane.waitFor('Recording started');

@@ -13,7 +13,7 @@ let bareDesktop: string | undefined;
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   application = await launchOrvane(desktop);
-  hands = handsOn(desktop, await desktop.window('Voice Recorder'));
+  hands = handsOn(desktop, await desktop.window('orvane-pill'));
 });
 afterAll(async () => {
   await application?.quit();
@@ -60,5 +60,5 @@ it('forgets a dictation at Escape, and goes away when its menu is told to hide i
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
   await pointer('click', 3);
   await hands.click((await application.window('pill')).getByRole('menuitem', { name: 'Hide for now' }));
-  await expect.poll(() => desktop.run('xwininfo', ['-name', 'Voice Recorder'])).not.toContain('IsViewable');
+  await expect.poll(() => desktop.run('xwininfo', ['-id', hands.window])).not.toContain('IsViewable');
 });

@@ -19,7 +19,7 @@ let hands: Hands;
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ sound: true });
   application = await launchOrvane(desktop);
-  hands = handsOn(desktop, await desktop.window('Voice Recorder'));
+  hands = handsOn(desktop, await desktop.window('orvane-pill'));
 });
 afterAll(async () => {
   await application?.quit();
@@ -57,7 +57,7 @@ it('shows a voice as a waveform, and silence as a line', async () => {
 
 it('closes its menu at a click into another program', async () => {
   const windowSize = async () =>
-    (await desktop.run('xwininfo', ['-name', 'Voice Recorder'])).match(/geometry (\d+x\d+)/)?.[1];
+    (await desktop.run('xwininfo', ['-id', hands.window])).match(/geometry (\d+x\d+)/)?.[1];
   await expect.poll(windowSize).toBe('208x120');
   const pill = await application.window('pill');
   await hands.click(pill.getByRole('button'), { button: 3 });
@@ -70,7 +70,7 @@ it('closes its menu at a click into another program', async () => {
 
 it('covers nothing beside the pill, also while the desktop shows no see-through windows', async () => {
   const isCut = async () =>
-    !(await desktop.run('xwininfo', ['-name', 'Voice Recorder', '-shape'])).includes('No window shape');
+    !(await desktop.run('xwininfo', ['-id', hands.window, '-shape'])).includes('No window shape');
   const background = await seen({ ...BESIDE, x: 1300 });
   expect(await isCut()).toBe(false);
   // Its window has just shrunk, and shows the old picture until the page has drawn

@@ -44,7 +44,7 @@ beforeAll(async () => {
   desktop.start('sh', ['-c', 'xev -geometry 900x500+650+350 -event button > "$HOME/clicks"']);
   await desktop.window('Event Tester');
   await windows.pill.createMainWindow();
-  await desktop.window('voiceRecorderTitle');
+  await desktop.window('orvane-pill');
 });
 afterAll(async () => {
   await shell?.quit();

@@ -50,7 +50,7 @@ export const MEETING_SCENES: Scene[] = [
   inTranscript('playing', playAndPause, [1600, 900]),
   inTranscript('narrow', async (panel, { desktop }) => {
     // Only now: in a narrow window an open note hides the tree
-    await desktop.run('xdotool', ['windowsize', await desktop.window('Control Panel'), '460', '800']);
+    await desktop.run('xdotool', ['windowsize', await desktop.window('orvane-control-panel'), '460', '800']);
     await playAndPause(panel);
   }),
   inTranscript('find', async (panel) => {

@@ -101,7 +101,7 @@ export async function openStudio(desktop: VirtualDesktop) {
   makeLivedInHome(userDataOf(desktop));
   const orvane = await launchOrvane(desktop, { panel: true, storage: STORAGE });
   const panel = await orvane.window('control-panel');
-  const window = await desktop.window('Control Panel');
+  const window = await desktop.window('orvane-control-panel');
   // The application answers this question itself
   panel.on('dialog', () => undefined);
   await panel.addInitScript(GIVE_ANSWERS);

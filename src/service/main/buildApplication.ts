@@ -20,6 +20,7 @@ import { createStorage } from '../storage/createStorage.ts';
 import { createSync, type Sync } from '../sync/createSync.ts';
 import { createText, type Text } from '../text/createText.ts';
 import { createTray } from '../tray/createTray.ts';
+import type { TrayManager } from '../tray/trayManager.ts';
 import { createUpdates } from '../updates/createUpdates.ts';
 import { createAutoStart } from '../windows/autostart/createAutoStart.ts';
 import { relaunch } from '../windows/autostart/relaunch.ts';
@@ -37,7 +38,14 @@ export function buildApplication(given: Ground, scope: Scope) {
     createText({ ...given, session: () => getLinuxSessionInfo(process.env), windows: () => windows }),
   );
   const target = text.monitor;
-  const windows: WindowManager = own(createWindows({ ...given, target, presses: () => hotkeys.presses }));
+  const windows: WindowManager = own(
+    createWindows({
+      ...given,
+      target,
+      presses: () => hotkeys.presses,
+      isInTray: () => tray.isShown,
+    }),
+  );
   const { pill, input, agentPill, openExternalUrl } = windows;
   const ground = { ...given, windows, openExternalUrl, controlPanel: () => windows.controlPanel.window };
   const hotkeys: Hotkeys = own(
@@ -53,7 +61,7 @@ export function buildApplication(given: Ground, scope: Scope) {
     }),
   );
   pill.on('page-gone', () => hotkeys.presses.resetPushToTalk());
-  const tray = createTray({ ...ground, presses: hotkeys.presses });
+  const tray: TrayManager = createTray({ ...ground, presses: hotkeys.presses });
   const autoStart = createAutoStart(ground);
   const isBusy = (): boolean => input.isDictationActive() || meetings.isBusy();
   const updates = own(createUpdates({ ...ground, isBusy, relaunch: () => relaunch(ground.quit) }));

@@ -12,6 +12,7 @@ import { TrayManager, type TrayManagerNeeds } from './trayManager.ts';
 class FakeTray extends EventEmitter<{ click: [] }> implements Tray {
   menu: MenuItem[] = [];
   toolTip = '';
+  isShown = true;
   setMenu(items: MenuItem[]): void {
     this.menu = items;
   }
@@ -125,8 +126,13 @@ it('opens, hides and brings back the control panel with a click', async () => {
   expect(tray.labels).toContain('Open Control Panel');
   tray.choose('Open Control Panel');
   expect(panel).toMatchObject({ visible: true, minimized: false, focused: true });
+  panel.isElsewhere = true;
+  panel.focused = false;
   tray.emit('click');
-  expect(panel.visible).toBe(false);
+  await expect.poll(() => panel.focused).toBe(true);
+  panel.isElsewhere = false;
+  tray.emit('click');
+  await expect.poll(() => panel.visible).toBe(false);
   expect(tray.labels).toContain('Open Control Panel');
   expect(shell.windows).toHaveLength(2);
 });

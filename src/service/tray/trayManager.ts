@@ -55,6 +55,11 @@ export class TrayManager {
     });
   }
 
+  /** Whether the user finds the icon. Other systems than Linux always have a place for it. */
+  get isShown(): boolean {
+    return this.#needs.platform !== 'linux' || this.#tray?.isShown === true;
+  }
+
   /** A desktop without a tray is no failure: the application then runs without the icon. */
   async createTray(): Promise<void> {
     const { platform, shell, registerDefault, logger, identity } = this.#needs;
@@ -65,7 +70,7 @@ export class TrayManager {
       logger.error('Error creating tray icon:', error);
     }
     // On macOS a click opens the menu
-    if (platform !== 'darwin') this.#tray?.on('click', () => void this.#toggleControlPanelFromTray());
+    if (platform !== 'darwin') this.#tray?.on('click', () => void this.#clicked());
     this.updateTrayMenu();
   }
 
@@ -124,6 +129,13 @@ export class TrayManager {
   get #isControlPanelVisible(): boolean {
     const { window } = this.#needs.windows.controlPanel;
     return window?.visible === true && !window.minimized;
+  }
+
+  /** On another workspace the window is open, but not to be seen. */
+  async #clicked(): Promise<void> {
+    const { controlPanel } = this.#needs.windows;
+    if (await controlPanel.window?.isOnOtherWorkspace()) controlPanel.window?.focus();
+    else await this.#toggleControlPanelFromTray();
   }
 
   async #toggleControlPanelFromTray(): Promise<void> {

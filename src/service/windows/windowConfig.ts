@@ -1,7 +1,8 @@
-import { type LinuxSessionInfo, usesGnomeOverlayPolicy } from '../../shared/linuxSession.ts';
+import { PRODUCT_SLUG } from '../../shared/brand.ts';
+import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Platform } from '../../shared/platform.ts';
 import { PAGE_QUERIES, type WindowRole } from '../../shared/windows/windowRole.ts';
-import type { ShellWindow, Size, WindowKind, WindowLevel, WindowSpec } from '../../shell/index.ts';
+import type { ShellWindow, Size, WindowLevel, WindowSpec } from '../../shell/index.ts';
 
 /** The desktop that the windows stand on. */
 export interface Desktop {
@@ -9,10 +10,7 @@ export interface Desktop {
   session: LinuxSessionInfo;
 }
 
-/** The pill, or one of its companions: the agent pill and the meeting prompt. */
-export type OverlayRole = 'main' | 'notification';
-
-const pagePath = (role: WindowRole): string => `/${PAGE_QUERIES[role]}`;
+const pageOf = (role: WindowRole) => ({ path: `/${PAGE_QUERIES[role]}`, name: `${PRODUCT_SLUG}-${role}` });
 
 export const CONTROL_PANEL_SIZE: Size = { width: 1200, height: 800 };
 /** Less than a third of a small display, which it takes beside a meeting. */
@@ -24,23 +22,13 @@ export const ONBOARDING_WINDOW_SIZES: Readonly<Record<'compact' | 'expanded', Si
   expanded: { width: 1000, height: 740 },
 };
 
-export function resolveOverlayWindowType(role: OverlayRole, { platform, session }: Desktop): WindowKind {
-  if (platform === 'darwin') return 'panel';
-  if (platform !== 'linux') return 'normal';
-  // Sway asks an unmanaged window whether it wants the keyboard: a toolbar says yes, a notification no.
-  if (session.isSway && session.xwaylandAvailable) return 'notification';
-  if (session.isKde || (role === 'main' && usesGnomeOverlayPolicy(session))) return 'normal';
-  return 'toolbar';
-}
-
 /** How far above other windows a floating one stands. Only macOS lets the caller choose. */
 export function resolveStackingLevel(
-  { platform, session }: Desktop,
+  { platform }: Pick<Desktop, 'platform'>,
   requested: WindowLevel = 'floating',
 ): WindowLevel {
   if (platform === 'darwin') return requested;
-  if (platform === 'win32') return 'pop-up-menu';
-  return usesGnomeOverlayPolicy(session) ? 'floating' : 'screen-saver';
+  return platform === 'win32' ? 'pop-up-menu' : 'screen-saver';
 }
 
 /** Keeps a floating window above the others. For when it appears, and whenever something may have come over it. */
@@ -64,27 +52,25 @@ const NOTIFICATION_WINDOW_CONFIG = {
 
 const MAIN_WINDOW_CONFIG = {
   ...NOTIFICATION_WINDOW_CONFIG,
-  path: pagePath('pill'),
-  title: 'Voice Recorder',
+  ...pageOf('pill'),
 } satisfies WindowSpec;
 
 const CONTROL_PANEL_CONFIG = {
-  path: pagePath('control-panel'),
-  title: 'Control Panel',
+  ...pageOf('control-panel'),
   resizable: true,
   minSize: CONTROL_PANEL_MIN_SIZE,
   inTaskbar: true,
 } satisfies WindowSpec;
 
-const aboveOthers = (role: OverlayRole, desktop: Desktop) => ({
+const aboveOthers = (desktop: Desktop) => ({
   level: resolveStackingLevel(desktop),
   allWorkspaces: desktop.platform !== 'win32',
-  kind: resolveOverlayWindowType(role, desktop),
+  ...(desktop.platform === 'darwin' && ({ kind: 'panel' } as const)),
 });
 
 export const mainWindowSpec = (desktop: Desktop): WindowSpec => ({
   ...MAIN_WINDOW_CONFIG,
-  ...aboveOthers('main', desktop),
+  ...aboveOthers(desktop),
 });
 
 export const notificationWindowSpec = (
@@ -92,8 +78,8 @@ export const notificationWindowSpec = (
   desktop: Desktop,
 ): WindowSpec => ({
   ...NOTIFICATION_WINDOW_CONFIG,
-  ...aboveOthers('notification', desktop),
-  path: pagePath(role),
+  ...aboveOthers(desktop),
+  ...pageOf(role),
 });
 
 /** Elsewhere than on macOS a transparent window cannot be maximised or snapped, and may turn black. */

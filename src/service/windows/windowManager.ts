@@ -27,6 +27,7 @@ export interface WindowManagerNeeds extends Pick<OperatingSystem, 'setApplicatio
   logger: Logger;
   /** Only where the desktop has one. */
   setDockIcon?(visible: boolean): void;
+  isInTray?(): boolean;
 }
 
 /** Owns every window, and the facts that decide whether an input may reach the pill. */
@@ -65,11 +66,9 @@ export class WindowManager extends EventEmitter<{ 'meeting-mode-left': [] }> {
     });
   }
 
-  /** Titles and menus take up the new interface language. */
+  /** The menus take up the new interface language. */
   refreshLocalizedUi(): void {
     this.#menus.refresh();
-    this.pill.refreshTitle();
-    this.controlPanel.refreshTitle();
   }
 
   async stop(): Promise<void> {

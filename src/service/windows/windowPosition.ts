@@ -46,9 +46,12 @@ export const dragWithinDisplays = (window: ShellWindow, displays: Displays): Pro
 export function getMainWindowPosition(display: OnDisplay, size: Size, position: PanelStartPosition): Rect {
   const { workArea } = display;
   const right = workArea.x + workArea.width - size.width - PILL_MARGIN;
-  const starts = { 'bottom-left': workArea.x + PILL_MARGIN, center: centredX(display, size.width) };
+  const starts = new Map<string, number>([
+    ['bottom-left', workArea.x + PILL_MARGIN],
+    ['center', centredX(display, size.width)],
+  ]);
   // Stored settings and pages can hold any text
-  const x = { ...starts, 'bottom-right': right }[position] ?? right;
+  const x = starts.get(position) ?? right;
   const y = workArea.y + workArea.height - size.height - PILL_MARGIN;
   return clampToWorkArea({ x, y, width: size.width, height: size.height }, display);
 }

@@ -137,9 +137,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   async hide(): Promise<void> {
     if (!this.#visible) return;
     this.#visible = false;
-    const hadFocus = this.focused;
     await this.#desktop.hide();
-    if (hadFocus) this.emit('blur');
     this.emit('hide');
   }
 
@@ -147,7 +145,7 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.activate();
   }
   blur(): void {
-    if (this.focused) this.#needs.activeWindow.giveFocusBack();
+    if (this.focused) void this.#needs.activeWindow.giveFocusBack();
   }
   raise(): void {
     this.#desktop.raise();
@@ -200,16 +198,11 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#chrome = { ...this.#chrome, ...change };
     this.#applyLimits();
   }
-  /** The browser writes the page's own title on the window whenever it likes, so both must say the same. */
-  setTitle(title: string): void {
-    this.#desktop.hints.setTitle(title);
-    this.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => undefined);
-  }
   setLevel(level: WindowLevel): void {
     this.#desktop.setStates(['_NET_WM_STATE_ABOVE'], level !== 'none');
   }
   setFocusable(on: boolean): void {
-    this.#desktop.hints.setFocusable(on);
+    this.#desktop.setFocusable(on);
   }
   setInTaskbar(on: boolean): void {
     this.#desktop.setStates(NOT_IN_TASKBAR, !on);
@@ -217,6 +210,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
   setAllWorkspaces(on: boolean): void {
     this.#onAllWorkspaces = on;
     this.#desktop.setEveryWorkspace(on);
+  }
+  isOnOtherWorkspace(): Promise<boolean> {
+    return this.#desktop.isOnOtherWorkspace();
   }
   setInputRegion(region: Rect[] | null): void {
     this.#desktop.setInputRegion(region?.map((rect) => toScreen(rect, this.#needs.scale)) ?? null);

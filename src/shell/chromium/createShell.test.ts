@@ -66,6 +66,10 @@ async function kill(commandLine: string): Promise<void> {
   for (const pid of pids.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
 }
 
+/** What the window's properties say to the window manager, or it to them. */
+const property = async (window: ShellWindow, name: string) =>
+  (await desktop.run('xprop', ['-id', `${window.nativeId}`, name])).trim();
+
 /** Red, green and blue of one point on the screen. */
 async function pixel(x: number, y: number): Promise<number[]> {
   const path = join(desktop.home, 'screen.png');
@@ -183,6 +187,79 @@ describe('A window', () => {
     window.blur();
     await vi.waitFor(() => expect(window.focused).toBe(false));
     expect(await desktop.run('xdotool', ['getactivewindow', 'getwindowname'])).toBe('Other\n');
+    window.destroy();
+  });
+
+  it('gives it to the next program when that one is gone, and to nobody when there is none', async () => {
+    const inFront = () => desktop.run('xdotool', ['getactivewindow', 'getwindowname']).catch(() => 'nobody');
+    const others = ['Below', 'Above'].map((title) => ({
+      title,
+      open: async () => {
+        const program = desktop.start('xterm', ['-title', title]);
+        await vi.waitFor(async () => expect(await inFront()).toBe(`${title}\n`), 5000);
+        return program;
+      },
+    }));
+    await desktop.run('pkill', ['-f', '^xterm -title Other']).catch(() => undefined);
+    const programs = [];
+    for (const { open } of others) programs.push(await open());
+    const window = await openLoaded({ path: '/plain' });
+    for (const next of ['Below\n', 'nobody']) {
+      await window.show();
+      await vi.waitFor(() => expect(window.focused).toBe(true));
+      const program = programs.pop();
+      program?.kill();
+      if (program) await once(program, 'exit');
+      window.blur();
+      await vi.waitFor(() => expect(window.focused).toBe(false));
+      await vi.waitFor(async () => expect(await inFront()).toBe(next));
+    }
+    window.destroy();
+  });
+
+  it('gets no frame when the browser asks for one, and comes back when the window manager has lost it', async () => {
+    const pill = await openLoaded({
+      path: '/pill',
+      focusable: false,
+      level: 'screen-saver',
+      allWorkspaces: true,
+    });
+    await pill.hide();
+    await pill.showInactive();
+    const state = async () => [
+      await property(pill, '_NET_FRAME_EXTENTS'),
+      await property(pill, '_NET_WM_DESKTOP'),
+      await property(pill, '_NET_WM_STATE'),
+      pill.getBounds(),
+    ];
+    const wished = [
+      '_NET_FRAME_EXTENTS(CARDINAL) = 0, 0, 0, 0',
+      '_NET_WM_DESKTOP(CARDINAL) = 4294967295',
+      expect.stringContaining('_NET_WM_STATE_ABOVE'),
+      BOUNDS,
+    ];
+    await vi.waitFor(async () => expect(await state()).toEqual(wished));
+    // As the browser does after each change of the desktop's theme
+    const wish = ['-f', '_MOTIF_WM_HINTS', '32c', '-set', '_MOTIF_WM_HINTS', '2, 0, 1, 0, 0'];
+    await desktop.run('xprop', ['-id', `${pill.nativeId}`, ...wish]);
+    await delay(500);
+    expect(await state()).toEqual(wished);
+    await desktop.run('xdotool', ['windowunmap', `${pill.nativeId}`]);
+    await vi.waitFor(async () => expect(await property(pill, 'WM_STATE')).toContain('Normal'), 3000);
+    await vi.waitFor(async () => expect(await state()).toEqual(wished));
+    pill.destroy();
+  });
+
+  it('comes to the workspace on which it is asked for', async () => {
+    const window = await openLoaded({ path: '/plain' });
+    await window.show();
+    await desktop.run('xdotool', ['set_desktop', '1']);
+    await vi.waitFor(async () => expect(await window.isOnOtherWorkspace()).toBe(true));
+    await window.show();
+    await vi.waitFor(async () =>
+      expect([await window.isOnOtherWorkspace(), window.focused]).toEqual([false, true]),
+    );
+    await desktop.run('xdotool', ['set_desktop', '0']);
     window.destroy();
   });
 

@@ -50,9 +50,15 @@ export async function makeTransparent(
     restart();
   };
   compositor.on('changed', follow);
+  // A new window manager gives a window that was cut a whole frame, until it is cut again
+  const { root, atoms } = server;
+  const stopHearing = server.listen('PropertyNotify', ({ wid, atom }) => {
+    if (wid === root && atom === atoms._NET_SUPPORTING_WM_CHECK) setTimeout(restart, REST_MS);
+  });
   session.once('detached', () => {
     clearTimeout(missed);
     compositor.off('changed', follow);
+    stopHearing();
   });
   return skin;
 }

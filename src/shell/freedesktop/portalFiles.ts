@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { PRODUCT_NAME } from '../../shared/brand.ts';
 import type { FileFilter, OpenDialog, SaveDialog } from '../index.ts';
 import { filePatterns } from './filePatterns.ts';
 import { askPortal, type PortalOptions } from './portal.ts';
@@ -28,7 +29,7 @@ export class PortalFiles {
 
   async #ask(
     member: string,
-    { title = '', startAt, filters = [] }: OpenDialog | SaveDialog,
+    { title = PRODUCT_NAME, startAt, filters = [] }: OpenDialog | SaveDialog,
     parent: string,
     options: PortalOptions,
   ): Promise<string[] | null> {

@@ -1,4 +1,4 @@
-import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next';
+import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/desktop/virtualDesktop.ts';
 import { SessionBus } from './sessionBus.ts';
@@ -44,6 +44,10 @@ beforeAll(async () => {
   desktop.enter();
   panel = sessionBus();
   panel.addMethodHandler((message) => {
+    if (message.body[1] === 'IsStatusNotifierHostRegistered') {
+      panel.send(Message.newMethodReturn(message, 'v', [new Variant('b', true)]));
+      return true;
+    }
     if (message.member !== 'RegisterStatusNotifierItem') return false;
     registered.push(String(message.body[0]));
     panel.send(Message.newMethodReturn(message));
@@ -67,8 +71,9 @@ it('appears in a tray that starts after it, with its icon, its menu and their cl
     { separator: true },
     { label: 'More', items: [{ label: 'Quit', enabled: false, click: () => clicks.push('quit') }] },
   ]);
+  expect(tray.isShown).toBe(false);
   await panel.requestName(WATCHER);
-  await vi.waitFor(() => expect(registered).toHaveLength(1));
+  await vi.waitFor(() => expect([registered.length, tray.isShown]).toEqual([1, true]));
 
   expect(await property('IconPixmap')).toEqual([[1, 1, Buffer.from([255, 255, 0, 0])]]);
   expect(await property('ToolTip')).toEqual(['', [], 'Ready', '']);

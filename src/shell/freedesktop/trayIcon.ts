@@ -1,10 +1,12 @@
 import { EventEmitter } from 'node:events';
+import type { Variant } from '@jellybrick/dbus-next';
 import type { MenuItem, Tray } from '../index.ts';
 import { decodePng } from '../png.ts';
 import type { SessionBus } from './sessionBus.ts';
 import { TrayMenu } from './trayMenu.ts';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
+const WATCHER_PATH = '/StatusNotifierWatcher';
 const INTERFACE = 'org.kde.StatusNotifierItem';
 const PATH = '/StatusNotifierItem';
 const MENU_PATH = '/MenuBar';
@@ -16,6 +18,7 @@ export class TrayIcon extends EventEmitter<{ click: [] }> implements Tray {
   readonly #title: string;
   readonly #icon: Uint8Array;
   #toolTip: string;
+  #isShown = false;
 
   constructor(bus: SessionBus, icon: Uint8Array, title: string) {
     super();
@@ -30,9 +33,18 @@ export class TrayIcon extends EventEmitter<{ click: [] }> implements Tray {
   /** Appears in the tray; one that starts later, or again, is told again. */
   async start(): Promise<void> {
     await this.#bus.listen('org.freedesktop.DBus', 'NameOwnerChanged', ({ body: [name, , owner] }) => {
-      if (name === WATCHER && owner) void this.#register();
+      if (name !== WATCHER) return;
+      this.#isShown = false;
+      if (owner) void this.#register();
     });
+    for (const change of ['Registered', 'Unregistered']) {
+      await this.#bus.listen(WATCHER, `StatusNotifierHost${change}`, () => void this.#look());
+    }
     await this.#register();
+  }
+
+  get isShown(): boolean {
+    return this.#isShown;
   }
 
   setMenu(items: MenuItem[]): void {
@@ -52,10 +64,21 @@ export class TrayIcon extends EventEmitter<{ click: [] }> implements Tray {
   }
 
   async #register(): Promise<void> {
-    const call = { destination: WATCHER, path: '/StatusNotifierWatcher', interface: WATCHER };
+    const call = { destination: WATCHER, path: WATCHER_PATH, interface: WATCHER };
     await this.#bus
       .call({ ...call, member: 'RegisterStatusNotifierItem', signature: 's', body: [this.#bus.name] })
       .catch(() => undefined); // no tray runs at present
+    await this.#look();
+  }
+
+  /** The watcher only keeps the list of icons; whoever draws them calls itself its host. */
+  async #look(): Promise<void> {
+    const get = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
+    const body = [WATCHER, 'IsStatusNotifierHostRegistered'];
+    const [host] = await this.#bus
+      .call({ ...get, destination: WATCHER, path: WATCHER_PATH, body })
+      .catch(() => []);
+    this.#isShown = (host as Variant | undefined)?.value === true;
   }
 
   #serve(): void {

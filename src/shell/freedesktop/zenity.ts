@@ -7,29 +7,40 @@ import { filePatterns } from './filePatterns.ts';
 
 const CHOSEN = 0;
 
-/** Shows one of zenity's dialogs. Rejects where the program is missing. */
-async function ask(args: string[], parent: number | undefined): Promise<{ chosen: boolean; output: string }> {
+export interface DialogPlace {
+  /** The window that it belongs to. */
+  parent: number | undefined;
+  /** Takes it from the screen. */
+  end: AbortSignal;
+}
+
+/** Shows one of zenity's dialogs. Rejects where the program is missing, and when the dialog is taken away. */
+async function ask(
+  args: string[],
+  { parent, end }: DialogPlace,
+): Promise<{ chosen: boolean; output: string }> {
   const program = spawn('zenity', [...args, ...(parent ? ['--modal', `--attach=${parent}`] : [])], {
     stdio: ['ignore', 'pipe', 'ignore'],
+    signal: end,
   });
   const [output, [code]] = await Promise.all([text(program.stdout), once(program, 'exit')]);
   return { chosen: code === CHOSEN, output: output.replace(/\n$/, '') };
 }
 
-export async function openWithZenity(dialog: OpenDialog, parent?: number): Promise<string[] | null> {
+export async function openWithZenity(dialog: OpenDialog, place: DialogPlace): Promise<string[] | null> {
   const { chosen, output } = await ask(
     [
       ...fileArguments(dialog),
       ...(dialog.folder ? ['--directory'] : []),
       ...(dialog.multiple ? ['--multiple', '--separator=\n'] : []),
     ],
-    parent,
+    place,
   );
   return chosen ? output.split('\n') : null;
 }
 
-export async function saveWithZenity(dialog: SaveDialog, parent?: number): Promise<string | null> {
-  const { chosen, output } = await ask([...fileArguments(dialog), '--save', '--confirm-overwrite'], parent);
+export async function saveWithZenity(dialog: SaveDialog, place: DialogPlace): Promise<string | null> {
+  const { chosen, output } = await ask([...fileArguments(dialog), '--save', '--confirm-overwrite'], place);
   return chosen ? output : null;
 }
 
@@ -45,7 +56,7 @@ function fileArguments({ title = PRODUCT_NAME, startAt, filters = [] }: OpenDial
 }
 
 /** Answers the index of the chosen button. */
-export async function messageWithZenity(box: MessageBox, parent?: number): Promise<number> {
+export async function messageWithZenity(box: MessageBox, place: DialogPlace): Promise<number> {
   const { buttons = ['OK'], defaultButton = 0, kind = 'info' } = box;
   const cancelButton = box.cancelButton ?? (buttons.length > 1 ? buttons.length - 1 : 0);
   const common = [
@@ -56,7 +67,7 @@ export async function messageWithZenity(box: MessageBox, parent?: number): Promi
     `--ok-label=${buttons[defaultButton] ?? 'OK'}`,
   ];
   if (buttons.length < 2) {
-    await ask([kind === 'question' ? '--info' : `--${kind}`, ...common], parent);
+    await ask([kind === 'question' ? '--info' : `--${kind}`, ...common], place);
     return 0;
   }
   const others = buttons.filter((_, index) => index !== defaultButton && index !== cancelButton);
@@ -67,7 +78,7 @@ export async function messageWithZenity(box: MessageBox, parent?: number): Promi
       `--cancel-label=${buttons[cancelButton]}`,
       ...others.map((label) => `--extra-button=${label}`),
     ],
-    parent,
+    place,
   );
   if (chosen) return defaultButton;
   return output ? buttons.indexOf(output) : cancelButton;

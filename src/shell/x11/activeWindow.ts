@@ -1,6 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
-import { eventMask, type XServer } from './server.ts';
+import type { AtomName } from './atoms.ts';
+import { EVERY_WORKSPACE, eventMask, type XServer } from './server.ts';
+
+const NONE = 0;
+const FROM_PAGER = 2;
+const INPUT_ONLY = 2;
 
 /** The window in which the user works, ours or another program's. */
 export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
@@ -10,6 +15,8 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
   #active = 0;
   #lastForeign = 0;
   #fullScreen = 0;
+  /** Has the focus while no other program is there to take it. */
+  #nobody = NONE;
 
   constructor(server: XServer, browserPid: number) {
     super();
@@ -30,12 +37,43 @@ export class ActiveWindow extends EventEmitter<{ 'full-screen': [] }> {
     return this.#fullScreen;
   }
 
-  /** Gives the focus to the program that had it last before ours. */
-  giveFocusBack(): void {
-    const fromPager = 2;
-    const toWhereverThePointerIs = 1;
-    if (this.#lastForeign) this.#server.tell(this.#lastForeign, '_NET_ACTIVE_WINDOW', [fromPager, 0, 0]);
-    else this.#server.x.SetInputFocus(toWhereverThePointerIs, toWhereverThePointerIs);
+  /** Gives the focus to the program that had it last before ours, or else to the topmost one. */
+  async giveFocusBack(): Promise<void> {
+    const windows = await this.#server.numbers(this.#server.root, '_NET_CLIENT_LIST_STACKING');
+    for (const window of [...windows, this.#lastForeign].reverse()) {
+      if (!(await this.#takesFocus(window))) continue;
+      return this.#server.tell(window, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0]);
+    }
+    this.#focusNobody();
+  }
+
+  async #takesFocus(window: number): Promise<boolean> {
+    const { atoms } = this.#server;
+    const read = (property: AtomName) => this.#server.numbers(window, property);
+    const [exists, states, types, [own = EVERY_WORKSPACE], [present], isOurs] = await Promise.all([
+      this.#server.exists(window),
+      read('_NET_WM_STATE'),
+      read('_NET_WM_WINDOW_TYPE'),
+      read('_NET_WM_DESKTOP'),
+      this.#server.numbers(this.#server.root, '_NET_CURRENT_DESKTOP'),
+      this.#isOurs(window),
+    ]);
+    const isFurniture = [atoms._NET_WM_WINDOW_TYPE_DESKTOP, atoms._NET_WM_WINDOW_TYPE_DOCK].some((type) =>
+      types.includes(type),
+    );
+    const isHere = present === undefined || own === EVERY_WORKSPACE || own === present;
+    return exists && !isOurs && !isFurniture && isHere && !states.includes(atoms._NET_WM_STATE_HIDDEN);
+  }
+
+  /** Left where it is, the focus would let the next keys, and the next dictation, fall into our own window. */
+  #focusNobody(): void {
+    const { x, root } = this.#server;
+    if (this.#nobody === NONE) {
+      this.#nobody = x.AllocID();
+      x.CreateWindow(this.#nobody, root, -1, -1, 1, 1, 0, 0, INPUT_ONLY, 0, { overrideRedirect: true });
+      x.MapWindow(this.#nobody);
+    }
+    x.SetInputFocus(this.#nobody, NONE);
   }
 
   async #look(): Promise<void> {

@@ -3,7 +3,7 @@ import type { XineramaExtension } from 'x11';
 import { intersection, toPage, toScreen } from '../geometry.ts';
 import type { Display, Displays, Point, Rect, Size } from '../index.ts';
 import { eventMask, reply, type XServer } from './server.ts';
-import { workAreas } from './workAreas.ts';
+import { unseenPanels, workAreas } from './workAreas.ts';
 
 /** Panels and monitors announce themselves in bursts. */
 const REST_MS = 100;
@@ -99,14 +99,16 @@ export class X11Displays extends EventEmitter<{ changed: [] }> implements Displa
 
   async #read(): Promise<Display[]> {
     const { x, root } = this.#server;
-    const [screen, monitors, struts] = await Promise.all([
+    const [screen, monitors, struts, room] = await Promise.all([
       reply<Size>((done) => x.GetGeometry(root, done)),
       reply<Rect[]>((done) => this.#xinerama.QueryScreens(done)),
       this.#struts(),
+      this.#server.numbers(root, '_NET_WORKAREA'),
     ]);
     const wholeScreen = { x: 0, y: 0, width: screen.width, height: screen.height };
     const bounds = monitors.length > 0 ? monitors : [wholeScreen];
-    return workAreas(bounds, screen, struts).map((workArea, index) => {
+    const allStruts = [...struts, ...unseenPanels(room, screen, struts)];
+    return workAreas(bounds, screen, allStruts).map((workArea, index) => {
       const monitor = bounds[index] as Rect;
       return {
         id: `${monitor.x},${monitor.y}`,

@@ -13,6 +13,8 @@ import { ATOM_NAMES, type AtomName } from './atoms.ts';
 const SHAPES = { outline: 0, input: 2 } as const;
 
 export const eventMask = x11.eventMask;
+/** In place of a workspace's number. */
+export const EVERY_WORKSPACE = 0xffffffff;
 
 /** Turns one request with a callback into a promise. */
 export function reply<Value>(ask: (done: Done<Value>) => void): Promise<Value> {
@@ -88,6 +90,14 @@ export class XServer {
     return client?.value[0];
   }
 
+  /** Window managers go on naming one that has gone for a moment. */
+  exists(window: number): Promise<boolean> {
+    return reply((done) => this.x.GetWindowAttributes(window, done)).then(
+      () => true,
+      () => false,
+    );
+  }
+
   /** For names beyond the fixed ones; the client keeps what it has asked once. */
   atom(name: string): Promise<number> {
     return reply((done) => this.x.InternAtom(false, name, done));
@@ -115,6 +125,11 @@ export class XServer {
 
   setNumbers(window: number, property: AtomName, type: AtomName, values: number[]): void {
     this.x.ChangeProperty(0, window, this.atoms[property], this.atoms[type], 32, values);
+  }
+
+  /** Numbers of 32 bits, as they lie in the memory. */
+  setBytes(window: number, property: AtomName, type: AtomName, bytes: Buffer): void {
+    this.x.ChangeProperty(0, window, this.atoms[property], this.atoms[type], 32, bytes);
   }
 
   setText(window: number, property: AtomName, type: AtomName, text: string): void {

@@ -23,6 +23,9 @@ export class WindowHints {
   /** As the browser wrote them. They are read once, so that a change never comes later than what follows it. */
   readonly #protocols: number[];
   readonly #wmHints: number[];
+  #icon: Buffer | null = null;
+  /** Changes of the icon that are our own, and not heard of yet. */
+  #ownIcons = 0;
 
   private constructor(server: XServer, window: number, protocols: number[], wmHints: number[]) {
     this.#server = server;
@@ -59,9 +62,21 @@ export class WindowHints {
     this.#server.setText(this.#window, 'WM_NAME', 'UTF8_STRING', title);
   }
 
-  /** Desktops find the application's icon and group its windows by this name. */
-  setApplication(name: string): void {
-    this.#server.setText(this.#window, 'WM_CLASS', 'STRING', `${name.toLowerCase()}\0${name}\0`);
+  /** Desktops find the application's icon and group its windows by the second of these names. */
+  setClass(instance: string, application: string): void {
+    this.#server.setText(this.#window, 'WM_CLASS', 'STRING', `${instance}\0${application}\0`);
+  }
+
+  setIcon(icon: Buffer): void {
+    this.#icon = icon;
+    this.#ownIcons += 1;
+    this.#server.setBytes(this.#window, '_NET_WM_ICON', 'CARDINAL', icon);
+  }
+
+  /** After each change of it: the browser puts its own in its place. */
+  keepIcon(): void {
+    if (this.#ownIcons > 0) this.#ownIcons -= 1;
+    else if (this.#icon) this.setIcon(this.#icon);
   }
 
   /** The user's own choice of place and size, as far as the window manager can tell, so it keeps them. */

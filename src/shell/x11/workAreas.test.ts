@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { workAreas } from './workAreas.ts';
+import { unseenPanels, workAreas } from './workAreas.ts';
 
 const left = { x: 0, y: 0, width: 1600, height: 900 };
 const right = { x: 1600, y: 0, width: 1280, height: 1024 };
@@ -18,4 +18,13 @@ it('takes each panel from its own display only', () => {
 
 it('leaves a display without panels whole', () => {
   expect(workAreas([left], left, [])).toEqual([left]);
+});
+
+it('keeps off a panel that only the desktop’s own work area tells of', () => {
+  const bottom = [0, 0, 0, 40, 0, 0, 0, 0, 0, 0, 0, 1599];
+  const areaLess = (height: number) =>
+    workAreas([left], left, [bottom, ...unseenPanels([0, 0, 1600, 900 - height], left, [bottom])]);
+  expect(areaLess(60)).toEqual([{ ...left, height: 840 }]);
+  expect(areaLess(40)).toEqual([{ ...left, height: 860 }]);
+  expect(unseenPanels([], left, [])).toEqual([]);
 });

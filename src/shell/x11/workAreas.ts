@@ -17,6 +17,26 @@ export function workAreas(displays: readonly Rect[], screen: Size, struts: reado
   );
 }
 
+/**
+ * The panels of some desktops are no X11 windows, so only the desktop's own work area (`_NET_WORKAREA`) tells of them. It
+ * does not say on which display they are, and so they count for all that reach the same edge of the screen.
+ */
+export function unseenPanels(workArea: readonly number[], screen: Size, struts: readonly Strut[]): Strut[] {
+  const [x = 0, y = 0, width = 0, height = 0] = workArea;
+  // Some window managers name none, or one that makes no sense
+  if (width * 2 < screen.width || height * 2 < screen.height) return [];
+  const kept = [x, screen.width - x - width, y, screen.height - y - height];
+  const edges = kept.map((room, edge) =>
+    room > Math.max(0, ...struts.map((strut) => strut[edge] ?? 0)) ? room : 0,
+  );
+  const [wholeHeight, wholeWidth] = [
+    [0, screen.height],
+    [0, screen.width],
+  ] as const;
+  const isThere = edges.some((room) => room > 0);
+  return isThere ? [[...edges, ...wholeHeight, ...wholeHeight, ...wholeWidth, ...wholeWidth]] : [];
+}
+
 interface PanelEdge {
   /** A line through the screen: where the panel ends. */
   edge: { x: number } | { y: number };

@@ -89,6 +89,18 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   expect(panel.window).toBeNull();
 });
 
+it.each([
+  ['is minimised', {}, { visible: true, minimized: true }],
+  ['hides on a desktop without minimised windows', { SWAYSOCK: '/s' }, { visible: false, minimized: false }],
+])('closed where no tray leads back to it, it %s', async (_how, session, state) => {
+  const environment = { XDG_SESSION_TYPE: 'wayland', ...session };
+  const desktop = { platform: 'linux', session: getLinuxSessionInfo(environment) } as const;
+  const { panel, window } = await start({ desktop, isInTray: () => false });
+  await panel.createControlPanelWindow();
+  window.close();
+  expect(window).toMatchObject({ destroyed: false, ...state });
+});
+
 it('stands beside a meeting and goes back to the size from before, which stays the saved one', async () => {
   const { panel, window } = await start();
   const own = window.getBounds();

@@ -40,6 +40,8 @@ export interface ControlPanelWindowNeeds {
   logger: Logger;
   /** Only where the desktop has one. */
   setDockIcon?(visible: boolean): void;
+  /** Whether the user finds the application's icon in a tray. */
+  isInTray?(): boolean;
 }
 
 const SAVE_AFTER_MS = 500;
@@ -140,7 +142,6 @@ export class ControlPanelWindow {
       window.on(change, () => this.#needs.push.to(window, 'onControlPanelVisibilityChanged', isShown));
     }
     this.#callOffLateShow = showAtLast(window, () => void this.#showControlPanel(window));
-    window.on('loaded', () => this.refreshTitle());
     menus.setupControlPanelMenu(window);
     offerEditMenu(window, translate);
     window.on('load-failed', (code, text, url) => {
@@ -164,7 +165,7 @@ export class ControlPanelWindow {
       this.#saveBounds();
       if (this.#quitting) return;
       refuse();
-      this.hideControlPanelToTray();
+      this.#leave(window);
     });
     window.once('closed', () => {
       clearTimeout(this.#saveSoon);
@@ -172,6 +173,13 @@ export class ControlPanelWindow {
       this.#frames = null;
       this.#setControlPanelVisible(false);
     });
+  }
+
+  /** Where no tray leads back to it, its place among the open windows does. Tiling desktops have no such place. */
+  #leave(window: ShellWindow): void {
+    const { isInTray, desktop } = this.#needs;
+    if (desktop.session.isWlroots || (isInTray?.() ?? true)) this.hideControlPanelToTray();
+    else window.minimize();
   }
 
   async #showControlPanel(window: ShellWindow): Promise<void> {
@@ -243,10 +251,6 @@ export class ControlPanelWindow {
     if (!this.#window) return { success: false, message: 'Window not available' };
     void dragWithinDisplays(this.#window, this.#needs.shell.displays);
     return { success: true };
-  }
-
-  refreshTitle(): void {
-    this.#window?.setTitle(this.#needs.translate('window.controlPanelTitle'));
   }
 
   /** A page that ends takes its views with it unasked, and what was typed in the last second. */

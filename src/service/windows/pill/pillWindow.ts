@@ -94,7 +94,6 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     const { loadFailureDialog } = this.#needs;
     showWhenPainted(window, () => this.showAtRest());
     window.on('loaded', () => {
-      this.refreshTitle();
       this.enforceMainWindowOnTop();
       this.placement.notifyMainWindowHorizontalDirection();
     });
@@ -238,10 +237,6 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
   #updateMainContentProtection(): void {
     const { assistantPanelOpen } = this.#needs.input.now;
     this.#window?.setContentProtection(this.#hidesScreenContext || assistantPanelOpen);
-  }
-
-  refreshTitle(): void {
-    this.#window?.setTitle(this.#needs.translate('window.voiceRecorderTitle'));
   }
 
   /** A window can go at any moment, and then nothing is left to be done with it. */

@@ -32,10 +32,10 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   maximized = false;
   fullScreen = false;
   onAllWorkspaces: boolean;
+  isElsewhere = false;
   chrome: WindowChrome;
   loading = true;
   crashed = false;
-  title = '';
   level: WindowLevel;
   inputRegion: Rect[] | null = null;
   contentProtected = false;
@@ -129,9 +129,6 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
     this.emit('move');
     this.emit('resize');
   }
-  setTitle(title: string): void {
-    this.title = title;
-  }
   setLevel(level: WindowLevel): void {
     this.level = level;
   }
@@ -152,6 +149,7 @@ export class FakeWindow extends EventEmitter<ShellWindowEvents> implements Shell
   setAllWorkspaces(on: boolean): void {
     this.onAllWorkspaces = on;
   }
+  isOnOtherWorkspace = async () => this.isElsewhere;
   /** Ends with `dropAt`. */
   startDrag(place: (wanted: Rect) => Point = (wanted) => wanted): Promise<void> {
     return new Promise((dropped) => {

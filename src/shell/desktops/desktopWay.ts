@@ -1,0 +1,18 @@
+import type { WindowKind } from '../index.ts';
+
+/** How a window floats: above all others, on every workspace, without a frame and without ever taking the focus. */
+export interface FloatingWay {
+  /** As what it introduces itself. */
+  kind: WindowKind;
+  /** Whether the window manager sees to all that. If not, it cares for the window only while that takes the keyboard. */
+  isManaged: boolean;
+  /** How long it leaves the screen when it changes its size, or was called opaque. Zero: it stays. */
+  renewalMs: number;
+}
+
+/** What one desktop needs otherwise than the next. */
+export interface DesktopWay {
+  floating: FloatingWay;
+  /** Whether the browser may talk to the desktop. If not, the shell tells it what it has to know. */
+  browserHearsDesktop: boolean;
+}
