@@ -121,6 +121,9 @@ describe('the 16 kHz copy of a recording', () => {
     vi.advanceTimersByTime(1000);
     worklet.hear(second);
     expect((await tap.stop())?.length).toBe(44 + 64_000);
+    // Were the context closed before its processor has ended, the page would keep both for ever
+    expect(audio.contexts[0]?.state).toBe('running');
+    await vi.advanceTimersByTimeAsync(300);
     expect(audio.contexts[0]?.state).toBe('closed');
   });
 
