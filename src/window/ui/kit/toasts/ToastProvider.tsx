@@ -30,6 +30,7 @@ export function useToast() {
     dismissByPresentation: store.dismissByPresentation,
     /** Those that play their exit still count: the window must hold them. */
     toastCount: toasts.length,
+    newestToast: toasts.at(-1),
     dictationErrorActionCount: getDictationErrorActionCount(toasts),
   };
 }

@@ -7,14 +7,14 @@ const UNDO_MS = 8000;
 
 /**
  * Says what was done and offers to take it back. Each such toast takes the place of its caller's last one.
- * Answers how to withdraw the offer.
+ * Answers how to withdraw the offer. `accept` is called once it can be taken back no longer.
  */
-export function useUndoToast(): (title: string, undo: () => unknown) => () => void {
+export function useUndoToast(): (title: string, undo: () => unknown, accept?: () => void) => () => void {
   const { t } = useTranslation();
   const { toast, dismiss } = useToast();
   const shown = useRef<string>(undefined);
   return useCallback(
-    (title, undo) => {
+    (title, undo, accept) => {
       if (shown.current) dismiss(shown.current);
       let isUndone = false;
       const takeBack = () => {
@@ -24,7 +24,8 @@ export function useUndoToast(): (title: string, undo: () => unknown) => () => vo
         isUndone = true;
       };
       const action = <ToastActionButton onClick={takeBack}>{t('notes.spaces.undo')}</ToastActionButton>;
-      const id = toast({ title, duration: UNDO_MS, action });
+      const onGone = () => isUndone || accept?.();
+      const id = toast({ title, duration: UNDO_MS, action, onGone });
       shown.current = id;
       return () => dismiss(id);
     },
