@@ -67,6 +67,15 @@ it('puts what the user says into the program that he is in, twice in a row, and 
   ).toEqual([GREETING, SENTENCE].map((text) => ({ word_count: text.split(' ').length })));
 });
 
+it('loses no sentence that is spoken before the text of the last one is there', async () => {
+  const closeField = await openTextField(desktop);
+  const from = application.log.length;
+  for (const text of [GREETING, SENTENCE, GREETING]) await say(text);
+  const pasted = () => application.log.slice(from).split('Paste successful').length - 1;
+  await expect.poll(pasted).toBe(3);
+  expect(await closeField()).toBe(`${GREETING} ${SENTENCE} ${GREETING}`);
+});
+
 it('learns a word that the user corrects', async () => {
   const closeField = await openTextField(desktop);
   const from = application.log.length;
@@ -105,7 +114,6 @@ it('keeps the recording that a dying speech server leaves behind, says so, and h
   await desktop.run('pkill', ['-KILL', '-P', String(application.process.pid), '-f', 'whisper-server']);
   await expect.poll(pillWidth).toBeGreaterThan(CARD_WIDTH);
   await expect.poll(latest).toEqual({ text: '', status: 'failed', has_audio: 1 });
-  await application.untilIdle(); // until then a press counts for the old dictation
   await dictate(GREETING);
   expect(await closeField()).toBe(GREETING);
 });

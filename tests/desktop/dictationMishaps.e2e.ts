@@ -77,7 +77,7 @@ it.each(Object.keys(endings))('has a running recording in the history after %s',
   await expect.poll(unfinished).toEqual([]);
 });
 
-it('keeps nothing of a recording that Escape cancels while a chord is held', async () => {
+it('keeps a recording that Escape cancels while a chord is held out of the next one, and in the history', async () => {
   await launch({
     env: { DICTATION_KEY: 'Control+Shift+Space', ACTIVATION_MODE: 'push', LOG_LEVEL: 'debug' },
     settings: { dictationKey: 'Control+Shift+Space', activationMode: 'push' },
@@ -89,7 +89,6 @@ it('keeps nothing of a recording that Escape cancels while a chord is held', asy
   await desktop.speak(sound('radio'));
   await expect.poll(unfinished).not.toEqual([]);
   await orvane.cancel();
-  await expect.poll(unfinished).toEqual([]);
   await chord('keyup');
 
   await delay(400); // a press right after a stop is taken for a bounce
@@ -99,6 +98,13 @@ it('keeps nothing of a recording that Escape cancels while a chord is held', asy
   await chord('keyup');
   await orvane.waitFor('Paste successful', from);
   expect(await closeField()).toBe(GREETING);
+  await expect.poll(unfinished).toEqual([]);
+  expect(orvane.rows('SELECT status, has_audio FROM transcriptions ORDER BY timestamp DESC LIMIT 2')).toEqual(
+    [
+      { status: 'completed', has_audio: 1 },
+      { status: 'discarded', has_audio: 1 },
+    ],
+  );
 });
 
 it('replaces a killed key listener, and goes over to tapping, with a notice, when it keeps dying', async () => {

@@ -66,6 +66,6 @@ async function choose(label: string): Promise<void> {
   changed(settings);
 }
 
-const start = () => manager.startRecording();
+const start = () => manager.startRecording(manager.createDictation());
 const cancel = () => manager.cancelRecording();
 Object.assign(globalThis, { engine: { choose, start, cancel } });

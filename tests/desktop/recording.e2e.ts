@@ -85,3 +85,26 @@ it.each([
     expect(late - early).toBeLessThan(0.02);
   }
 });
+
+it('forgets the sound graph of every dictation and every meeting', async () => {
+  await page.evaluate('record(0, 100)');
+  await page.evaluate('listen()');
+  const browserSide = await page.context().newCDPSession(page);
+  const objectGroup = 'nodes';
+  const left = async () => {
+    await browserSide.send('HeapProfiler.collectGarbage');
+    const expression = 'AudioWorkletNode.prototype';
+    const { result: prototype } = await browserSide.send('Runtime.evaluate', { expression, objectGroup });
+    const { objects } = await browserSide.send('Runtime.queryObjects', {
+      prototypeObjectId: String(prototype.objectId),
+      objectGroup,
+    });
+    const { result } = await browserSide.send('Runtime.callFunctionOn', {
+      objectId: objects.objectId,
+      functionDeclaration: 'function () { return this.length; }',
+    });
+    await browserSide.send('Runtime.releaseObjectGroup', { objectGroup });
+    return result.value;
+  };
+  await expect.poll(left).toBe(0);
+});

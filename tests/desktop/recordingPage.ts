@@ -1,6 +1,7 @@
 // Loaded into a page by the test beside it: records with the real engine and gives the sound back.
 
 import { silentLogger } from '../../src/shared/logger.ts';
+import { openPcmPipeline } from '../../src/window/meetings/capture/pcmPipeline.ts';
 import { convertToWav } from '../../src/window/recording/audio/audioContainer.ts';
 import { type AudioPlatform, browserAudio } from '../../src/window/recording/audio/audioPlatform.ts';
 import { AudioManager } from '../../src/window/recording/engine/audioManager.ts';
@@ -54,8 +55,10 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     settings: { get: () => settings, subscribe: () => () => undefined },
     bridge: {
       micWarmHoldChanged: () => undefined,
+      isScreenReaderOn: async () => false,
       getSystemDefaultMicrophone: async () => ({ name: '' }),
-      stopDictationPreview: async () => ({ success: true }),
+      keepRecording: async () => undefined,
+      releaseRecording: () => undefined,
     } as unknown as RecordingBridge,
     logger: silentLogger,
     textRules: {} as never,
@@ -66,7 +69,6 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     createHistory: () => ({}) as never,
     createTranscription: () => ({
       warmUp: () => undefined,
-      abort: () => undefined,
       processAudio: async (recording) => hand(recording),
     }),
     platform,
@@ -78,7 +80,7 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     openedAt = performance.now();
     await wait(preparedMs);
   }
-  await engine.startRecording();
+  await engine.startRecording(engine.createDictation());
   openedAt ??= performance.now();
   await wait(lastingMs);
   const openSeconds = (performance.now() - openedAt) / 1000;
@@ -93,4 +95,11 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
   };
 }
 
-Object.assign(globalThis, { record });
+/** As a meeting does with its microphone. */
+async function listen(): Promise<void> {
+  const pipeline = await openPcmPipeline(await mediaDevices.getUserMedia({ audio: true }), () => undefined);
+  await wait(OPENING_MS);
+  await pipeline.close();
+}
+
+Object.assign(globalThis, { record, listen });

@@ -20,9 +20,6 @@ export const normalizeDictationLifecycle = (state: unknown): DictationLifecycle 
 
 export const isDictationRecording = (state: unknown): boolean => state === 'recording';
 
-/** A press while a transcript is made would start something that nobody sees. */
-export const shouldIgnoreDictationHotkey = (state: unknown): boolean => state === 'processing';
-
 export const normalizeDictationInputKind = (kind: unknown): DictationInputKind =>
   DICTATION_INPUT_KIND.find((known) => known === kind) ?? 'dictation';
 
@@ -45,22 +42,8 @@ export function resolveAgentDictationPillState(
   return { lifecycle: interactive ? lifecycle : 'idle', interactive };
 }
 
-export interface PanelGateFacts {
-  assistantPanelOpen: boolean;
-  /** The assistant thinks toward a panel that is not open yet. */
-  assistantPanelBusy?: boolean;
-  inputKind?: DictationInputKind;
-  /** The agent pill can show a recording while the panel holds the pill's window. */
-  companionAvailable?: boolean;
-}
-
-/** A recording that no surface could show is refused. */
-export function shouldBlockDictationWhilePanelOpen({
-  assistantPanelOpen,
-  assistantPanelBusy = false,
-  inputKind = 'dictation',
-  companionAvailable = true,
-}: PanelGateFacts): boolean {
-  if (inputKind === 'dictation') return assistantPanelOpen ? !companionAvailable : assistantPanelBusy;
-  return assistantPanelBusy || (assistantPanelOpen && inputKind !== 'assistant');
-}
+/** The assistant's open panel shows commands, and the agent pill plain dictations. Nothing would show a translation. */
+export const shouldBlockDictationWhilePanelOpen = (
+  assistantPanelOpen: boolean,
+  inputKind: DictationInputKind,
+): boolean => assistantPanelOpen && inputKind === 'translation';

@@ -7,23 +7,13 @@ import {
 import { isOnboardingInputAllowed, type OnboardingDemoKind } from './onboardingInputPolicy.ts';
 
 it.each([
-  { open: false, busy: false, agentPill: false, passing: ['dictation', 'assistant', 'translation'] },
-  { open: false, busy: true, agentPill: true, passing: [] },
-  { open: true, busy: false, agentPill: true, passing: ['dictation', 'assistant'] },
-  { open: true, busy: false, agentPill: false, passing: ['assistant'] },
-  { open: true, busy: true, agentPill: true, passing: ['dictation'] },
-  { open: true, busy: true, agentPill: false, passing: [] },
-])(
-  'lets $passing past a panel: open $open, busy $busy, with an agent pill $agentPill',
-  ({ open, busy, agentPill, passing }) => {
-    const facts = { assistantPanelOpen: open, assistantPanelBusy: busy, companionAvailable: agentPill };
-    expect(
-      DICTATION_INPUT_KIND.filter(
-        (inputKind) => !shouldBlockDictationWhilePanelOpen({ ...facts, inputKind }),
-      ),
-    ).toEqual(passing);
-  },
-);
+  { isOpen: false, passing: ['dictation', 'assistant', 'translation'] },
+  { isOpen: true, passing: ['dictation', 'assistant'] },
+])("lets $passing past the assistant's panel that is open: $isOpen", ({ isOpen, passing }) => {
+  expect(
+    DICTATION_INPUT_KIND.filter((inputKind) => !shouldBlockDictationWhilePanelOpen(isOpen, inputKind)),
+  ).toEqual(passing);
+});
 
 it.each<[boolean, OnboardingDemoKind | null, string[]]>([
   [false, null, ['dictation', 'assistant', 'translation', 'meeting']],

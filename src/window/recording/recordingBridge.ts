@@ -6,6 +6,7 @@ export type RecordingBridge = Pick<
   | 'captureScreenContext'
   | 'captureSelectedText'
   | 'micWarmHoldChanged'
+  | 'isScreenReaderOn'
   | 'getSystemDefaultMicrophone'
   | 'startDictationPreview'
   | 'sendDictationPreviewAudio'

@@ -8,35 +8,15 @@ import type { SegmentRecorder } from './audio/segmentRecorder.ts';
 import type { LivePreview } from './batch/livePreview.ts';
 import type { LocalSpeechGateState } from './rules/speechGate.ts';
 
-/** The state snapshot that decides whether a new dictation may start. */
+/** What the engine does. It may record one dictation while it still works on those before it. */
 export interface AudioManagerState {
   isRecording: boolean;
+  /** The user waits for a text. */
   isProcessing: boolean;
-  isStreaming: boolean;
-  isStreamingStartInProgress: boolean;
-  isFinalizingStreaming: boolean;
   micCaptureStatus: MicCaptureStatus;
 }
 
 export type MicCaptureStatus = 'inactive' | 'active' | 'reconnecting' | 'unavailable';
-
-/** An absent `isStreaming` reads as false, an absent `micCaptureStatus` as "no change". */
-export interface AudioManagerStateChange {
-  isRecording: boolean;
-  isProcessing: boolean;
-  isStreaming?: boolean;
-  micCaptureStatus?: MicCaptureStatus;
-}
-
-/** What the engine tells its dictation session. An absent callback is simply not called. */
-export interface AudioManagerCallbacks {
-  onStateChange?(change: AudioManagerStateChange): void;
-  onError?(error: RecordingError): void;
-  onNoAudio?(): void;
-  onTranscriptionComplete?(result: DictationTranscriptionResult): void;
-  onPartialTranscript?(text: string): void;
-  onTranslationFallback?(notice: TranslationFallbackNotice): void;
-}
 
 /** A failure, or with the variant "default" a notice, that the user sees. */
 export interface RecordingError {
@@ -51,15 +31,6 @@ export interface RecordingError {
   transcript?: string;
   variant?: 'default' | 'destructive';
 }
-
-/** Owns the processing of one batch recording; compared by identity. */
-export interface ProcessingPipeline {
-  readonly cancellationGeneration: number;
-}
-
-/** Answers true once the processing it belongs to was cancelled or superseded. */
-export type WasCancelled = () => boolean;
-export const neverCancelled: WasCancelled = () => false;
 
 /** A dictation's outcome; an empty `text` means that no speech was recognised. */
 export interface DictationTranscriptionResult extends ResultDirectives {

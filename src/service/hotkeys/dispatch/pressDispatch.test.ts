@@ -45,13 +45,14 @@ function aDispatch({ platform = 'linux', mode = 'tap', agentPillAvailable = fals
 }
 
 const PREPARE = ['onPrepareDictation', { inputKind: 'dictation' }];
+const TAPPED = ['capture target', 'show at the cursor', ['onToggleDictation']];
 const START = ['capture target', 'show at the cursor', ['onStartDictation']];
 
 describe('a tap', () => {
   test('starts a dictation where the text is to go', () => {
     const { dispatch, take } = aDispatch({});
     dispatch.createHotkeyCallback()('F8');
-    expect(take()).toEqual(['capture target', 'show at the cursor', PREPARE, ['onToggleDictation']]);
+    expect(take()).toEqual([PREPARE, 'capture target', 'show at the cursor', ['onToggleDictation']]);
   });
 
   test('stops a recording, and looks again where the text is to go', () => {
@@ -75,14 +76,22 @@ describe('a tap', () => {
   });
 
   test.each<[string, Surroundings, unknown[]]>([
-    ['a transcript is worked on', { lifecycle: 'processing' }, []],
     ['a hotkey is chosen', { capturingHotkey: true }, []],
     ['the first run holds the screen', { onboardingActive: true }, []],
-    ['nothing could show the recording', { assistantPanelOpen: true }, ['show agent pill']],
   ])('does nothing while %s', (_, surroundings, seen) => {
     const { dispatch, take } = aDispatch(surroundings);
     dispatch.createHotkeyCallback()('F8');
     expect(take()).toEqual(seen);
+  });
+
+  test.each<[string, Surroundings, unknown[]]>([
+    ['a transcript is worked on', { lifecycle: 'processing' }, []],
+    ['a command is thought about', { assistantPanelBusy: true }, []],
+    ['the agent pill still loads', { assistantPanelOpen: true }, ['show agent pill']],
+  ])('starts a dictation while %s, for the user speaks already', (_, surroundings, before) => {
+    const { dispatch, take } = aDispatch(surroundings);
+    dispatch.createHotkeyCallback()('F8');
+    expect(take()).toEqual([...before, PREPARE, ...TAPPED]);
   });
 
   test('of the assistant passes only in its own demo', async () => {
@@ -108,7 +117,7 @@ describe('a held key', () => {
     press('F8', 'down');
     vi.advanceTimersByTime(duration);
     press('F8', 'up');
-    expect(take()).toEqual(['show at the cursor', PREPARE, ...rest]);
+    expect(take()).toEqual([PREPARE, 'show at the cursor', ...rest]);
   });
 
   test('is let go even while the pill is busy', () => {
@@ -121,7 +130,7 @@ describe('a held key', () => {
     expect(take().at(-1)).toEqual(['onStopDictation']);
     input.change({ lifecycle: 'idle' });
     press(undefined, 'down');
-    expect(take()).toEqual(['show at the cursor', PREPARE]);
+    expect(take()).toEqual([PREPARE, 'show at the cursor']);
   });
 
   test('is the only one that ends its dictation', () => {
@@ -130,7 +139,7 @@ describe('a held key', () => {
     vi.advanceTimersByTime(200);
     dispatch.startPushToTalk('F9');
     dispatch.releasePushToTalk('F9');
-    expect(take()).toEqual(['show at the cursor', PREPARE, ...START]);
+    expect(take()).toEqual([PREPARE, 'show at the cursor', ...START]);
     dispatch.releasePushToTalk('F8');
     expect(take()).toEqual([['onStopDictation']]);
   });
@@ -152,7 +161,7 @@ describe('a held key', () => {
     vi.advanceTimersByTime(200);
     press('Control+Shift+Space');
     dispatch.handleMacPushModifierUp('command');
-    expect(take()).toEqual(['capture target', 'show at the cursor', PREPARE, ...START]);
+    expect(take()).toEqual([PREPARE, 'capture target', 'show at the cursor', ...START]);
     dispatch.handleMacPushModifierUp('shift');
     expect(take()).toEqual([['onStopDictation']]);
   });

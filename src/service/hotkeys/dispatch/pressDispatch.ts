@@ -7,7 +7,6 @@ import type { Platform } from '../../../shared/platform.ts';
 import {
   type DictationInputKind,
   shouldBlockDictationWhilePanelOpen,
-  shouldIgnoreDictationHotkey,
 } from '../../../shared/windows/dictationLifecycle.ts';
 import { isOnboardingInputAllowed } from '../../../shared/windows/onboardingInputPolicy.ts';
 import type { ShellWindow } from '../../../shell/index.ts';
@@ -109,11 +108,6 @@ export class PressDispatch {
     this.#toggle('translation');
   }
 
-  /** Lets the pill open the microphone a moment ahead. */
-  sendPrepareDictation(inputKind: DictationInputKind = 'dictation'): void {
-    if (this.#accepts(inputKind)) this.#tellPill('onPrepareDictation', { inputKind });
-  }
-
   sendStartDictation(): void {
     if (!this.#accepts('dictation')) return;
     this.#needs.pill.showDictationPanel({ reposition: true, targetPidPromise: this.#captureTarget() });
@@ -190,10 +184,10 @@ export class PressDispatch {
   #hold(endsOn: (released: string) => boolean): void {
     if (this.#pushToTalk.active || !this.#accepts('dictation')) return;
     const { platform, pill } = this.#needs;
+    this.#prepare('dictation');
     // Elsewhere the target is looked up when the hold turns into a dictation
     const targetPidPromise = platform === 'darwin' ? this.#captureTarget() : undefined;
     pill.showDictationPanel({ reposition: true, ...(targetPidPromise && { targetPidPromise }) });
-    this.sendPrepareDictation();
     this.#pushToTalk.press(endsOn);
   }
 
@@ -201,36 +195,28 @@ export class PressDispatch {
     const { input, pill } = this.#needs;
     if (!this.#accepts(inputKind) || !pill.window) return;
     const starts = !input.isDictating();
+    if (starts) this.#prepare(inputKind);
     // On a stop too: the pill may know better, and text must not go where an earlier dictation went
     const targetPidPromise = this.#captureTarget();
     if (!starts) pill.placement.cancelPendingPlacement();
     pill.showDictationPanel({ reposition: starts, targetPidPromise });
-    if (starts) this.sendPrepareDictation(inputKind);
     this.#tellPill(TOGGLES[inputKind]);
   }
 
-  #accepts(inputKind: DictationInputKind): boolean {
-    const { onboardingActive, onboardingDemoKind, capturingHotkey, lifecycle } = this.#needs.input.now;
-    if (!isOnboardingInputAllowed(onboardingActive, onboardingDemoKind, inputKind)) return false;
-    if (this.#shouldBlockDictationInput(inputKind) || capturingHotkey) return false;
-    if (!shouldIgnoreDictationHotkey(lifecycle)) return true;
-    const ignored = 'Ignoring dictation toggle while transcription is processing';
-    this.#needs.logger.debug(ignored, { inputKind }, 'hotkey');
-    return false;
+  /** The pill opens the microphone, which comes before all else: the user may be speaking already. */
+  #prepare(inputKind: DictationInputKind): void {
+    this.#tellPill('onPrepareDictation', { inputKind });
   }
 
-  #shouldBlockDictationInput(inputKind: DictationInputKind): boolean {
+  #accepts(inputKind: DictationInputKind): boolean {
     const { input, agentPill } = this.#needs;
-    const { assistantPanelOpen, assistantPanelBusy } = input.now;
-    const blocked = shouldBlockDictationWhilePanelOpen({
-      assistantPanelOpen,
-      assistantPanelBusy,
-      inputKind,
-      companionAvailable: agentPill.available,
-    });
-    // So that the next press can land
-    if (blocked && assistantPanelOpen && inputKind === 'dictation') agentPill.showAgentDictationPill();
-    return blocked;
+    const { onboardingActive, onboardingDemoKind, capturingHotkey, assistantPanelOpen } = input.now;
+    if (!isOnboardingInputAllowed(onboardingActive, onboardingDemoKind, inputKind)) return false;
+    if (shouldBlockDictationWhilePanelOpen(assistantPanelOpen, inputKind) || capturingHotkey) return false;
+    // It may still be loading, or have crashed. What is said meanwhile is recorded all the same
+    if (assistantPanelOpen && inputKind === 'dictation' && !agentPill.available)
+      agentPill.showAgentDictationPill();
+    return true;
   }
 
   #captureTarget(): Promise<number | null> {

@@ -1,42 +1,54 @@
-import type { PcmTap } from '../audio/pcmTap.ts';
-import type { SegmentRecorder } from '../audio/segmentRecorder.ts';
+import { SegmentRecorder } from '../audio/segmentRecorder.ts';
 import type { LocalSpeechGateState } from '../rules/speechGate.ts';
 import type { PreparedCapture } from '../types.ts';
 import type { InputMeter } from './inputMeter.ts';
-import type { LivePreview } from './livePreview.ts';
 import type { SafeCopy } from './safeCopy.ts';
 
 interface Segment {
   recorder: SegmentRecorder;
-  stream: MediaStream;
   /** Settles once the recorder has ended and its audio is among the recording's segments. */
   banked: Promise<void>;
 }
 
+export interface ActiveRecordingNeeds {
+  capture: PreparedCapture;
+  /** Epoch milliseconds at which its audio begins. */
+  startedAt: number;
+  meter: InputMeter;
+  safeCopy: SafeCopy;
+  createRecorder(stream: MediaStream): MediaRecorder;
+  releaseMicrophone(stream: MediaStream): void;
+  /** The recorder has ended by itself, as it does when its microphone dies. */
+  onRecorderLost(): void;
+}
+
 /** One batch recording with all that listens to it, so that nothing of it can reach the next one. */
 export class ActiveRecording {
-  /** Epoch milliseconds at which its audio begins. */
   readonly startedAt: number;
   readonly meter: InputMeter;
   readonly safeCopy: SafeCopy;
-  readonly pcmTap: PcmTap | null;
-  readonly livePreview: LivePreview | null;
   /** What its recorders have delivered so far, one piece for each microphone. */
   readonly segments: Blob[] = [];
-  /** Null while its microphone is dead and no replacement has come. */
-  current: Segment | null = null;
-  isSwappingMic = false;
-  ending: 'finish' | 'discard' | null = null;
+  readonly #needs: ActiveRecordingNeeds;
   readonly #meteredFromStart: boolean;
-  #wav: ReturnType<PcmTap['stop']> | undefined;
+  /** Null while its microphone is dead and no replacement has come. */
+  #current: Segment | null = null;
+  #isSwappingMic = false;
+  #hasEnded = false;
+  #wav: Promise<Uint8Array<ArrayBuffer> | null> | undefined;
 
-  constructor(capture: PreparedCapture, startedAt: number, meter: InputMeter, safeCopy: SafeCopy) {
+  constructor(needs: ActiveRecordingNeeds) {
+    const { capture, startedAt, meter, safeCopy, createRecorder } = needs;
+    this.#needs = needs;
     this.startedAt = startedAt;
     this.meter = meter;
     this.safeCopy = safeCopy;
-    this.pcmTap = capture.pcmTap;
-    this.livePreview = capture.livePreview;
     this.#meteredFromStart = !capture.recorder?.hasAudio;
+    this.#record(capture.recorder ?? new SegmentRecorder(createRecorder(capture.stream)), capture.stream);
+  }
+
+  get livePreview() {
+    return this.#needs.capture.livePreview;
   }
 
   /** Nothing when speech from before the meter could hide a silent rest. */
@@ -44,33 +56,46 @@ export class ActiveRecording {
     return this.#meteredFromStart ? this.meter.speechGate : null;
   }
 
-  /** `onEnded` runs when the recorder has ended, whoever ended it. */
-  record(recorder: SegmentRecorder, stream: MediaStream, onEnded: () => void): void {
+  /** Everything that listens moves to the new microphone and keeps what it has heard. */
+  async replaceMicrophone(replacement: MediaStream): Promise<void> {
+    const { capture, createRecorder } = this.#needs;
+    this.#isSwappingMic = true;
+    try {
+      this.#current?.recorder.stop();
+      await this.#current?.banked;
+      if (this.#hasEnded) throw new Error('The recording has ended');
+      for (const listener of [this.meter, capture.livePreview, capture.pcmTap]) listener?.attach(replacement);
+      this.#record(new SegmentRecorder(createRecorder(replacement)), replacement);
+    } finally {
+      this.#isSwappingMic = false;
+    }
+  }
+
+  /**
+   * Settles when the last of its audio is among the segments. The last samples of the 16 kHz copy take as long to
+   * arrive, so both are asked for at once.
+   */
+  async end(): Promise<void> {
+    this.#hasEnded = true;
+    this.#wav ??= this.#needs.capture.pcmTap?.stop();
+    this.#current?.recorder.stop();
+    this.meter.close();
+    await this.#current?.banked;
+  }
+
+  /** The 16 kHz copy, where that is whole. */
+  async wav(): Promise<Uint8Array<ArrayBuffer> | null> {
+    return (await this.#wav) ?? null;
+  }
+
+  #record(recorder: SegmentRecorder, stream: MediaStream): void {
     this.safeCopy.follow(recorder);
     const banked = recorder.finished.then((audio) => {
       if (audio.size > 0) this.segments.push(audio);
-      this.current = null;
-      onEnded();
+      this.#current = null;
+      this.#needs.releaseMicrophone(stream);
+      if (!this.#hasEnded && !this.#isSwappingMic) this.#needs.onRecorderLost();
     });
-    this.current = { recorder, stream, banked };
-  }
-
-  /** Everything that listens moves to the new microphone and keeps what it has heard. */
-  attach(replacement: MediaStream): void {
-    this.meter.attach(replacement);
-    this.livePreview?.attach(replacement);
-    this.pcmTap?.attach(replacement);
-  }
-
-  /** The 16 kHz copy. Its last samples take as long to arrive as the recorder's, so both are asked for at once. */
-  finishWav(): ReturnType<PcmTap['stop']> | undefined {
-    this.#wav ??= this.pcmTap?.stop();
-    return this.#wav;
-  }
-
-  closeListeners(): void {
-    this.meter.close();
-    this.livePreview?.close();
-    this.pcmTap?.close();
+    this.#current = { recorder, banked };
   }
 }

@@ -1,3 +1,4 @@
+import type { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import { PcmCapture } from '../audio/pcmCapture.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
@@ -11,21 +12,24 @@ interface LivePreviewNeeds {
   platform: Pick<AudioPlatform, 'createListeningContext' | 'createWorkletNode'>;
   workletUrl: string;
   bridge: PreviewBridge;
+  /** The service listens to one dictation at a time, and the last words of one may still be on their way. */
+  turns: SerialQueue;
   /** The engine's text becomes the transcript, so it has to hear every word. */
   commitsText: boolean;
 }
 
-/** Feeds a local engine while the user speaks. What it hears before the recording begins is kept back for it. */
+/** Feeds a local engine while the user speaks. What it hears before it is its turn is kept back for it. */
 export class LivePreview {
   readonly commitsText: boolean;
+  readonly #needs: LivePreviewNeeds;
   readonly #capture: PcmCapture;
-  readonly #bridge: PreviewBridge;
   #backlog: Uint8Array<ArrayBuffer>[] | null = [];
+  #isClosed = false;
 
-  constructor({ platform, workletUrl, bridge, commitsText }: LivePreviewNeeds) {
-    this.commitsText = commitsText;
-    this.#bridge = bridge;
-    this.#capture = new PcmCapture({ platform, workletUrl, onFrame: (frame) => this.#pass(frame) });
+  constructor(needs: LivePreviewNeeds) {
+    this.#needs = needs;
+    this.commitsText = needs.commitsText;
+    this.#capture = new PcmCapture({ ...needs, onFrame: (frame) => this.#pass(frame) });
   }
 
   attach(stream: MediaStream): void {
@@ -39,26 +43,35 @@ export class LivePreview {
 
   /** The service takes frames from the moment it has the request, so they follow at once. */
   begin(options: Parameters<PreviewBridge['startDictationPreview']>[0]): void {
-    this.#bridge.startDictationPreview(options).catch(() => undefined);
-    const backlog = this.#backlog ?? [];
-    this.#backlog = null;
-    for (const frame of backlog) this.#bridge.sendDictationPreviewAudio(frame);
+    const { bridge, turns } = this.#needs;
+    void turns.run(() => {
+      if (this.#isClosed) return;
+      bridge.startDictationPreview(options).catch(() => undefined);
+      const backlog = this.#backlog ?? [];
+      this.#backlog = null;
+      for (const frame of backlog) bridge.sendDictationPreviewAudio(frame);
+    });
   }
 
-  /** Answers whether the service has got every frame. */
-  async end(): Promise<boolean> {
-    const flushed = await this.#capture.flush();
-    this.close();
-    return flushed;
+  /** Answers the text that an online model has committed, or null when it may have missed something. */
+  end({ showCleanup }: { showCleanup: boolean }): Promise<string | null> {
+    const { bridge, turns } = this.#needs;
+    return turns.run(async () => {
+      const flushed = await this.#capture.flush();
+      this.close();
+      const answer = await bridge.stopDictationPreview({ showCleanup, flushed }).catch(() => null);
+      return answer?.streamed ? (answer.text ?? null) : null;
+    });
   }
 
   close(): void {
+    this.#isClosed = true;
     this.#capture.close();
   }
 
   #pass(frame: ArrayBuffer): void {
     const bytes = new Uint8Array(frame);
     if (this.#backlog) this.#backlog.push(bytes);
-    else this.#bridge.sendDictationPreviewAudio(bytes);
+    else this.#needs.bridge.sendDictationPreviewAudio(bytes);
   }
 }

@@ -1,3 +1,4 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { DictationPreviewOptions } from '../../../shared/bridge/dictation.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
@@ -21,6 +22,7 @@ interface LocalEngineAudioNeeds {
 /** Makes the 16 kHz listeners that a recording for a local engine has beside it. */
 export class LocalEngineAudio {
   readonly #needs: LocalEngineAudioNeeds;
+  readonly #previewTurns = new SerialQueue();
 
   constructor(needs: LocalEngineAudioNeeds) {
     this.#needs = needs;
@@ -43,7 +45,14 @@ export class LocalEngineAudio {
     if (!useLocalWhisper || !(showTranscriptionPreview || commitsText)) return null;
     return this.#attempt(
       'Preview worklet setup failed',
-      () => new LivePreview({ platform, workletUrl: worklet.getWorkletBlobUrl(), bridge, commitsText }),
+      () =>
+        new LivePreview({
+          platform,
+          workletUrl: worklet.getWorkletBlobUrl(),
+          bridge,
+          turns: this.#previewTurns,
+          commitsText,
+        }),
     );
   }
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { i18n } from '../../settings/index.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
@@ -6,9 +7,9 @@ import type { RecordingSettings } from '../recordingSettings.ts';
 import { FakeAudio, FakeStream } from '../testing/fakeAudio.ts';
 import { noReasoning } from '../testing/noReasoning.ts';
 import { noStreaming } from '../testing/noStreaming.ts';
-import type { BatchRecording, DictationRecording, ProcessingPipeline } from '../types.ts';
+import type { BatchRecording } from '../types.ts';
 import { AudioManager } from './audioManager.ts';
-import type { EngineCore } from './parts.ts';
+import type { DictationKind } from './dictation.ts';
 
 const settings = {
   useLocalWhisper: false,
@@ -25,18 +26,24 @@ const settings = {
 interface Transcribed {
   text: string;
   recording: BatchRecording;
-  pipeline: ProcessingPipeline;
 }
 
 function createEngine(changes: Partial<RecordingSettings> = {}) {
   const audio = new FakeAudio();
   const events: string[] = [];
   const transcribed: Transcribed[] = [];
-  const discarded: Array<Omit<DictationRecording, 'audio'> & { text: string }> = [];
-  const facts = { mergeFails: false, preview: { success: true, streamed: false, text: '' } };
+  const discarded: Transcribed[] = [];
+  const facts = {
+    mergeFails: false,
+    preview: { success: true, streamed: false, text: '' },
+    /** While it is there, every transcription waits for it. */
+    holdUp: null as Promise<void> | null,
+  };
   const sent: string[] = [];
+  const merged: number[] = [];
   const bridge = {
     micWarmHoldChanged: () => undefined,
+    isScreenReaderOn: async () => false,
     getSystemDefaultMicrophone: async () => ({ name: '' }),
     startDictationPreview: async () => sent.push('start'),
     sendDictationPreviewAudio: (frame: Uint8Array) => sent.push(`frame ${frame[0]}`),
@@ -48,13 +55,13 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
     keepRecording: async () => undefined,
     releaseRecording: () => undefined,
     mergeAudioSegments: async (segments: Array<{ buffer: Uint8Array<ArrayBuffer> }>) => {
+      merged.push(segments.length);
       if (facts.mergeFails) return { success: false, error: 'no ffmpeg' };
       const buffer = new Uint8Array(await new Blob(segments.map((segment) => segment.buffer)).arrayBuffer());
       return { success: true, buffer, mimeType: 'audio/webm' };
     },
   } as unknown as RecordingBridge;
   const wordsOf = async (recording: Blob) => (await recording.text()).replace(/\.+/g, ' ').trim();
-  let core = {} as EngineCore;
   const engine = new AudioManager({
     settings: { get: () => ({ ...settings, ...changes }), subscribe: () => () => undefined },
     bridge,
@@ -68,26 +75,27 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
       saveTranscription: async () => true,
       saveFailedTranscription: async () => undefined,
       reportDictationCompleted: () => undefined,
-      saveDiscardedTranscription: async ({ audio: recording, ...row }) =>
-        void discarded.push({ ...row, text: await wordsOf(recording) }),
+      saveDiscardedTranscription: async () => undefined,
     }),
-    createTranscription: (shared) => {
-      core = shared;
-      return {
-        warmUp: () => undefined,
-        abort: () => events.push('requests ended'),
-        processAudio: async (recording, pipeline) => {
-          transcribed.push({ text: await wordsOf(recording.audio), recording, pipeline });
-        },
-      };
-    },
+    createTranscription: () => ({
+      warmUp: () => undefined,
+      async processAudio(recording, dictation) {
+        const text = await wordsOf(recording.audio);
+        if (dictation.isCancelled) return void discarded.push({ text, recording });
+        transcribed.push({ text, recording });
+        await facts.holdUp;
+        if (!dictation.isCancelled) events.push(`text "${text}"`);
+      },
+    }),
     createStreaming: () => noStreaming,
     platform: audio.platform,
   });
   engine.setCallbacks({
     onStateChange: ({ isRecording, isProcessing, micCaptureStatus }) => {
-      const state = isRecording ? 'recording' : isProcessing ? 'processing' : 'idle';
-      events.push(micCaptureStatus ? `${state}, microphone ${micCaptureStatus}` : state);
+      const doing = [isRecording && 'recording', isProcessing && 'processing'].filter(Boolean).join(' and ');
+      events.push(
+        isRecording && micCaptureStatus !== 'active' ? `${doing}, ${micCaptureStatus}` : doing || 'idle',
+      );
     },
     onError: ({ titleKey }) => events.push(i18n.t(titleKey)),
     onTranscriptionComplete: ({ text }) => events.push(`text "${text}"`),
@@ -99,13 +107,22 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
     return found;
   };
   const microphone = () => audio.mediaDevices.opened.at(-1)?.tracks[0];
-  return { engine, core, audio, events, transcribed, discarded, facts, sent, settle, recorder, microphone };
+  const start = (kind?: DictationKind) => engine.startRecording(engine.createDictation(kind));
+  /** Speaks a whole dictation. */
+  const dictate = async (words: string) => {
+    await start();
+    engine.stopRecording();
+    recorder().finish(words);
+    await settle();
+  };
+  const world = { engine, audio, events, transcribed, discarded, facts, sent, merged };
+  return { ...world, settle, recorder, microphone, start, dictate };
 }
 
 /** An engine that records. */
 async function startEngine(changes?: Partial<RecordingSettings>) {
   const running = createEngine(changes);
-  expect(await running.engine.startRecording()).toBe(true);
+  expect(await running.start()).toBe(true);
   await running.settle();
   running.events.length = 0;
   return running;
@@ -116,8 +133,8 @@ afterEach(() => void vi.useRealTimers());
 
 describe('a recording', () => {
   it('goes to transcription whole, and the microphone is closed', async () => {
-    const { engine, events, settle, recorder, transcribed, audio, core } = createEngine();
-    expect(await engine.startRecording()).toBe(true);
+    const { engine, start, events, settle, recorder, transcribed, audio } = createEngine();
+    expect(await start()).toBe(true);
     await settle();
     vi.advanceTimersByTime(3000);
     recorder().deliver('hello');
@@ -131,25 +148,18 @@ describe('a recording', () => {
       },
     ]);
     expect(audio.mediaDevices.openCount).toBe(0);
-    core.pipelines.settle(transcribed[0]?.pipeline as ProcessingPipeline);
-    expect(events).toEqual([
-      'recording, microphone active',
-      'recording, microphone active',
-      'recording, microphone inactive',
-      'processing, microphone inactive',
-      'idle',
-    ]);
+    expect(events).toEqual(['recording', 'processing', 'text "hello world"', 'idle']);
   });
 
   it.each([
     [2000, 'meant well', 1_000_000],
     [2001, 'well', 1_002_001],
   ])('begins with what was heard %i ms before it, unless that is too old', async (age, text, startedAt) => {
-    const { engine, settle, recorder, transcribed, audio } = createEngine();
+    const { engine, start, settle, recorder, transcribed, audio } = createEngine();
     await engine.prepareMicCapture();
     recorder().deliver('meant');
     vi.advanceTimersByTime(age);
-    await engine.startRecording();
+    await start();
     expect(audio.mediaDevices.opened).toHaveLength(1);
     engine.stopRecording();
     recorder().finish('well');
@@ -185,27 +195,15 @@ describe('a recording', () => {
 
   it('is finished once, however often it is stopped', async () => {
     const { engine, settle, recorder, transcribed } = await startEngine();
-    expect([engine.stopRecording(), engine.stopRecording()]).toEqual([true, true]);
+    expect([engine.stopRecording(), engine.stopRecording()]).toEqual([true, false]);
     recorder().finish('once');
     await settle();
     expect(transcribed.map(({ text }) => text)).toEqual(['once']);
-    expect(engine.stopRecording()).toBe(false);
-  });
-
-  it('that is cancelled while its stop is under way is never transcribed', async () => {
-    const { engine, events, settle, recorder, transcribed } = await startEngine();
-    engine.stopRecording();
-    expect(engine.cancelRecording()).toBe(true);
-    recorder().finish('secret');
-    await settle();
-    expect(transcribed).toEqual([]);
-    expect(events.slice(-2)).toEqual(['preview dismissed', 'idle']);
-    expect(engine.getState()).toMatchObject({ isRecording: false, isProcessing: false });
   });
 
   it('refuses a second start and a preparation, and tells how loud it is', async () => {
-    const { engine, audio } = await startEngine();
-    expect(await engine.startRecording()).toBe(false);
+    const { engine, start, audio } = await startEngine();
+    expect(await start()).toBe(false);
     expect(await engine.prepareMicCapture()).toBeNull();
     expect(audio.mediaDevices.opened).toHaveLength(1);
     expect(engine.getRecordingAudioLevel()).toBe(0);
@@ -217,6 +215,71 @@ describe('a recording', () => {
   });
 });
 
+describe('what is spoken before the text of the last dictation is there', () => {
+  it('is recorded from its press on, and its text comes after the one before', async () => {
+    const { engine, start, dictate, facts, settle, recorder, transcribed, events } = createEngine();
+    const slow = deferred<void>();
+    facts.holdUp = slow.promise;
+    await dictate('first');
+    expect(await start()).toBe(true);
+    recorder().deliver('second');
+    engine.stopRecording();
+    // Not even the recorder of the second has ended
+    expect(await start()).toBe(true);
+    recorder(1).finish('sentence');
+    engine.stopRecording();
+    recorder(2).finish('third');
+    await settle();
+    expect(transcribed.map(({ text }) => text)).toEqual(['first']);
+    slow.resolve();
+    await settle();
+    expect(events).toEqual([
+      'recording',
+      'processing',
+      'recording and processing',
+      'processing',
+      'recording and processing',
+      'processing',
+      'text "first"',
+      'text "second sentence"',
+      'text "third"',
+      'idle',
+    ]);
+  });
+
+  it('can be cancelled alone', async () => {
+    const { engine, start, dictate, facts, settle, recorder, events, discarded } = createEngine();
+    const slow = deferred<void>();
+    facts.holdUp = slow.promise;
+    await dictate('first');
+    await start();
+    vi.advanceTimersByTime(1000);
+    engine.cancelRecording()?.discard();
+    recorder().finish('no');
+    slow.resolve();
+    await settle();
+    expect(events.slice(-2)).toEqual(['text "first"', 'idle']);
+    expect(discarded).toMatchObject([{ text: 'no' }]);
+  });
+
+  it('is not kept waiting by a text that was cancelled and never comes', async () => {
+    const { engine, start, dictate, facts, settle, recorder, events } = createEngine();
+    facts.holdUp = new Promise(() => undefined);
+    await dictate('first');
+    await dictate('second');
+    events.length = 0;
+    expect(engine.cancelProcessing()).toBe(true);
+    expect(events).toEqual(['idle', 'preview dismissed']);
+    expect(engine.cancelProcessing()).toBe(false);
+    facts.holdUp = null;
+    await start();
+    engine.stopRecording();
+    recorder().finish('third');
+    await settle();
+    expect(events.slice(-2)).toEqual(['text "third"', 'idle']);
+  });
+});
+
 describe('a start', () => {
   it.each([
     ['NotAllowedError', 'Microphone Access Denied'],
@@ -224,21 +287,22 @@ describe('a start', () => {
     ['NotReadableError', 'Microphone In Use'],
     ['SomethingElse', 'Recording Error'],
   ])('that meets a %s says "%s"', async (name, title) => {
-    const { engine, audio, events } = createEngine();
+    const { engine, start, audio, events } = createEngine();
     audio.mediaDevices.open = () => Promise.reject(Object.assign(new Error('no'), { name }));
-    expect(await engine.startRecording()).toBe(false);
+    expect(await start()).toBe(false);
     expect(events).toEqual([title]);
     expect(engine.getState().isRecording).toBe(false);
   });
 
   it('whose recorder cannot run closes the microphone', async () => {
-    const { engine, audio, events } = createEngine();
+    const { start, audio, events } = createEngine();
     audio.platform.createRecorder = () => {
       throw new Error('no encoder');
     };
-    expect(await engine.startRecording()).toBe(false);
+    expect(await start()).toBe(false);
     expect(events).toEqual(['Recording Error']);
     expect(audio.mediaDevices.openCount).toBe(0);
+    await vi.advanceTimersByTimeAsync(300);
     expect(audio.contexts.every(({ state }) => state === 'closed')).toBe(true);
   });
 
@@ -246,30 +310,27 @@ describe('a start', () => {
     ['cancelled', (engine: AudioManager) => void engine.cancelRecording()],
     ['torn down', (engine: AudioManager) => engine.cleanup()],
   ])('that is %s while a slow driver opens gives up at once', async (_name, end) => {
-    const { engine, audio, events, settle } = createEngine({ useLocalWhisper: true });
-    let arrive: (stream: FakeStream) => void = () => undefined;
-    audio.mediaDevices.open = () =>
-      new Promise((resolve) => {
-        arrive = resolve;
-      });
-    const starting = engine.startRecording();
+    const { engine, start, audio, events, settle } = createEngine({ useLocalWhisper: true });
+    const microphone = deferred<FakeStream>();
+    audio.mediaDevices.open = () => microphone.promise;
+    const starting = start();
     await settle();
     expect(await engine.prepareMicCapture()).toBeNull();
     end(engine);
     expect(await starting).toBe(false);
     const late = new FakeStream();
-    arrive(late);
-    await settle();
+    microphone.resolve(late);
+    await vi.advanceTimersByTimeAsync(300);
     expect(late.isOpen).toBe(false);
     expect(audio.contexts.every(({ state }) => state === 'closed')).toBe(true);
     expect(events).toEqual([]);
   });
 
   it('that is cancelled while it joins a preparation does not open the microphone again', async () => {
-    const { engine, audio, settle } = createEngine();
+    const { engine, start, audio, settle } = createEngine();
     audio.mediaDevices.open = () => new Promise(() => undefined);
     void engine.prepareMicCapture();
-    const starting = engine.startRecording();
+    const starting = start();
     await settle();
     engine.cancelPreparedMicCapture();
     engine.cancelRecording();
@@ -285,12 +346,29 @@ describe('a recording whose microphone is replaced', () => {
     microphone()?.die();
     recorder().finish('one');
     await settle();
-    expect(events).toEqual(['recording, microphone reconnecting', 'recording, microphone active']);
+    expect(events).toEqual(['recording, reconnecting', 'recording']);
     engine.stopRecording();
     recorder().finish('two');
     await settle();
     expect(transcribed).toMatchObject([{ text: 'one two' }]);
     expect(transcribed[0]?.recording.salvagedRecording).toBeUndefined();
+  });
+
+  it('loses nothing however often that happens', async () => {
+    const { engine, settle, recorder, microphone, transcribed, merged } = await startEngine();
+    for (let piece = 0; piece < 130; piece++) {
+      microphone()?.die();
+      recorder().finish(`${piece}`);
+      await settle();
+    }
+    engine.stopRecording();
+    recorder().finish('last');
+    await settle();
+    expect(transcribed[0]?.text.split(/\s+/)).toEqual([
+      ...Array.from({ length: 130 }, (_, at) => `${at}`),
+      'last',
+    ]);
+    expect(merged).toEqual([100, 31, 2]);
   });
 
   it('keeps its largest piece when they cannot be joined', async () => {
@@ -307,15 +385,15 @@ describe('a recording whose microphone is replaced', () => {
   });
 
   it.each([
-    ['a stop ends it', ['stopRecording'] as const, ['first'], 0],
-    ['a cancel wins over a stop', ['stopRecording', 'cancelRecording'] as const, [], 1],
-  ])('carries out what comes during the swap: %s', async (_name, requests, texts, discards) => {
+    ['a stop ends it', (engine: AudioManager) => engine.stopRecording(), ['first'], 0],
+    ['a cancel discards it', (engine: AudioManager) => engine.cancelRecording()?.discard(), [], 1],
+  ])('carries out what comes during the swap: %s', async (_name, end, texts, discards) => {
     const { engine, audio, settle, recorder, transcribed, discarded } = await startEngine();
     vi.advanceTimersByTime(1000);
     audio.mediaDevices.devices = [{ kind: 'audioinput', deviceId: 'new', groupId: '', label: 'New' }];
     audio.mediaDevices.change();
     await vi.advanceTimersByTimeAsync(250);
-    for (const request of requests) expect(engine[request]()).toBe(true);
+    end(engine);
     recorder().finish('first');
     await settle();
     expect(transcribed.map(({ text }) => text)).toEqual(texts);
@@ -339,36 +417,35 @@ describe('a recording whose microphone is replaced', () => {
 
 describe('a discarded recording', () => {
   it('is kept with its last sound, and never meets the one that follows', async () => {
-    const { engine, settle, recorder, discarded, transcribed } = createEngine();
-    engine.setTranslationRequested(true);
-    await engine.startRecording();
+    const { engine, start, settle, recorder, discarded, transcribed } = createEngine();
+    await start({ translationRequested: true });
     vi.advanceTimersByTime(3000);
     recorder().deliver('not');
-    engine.cancelRecording();
-    engine.setTranslationRequested(false);
-    expect(await engine.startRecording()).toBe(true);
+    engine.cancelRecording()?.discard();
+    expect(await start()).toBe(true);
     recorder(0).finish('this');
     engine.stopRecording();
     recorder(1).finish('but this');
     await settle();
-    expect(discarded).toEqual([
-      {
-        text: 'not this',
-        durationSeconds: 3,
-        analyticsOccurredAt: new Date(1_000_000).toISOString(),
-        routeKind: 'translation',
-      },
+    const { durationSeconds, analyticsOccurredAt, routeKind } = discarded[0]?.recording ?? {};
+    expect([discarded[0]?.text, durationSeconds, analyticsOccurredAt, routeKind]).toEqual([
+      'not this',
+      3,
+      new Date(1_000_000).toISOString(),
+      'translation',
     ]);
     expect(transcribed.map(({ text }) => text)).toEqual(['but this']);
   });
 
-  it('of less than a second is forgotten', async () => {
-    const { engine, settle, recorder, discarded } = await startEngine();
-    vi.advanceTimersByTime(900);
-    engine.cancelRecording();
-    recorder().finish('oops');
+  it('is transcribed after all when the user takes his cancel back', async () => {
+    const { engine, settle, recorder, transcribed } = await startEngine();
+    const cancelled = engine.cancelRecording();
+    recorder().finish('wanted');
     await settle();
-    expect(discarded).toEqual([]);
+    expect(transcribed).toEqual([]);
+    cancelled?.transcribe();
+    await settle();
+    expect(transcribed).toMatchObject([{ text: 'wanted' }]);
   });
 });
 
@@ -380,11 +457,12 @@ describe('a local engine that listens along', () => {
   } as const;
 
   it('hears every word from the preparation on, and its text becomes the transcript', async () => {
-    const { engine, audio, settle, recorder, sent, facts, transcribed } = createEngine(online);
+    const { engine, start, audio, settle, recorder, sent, facts, transcribed } = createEngine(online);
     facts.preview = { success: true, streamed: true, text: 'as streamed' };
     await engine.prepareMicCapture();
     audio.worklets[0]?.hear([1]);
-    await engine.startRecording();
+    await start();
+    await settle();
     audio.worklets[0]?.hear([2]);
     engine.stopRecording();
     recorder().finish('recorded');
@@ -405,6 +483,27 @@ describe('a local engine that listens along', () => {
     expect(sent).toEqual(['start', 'stop, incomplete']);
   });
 
+  it('hears one dictation at a time, and the next one whole', async () => {
+    const { engine, start, audio, settle, recorder, sent, facts, transcribed } = createEngine(online);
+    facts.preview = { success: true, streamed: true, text: 'as streamed' };
+    await start();
+    await settle();
+    const [first] = audio.worklets;
+    if (first) first.flushes = false;
+    engine.stopRecording();
+    recorder().finish('one');
+    await start();
+    audio.worklets[1]?.hear([2]);
+    await settle();
+    expect(sent).toEqual(['start']);
+    await vi.advanceTimersByTimeAsync(1000);
+    engine.stopRecording();
+    recorder().finish('two');
+    await settle();
+    expect(sent).toEqual(['start', 'stop, incomplete', 'start', 'frame 2', 'stop']);
+    expect(transcribed).toHaveLength(2);
+  });
+
   it('gets a WAV beside the recording when it works offline', async () => {
     const { engine, audio, settle, recorder, transcribed } = await startEngine({ useLocalWhisper: true });
     audio.worklets[0]?.hear([1, 2, 3]);
@@ -415,47 +514,13 @@ describe('a local engine that listens along', () => {
   });
 });
 
-describe('the processing', () => {
-  async function process() {
-    const running = await startEngine();
-    running.engine.stopRecording();
-    running.recorder().finish('text');
-    await running.settle();
-    running.events.length = 0;
-    return running;
-  }
-
-  it('is idle at once when it is cancelled, and what ends late says nothing', async () => {
-    const { engine, core, events, transcribed } = await process();
-    const pipeline = transcribed[0]?.pipeline as ProcessingPipeline;
-    expect(engine.cancelProcessing()).toBe(true);
-    expect(core.pipelines.shouldAbandon(pipeline)).toBe(true);
-    core.pipelines.settle(pipeline);
-    expect(events).toEqual(['requests ended', 'preview dismissed', 'idle']);
-    expect(engine.cancelProcessing()).toBe(false);
-  });
-
-  it('of a later dictation is not ended by an earlier one that settles late', async () => {
-    const { engine, core, events, settle, recorder, transcribed } = await process();
-    engine.cancelProcessing();
-    await engine.startRecording();
-    engine.stopRecording();
-    recorder().finish('next');
-    await settle();
-    events.length = 0;
-    expect(core.pipelines.settle(transcribed[0]?.pipeline as ProcessingPipeline)).toBe(false);
-    expect(events).toEqual([]);
-    expect(engine.getState().isProcessing).toBe(true);
-  });
-});
-
 it('ends a running recording when the session lets go, and says nothing any more', async () => {
-  const { engine, audio, events, settle, recorder } = await startEngine({ micWarmHoldSeconds: 60 });
+  const { engine, start, audio, events, settle, recorder } = await startEngine({ micWarmHoldSeconds: 60 });
   engine.cleanup();
   recorder().finish('late');
   await settle();
-  expect(events).toEqual(['recording, microphone inactive']);
+  expect(events).toEqual([]);
   expect(audio.mediaDevices.openCount).toBe(0);
-  expect(await engine.startRecording()).toBe(false);
+  expect(await start()).toBe(false);
   expect(await engine.prepareMicCapture()).toBeNull();
 });

@@ -1,3 +1,4 @@
+import { unlessAborted } from '../../../shared/async/unlessAborted.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { firstPaint } from '../../firstPaint.ts';
 import { type AudioPlatform, browserAudio, wakeAudioEngine } from '../audio/audioPlatform.ts';
@@ -5,42 +6,38 @@ import { PcmWorklet } from '../audio/pcmWorklet.ts';
 import { BatchRecorder } from '../batch/batchRecorder.ts';
 import { LocalEngineAudio } from '../batch/localEngineAudio.ts';
 import { RecordingHandover } from '../batch/recordingHandover.ts';
+import { describeRecordingStartError } from '../batch/recordingStartError.ts';
 import {
   ActiveMicRecoveryController,
   type MicRecoveryReason,
 } from '../microphone/activeMicRecoveryController.ts';
+import { describeMicrophone } from '../microphone/mediaTracks.ts';
 import { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import type { ResolveMicrophone } from '../microphone/preferredMicrophone.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings, SettingsSource } from '../recordingSettings.ts';
-import type {
-  AgentSelectionContext,
-  AudioManagerCallbacks,
-  AudioManagerState,
-  DictationTranscriptionResult,
-  MicCaptureStatus,
-  PreparedCapture,
-} from '../types.ts';
+import type { AudioManagerState, DictationTranscriptionResult, PreparedCapture } from '../types.ts';
+import { Dictation, type DictationKind } from './dictation.ts';
 import { DictationLanguage, type TextRules } from './dictationLanguage.ts';
-import { DictationRequest } from './dictationRequest.ts';
-import { createEngineState, isBusy } from './engineState.ts';
+import { DictationWork } from './dictationWork.ts';
+import { type AudioManagerCallbacks, changeState, createEngineState } from './engineState.ts';
 import type {
   DictationPasteOptions,
   EngineCore,
   HistoryPart,
   ReasoningPart,
+  RunningRecording,
   StreamingPart,
   StreamingSurroundings,
   TranscriptionPart,
 } from './parts.ts';
-import { ProcessingPipelines } from './processingPipelines.ts';
 
 export interface AudioManagerNeeds {
   settings: SettingsSource;
   bridge: RecordingBridge;
   logger: Logger;
   textRules: TextRules;
-  createReasoning: (core: Pick<EngineCore, 'state' | 'request'>) => ReasoningPart;
+  createReasoning: (core: Pick<EngineCore, 'state'>) => ReasoningPart;
   resolveMicrophone: ResolveMicrophone;
   followsSystemDefaultMic: (settings: RecordingSettings) => boolean;
   createHistory: (core: EngineCore) => HistoryPart;
@@ -49,7 +46,16 @@ export interface AudioManagerNeeds {
   platform?: AudioPlatform;
 }
 
-/** The pill's one recording engine: from an open microphone to a finished text, one dictation at a time. */
+/** A recording that the user has cancelled, and may still want. One of the two is to be called. */
+export interface CancelledRecording {
+  transcribe(): void;
+  discard(): void;
+}
+
+/**
+ * The pill's one recording engine: from an open microphone to a finished text. It records one dictation at a time. Its
+ * text is made when those before it are done, and the next one can be spoken meanwhile.
+ */
 export class AudioManager {
   readonly #needs: AudioManagerNeeds;
   readonly #platform: AudioPlatform;
@@ -61,78 +67,63 @@ export class AudioManager {
   readonly #streaming: StreamingPart;
   readonly #history: HistoryPart;
   readonly #transcription: TranscriptionPart;
+  /** Has the microphone, or waits for it, which can take a cold driver many seconds. */
+  #dictation: Dictation | null = null;
+  #recording: RunningRecording | null = null;
 
   constructor(needs: AudioManagerNeeds) {
     const { settings, bridge, logger, platform = browserAudio } = needs;
     const getSettings = () => settings.get();
     const state = createEngineState();
-    const pipelines = new ProcessingPipelines(state);
-    const request = new DictationRequest({ bridge, getSettings, logger });
-    const reasoning = needs.createReasoning({ state, request });
-    const language = new DictationLanguage({
-      request,
-      getSettings,
-      rules: needs.textRules,
-      processTranscriptionCore: (...dictation) => reasoning.processTranscriptionCore(...dictation),
-    });
+    const reasoning = needs.createReasoning({ state });
+    const languageOf = (dictation: Dictation) =>
+      new DictationLanguage({
+        dictation,
+        getSettings,
+        rules: needs.textRules,
+        processTranscriptionCore: (...spoken) => reasoning.processTranscriptionCore(...spoken),
+      });
     this.#needs = needs;
     this.#platform = platform;
-    this.#core = { state, pipelines, request, language, reasoning };
+    this.#core = { state, work: new DictationWork(state), languageOf, reasoning };
     this.#history = needs.createHistory(this.#core);
     this.#transcription = needs.createTranscription(this.#core, this.#history);
+    const parts = {
+      core: this.#core,
+      history: this.#history,
+      transcription: this.#transcription,
+      platform,
+      bridge,
+      getSettings,
+      logger,
+    };
     this.#microphone = new MicrophoneAccess({
       platform,
       settings,
       bridge,
       logger,
       resolveMicrophone: needs.resolveMicrophone,
-      isCapturing: () => this.#batch.isCapturing || state.isStreaming,
+      isCapturing: () => state.isRecording,
       willStream: () => this.#streaming.shouldUseStreaming(),
-      localEngineAudio: new LocalEngineAudio({
-        platform,
-        worklet: this.#worklet,
-        bridge,
-        logger,
-        getSettings,
-      }),
+      localEngineAudio: new LocalEngineAudio({ ...parts, worklet: this.#worklet }),
     });
     this.#micRecovery = new ActiveMicRecoveryController({
       mediaDevices: platform.mediaDevices,
       acquire: (reason) => this.#acquireReplacement(reason),
       onRecovered: (replacement) => this.#replaceActiveMic(replacement),
-      onStatusChange: (status) => this.#setMicCaptureStatus(status),
+      onStatusChange: (micCaptureStatus) => changeState(state, { micCaptureStatus }),
     });
-    const beginMicRecovery = (stream: MediaStream) => this.#beginMicRecovery(stream);
     this.#batch = new BatchRecorder({
-      state,
-      request,
-      platform,
-      bridge,
-      getSettings,
-      logger,
+      ...parts,
       microphone: this.#microphone,
-      recovery: this.#micRecovery,
-      beginMicRecovery,
-      handover: new RecordingHandover({
-        state,
-        pipelines,
-        request,
-        getSettings,
-        bridge,
-        logger,
-        transcription: this.#transcription,
-        history: this.#history,
-      }),
+      onRecorderLost: (dictation) => this.#outliveRecorder(dictation),
+      handover: new RecordingHandover(parts),
     });
     this.#streaming = needs.createStreaming({
-      core: this.#core,
-      history: this.#history,
-      platform,
+      ...parts,
       worklet: this.#worklet,
       microphone: this.#microphone,
-      beginMicRecovery,
-      endMicRecovery: () => this.#micRecovery.stop(),
-      startBatch: () => this.startRecording(),
+      stopRecording: (dictation) => this.#isRecorded(dictation) && this.stopRecording(),
     });
   }
 
@@ -142,39 +133,8 @@ export class AudioManager {
   }
 
   getState(): AudioManagerState {
-    const { state } = this.#core;
-    return {
-      isRecording: state.isRecording,
-      isProcessing: state.isProcessing,
-      isStreaming: state.isStreaming,
-      isStreamingStartInProgress: state.isStreamingStartInProgress,
-      isFinalizingStreaming: state.isFinalizingStreaming,
-      micCaptureStatus: state.micCaptureStatus,
-    };
-  }
-
-  // What the next recording is for.
-
-  get voiceAgentRequested(): boolean {
-    return this.#core.request.voiceAgentRequested;
-  }
-  get translationRequested(): boolean {
-    return this.#core.request.translationRequested;
-  }
-  setVoiceAgentRequested(requested: boolean): void {
-    this.#core.request.setVoiceAgentRequested(requested);
-  }
-  setAssistantSelectionContext(context: AgentSelectionContext | null): void {
-    this.#core.request.setAssistantSelectionContext(context);
-  }
-  setTranslationRequested(requested: boolean): void {
-    this.#core.request.setTranslationRequested(requested);
-  }
-  beginScreenContextCapture(): void {
-    this.#core.request.beginScreenContextCapture();
-  }
-  beginSelectionCapture(): void {
-    this.#core.request.beginSelectionCapture();
+    const { isRecording, isProcessing, micCaptureStatus } = this.#core.state;
+    return { isRecording, isProcessing, micCaptureStatus };
   }
 
   // The microphone.
@@ -183,42 +143,86 @@ export class AudioManager {
   async cacheMicrophoneDeviceId(): Promise<void> {
     const awake = firstPaint().then(() => wakeAudioEngine(this.#platform));
     await Promise.all([this.#microphone.device.cacheMicrophoneDeviceId(), awake]);
+    await this.#microphone.followScreenReader();
   }
   /** Null when refused or failed. A start that waits for the device must not see it opened a second time. */
   async prepareMicCapture(): Promise<PreparedCapture | null> {
-    const { state } = this.#core;
-    if (state.isClosed || state.isStartInProgress || isBusy(state)) return null;
+    if (this.#core.state.isClosed || this.#dictation) return null;
     return this.#microphone.prepareMicCapture();
   }
   cancelPreparedMicCapture(): void {
     this.#microphone.cancelPreparedMicCapture();
   }
   getRecordingAudioLevel(): number | null {
-    return this.#batch.getRecordingAudioLevel() ?? this.#streaming.getAudioLevel();
+    return this.#recording?.getLevel() ?? null;
   }
 
-  // Recording first and transcribing afterwards.
+  // A dictation.
 
-  startRecording(): Promise<boolean> {
-    this.#transcription.warmUp();
+  createDictation(kind: DictationKind = {}): Dictation {
+    const { bridge, logger, settings } = this.#needs;
+    return new Dictation(kind, { bridge, logger, getSettings: () => settings.get() });
+  }
+
+  /** Asks for the microphone before anything else. Answers whether it records; a failure has then been reported. */
+  async startRecording(dictation: Dictation): Promise<boolean> {
+    const { state } = this.#core;
+    if (this.#dictation || state.isClosed) return false;
+    this.#dictation = dictation;
+    state.isStartInProgress = true;
+    const requestedAt = performance.now();
+    const isStreamed = this.#streaming.shouldUseStreaming();
+    const opening = (isStreamed ? this.#streaming : this.#batch).open(dictation);
+    if (!isStreamed) this.#transcription.warmUp();
     this.#core.reasoning.warmUp();
-    return this.#batch.startRecording();
+    try {
+      this.#begin(await unlessAborted(opening, dictation.signal), requestedAt);
+      return true;
+    } catch (error) {
+      if (!dictation.isCancelled) this.#failToStart(dictation, error);
+      return false;
+    }
   }
+
+  /** The microphone closes at once; the text is made when it is its turn. */
   stopRecording(): boolean {
-    return this.#batch.stopRecording();
-  }
-  cancelRecording(): boolean {
-    return this.#batch.cancelRecording();
+    const [dictation, recording] = [this.#dictation, this.#recording];
+    if (!dictation || !recording) return false;
+    this.#letGo();
+    const work = recording.finish();
+    this.#core.work.add(dictation, work, { isRecording: false, micCaptureStatus: 'inactive' });
+    this.#micRecovery.stop();
+    return true;
   }
 
-  // Recording over a live connection.
+  /** Abandons a recording, which it answers, or a start that still waits for its microphone. */
+  cancelRecording(): CancelledRecording | null {
+    const [dictation, recording] = [this.#dictation, this.#recording];
+    this.#letGo();
+    if (!recording) dictation?.cancel();
+    if (!dictation || !recording) return null;
+    const work = recording.finish();
+    changeState(this.#core.state, { isRecording: false, micCaptureStatus: 'inactive' });
+    this.#micRecovery.stop();
+    this.#dismissPreview();
+    return {
+      transcribe: () => this.#core.work.add(dictation, work),
+      discard() {
+        dictation.cancel();
+        void work();
+      },
+    };
+  }
 
-  get streamingFinalText(): string {
-    return this.#streaming.streamingFinalText;
+  /** Gives up every text that is still to come. Answers whether there was anything to cancel. */
+  cancelProcessing(): boolean {
+    if (!this.#core.work.cancel()) return false;
+    this.#core.reasoning.cancel();
+    // No result will come that closes it.
+    this.#dismissPreview();
+    return true;
   }
-  get streamingPartialText(): string {
-    return this.#streaming.streamingPartialText;
-  }
+
   shouldUseStreaming(): boolean {
     return this.#streaming.shouldUseStreaming();
   }
@@ -228,75 +232,75 @@ export class AudioManager {
   warmupStreamingConnection(): Promise<boolean> {
     return this.#streaming.warmupStreamingConnection();
   }
-  startStreamingRecording(): Promise<boolean> {
-    this.#core.reasoning.warmUp();
-    return this.#streaming.startStreamingRecording();
-  }
-  stopStreamingRecording(): Promise<boolean> {
-    return this.#streaming.stopStreamingRecording();
-  }
-  cancelStreamingRecording(): Promise<boolean> {
-    return this.#streaming.cancelStreamingRecording();
-  }
 
   // The finished text.
 
-  safePaste(text: string, options?: DictationPasteOptions): Promise<boolean> {
-    return this.#history.safePaste(text, options);
+  safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean> {
+    return this.#history.safePaste(text, dictation, options);
   }
   saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean> {
     return this.#history.saveTranscription(dictation);
-  }
-
-  /** Answers whether there was anything to cancel. */
-  cancelProcessing(): boolean {
-    const { state, pipelines, request } = this.#core;
-    if (!state.isProcessing) return false;
-    pipelines.cancel();
-    this.#streaming.requestCancellation();
-    this.#transcription.abort();
-    this.#core.reasoning.cancel();
-    request.forgetCaptures();
-    // No result will come that closes it.
-    this.#needs.bridge.dismissDictationPreview().catch(() => undefined);
-    // A streamed dictation reports idle itself; earlier, a start would be accepted that it still blocks.
-    if (state.isFinalizingStreaming) return true;
-    state.isProcessing = false;
-    state.callbacks.onStateChange?.({ isRecording: false, isProcessing: false });
-    return true;
   }
 
   /** The session lets go of the engine. A running recording ends, and nobody hears of it any more. */
   cleanup(): void {
     const { state } = this.#core;
     state.isClosed = true;
+    state.callbacks = {};
+    if (this.#recording) this.#recording.abandon();
+    else this.#dictation?.cancel();
+    this.#letGo();
     this.#micRecovery.stop();
     this.#microphone.close();
-    this.#batch.close();
     this.#streaming.close();
     this.#worklet.release();
-    state.callbacks = {};
   }
 
-  #setMicCaptureStatus(micCaptureStatus: MicCaptureStatus): void {
+  #begin(recording: RunningRecording, requestedAt: number): void {
+    const { settings, logger, followsSystemDefaultMic } = this.#needs;
     const { state } = this.#core;
-    state.micCaptureStatus = micCaptureStatus;
-    const { isRecording, isProcessing, isStreaming } = state;
-    state.callbacks.onStateChange?.({ isRecording, isProcessing, isStreaming, micCaptureStatus });
+    state.isStartInProgress = false;
+    this.#recording = recording;
+    changeState(state, { isRecording: true, micCaptureStatus: 'active' });
+    const followDefault = followsSystemDefaultMic(settings.get());
+    void this.#micRecovery.start(recording.stream, { followDefault });
+    void this.#microphone.followScreenReader();
+    const micReadyMs = Math.round(performance.now() - requestedAt);
+    logger.info('Recording started with microphone', describeMicrophone(recording.stream), 'audio');
+    logger.info('Recording start timing', { micReadyMs }, 'audio');
   }
 
-  #beginMicRecovery(stream: MediaStream): void {
-    const { settings, followsSystemDefaultMic } = this.#needs;
-    // A very short recording can be over by now.
-    if (!this.#core.state.isRecording) return;
-    void this.#micRecovery.start(stream, { followDefault: followsSystemDefaultMic(settings.get()) });
+  #failToStart(dictation: Dictation, error: unknown): void {
+    this.#letGo();
+    this.#needs.logger.error('Failed to start recording', { error: String(error) }, 'audio');
+    this.#core.state.callbacks.onError?.(describeRecordingStartError(error), dictation);
+  }
+
+  /** From now on the next dictation may have the microphone. */
+  #letGo(): void {
+    this.#core.state.isStartInProgress = false;
+    this.#dictation = null;
+    this.#recording = null;
+  }
+
+  #isRecorded(dictation: Dictation): boolean {
+    return this.#dictation === dictation && this.#recording !== null;
+  }
+
+  #dismissPreview(): void {
+    this.#needs.bridge.dismissDictationPreview().catch(() => undefined);
+  }
+
+  /** The recording waits for another microphone, unless nobody would bring one. */
+  #outliveRecorder(dictation: Dictation): void {
+    if (!this.#isRecorded(dictation)) return;
+    if (this.#micRecovery.started) void this.#micRecovery.recover('recorder-stopped');
+    else this.stopRecording();
   }
 
   async #replaceActiveMic(replacement: MediaStream): Promise<void> {
-    const { isRecording, isStreaming } = this.#core.state;
-    if (!isRecording) throw new Error('Recording is no longer active');
-    if (isStreaming) await this.#streaming.replaceStreamingMic(replacement);
-    else await this.#batch.replaceBatchMic(replacement);
+    if (!this.#recording) throw new Error('Recording is no longer active');
+    await this.#recording.replaceMicrophone(replacement);
   }
 
   async #acquireReplacement(reason: MicRecoveryReason): Promise<MediaStream> {

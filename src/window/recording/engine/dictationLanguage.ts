@@ -1,7 +1,6 @@
 import type { ChineseScript, ChineseScriptPreference } from '../../text/index.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import { neverCancelled, type WasCancelled } from '../types.ts';
-import type { DictationRequest } from './dictationRequest.ts';
+import type { Dictation } from './dictation.ts';
 
 /** The text rules that a dictation applies around its speech engine. */
 export interface TextRules {
@@ -20,17 +19,17 @@ export interface TextRules {
 export type ProcessTranscriptionCore = (
   transcript: string,
   source: string,
-  wasCancelled: WasCancelled,
+  dictation: Dictation,
 ) => Promise<string>;
 
 interface DictationLanguageNeeds {
-  request: Pick<DictationRequest, 'translationRequested' | 'translationApplied'>;
+  dictation: Dictation;
   getSettings: () => RecordingSettings;
   rules: TextRules;
   processTranscriptionCore: ProcessTranscriptionCore;
 }
 
-/** Which language is spoken, which one is delivered, and what the dictionary adds to both. */
+/** Which language a dictation is spoken in, which one is delivered, and what the dictionary adds to both. */
 export class DictationLanguage {
   readonly #needs: DictationLanguageNeeds;
 
@@ -40,14 +39,14 @@ export class DictationLanguage {
 
   /** The language hint for every speech engine; "auto" leaves the detection to it. */
   getEffectiveSttLanguage(settings = this.#needs.getSettings()): string {
-    return this.#needs.request.translationRequested
+    return this.#needs.dictation.translationRequested
       ? settings.translationSourceLanguage || 'auto'
       : settings.preferredLanguage;
   }
 
   /** Only a finished translation moves the text into the target language. */
   getEffectiveOutputLanguage(settings = this.#needs.getSettings()): string {
-    const { translationRequested, translationApplied } = this.#needs.request;
+    const { translationRequested, translationApplied } = this.#needs.dictation;
     return translationRequested && translationApplied
       ? settings.translationTargetLanguage || 'auto'
       : this.getEffectiveSttLanguage(settings);
@@ -89,12 +88,9 @@ export class DictationLanguage {
     );
   }
 
-  async processTranscription(
-    transcript: string,
-    source: string,
-    wasCancelled: WasCancelled = neverCancelled,
-  ): Promise<string> {
-    const text = await this.#needs.processTranscriptionCore(transcript, source, wasCancelled);
-    return wasCancelled() ? text : this.finalizeChineseScript(text);
+  async processTranscription(transcript: string, source: string): Promise<string> {
+    const { dictation, processTranscriptionCore } = this.#needs;
+    const text = await processTranscriptionCore(transcript, source, dictation);
+    return dictation.isCancelled ? text : this.finalizeChineseScript(text);
   }
 }

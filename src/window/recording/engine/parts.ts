@@ -2,25 +2,40 @@ import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
-import type {
-  BatchRecording,
-  DictationRecording,
-  DictationTranscriptionResult,
-  ProcessingPipeline,
-  WasCancelled,
-} from '../types.ts';
+import type { BatchRecording, DictationRecording, DictationTranscriptionResult } from '../types.ts';
+import type { Dictation } from './dictation.ts';
 import type { DictationLanguage, ProcessTranscriptionCore } from './dictationLanguage.ts';
-import type { DictationRequest } from './dictationRequest.ts';
+import type { DictationWork } from './dictationWork.ts';
 import type { EngineState } from './engineState.ts';
-import type { ProcessingPipelines } from './processingPipelines.ts';
 
 /** What the engine's parts have in common; each takes from it what it needs. */
 export interface EngineCore {
   state: EngineState;
-  pipelines: ProcessingPipelines;
-  request: DictationRequest;
-  language: DictationLanguage;
+  work: DictationWork;
+  languageOf(dictation: Dictation): DictationLanguage;
   reasoning: ReasoningPart;
+}
+
+/** A microphone that is being recorded. The engine has one at most. */
+export interface RunningRecording {
+  readonly stream: MediaStream;
+  /** From 0 for silence to about 1, or null while nothing can be read. */
+  getLevel(): number | null;
+  /** Goes on with another microphone. */
+  replaceMicrophone(replacement: MediaStream): Promise<void>;
+  /**
+   * Closes the microphone, and answers the work that makes the text, to be done when it is its turn. For a cancelled
+   * dictation that only keeps the recording. Never fails.
+   */
+  finish(): () => Promise<void>;
+  /** Closes the microphone because the window goes. What was said stays on the disk, to be recovered. */
+  abandon(): void;
+}
+
+/** Opens the microphone for a dictation, which it asks for before it does anything else. */
+export interface Recorder {
+  /** A microphone that opens after the dictation was cancelled is closed again. */
+  open(dictation: Dictation): Promise<RunningRecording>;
 }
 
 /** What a language model does with a transcript. Only an edit of selected text can fail; else the spoken words stand. */
@@ -33,7 +48,7 @@ export interface ReasoningPart {
   followReasoningRoute(
     text: string,
     spokenLanguage: string | undefined,
-    wasCancelled: WasCancelled,
+    dictation: Dictation,
   ): Promise<string>;
   cancel(): void;
 }
@@ -42,19 +57,18 @@ export interface ReasoningPart {
 export interface TranscriptionPart {
   /** Has the engine ready by the time the user has spoken. */
   warmUp(): void;
-  processAudio(recording: BatchRecording, pipeline: ProcessingPipeline): Promise<void>;
-  /** Ends requests whose answer nobody waits for any more. */
-  abort(): void;
+  processAudio(recording: BatchRecording, dictation: Dictation): Promise<void>;
 }
 
 /** Brings a dictation into the program in use and into the history. No operation fails. */
 export interface HistoryPart {
   /** Answers whether the text reached another program. */
-  safePaste(text: string, options?: DictationPasteOptions): Promise<boolean>;
+  safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean>;
   /** Answers false only when the row could not be stored. */
   saveTranscription(dictation: DictationTranscriptionResult): Promise<boolean>;
   /** Keeps a recording that gave no text, for a retry. */
   saveFailedTranscription(recording: DictationRecording, failure: TranscriptionFailure): Promise<void>;
+  /** Keeps a recording that the user has cancelled, where he wants that. */
   saveDiscardedTranscription(recording: DictationRecording): Promise<void>;
   /** Counts it for the usage statistics, which the user may have switched off. */
   reportDictationCompleted(dictation: DictationTranscriptionResult): void;
@@ -71,28 +85,18 @@ export type DictationPasteOptions = PasteOptions & { fromStreaming?: boolean };
 export interface StreamingSurroundings {
   core: EngineCore;
   history: HistoryPart;
+  transcription: Pick<TranscriptionPart, 'processAudio'>;
   platform: AudioPlatform;
   worklet: PcmWorklet;
   microphone: MicrophoneAccess;
-  /** From now on another microphone takes over when this one fails. */
-  beginMicRecovery(stream: MediaStream): void;
-  endMicRecovery(): void;
-  startBatch(): Promise<boolean>;
+  /** Ends the recording of this dictation, if it still runs, as a press would. */
+  stopRecording(dictation: Dictation): void;
 }
 
 /** Recording over a live connection to a speech provider. */
-export interface StreamingPart {
-  readonly streamingFinalText: string;
-  readonly streamingPartialText: string;
+export interface StreamingPart extends Recorder {
   shouldUseStreaming(): boolean;
   getStreamingProviderName(): string;
   warmupStreamingConnection(): Promise<boolean>;
-  startStreamingRecording(): Promise<boolean>;
-  stopStreamingRecording(): Promise<boolean>;
-  cancelStreamingRecording(): Promise<boolean>;
-  /** Whatever still waits for a provider or a model gives up at its next step. */
-  requestCancellation(): void;
-  replaceStreamingMic(replacement: MediaStream): Promise<void>;
-  getAudioLevel(): number | null;
   close(): void;
 }

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
+import { aDictation } from '../testing/aDictation.ts';
 import type { DictationRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
 import { DictationHistory } from './dictationHistory.ts';
 
@@ -36,7 +37,13 @@ function openHistory(changes: Partial<RecordingSettings> = {}) {
     recordAnalyticsEvent: vi.fn(async (_event: { eventId: string }) => ({ success: true })),
   };
   const trackTelemetry = vi.fn();
-  const settings = { dataRetentionEnabled: true, audioRetentionDays: 30, useLocalWhisper: true, ...changes };
+  const settings = {
+    dataRetentionEnabled: true,
+    audioRetentionDays: 30,
+    saveDiscardedTranscriptions: true,
+    useLocalWhisper: true,
+    ...changes,
+  };
   const history = new DictationHistory({
     state: { callbacks: { onError: (error) => errors.push(error) } },
     bridge,
@@ -148,12 +155,12 @@ it('removes a discarded dictation again whose recording cannot be kept', async (
 
 it('tells whether a text reached another program, and complains only when the paste failed', async () => {
   const { history, bridge, errors } = openHistory();
-  expect(await history.safePaste('one')).toBe(true);
+  expect(await history.safePaste('one', aDictation())).toBe(true);
   bridge.pasteText.mockResolvedValue({ success: true, pasted: false });
-  expect(await history.safePaste('two')).toBe(false);
+  expect(await history.safePaste('two', aDictation())).toBe(false);
   expect(errors).toEqual([]);
   bridge.pasteText.mockRejectedValue(new Error('No helper'));
-  expect(await history.safePaste('three')).toBe(false);
+  expect(await history.safePaste('three', aDictation())).toBe(false);
   expect(errors).toMatchObject([
     {
       messageKey: 'hooks.audioRecording.errorDescriptions.pasteFailed',

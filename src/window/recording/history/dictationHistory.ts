@@ -4,9 +4,11 @@ import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import type { trackTelemetry } from '../../telemetry/index.ts';
+import type { Dictation } from '../engine/dictation.ts';
 import type { EngineState } from '../engine/engineState.ts';
 import type { DictationPasteOptions, HistoryPart, TranscriptionFailure } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
+import { shouldSaveDiscardedRecording } from '../rules/finishedRecording.ts';
 import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
 
 interface DictationHistoryNeeds {
@@ -38,19 +40,20 @@ export class DictationHistory implements HistoryPart {
     this.#needs = needs;
   }
 
-  async safePaste(text: string, options?: DictationPasteOptions): Promise<boolean> {
+  async safePaste(text: string, dictation: Dictation, options?: DictationPasteOptions): Promise<boolean> {
     const { state, bridge } = this.#needs;
     try {
       return (await bridge.pasteText(text, options)).pasted === true;
-    } catch (error) {
+    } catch (failure) {
       // Only a Mac has such a permission; elsewhere the error itself says what helps
       const messageKey =
         bridge.getPlatform() === 'darwin'
           ? 'hooks.audioRecording.errorDescriptions.pasteNotAllowed'
           : 'hooks.audioRecording.errorDescriptions.pasteFailed';
       const titleKey = 'hooks.audioRecording.errorTitles.paste';
-      const reason = messageOf(error);
-      state.callbacks.onError?.({ code: 'PASTE_FAILED', titleKey, messageKey, reason, transcript: text });
+      const reason = messageOf(failure);
+      const error = { code: 'PASTE_FAILED', titleKey, messageKey, reason, transcript: text };
+      state.callbacks.onError?.(error, dictation);
       return false;
     }
   }
@@ -108,8 +111,9 @@ export class DictationHistory implements HistoryPart {
 
   /** Only its audio makes such a row useful, so without it the row goes again. */
   async saveDiscardedTranscription(recording: DictationRecording): Promise<void> {
-    const { bridge, logger } = this.#needs;
-    const { routeKind, analyticsOccurredAt } = recording;
+    const { bridge, getSettings, logger } = this.#needs;
+    const { durationSeconds, routeKind, analyticsOccurredAt, release } = recording;
+    if (!shouldSaveDiscardedRecording(getSettings(), durationSeconds)) return release?.();
     try {
       const row = { status: 'discarded', routeKind, analyticsOccurredAt } as const;
       const { id } = await bridge.saveTranscription('', null, row);
@@ -119,6 +123,7 @@ export class DictationHistory implements HistoryPart {
         await bridge.deleteTranscription(id);
         throw error;
       }
+      release?.();
     } catch (error) {
       logger.error('Failed to save discarded transcription record', factsOf(error));
     }

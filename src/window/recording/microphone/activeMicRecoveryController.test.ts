@@ -67,6 +67,29 @@ describe('the recovery of an active microphone', () => {
   });
 
   it.each([
+    ['from the start', 0],
+    ['as soon as it is open', 50],
+  ])(
+    'keeps a replacement that is muted too, %s, until the user mutes it anew',
+    async (_when, mutedAfterMs) => {
+      const { controller, acquire, reasons } = watch();
+      const [first, second] = [new FakeStream(), new FakeStream()];
+      acquire.mockResolvedValueOnce(second.asMediaStream());
+      await controller.start(first.asMediaStream());
+      if (mutedAfterMs === 0) second.tracks[0]?.setMuted(true);
+      first.tracks[0]?.setMuted(true);
+      await vi.advanceTimersByTimeAsync(800 + mutedAfterMs);
+      second.tracks[0]?.setMuted(true);
+      await vi.advanceTimersByTimeAsync(120_000);
+      expect(reasons()).toEqual(['muted']);
+      second.tracks[0]?.setMuted(false);
+      second.tracks[0]?.setMuted(true);
+      await vi.advanceTimersByTimeAsync(800);
+      expect(reasons()).toEqual(['muted', 'muted']);
+    },
+  );
+
+  it.each([
     ['the default moves while it is followed', true, ['usb', 'mic'], ['devicechange']],
     ['the default moves while it is not followed', false, ['usb', 'mic'], []],
     ['the microphone vanishes', false, ['usb'], ['devicechange']],

@@ -99,7 +99,7 @@ export class ActiveMicRecoveryController {
     };
     this.#watch = watch;
     this.#needs.mediaDevices.addEventListener('devicechange', this.#onDeviceChange);
-    this.#listenTo(watch, stream);
+    this.#listenTo(watch, stream, false);
     await this.#refreshInputs(watch);
     if (watch !== this.#watch || watch.attempt) return;
     const track = trackOf(watch);
@@ -145,7 +145,7 @@ export class ActiveMicRecoveryController {
         stopTracks(replacement);
         return false;
       }
-      this.#listenTo(watch, replacement);
+      this.#listenTo(watch, replacement, true);
       await this.#refreshInputs(watch);
       if (watch === this.#watch) this.#setStatus('active');
       return true;
@@ -159,18 +159,21 @@ export class ActiveMicRecoveryController {
     }
   }
 
-  #listenTo(watch: Watch, stream: MediaStream): void {
+  #listenTo(watch: Watch, stream: MediaStream, isReplacement: boolean): void {
     watch.stopListening();
     watch.stream = stream;
     const track = trackOf(watch);
     const onEnded = () => void this.recover('ended');
-    const onMute = () => this.#awaitUnmute(watch);
+    const openedAt = performance.now();
+    // The user has muted every microphone that is muted as soon as it opens, and another one would be no better.
+    const isForGood = () => isReplacement && performance.now() - openedAt < this.#needs.muteGraceMs;
+    const onMute = () => isForGood() || this.#awaitUnmute(watch);
     const onUnmute = () => clearTimeout(watch.muteGrace);
     track?.addEventListener('ended', onEnded);
     track?.addEventListener('mute', onMute);
     track?.addEventListener('unmute', onUnmute);
     // An event from before the listeners were there does not come again.
-    if (track?.muted) this.#awaitUnmute(watch);
+    if (track?.muted) onMute();
     watch.stopListening = () => {
       clearTimeout(watch.muteGrace);
       track?.removeEventListener('ended', onEnded);

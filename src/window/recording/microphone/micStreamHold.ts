@@ -60,7 +60,7 @@ export class MicStreamHold {
   /** Restarts the countdown to the release. */
   touch(): void {
     clearTimeout(this.#countdown);
-    if (!this.#master) return;
+    if (!this.#master || this.#holdSeconds === Number.POSITIVE_INFINITY) return;
     this.#countdown = setTimeout(() => {
       if (this.#needs.isBusy()) this.touch();
       else this.drop();

@@ -16,7 +16,7 @@ function openAccess({ holdSeconds = 0, device = null as string | null } = {}) {
     selectedMicDeviceId: 'usb',
   } as RecordingSettings;
   let changed: (settings: RecordingSettings) => void = () => undefined;
-  const facts = { isCapturing: false, willStream: false, device };
+  const facts = { isCapturing: false, willStream: false, isScreenReaderOn: false, device };
   const openReports: boolean[] = [];
   const refreshes: unknown[] = [];
   const resolveMicrophone = vi.fn<ResolveMicrophone>(async () => ({
@@ -35,6 +35,7 @@ function openAccess({ holdSeconds = 0, device = null as string | null } = {}) {
     },
     bridge: {
       micWarmHoldChanged: (open) => openReports.push(open),
+      isScreenReaderOn: async () => facts.isScreenReaderOn,
       getSystemDefaultMicrophone: async (options) => {
         refreshes.push(options);
         throw new Error('no answer');
@@ -291,4 +292,16 @@ describe('a cold driver', () => {
     expect(late.isOpen).toBe(false);
     expect(access.streams.isMicWarm()).toBe(true);
   });
+});
+
+it('stays open as long as a screen reader is on, which would say aloud that it opens', async () => {
+  const { access, facts, mediaDevices } = openAccess();
+  facts.isScreenReaderOn = true;
+  await access.followScreenReader();
+  access.streams.release((await access.take(signal)).stream);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect([mediaDevices.opened.length, mediaDevices.openCount]).toEqual([1, 1]);
+  facts.isScreenReaderOn = false;
+  await access.followScreenReader();
+  expect(mediaDevices.openCount).toBe(0);
 });

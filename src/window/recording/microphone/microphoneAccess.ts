@@ -14,7 +14,7 @@ import { discardPreRoll, PreparedMicCapture } from './preparedMicCapture.ts';
 interface MicrophoneAccessNeeds {
   platform: AudioPlatform;
   settings: SettingsSource;
-  bridge: Pick<RecordingBridge, 'micWarmHoldChanged' | 'getSystemDefaultMicrophone'>;
+  bridge: Pick<RecordingBridge, 'micWarmHoldChanged' | 'isScreenReaderOn' | 'getSystemDefaultMicrophone'>;
   logger: Logger;
   resolveMicrophone: ResolveMicrophone;
   isCapturing: () => boolean;
@@ -61,6 +61,22 @@ export class MicrophoneAccess {
     platform.mediaDevices.addEventListener('devicechange', this.#onDeviceChange);
   }
 
+  /**
+   * The browser has a screen reader say that a page begins to use the microphone, right into the dictation. So it stays
+   * open as long as one is on.
+   */
+  async followScreenReader(): Promise<void> {
+    const isOn = (await this.#needs.bridge.isScreenReaderOn().catch(() => false)) === true;
+    this.#hold.setHoldSeconds(isOn ? Number.POSITIVE_INFINITY : this.#micHoldSeconds);
+    if (!isOn || this.#hold.active) return;
+    const { signal } = new AbortController();
+    const constraints = await this.device.getAudioConstraints();
+    await this.streams.acquireCaptureStream(constraints, signal).then(
+      ({ stream }) => this.streams.release(stream),
+      () => undefined, // the first dictation meets the same failure and reports it
+    );
+  }
+
   /** Never fails: the start that follows opens the microphone again and reports what is wrong. */
   async prepareMicCapture(): Promise<PreparedCapture | null> {
     const { logger } = this.#needs;
@@ -80,20 +96,12 @@ export class MicrophoneAccess {
     this.#prepared.cancel();
   }
 
-  /** The microphone for a recording that begins now: the prepared one, else one opened for it. */
+  /** The microphone for a recording that begins now. One that opens after the signal is closed again. */
   async take(signal: AbortSignal): Promise<PreparedCapture> {
-    const prepared = await this.#prepared.take();
-    const hasDied = prepared?.stream.getAudioTracks()[0]?.readyState === 'ended';
-    if (prepared && !hasDied) return prepared;
-    if (prepared) this.disposePreparedCapture(prepared);
-    this.#openingStarts += 1;
-    this.#syncMicOpenGate();
-    try {
-      return await this.#open(signal);
-    } finally {
-      this.#openingStarts -= 1;
-      this.#syncMicOpenGate();
-    }
+    const capture = await this.#takePreparedOrOpen(signal);
+    if (signal.aborted) this.disposePreparedCapture(capture);
+    signal.throwIfAborted();
+    return capture;
   }
 
   disposePreparedCapture(capture: PreparedCapture): void {
@@ -108,6 +116,21 @@ export class MicrophoneAccess {
     this.#prepared.cancel();
     // Also what still opens is not held any more
     this.#hold.setHoldSeconds(0);
+  }
+
+  async #takePreparedOrOpen(signal: AbortSignal): Promise<PreparedCapture> {
+    const prepared = await this.#prepared.take();
+    const hasDied = prepared?.stream.getAudioTracks()[0]?.readyState === 'ended';
+    if (prepared && !hasDied) return prepared;
+    if (prepared) this.disposePreparedCapture(prepared);
+    this.#openingStarts += 1;
+    this.#syncMicOpenGate();
+    try {
+      return await this.#open(signal);
+    } finally {
+      this.#openingStarts -= 1;
+      this.#syncMicOpenGate();
+    }
   }
 
   async #open(signal: AbortSignal): Promise<PreparedCapture> {

@@ -9,8 +9,8 @@ import {
 } from '../../../shared/reasoning/selectionEditing.ts';
 import { appendScreenContextSuffix } from '../../reasoning/prompts.ts';
 import type { SettingsFields } from '../../settings/index.ts';
-import type { DictationRequest } from '../engine/dictationRequest.ts';
-import type { AssistantConversationDirective, WasCancelled } from '../types.ts';
+import type { Dictation } from '../engine/dictation.ts';
+import type { AssistantConversationDirective } from '../types.ts';
 import type { AgentRoute, ModelCall } from './reasoningRoute.ts';
 
 const EDIT_LIMITS = { maxTokens: 8192, contextSize: 16_384, temperature: 0.2, requireCompleteOutput: true };
@@ -34,10 +34,9 @@ function selectionEditError(kind: keyof typeof EDIT_FAILURES, text: string, caus
 }
 
 export interface AgentCommandNeeds {
-  request: Pick<DictationRequest, 'consumeAssistantSelectionContext' | 'consumeSelectionCapture' | 'bank'>;
+  dictation: Dictation;
   getSettings(): Pick<SettingsFields, 'autoPasteEnabled' | 'uiLanguage'>;
   ask(text: string, call: ModelCall): Promise<string>;
-  wasCancelled: WasCancelled;
   onScreenshotSkipped(): void;
 }
 
@@ -57,9 +56,9 @@ async function rewrite(instruction: string, selected: string, route: AgentRoute,
 
   /** A picture that the model refuses must not cost the command. */
   async function askWithoutPicture(failure: unknown): Promise<string> {
-    if (needs.wasCancelled()) throw failure;
+    if (needs.dictation.isCancelled) throw failure;
     const reply = await ask(systemPrompt);
-    if (!needs.wasCancelled()) needs.onScreenshotSkipped();
+    if (!needs.dictation.isCancelled) needs.onScreenshotSkipped();
     return reply;
   }
   const reply =
@@ -86,24 +85,24 @@ function refusalOf(capture: SelectionCapture): Error {
  * assistant's panel, and the answer is what was spoken.
  */
 export async function processAgentCommand(text: string, route: AgentRoute, needs: AgentCommandNeeds) {
-  const { request, wasCancelled } = needs;
+  const { dictation } = needs;
   function bankPanelAgentCommand(directive: Partial<AssistantConversationDirective>): string {
     const assistantConversation = {
       transcript: route.command,
       screenContext: route.rawScreenContext,
       ...directive,
     };
-    request.bank({ assistantConversation });
+    dictation.bank({ assistantConversation });
     return text;
   }
 
-  const selectedContext = request.consumeAssistantSelectionContext();
+  const selectedContext = dictation.consumeAssistantSelectionContext();
   if (selectedContext) return bankPanelAgentCommand({ selectedContext });
 
-  const capture = await request.consumeSelectionCapture().catch((cause) => {
+  const capture = await dictation.consumeSelectionCapture().catch((cause) => {
     throw selectionEditError('unavailable', 'Selection edit could not safely read the selection', cause);
   });
-  if (wasCancelled()) return text;
+  if (dictation.isCancelled) return text;
   if (capture.status === 'editable') {
     return bankPanelAgentCommand(
       needs.getSettings().autoPasteEnabled ? { deliverySessionId: capture.sessionId } : {},
@@ -120,7 +119,7 @@ export async function processAgentCommand(text: string, route: AgentRoute, needs
   const replacement = await rewrite(text, capture.text, route, needs).catch((cause) => {
     throw selectionEditError('reasoningFailed', 'Selection edit failed', cause);
   });
-  if (wasCancelled()) return text;
-  request.bank({ selectionEdit: { sessionId: capture.sessionId } });
+  if (dictation.isCancelled) return text;
+  dictation.bank({ selectionEdit: { sessionId: capture.sessionId } });
   return replacement;
 }

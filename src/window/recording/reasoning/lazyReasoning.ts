@@ -2,7 +2,7 @@ import { logger } from '../../logger.ts';
 import { getAgentName, getSettings } from '../../settings/index.ts';
 import type { EngineCore, ReasoningPart } from '../engine/parts.ts';
 
-type Core = Pick<EngineCore, 'state' | 'request'>;
+type Core = Pick<EngineCore, 'state'>;
 
 async function loadReasoningStep(core: Core): Promise<ReasoningPart> {
   const [{ ReasoningStep }, { reasoningService }] = await Promise.all([

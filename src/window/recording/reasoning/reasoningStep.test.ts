@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { OWN_SERVER, startReasoning } from '../../../../tests/reasoningTestBed.ts';
 import { type ModelQuestion, refusal } from '../../../../tests/servers/providers/routes.ts';
 import type { SelectionCapture } from '../../../shared/bridge/textInsertion.ts';
-import { DictationRequest } from '../engine/dictationRequest.ts';
+import { Dictation } from '../engine/dictation.ts';
 import { createEngineState } from '../engine/engineState.ts';
 import { ReasoningStep } from './reasoningStep.ts';
 
@@ -44,20 +44,20 @@ function dictation(key: 'dictation' | 'assistant' | 'translation', stored: Store
     onError: ({ code }) => notices.push(code),
     onTranslationFallback: ({ reason }) => notices.push(reason),
   };
-  const request = new DictationRequest(bed);
-  request.setVoiceAgentRequested(key === 'assistant');
-  request.setTranslationRequested(key === 'translation');
-  const step = new ReasoningStep({ ...bed, state, request, getAgentName: () => 'Velmor' });
-  let isCancelled = false;
+  const spoken = new Dictation(
+    { voiceAgentRequested: key === 'assistant', translationRequested: key === 'translation' },
+    bed,
+  );
+  const step = new ReasoningStep({ ...bed, state, getAgentName: () => 'Velmor' });
   function cancel(): void {
-    isCancelled = true;
+    spoken.cancel();
     step.cancel();
   }
-  async function say(spoken = ' spoken ') {
-    const text = await step.processTranscriptionCore(spoken, 'test', () => isCancelled);
-    return { text, ...request.takePendingResultExtras(), ...(notices.length > 0 && { notices }) };
+  async function say(words = ' spoken ') {
+    const text = await step.processTranscriptionCore(words, 'test', spoken);
+    return { text, ...spoken.takePendingResultExtras(), ...(notices.length > 0 && { notices }) };
   }
-  return { ...bed, request, say, cancel };
+  return { ...bed, spoken, say, cancel };
 }
 
 const forPanel = (transcript: string, more?: object) => ({
@@ -94,13 +94,13 @@ it('cleans up the very next dictation after a key was entered', async () => {
 
 describe('a translation', () => {
   it("needs no other model than its own server, and never listens for the assistant's name", async () => {
-    const { say, request } = dictation(
+    const { say, spoken } = dictation(
       'translation',
       { ...TRANSLATION, ...ASSISTANT },
       { getSecretKeyStatus: () => ({}) as never },
     );
     expect(await say('Hey Velmor, help')).toEqual({ text: 'Übersetzt' });
-    expect(request.translationApplied).toBe(true);
+    expect(spoken.translationApplied).toBe(true);
   });
 
   it.each<[string, Stored, object]>([
@@ -116,8 +116,8 @@ describe('a translation', () => {
       { text: 'Spoken.' },
     ],
   ])('%s leaves the language as it is', async (_what, stored, outcome) => {
-    const { say, request } = dictation('translation', stored);
-    expect([await say(), request.translationApplied]).toEqual([outcome, false]);
+    const { say, spoken } = dictation('translation', stored);
+    expect([await say(), spoken.translationApplied]).toEqual([outcome, false]);
   });
 
   it('goes on after a failed clean-up, and gives the spoken words when it fails itself', async () => {
@@ -155,8 +155,8 @@ describe('a command', () => {
   });
 
   it('about a part of the last reply leaves the selection in another program alone', async () => {
-    const { say, request } = command(ASSISTANT, SELECTED);
-    request.setAssistantSelectionContext({ text: 'A part', sourceMessageId: 'm' });
+    const { say, spoken } = command(ASSISTANT, SELECTED);
+    spoken.setAssistantSelectionContext({ text: 'A part', sourceMessageId: 'm' });
     expect(await say()).toEqual({
       text: 'spoken',
       ...forPanel('spoken', { selectedContext: { text: 'A part', sourceMessageId: 'm' } }),
@@ -179,8 +179,8 @@ describe('a command', () => {
   });
 
   it('rewrites the selection without the picture that the model refuses', async () => {
-    const { say, request, scripts, questions, requests } = command(ASSISTANT, SELECTED);
-    request.beginScreenContextCapture();
+    const { say, spoken, scripts, questions, requests } = command(ASSISTANT, SELECTED);
+    spoken.beginScreenContextCapture();
     scripts.push(() => refusal(400, 'Image too large'));
     expect(await say()).toEqual({
       text: 'Brief',

@@ -39,8 +39,11 @@ const OWN_REASONS = Object.entries({
   unreachable: /^(fetch failed|Failed to fetch)$/,
 });
 
-/** What the local speech servers' troubles begin with: they died, hang or did not start. */
-const LOCAL_SERVER = /^(whisper-server|parakeet-ws) /;
+/** Troubles whose details help nobody: a local server died, hangs or did not start, or a live connection broke. */
+const IN_OTHER_WORDS: ReadonlyArray<readonly [RegExp, key: string]> = [
+  [/^(whisper-server|parakeet-ws) /, 'models.errors.stopped'],
+  [/^Connection lost \(code: \d+\)$/, 'streaming.errors.cloudUnreachable.generic'],
+];
 
 /** Some speech providers have a place for their words that no language model's provider has. */
 const unwrapRefusals = (reason: string): string =>
@@ -52,7 +55,8 @@ const unwrapRefusals = (reason: string): string =>
 
 /** A provider's own words stand as they are. */
 export function translateReason(reason: string, t: Translate): string {
-  if (LOCAL_SERVER.test(reason)) return t('models.errors.stopped');
+  const [, key] = IN_OTHER_WORDS.find(([words]) => words.test(reason)) ?? [];
+  if (key) return t(key);
   const [name, pattern] = OWN_REASONS.find(([, words]) => words.test(reason)) ?? [];
   if (!pattern) return unwrapRefusals(reason);
   const parts = Object.entries(pattern.exec(reason)?.groups ?? {});

@@ -4,7 +4,6 @@ import {
   shouldShowByokStreamingPreview,
   supportsLiveTranscriptionPreview,
 } from './dictationPreview.ts';
-import { canStartDictation } from './dictationReadiness.ts';
 import {
   evaluateFinishedRecording,
   getLargestRecordedSegment,
@@ -38,13 +37,6 @@ describe('recording errors', () => {
   ])('describes %o', (error, shown) => {
     expect(getRecordingErrorDescription({ ...error, reason: 'as told' }, t)).toBe(shown);
   });
-});
-
-it('starts a dictation only when nothing of an earlier one is left', () => {
-  expect(canStartDictation(null)).toBe(false);
-  expect(canStartDictation({})).toBe(true);
-  expect(canStartDictation({ isFinalizingStreaming: true })).toBe(false);
-  expect(canStartDictation({ isStreamingStartInProgress: true })).toBe(false);
 });
 
 it('previews committed and partial text as one line, and only where there is any', () => {

@@ -1,8 +1,7 @@
 import type { OnboardingDemoEvent } from '../../../shared/bridge/onboarding.ts';
 import type { Translate } from '../../../shared/translate.ts';
 import type { ToastAction } from '../../ui/kit/toasts/index.ts';
-import type { AudioManager } from '../engine/audioManager.ts';
-import { buildLiveTranscriptionPreview } from '../rules/dictationPreview.ts';
+import type { Dictation, DictationKind } from '../engine/dictation.ts';
 import { getRecordingErrorDescription, getRecordingErrorTitle } from '../rules/recordingError.ts';
 import type { RecordingError } from '../types.ts';
 import { getOnboardingDemoKind } from './onboardingDemo.ts';
@@ -11,10 +10,12 @@ import type { SessionOptions } from './sessionOptions.ts';
 const SESSION_EXPIRED_MS = 8000;
 
 interface DictationNoticesNeeds {
-  engine: Pick<AudioManager, 'voiceAgentRequested' | 'streamingFinalText' | 'streamingPartialText'>;
   getOptions(): SessionOptions;
   translate: Translate;
-  retry(): void;
+  /** What the newest dictation is. */
+  isForAssistant(): boolean;
+  /** Another dictation of the same kind. */
+  retry(kind: DictationKind): void;
 }
 
 interface ErrorCard {
@@ -44,19 +45,17 @@ export class DictationNotices {
 
   /** The first run shows each step of a dictation in a demo of its own. */
   tellDemo(event: Omit<OnboardingDemoEvent, 'demoId' | 'kind'>): void {
-    const { engine, getOptions } = this.#needs;
-    getOptions().onDemoEvent?.({ kind: getOnboardingDemoKind(engine.voiceAgentRequested), ...event });
+    const { isForAssistant, getOptions } = this.#needs;
+    getOptions().onDemoEvent?.({ kind: getOnboardingDemoKind(isForAssistant()), ...event });
   }
 
-  showNoAudio(): void {
-    this.tellDemo({ status: 'error', message: this.text('noAudio.title') });
-    this.showDictationError({
-      title: this.text('noAudio.title'),
-      description: this.text('noAudio.description'),
-    });
+  showNoAudio(dictation: Dictation): void {
+    const [title, description] = [this.text('noAudio.title'), this.text('noAudio.description')];
+    this.tellDemo({ status: 'error', message: title });
+    this.showDictationError({ title, description }, dictation);
   }
 
-  showError(error: RecordingError): void {
+  showError(error: RecordingError, dictation: Dictation): void {
     const { getOptions, translate } = this.#needs;
     const title = getRecordingErrorTitle(error, translate);
     const description = getRecordingErrorDescription(error, translate);
@@ -64,18 +63,23 @@ export class DictationNotices {
     if (error.variant === 'default') getOptions().toast({ title, description, variant: 'default' });
     else {
       const duration = error.code === 'AUTH_EXPIRED' ? SESSION_EXPIRED_MS : undefined;
-      this.showDictationError({ title, description, duration, transcript: error.transcript });
+      this.showDictationError({ title, description, duration, transcript: error.transcript }, dictation);
     }
   }
 
-  showDictationError({ transcript = '', ...card }: ErrorCard): void {
-    const { engine, getOptions, translate, retry } = this.#needs;
+  showDictationError({ transcript = '', ...card }: ErrorCard, dictation: Dictation): void {
+    const { getOptions, translate, retry } = this.#needs;
     const { toast, onDictationError, onShowTranscript } = getOptions();
-    onDictationError?.({ recoverAssistant: engine.voiceAgentRequested });
+    onDictationError?.({ recoverAssistant: dictation.voiceAgentRequested });
     const actions: ToastAction[] = [
-      { label: translate('common.retry'), icon: 'retry', dismissOnClick: false, onClick: retry },
+      {
+        label: translate('common.retry'),
+        icon: 'retry',
+        dismissOnClick: false,
+        onClick: () => retry(dictation),
+      },
     ];
-    const readable = this.#getRecoverableTranscript() || transcript.trim();
+    const readable = dictation.liveText || transcript.trim();
     if (readable && onShowTranscript) {
       actions.push({
         label: this.text('errorActions.viewTranscript'),
@@ -84,10 +88,5 @@ export class DictationNotices {
       });
     }
     toast({ ...card, variant: 'destructive', presentation: 'dictation-error', actions });
-  }
-  /** What a live connection has heard so far. */
-  #getRecoverableTranscript(): string {
-    const { streamingFinalText, streamingPartialText } = this.#needs.engine;
-    return buildLiveTranscriptionPreview(streamingFinalText, streamingPartialText);
   }
 }

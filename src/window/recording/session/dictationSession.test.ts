@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { bridge } from '../../bridge/index.ts';
@@ -68,7 +69,7 @@ async function openSession(
   });
   const settle = () => vi.advanceTimersByTimeAsync(20);
   await settle();
-  const atStart = service.calls.splice(0);
+  service.calls.length = 0;
   /** Which of these members the session has called so far, with the first value it gave. */
   const called = (...members: string[]) =>
     service.calls
@@ -88,7 +89,6 @@ async function openSession(
     await settle();
   };
   return {
-    atStart,
     session,
     shown: () => state,
     service,
@@ -106,6 +106,13 @@ async function openSession(
     finishRecording,
   };
 }
+
+const STREAMED: Partial<SettingsFields> = {
+  useLocalWhisper: false,
+  transcriptionMode: 'providers',
+  cloudTranscriptionModel: 'gpt-live-transcribe',
+  openaiApiKey: 'saved',
+};
 
 /** A session whose microphone opens only when the test lets it. */
 async function openWithSlowMicrophone() {
@@ -126,12 +133,7 @@ async function openWithSlowMicrophone() {
   };
 }
 
-const DESKTOP = [
-  'registerCancelHotkey',
-  'unregisterCancelHotkey',
-  'pauseMediaPlayback',
-  'resumeMediaPlayback',
-];
+const MEDIA = ['pauseMediaPlayback', 'resumeMediaPlayback'];
 
 it('turns two presses into pasted text, and the history follows after the paste', async () => {
   const { push, called, reports, cues, shown, finishRecording } = await openSession({
@@ -140,11 +142,11 @@ it('turns two presses into pasted text, and the history follows after the paste'
   await push('onPrepareDictation', { inputKind: 'dictation' });
   await push('onToggleDictation');
   expect(shown()).toMatchObject({ isRecording: true, isPreparing: false });
-  expect(called(...DESKTOP)).toEqual(['registerCancelHotkey Escape', 'pauseMediaPlayback']);
+  expect(called(...MEDIA)).toEqual(['pauseMediaPlayback']);
   await push('onToggleDictation');
-  expect(shown()).toMatchObject({ isRecording: true, isStopping: true });
+  expect(shown()).toMatchObject({ isRecording: false, isProcessing: true });
   await finishRecording();
-  expect(called(...DESKTOP).slice(2)).toEqual(['unregisterCancelHotkey', 'resumeMediaPlayback']);
+  expect(called(...MEDIA)).toEqual(['pauseMediaPlayback', 'resumeMediaPlayback']);
   expect(called('transcribeLocalWhisper', 'pasteText', 'saveTranscription').slice(1)).toEqual([
     'pasteText hello there',
     'saveTranscription hello there',
@@ -213,37 +215,83 @@ it('names a recording by what it is for, also when it was prepared for something
   expect(shown().isAssistantVoice).toBe(true);
 });
 
-it('ends a recording as soon as it has begun when the second press comes before that', async () => {
-  const { push, openMicrophone, shown, cues, called, finishRecording } = await openWithSlowMicrophone();
-  await push('onToggleDictation');
-  await push('onToggleDictation');
-  expect(shown()).toMatchObject({ isPreparing: false, isStopping: true });
+it.each([
+  ['a second tap', 'onToggleDictation', []],
+  ['the end of the hold', 'onStopDictation', ['We didn’t catch that']],
+] as const)('hears nothing when %s comes before the microphone is open', async (_end, end, told) => {
+  const { push, openMicrophone, microphone, shown, cues, toasts } = await openWithSlowMicrophone();
+  await push(end === 'onStopDictation' ? 'onStartDictation' : end);
+  await push(end);
+  expect(shown()).toEqual(atRest);
   await openMicrophone();
-  await finishRecording();
-  expect(shown()).toMatchObject({ isRecording: false, isStopping: false });
-  expect(cues).toEqual(['stop']);
-  expect(called('registerCancelHotkey')).toEqual([]);
+  expect(microphone.isOpen).toBe(false);
+  expect([cues, toasts.map(({ title }) => title)]).toEqual([[], told]);
+});
+
+it('starts and stops by turns, however fast the taps come and however slow the texts are', async () => {
+  const slow = deferred<void>();
+  const { push, shown, audio, called, settle } = await openSession(
+    {},
+    { transcribeLocalWhisper: () => slow.promise.then(() => ({ success: true, text: 'a text' })) },
+  );
+  for (const words of ['one', 'two', 'three']) {
+    await push('onToggleDictation');
+    expect(shown()).toMatchObject({ isRecording: true, isProcessing: false });
+    await push('onToggleDictation');
+    expect(shown()).toMatchObject({ isRecording: false, isProcessing: true });
+    audio.recorders.at(-1)?.finish(words);
+  }
+  slow.resolve();
+  await vi.dynamicImportSettled();
+  await settle();
+  expect(called('pasteText')).toHaveLength(3);
+  expect(shown().isProcessing).toBe(false);
+});
+
+it('pastes a text only once the user has let go of the key that he holds for the next one', async () => {
+  const { push, audio, called, settle } = await openSession();
+  await push('onStartDictation');
+  await push('onStopDictation');
+  await push('onPrepareDictation', { inputKind: 'dictation' });
+  await push('onStartDictation');
+  await vi.dynamicImportSettled();
+  audio.recorders[0]?.finish('sound');
+  await settle();
+  expect(called('transcribeLocalWhisper')).toHaveLength(1);
+  expect(called('pasteText')).toEqual([]);
+  await push('onStopDictation');
+  expect(called('pasteText')).toEqual(['pasteText hello there']);
+});
+
+it('takes a tap for the stop that it was meant to be when the recording has just ended by itself', async () => {
+  const { push, audio, shown, cues } = await openSession(STREAMED, {
+    dictationRealtimeStart: () => ({ success: true }),
+  });
+  await push('onToggleDictation');
+  await push('onDictationRealtimeError', 'Connection lost' as never);
+  expect(shown().isRecording).toBe(false);
+  await push('onToggleDictation');
+  expect([shown().isRecording, audio.mediaDevices.openCount, cues]).toEqual([false, 0, ['start', 'stop']]);
+  await push('onToggleDictation');
+  expect(shown().isRecording).toBe(true);
 });
 
 it('listens as long as the user speaks, however long the provider keeps him waiting', async () => {
-  const openai = { cloudTranscriptionModel: 'gpt-live-transcribe', openaiApiKey: 'saved' };
-  const { push, audio, cues, called, shown } = await openSession(
-    { useLocalWhisper: false, transcriptionMode: 'providers', ...openai },
-    { dictationRealtimeStart: () => new Promise(() => undefined) },
-  );
+  const { push, audio, cues, shown } = await openSession(STREAMED, {
+    dictationRealtimeStart: () => new Promise(() => undefined),
+  });
   await push('onToggleDictation');
-  expect([cues, called('registerCancelHotkey')]).toEqual([['start'], ['registerCancelHotkey Escape']]);
+  expect([cues, shown().isRecording]).toEqual([['start'], true]);
   await push('onToggleDictation');
-  expect(shown().isStopping).toBe(true);
+  expect(shown().isProcessing).toBe(true);
   expect([cues, audio.mediaDevices.openCount]).toEqual([['start', 'stop'], 0]);
-  expect(called(...DESKTOP).at(-1)).toBe('unregisterCancelHotkey');
 });
 
 it.each([
   ['the user', (session: DictationSession) => session.cancelRecording()],
   ['the service', () => null],
 ])('gives up a start when %s cancels it while the microphone opens', async (_who, cancel) => {
-  const { session, push, openMicrophone, microphone, reports, shown, called, toasts } =
+  const { session, push, openMicrophone, microphone, reports, shown, toasts } =
     await openWithSlowMicrophone();
   await push('onToggleDictation');
   if (!cancel(session)) await push('onCancelDictationPreparation');
@@ -251,7 +299,6 @@ it.each([
   expect(microphone.isOpen).toBe(false);
   expect(reports()).toEqual(['preparing dictation', 'idle dictation']);
   expect(shown()).toEqual(atRest);
-  expect(called(...DESKTOP)).toEqual([]);
   expect(toasts).toEqual([]);
   await push('onPrepareDictation');
   expect(shown().isPreparing).toBe(true);
@@ -264,14 +311,9 @@ it('lets go of the desktop and of the service when the window goes in the middle
   await push('onStartDictation');
   session.close();
   await finishRecording();
-  expect(called(...DESKTOP).slice(2)).toEqual(['unregisterCancelHotkey', 'resumeMediaPlayback']);
+  expect(called(...MEDIA)).toEqual(['pauseMediaPlayback', 'resumeMediaPlayback']);
   expect(reports().at(-1)).toBe('idle dictation');
   expect(audio.mediaDevices.openCount).toBe(0);
-});
-
-it('frees a cancel key that the page before this one has left behind', async () => {
-  const { atStart } = await openSession();
-  expect(atStart.map(([member]) => member)).toContain('unregisterCancelHotkey');
 });
 
 it.each([

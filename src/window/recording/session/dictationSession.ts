@@ -9,32 +9,33 @@ import {
 import type { SettingsFields } from '../../settings/index.ts';
 import type { DictationCues } from '../audio/dictationCues.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
-import { canStartDictation } from '../rules/dictationReadiness.ts';
+import type { Dictation, DictationKind } from '../engine/dictation.ts';
+import { shouldSaveDiscardedRecording } from '../rules/finishedRecording.ts';
 import type {
-  AudioManagerStateChange,
+  AudioManagerState,
   DictationTranscriptionResult,
   MicCaptureStatus,
   RecordingError,
 } from '../types.ts';
-import { DesktopHold, type DesktopHoldNeeds } from './desktopHold.ts';
 import { DictationNotices } from './dictationNotices.ts';
 import { FloatingPreview, type FloatingPreviewNeeds } from './floatingPreview.ts';
+import { HeldKeys } from './heldKeys.ts';
+import { MediaPause, type MediaPauseNeeds } from './mediaPause.ts';
 import { ResultDelivery, type ResultDeliveryNeeds } from './resultDelivery.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
 const COMPANION_AUDIO_LEVEL_INTERVAL_MS = 80;
+/** Who presses within this time after a recording has ended by itself means to end it. */
+const LATE_STOP_MS = 1000;
 
-/** What the window shows of its dictation. */
+/** What the window shows of its dictations: the one being spoken, else those whose text is still to come. */
 export interface DictationState {
   isRecording: boolean;
   isProcessing: boolean;
-  isStreaming: boolean;
-  /** The recording is a command to the assistant. */
+  /** It is a command to the assistant. */
   isAssistantVoice: boolean;
   /** The microphone is being made ready. */
   isPreparing: boolean;
-  /** A stop was asked for, and the recording has not ended yet. */
-  isStopping: boolean;
   micCaptureStatus: MicCaptureStatus;
   /** The last delivered text. */
   transcript: string;
@@ -45,24 +46,17 @@ export interface DictationState {
 export const atRest: DictationState = {
   isRecording: false,
   isProcessing: false,
-  isStreaming: false,
   isAssistantVoice: false,
   isPreparing: false,
-  isStopping: false,
   micCaptureStatus: 'inactive',
   transcript: '',
   partialTranscript: '',
 };
 
-export interface DictationKind {
-  voiceAgentRequested?: boolean;
-  translationRequested?: boolean;
-}
-
 export interface DictationSessionNeeds {
   engine: AudioManager;
   bridge: ResultDeliveryNeeds['bridge'] &
-    DesktopHoldNeeds['bridge'] &
+    MediaPauseNeeds['bridge'] &
     FloatingPreviewNeeds['bridge'] &
     Pick<
       Bridge,
@@ -97,142 +91,111 @@ export class DictationSession {
   readonly #notices: DictationNotices;
   readonly #delivery: ResultDelivery;
   readonly #preview: FloatingPreview;
-  readonly #desktop: DesktopHold;
+  readonly #media: MediaPause;
+  readonly #heldKeys = new HeldKeys();
   readonly #unsubscribes: Array<() => void>;
-  /** A start that still waits for its microphone, which can take a cold driver many seconds. */
-  #starting: { stopRequested: boolean } | null = null;
+  /** From its press to the one that ends it. It alone decides whether a press starts or stops. */
+  #spoken: Dictation | null = null;
   #state = atRest;
-  #lastKind: DictationKind = {};
+  #isPreparing = false;
+  #inputKind: DictationInputKind = 'dictation';
   #lastReport = '';
-  #wasForceStopped = false;
+  #listensSince = 0;
+  #endedByItselfAt = Number.NEGATIVE_INFINITY;
   #isMicLossAnnounced = false;
   #levelTimer: ReturnType<typeof setInterval> | undefined;
 
   constructor(needs: DictationSessionNeeds) {
-    const { engine, bridge, getSettings, getOptions } = needs;
+    const { engine, bridge, getSettings } = needs;
     this.#needs = needs;
     this.#notices = new DictationNotices({
       ...needs,
-      retry: () => void this.performStartRecording(this.#lastKind),
+      isForAssistant: () => this.#inputKind === 'assistant',
+      retry: (dictation) => void this.performStartRecording(dictation),
     });
     this.#preview = new FloatingPreview(needs);
-    this.#desktop = new DesktopHold(needs);
+    this.#media = new MediaPause(needs);
     this.#delivery = new ResultDelivery({
       ...needs,
       notices: this.#notices,
       preview: this.#preview,
-      wasForceStopped: () => this.#wasForceStopped,
+      whenKeysAreUp: this.#heldKeys.whenUp,
     });
     engine.setCallbacks({
-      onStateChange: (change) => this.#follow(change),
-      onError: (error) => this.#fail(error),
-      onNoAudio: () => this.#hearNothing(),
-      onTranscriptionComplete: (result) => this.#deliver(result),
-      onPartialTranscript: (text) => this.#showPartial(text),
+      onStateChange: (state) => this.#follow(state),
+      onError: (error, dictation) => this.#fail(error, dictation),
+      onNoAudio: (dictation) => this.#hearNothing(dictation),
+      onTranscriptionComplete: (result, dictation) => this.#deliver(result, dictation),
+      onPartialTranscript: (text, dictation) => this.#showPartial(text, dictation),
       onTranslationFallback: ({ reason }) => this.#explainTranslation(reason),
     });
     void engine.cacheMicrophoneDeviceId();
     this.#reportLifecycle('idle');
     bridge.setScreenContextEnabled(getSettings().voiceAgentScreenContext).catch(() => undefined);
     if (engine.shouldUseStreaming()) void engine.warmupStreamingConnection();
-
-    const obey = (act: () => unknown) => () => {
-      void act();
-      getOptions().onToggle?.();
-    };
-    this.#unsubscribes = [
-      bridge.onToggleDictation(obey(() => this.handleToggle())),
-      bridge.onToggleVoiceAgent(obey(() => this.handleToggle({ voiceAgentRequested: true }))),
-      bridge.onToggleTranslation(obey(() => this.handleToggle({ translationRequested: true }))),
-      bridge.onStartDictation(obey(() => this.performStartRecording())),
-      bridge.onStopDictation(obey(() => this.performStopRecording())),
-      bridge.onPrepareDictation((push) => this.#prepare(push?.inputKind ?? 'dictation')),
-      bridge.onCancelDictationPreparation(() => {
-        if (this.#starting) void this.cancelRecording();
-        else this.#endPreparation();
-      }),
-      bridge.onDictationForceStopped((push) => {
-        if (push?.reason === 'timeout' || push?.reason === 'reset') this.#wasForceStopped = true;
-      }),
-    ];
+    this.#unsubscribes = this.#obeyService();
   }
 
   close(): void {
     for (const unsubscribe of this.#unsubscribes) unsubscribe();
     this.#needs.engine.cleanup();
-    this.#desktop.release();
+    this.#media.resume();
     clearInterval(this.#levelTimer);
     this.#reportLifecycle('idle');
   }
 
   async handleToggle(kind: DictationKind = {}): Promise<void> {
-    const state = this.#needs.engine.getState();
-    if (this.#starting || state.isRecording) await this.performStopRecording();
-    else if (canStartDictation(state)) await this.performStartRecording(kind);
+    const isLateStop = performance.now() - this.#endedByItselfAt < LATE_STOP_MS;
+    this.#endedByItselfAt = Number.NEGATIVE_INFINITY;
+    if (this.#spoken) this.performStopRecording();
+    else if (!isLateStop) await this.performStartRecording(kind);
   }
 
   /** Answers whether it records; if not, the user knows why. */
   async performStartRecording(kind: DictationKind = {}): Promise<boolean> {
     const { engine, bridge, getOptions, logger } = this.#needs;
-    if (this.#starting) return false;
-    this.#lastKind = kind;
-    this.#wasForceStopped = false;
-    if (!canStartDictation(engine.getState())) return false;
-    const starting = { stopRequested: false };
-    this.#starting = starting;
-    this.#preview.begin();
-    this.#set({ isPreparing: true, isStopping: false, isAssistantVoice: kind.voiceAgentRequested === true });
+    if (this.#spoken) return false;
+    const dictation = engine.createDictation(kind);
+    this.#spoken = dictation;
+    const starting = engine.startRecording(dictation);
+    this.#preview.begin(dictation);
+    this.#prepareFor(
+      resolveLifecycleInputKind(dictation.voiceAgentRequested, dictation.translationRequested),
+    );
     // The text will go to the program that has the focus now.
     bridge
       .captureDictationTarget()
       .catch((error) => logger.warn('Failed to refresh dictation target', { error: String(error) }, 'audio'));
-    this.#describe(kind);
-    this.#reportLifecycle('preparing');
-    let started = false;
-    try {
-      const isStreamed = engine.shouldUseStreaming();
-      started = await (isStreamed ? engine.startStreamingRecording() : engine.startRecording());
-    } finally {
-      this.#starting = null;
-      if (!started) {
-        this.#set({ isPreparing: false, isStopping: false, isAssistantVoice: false });
-        this.#reportLifecycle('idle');
-      }
-    }
-    if (!started) return false;
-    getOptions().dismissDictationError?.();
-    if (starting.stopRequested) await this.#end();
-    return true;
+    if (dictation.voiceAgentRequested) this.#captureFor(dictation);
+    const started = await starting;
+    if (started) getOptions().dismissDictationError?.();
+    else if (this.#spoken === dictation) this.#comeToRest();
+    return started;
   }
 
-  async performStopRecording(): Promise<boolean> {
+  /** One whose microphone is not open yet has heard nothing, and ends without a word. */
+  performStopRecording(): boolean {
     const { engine, cues } = this.#needs;
-    if (this.#starting) {
-      const isFirst = !this.#starting.stopRequested;
-      this.#starting.stopRequested = true;
-      this.#set({ isPreparing: false, isStopping: true });
-      // Its microphone may be open while the provider still keeps the user waiting.
-      if (isFirst && engine.getState().isStreamingStartInProgress) {
-        cues.playStopCue();
-        this.#desktop.release();
-        void engine.stopStreamingRecording();
-      }
-      return true;
-    }
-    // The service has refused the start that it had announced, and nothing else would end the wait for it.
-    if (this.#state.isPreparing) this.#endPreparation();
-    return !this.#state.isStopping && this.#end();
+    if (!engine.getState().isRecording) return this.cancelRecording();
+    this.#spoken = null;
+    cues.playStopCue();
+    return engine.stopRecording();
   }
 
-  /** Abandons a preparation, a start or a recording. */
-  async cancelRecording(): Promise<boolean> {
-    const { engine } = this.#needs;
-    this.#endPreparation();
-    this.#desktop.release();
-    this.#set({ isStopping: false });
-    const { isStreaming, isStreamingStartInProgress } = engine.getState();
-    const isStreamed = isStreaming || isStreamingStartInProgress;
-    return isStreamed ? engine.cancelStreamingRecording() : engine.cancelRecording();
+  /** Abandons a preparation, a start or a recording. Answers whether there was a start. */
+  cancelRecording(): boolean {
+    const { engine, getSettings, getOptions } = this.#needs;
+    const wasSpoken = this.#spoken !== null;
+    this.#spoken = null;
+    engine.cancelPreparedMicCapture();
+    const cancelled = engine.cancelRecording();
+    this.#comeToRest();
+    const spokenSeconds = (performance.now() - this.#listensSince) / 1000;
+    const { offerUndo } = getOptions();
+    if (cancelled && offerUndo && shouldSaveDiscardedRecording(getSettings(), spokenSeconds))
+      offerUndo(this.#notices.text('cancelled'), cancelled.transcribe, cancelled.discard);
+    else cancelled?.discard();
+    return wasSpoken;
   }
 
   cancelProcessing(): boolean {
@@ -243,86 +206,124 @@ export class DictationSession {
     return this.#needs.engine.getRecordingAudioLevel();
   }
 
+  #obeyService(): Array<() => void> {
+    const { bridge, getOptions } = this.#needs;
+    const obey = (act: () => unknown) => () => {
+      void act();
+      getOptions().onToggle?.();
+    };
+    const toggle = (kind: DictationKind) =>
+      obey(() => {
+        this.#heldKeys.release();
+        return this.handleToggle(kind);
+      });
+    return [
+      bridge.onToggleDictation(toggle({})),
+      bridge.onToggleVoiceAgent(toggle({ voiceAgentRequested: true })),
+      bridge.onToggleTranslation(toggle({ translationRequested: true })),
+      bridge.onStartDictation(obey(() => this.performStartRecording())),
+      bridge.onStopDictation(obey(() => this.#endHold())),
+      bridge.onPrepareDictation((push) => {
+        this.#heldKeys.hold();
+        if (this.#spoken) return;
+        void this.#needs.engine.prepareMicCapture();
+        this.#prepareFor(push?.inputKind ?? 'dictation');
+      }),
+      bridge.onCancelDictationPreparation(() => {
+        this.#heldKeys.release();
+        if (!this.#needs.engine.getState().isRecording) this.cancelRecording();
+      }),
+      bridge.onDictationForceStopped((push) => {
+        const areKeysHeld = push?.reason === 'timeout' || push?.reason === 'reset';
+        if (this.#spoken && areKeysHeld) this.#spoken.wasForceStopped = true;
+      }),
+    ];
+  }
+
+  /** Who has spoken into a microphone that never opened is told. */
+  #endHold(): void {
+    const unheard = this.#needs.engine.getState().isRecording ? null : this.#spoken;
+    this.performStopRecording();
+    if (unheard) this.#notices.showNoAudio(unheard);
+    this.#heldKeys.release();
+  }
+
+  #prepareFor(inputKind: DictationInputKind): void {
+    this.#isPreparing = true;
+    this.#inputKind = inputKind;
+    this.#showActivity();
+  }
+
+  #comeToRest(): void {
+    this.#spoken = null;
+    this.#isPreparing = false;
+    this.#showActivity();
+  }
+
+  #captureFor(dictation: Dictation): void {
+    const { getSettings, getOptions, logger } = this.#needs;
+    const selection = getOptions().getAssistantSelectionContext?.() ?? null;
+    const screenContextEnabled = getSettings().voiceAgentScreenContext;
+    logger.info('Voice agent recording start', { screenContextEnabled }, 'reasoning');
+    dictation.setAssistantSelectionContext(selection);
+    if (screenContextEnabled) dictation.beginScreenContextCapture();
+    if (!selection) dictation.beginSelectionCapture();
+  }
+
+  /** What is being spoken comes before what is still worked on. */
+  #showActivity(): void {
+    const { isRecording, isProcessing, micCaptureStatus } = this.#needs.engine.getState();
+    const phase =
+      (isRecording && 'recording') || (this.#isPreparing && 'preparing') || (isProcessing && 'processing');
+    this.#reportLifecycle(phase || 'idle');
+    this.#set({
+      isRecording,
+      isPreparing: phase === 'preparing',
+      isProcessing: phase === 'processing',
+      isAssistantVoice: phase !== false && this.#inputKind === 'assistant',
+      micCaptureStatus,
+      ...(!isRecording && { partialTranscript: '' }),
+    });
+  }
+
   #set(change: Partial<DictationState>): void {
     this.#state = { ...this.#state, ...change };
     this.#needs.show(this.#state);
   }
 
   /** Tells the service what the dictation does, each thing once. */
-  #reportLifecycle(state: DictationLifecycle, kind?: DictationInputKind): void {
-    const { engine, bridge } = this.#needs;
-    const { voiceAgentRequested, translationRequested } = engine;
-    const inputKind = kind ?? resolveLifecycleInputKind(voiceAgentRequested, translationRequested);
-    const report = `${state}:${inputKind}`;
+  #reportLifecycle(state: DictationLifecycle): void {
+    const report = `${state}:${this.#inputKind}`;
     if (report === this.#lastReport) return;
     this.#lastReport = report;
-    bridge.dictationLifecycleStateChanged(state, inputKind);
+    this.#needs.bridge.dictationLifecycleStateChanged(state, this.#inputKind);
   }
 
-  #describe({ voiceAgentRequested = false, translationRequested = false }: DictationKind): void {
-    const { engine, getSettings, getOptions } = this.#needs;
-    const selection = voiceAgentRequested ? (getOptions().getAssistantSelectionContext?.() ?? null) : null;
-    engine.setVoiceAgentRequested(voiceAgentRequested);
-    engine.setAssistantSelectionContext(selection);
-    engine.setTranslationRequested(translationRequested);
-    if (!voiceAgentRequested) return;
-    const screenContextEnabled = getSettings().voiceAgentScreenContext;
-    this.#needs.logger.info('Voice agent recording start', { screenContextEnabled }, 'reasoning');
-    if (screenContextEnabled) engine.beginScreenContextCapture();
-    if (!selection) engine.beginSelectionCapture();
-  }
-
-  #prepare(kind: DictationInputKind): void {
-    const { engine } = this.#needs;
-    if (this.#starting || !canStartDictation(engine.getState())) return;
-    this.#set({ isPreparing: true, isAssistantVoice: false });
-    this.#reportLifecycle('preparing', kind);
-    void engine.prepareMicCapture();
-  }
-
-  #endPreparation(): void {
-    this.#needs.engine.cancelPreparedMicCapture();
-    this.#set({ isPreparing: false });
-    if (this.#lastReport.startsWith('preparing:')) this.#reportLifecycle('idle');
-  }
-
-  /** The pill shows that it stops until the engine reports that the recording has ended. */
-  async #end(): Promise<boolean> {
-    const { engine, cues } = this.#needs;
-    const { isRecording, isStreaming, isStreamingStartInProgress } = engine.getState();
-    if (!isRecording && !isStreamingStartInProgress) return false;
-    this.#set({ isPreparing: false, isStopping: true });
-    const isStreamed = isStreaming || isStreamingStartInProgress;
-    const stopping = isStreamed ? engine.stopStreamingRecording() : engine.stopRecording();
-    if (stopping) cues.playStopCue();
-    this.#desktop.release();
-    const stopped = await stopping;
-    if (!stopped) this.#set({ isStopping: false });
-    return stopped;
-  }
-
-  #follow(change: AudioManagerStateChange): void {
-    const { isRecording, isProcessing, isStreaming = false, micCaptureStatus } = change;
-    const wasRecording = this.#state.isRecording;
-    this.#reportLifecycle(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle');
-    if (isRecording) this.#notices.tellDemo({ status: 'listening' });
-    else if (isProcessing) this.#notices.tellDemo({ status: 'processing' });
-    if (!isRecording) this.#desktop.release();
-    else if (!wasRecording && !this.#starting?.stopRequested) {
-      this.#needs.cues.playStartCue();
-      this.#desktop.take();
-    }
-    this.#set({
-      isRecording,
-      isProcessing,
-      isStreaming,
-      isAssistantVoice: this.#needs.engine.voiceAgentRequested,
-      ...(isRecording ? { isPreparing: false } : { isStopping: false }),
-      ...(micCaptureStatus && { micCaptureStatus }),
-      ...(!isStreaming && { partialTranscript: '' }),
-    });
-    if (micCaptureStatus) this.#announceMicrophone(micCaptureStatus);
+  #follow({ isRecording, isProcessing, micCaptureStatus }: AudioManagerState): void {
+    const { isRecording: wasRecording, micCaptureStatus: formerStatus } = this.#state;
+    if (isRecording && !wasRecording) this.#beginToListen();
+    if (!isRecording && wasRecording) this.#endToListen();
+    this.#showActivity();
     if (isRecording !== wasRecording) this.#followLevel(isRecording);
+    if (micCaptureStatus !== formerStatus) this.#announceMicrophone(micCaptureStatus);
+    if (isRecording && !wasRecording) this.#notices.tellDemo({ status: 'listening' });
+    else if (isProcessing && !isRecording) this.#notices.tellDemo({ status: 'processing' });
+  }
+
+  #beginToListen(): void {
+    this.#isPreparing = false;
+    this.#listensSince = performance.now();
+    this.#needs.cues.playStartCue();
+    this.#media.pause();
+  }
+
+  #endToListen(): void {
+    this.#media.resume();
+    // A press has let go of it before. Else its connection or its last microphone is gone.
+    if (!this.#spoken) return;
+    this.#spoken = null;
+    this.#endedByItselfAt = performance.now();
+    this.#needs.cues.playStopCue();
   }
 
   /** Once for each loss, however often another microphone is tried. */
@@ -352,29 +353,27 @@ export class DictationSession {
     pass();
   }
 
-  #showPartial(text: string): void {
+  #showPartial(text: string, dictation: Dictation): void {
     this.#notices.tellDemo({ status: 'partial', text });
-    this.#set({ partialTranscript: text });
-    this.#preview.update(text);
+    if (dictation === this.#spoken) this.#set({ partialTranscript: text });
+    this.#preview.update(dictation);
   }
 
-  #deliver(result: DictationTranscriptionResult): void {
-    const transcript = this.#delivery.deliver(result);
+  #deliver(result: DictationTranscriptionResult, dictation: Dictation): void {
+    const transcript = this.#delivery.deliver(result, dictation);
     if (transcript !== null) this.#set({ transcript });
   }
 
-  #hearNothing(): void {
-    this.#set({ isPreparing: false, isStopping: false });
-    this.#preview.hide();
-    this.#notices.showNoAudio();
+  #hearNothing(dictation: Dictation): void {
+    this.#preview.hide(dictation);
+    this.#notices.showNoAudio(dictation);
   }
 
-  #fail(error: RecordingError): void {
-    this.#set({ isPreparing: false, isStopping: false });
+  #fail(error: RecordingError, dictation: Dictation): void {
     if (error.code === 'TRANSCRIPTION_CANCELLED' || error.code === 'REASON_CANCELLED') return;
     // Its text is still to be read when it could not be pasted.
-    if (error.code !== 'PASTE_FAILED') this.#preview.hide();
-    this.#notices.showError(error);
+    if (error.code !== 'PASTE_FAILED') this.#preview.hide(dictation);
+    this.#notices.showError(error, dictation);
   }
 
   #explainTranslation(reason: 'unreachable' | 'failed'): void {

@@ -3,6 +3,7 @@ import { delay } from '../../../shared/async/delay.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { i18n } from '../../settings/index.ts';
 import type { ToastOptions } from '../../ui/kit/toasts/index.ts';
+import { aDictation } from '../testing/aDictation.ts';
 import type { DictationTranscriptionResult } from '../types.ts';
 import { DictationNotices } from './dictationNotices.ts';
 import { ResultDelivery } from './resultDelivery.ts';
@@ -18,9 +19,6 @@ function openDelivery(changes: object = {}) {
   const toasts: ToastOptions[] = [];
   const commands: AssistantCommand[] = [];
   const engine = {
-    voiceAgentRequested: false,
-    streamingFinalText: '',
-    streamingPartialText: '',
     shouldUseStreaming: () => false,
     warmupStreamingConnection: async () => true,
     safePaste: vi.fn(async (text: string) => {
@@ -61,25 +59,30 @@ function openDelivery(changes: object = {}) {
     bridge,
     getSettings: () => settings,
     getOptions,
-    notices: new DictationNotices({ engine, getOptions, translate: i18n.t, retry: () => undefined }),
+    notices: new DictationNotices({
+      getOptions,
+      translate: i18n.t,
+      isForAssistant: () => false,
+      retry: () => undefined,
+    }),
     preview: {
-      complete: (text) => events.push(`preview ${text}`),
+      complete: (_dictation, text) => events.push(`preview ${text}`),
       hide: () => events.push('preview hidden'),
-      hideResult: () => events.push('preview hidden'),
     },
-    wasForceStopped: () => false,
+    whenKeysAreUp: (act) => act(),
     logger: silentLogger,
   });
+  const spoken = aDictation();
   const deliver = async (result: Partial<DictationTranscriptionResult> = {}) => {
-    const text = delivery.deliver({ ...dictation, ...result });
+    const text = delivery.deliver({ ...dictation, ...result }, spoken);
     await delay(0);
     return text;
   };
-  return { deliver, events, toasts, commands, engine, bridge };
+  return { deliver, spoken, events, toasts, commands, engine, bridge };
 }
 
 it('pastes the text with its snippets before it does anything else', async () => {
-  const { deliver, events, engine } = openDelivery();
+  const { deliver, spoken, events, engine } = openDelivery();
   expect(await deliver({ cleanupFailure: { message: 'No model' } })).toBe('call 555 0100');
   expect(events).toEqual([
     'paste call 555 0100',
@@ -90,6 +93,7 @@ it('pastes the text with its snippets before it does anything else', async () =>
   ]);
   expect(engine.safePaste.mock.calls[0]).toEqual([
     'call 555 0100',
+    spoken,
     { restoreClipboard: true, allowClipboardFallback: false },
   ]);
 });

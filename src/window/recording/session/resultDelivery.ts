@@ -7,6 +7,7 @@ import { createAssistantResponseDelivery } from '../../reasoning/chat/assistantR
 import type { SettingsFields } from '../../settings/index.ts';
 import { expandSnippets } from '../../text/index.ts';
 import type { AudioManager } from '../engine/audioManager.ts';
+import type { Dictation } from '../engine/dictation.ts';
 import type { AssistantConversationDirective, DictationTranscriptionResult } from '../types.ts';
 import type { DictationNotices } from './dictationNotices.ts';
 import type { FloatingPreview } from './floatingPreview.ts';
@@ -35,9 +36,9 @@ export interface ResultDeliveryNeeds {
   >;
   getOptions(): SessionOptions;
   notices: DictationNotices;
-  preview: Pick<FloatingPreview, 'complete' | 'hide' | 'hideResult'>;
-  /** The recording was ended while its keys were still held, so pressing others would go wrong. */
-  wasForceStopped(): boolean;
+  preview: Pick<FloatingPreview, 'complete' | 'hide'>;
+  /** A paste presses keys, and the user may hold his hotkey already to speak the next dictation. */
+  whenKeysAreUp<Result>(act: () => Promise<Result>): Promise<Result>;
   logger: Logger;
 }
 
@@ -50,26 +51,26 @@ export class ResultDelivery {
   }
 
   /** Answers the delivered text at once, or null when nothing was said; the rest follows by itself. */
-  deliver(heard: DictationTranscriptionResult): string | null {
+  deliver(heard: DictationTranscriptionResult, dictation: Dictation): string | null {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     getOptions().dismissDictationError?.();
     if (!heard.text.trim()) {
-      preview.hide();
-      notices.showNoAudio();
+      preview.hide(dictation);
+      notices.showNoAudio(dictation);
       return null;
     }
     // A replaced selection is to read exactly as the model wrote it.
     const text = heard.selectionEdit ? heard.text : expandSnippets(heard.text, getSettings().snippets);
-    void this.#finish({ ...heard, text });
+    void this.#finish({ ...heard, text }, dictation);
     return text;
   }
 
   /** The text leaves first. Whatever else belongs to a dictation comes beside or after that. */
-  async #finish(result: DictationTranscriptionResult): Promise<void> {
+  async #finish(result: DictationTranscriptionResult, dictation: Dictation): Promise<void> {
     const { engine, getSettings, notices, logger } = this.#needs;
     const inserted = result.assistantConversation
-      ? this.#command(result.assistantConversation)
-      : this.#insert(result);
+      ? this.#command(result.assistantConversation, dictation)
+      : this.#insert(result, dictation);
     if (result.warning) notices.tell('partialTranscription');
     await answerWithin(inserted, SAVE_AT_LATEST_AFTER_MS, undefined);
     const saved = engine.saveTranscription(result);
@@ -81,23 +82,27 @@ export class ResultDelivery {
     notices.tell('notSaved', 'destructive');
   }
 
-  async #insert(result: DictationTranscriptionResult): Promise<void> {
-    const { getSettings, getOptions, notices, preview, wasForceStopped } = this.#needs;
+  async #insert(result: DictationTranscriptionResult, dictation: Dictation): Promise<void> {
+    const { getSettings, getOptions, notices, preview, whenKeysAreUp } = this.#needs;
     const { text } = result;
     const { autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    const pasted = autoPasteEnabled && !wasForceStopped() ? this.#paste(result) : null;
+    const pastes = autoPasteEnabled && !dictation.wasForceStopped;
+    const pasted = pastes ? whenKeysAreUp(() => this.#paste(result, dictation)) : null;
     notices.tellDemo({ status: 'success', text });
-    preview.complete(text);
+    preview.complete(dictation, text);
     if (pasted) {
       // A preview that still shows the text helps when the paste failed.
       if (!(await pasted)) return;
-      preview.hideResult();
+      preview.hide(dictation);
       if (result.cleanupFailure) getOptions().onCleanupFailure?.(result.cleanupFailure);
-    } else if (autoPasteEnabled) await this.#explainForcedStop(result);
+    } else if (autoPasteEnabled) await this.#explainForcedStop(result, dictation);
     else if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'clipboard-only');
   }
 
-  async #paste({ text, rawText, source, selectionEdit }: DictationTranscriptionResult): Promise<boolean> {
+  async #paste(
+    { text, rawText, source, selectionEdit }: DictationTranscriptionResult,
+    dictation: Dictation,
+  ): Promise<boolean> {
     const { engine, bridge, getSettings, notices, preview, logger } = this.#needs;
     const startedAt = performance.now();
     const { keepTranscriptionInClipboard } = getSettings();
@@ -111,7 +116,8 @@ export class ResultDelivery {
     };
     if (!selectionEdit) {
       const fromStreaming = source?.includes('streaming');
-      const pasted = await engine.safePaste(text, { ...options, ...(fromStreaming && { fromStreaming }) });
+      const pasteOptions = { ...options, ...(fromStreaming && { fromStreaming }) };
+      const pasted = await engine.safePaste(text, dictation, pasteOptions);
       logTiming(pasted);
       return pasted;
     }
@@ -120,26 +126,31 @@ export class ResultDelivery {
       .catch(() => ({ success: false, code: undefined }));
     logTiming(answer.success);
     if (answer.success) return true;
-    preview.hideResult();
+    preview.hide(dictation);
     if (keepTranscriptionInClipboard) await this.#keepInClipboard(text, 'selection-edit-fallback');
     const detail = (answer.code && SELECTION_EDIT_DETAIL_KEY_BY_CODE[answer.code]) ?? 'unavailable';
-    notices.showDictationError({
+    const card = {
       title: notices.text('selectionEditing.notAppliedTitle'),
       description: notices.text(`selectionEditing.${detail}`),
       transcript: rawText ?? text,
-    });
+    };
+    notices.showDictationError(card, dictation);
     return false;
   }
 
-  async #explainForcedStop({ text, rawText }: DictationTranscriptionResult): Promise<void> {
+  async #explainForcedStop(
+    { text, rawText }: DictationTranscriptionResult,
+    dictation: Dictation,
+  ): Promise<void> {
     const { notices, preview } = this.#needs;
     const isKept = await this.#keepInClipboard(text, 'push-force-stopped');
-    preview.hideResult();
-    notices.showDictationError({
+    preview.hide(dictation);
+    const card = {
       title: notices.text('pushForceStopped.title'),
       description: notices.text(`pushForceStopped.description${isKept ? '' : 'ClipboardFailed'}`),
       transcript: rawText ?? text,
-    });
+    };
+    notices.showDictationError(card, dictation);
   }
 
   /** `delivery` tells the log why the text was not pasted. */
@@ -159,12 +170,12 @@ export class ResultDelivery {
     }
   }
 
-  async #command(directive: AssistantConversationDirective): Promise<void> {
+  async #command(directive: AssistantConversationDirective, dictation: Dictation): Promise<void> {
     const { getSettings, getOptions, notices, preview } = this.#needs;
     const { onAssistantCommand, onOnboardingAssistantCommand } = getOptions();
     const { snippets, autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
     const { screenContext, selectedContext, deliverySessionId } = directive;
-    preview.hide();
+    preview.hide(dictation);
     const command: AssistantCommand = {
       text: expandSnippets(directive.transcript, snippets),
       attachment: screenContext && { image: screenContext.data, mediaType: screenContext.mediaType },

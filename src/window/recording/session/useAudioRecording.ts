@@ -4,15 +4,16 @@ import { logger } from '../../logger.ts';
 import { getSettings, i18n } from '../../settings/index.ts';
 import { browserAudio } from '../audio/audioPlatform.ts';
 import { DictationCues } from '../audio/dictationCues.ts';
+import type { DictationKind } from '../engine/dictation.ts';
 import { createRecordingEngine } from './createRecordingEngine.ts';
-import { atRest, type DictationKind, DictationSession, type DictationState } from './dictationSession.ts';
+import { atRest, DictationSession, type DictationState } from './dictationSession.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
 /** The window's dictation: what it does now, and what can be done with it. */
 export interface AudioRecording extends DictationState {
   startRecording(kind?: DictationKind): Promise<boolean>;
-  stopRecording(): Promise<boolean>;
-  cancelRecording(): Promise<boolean>;
+  stopRecording(): boolean;
+  cancelRecording(): boolean;
   cancelProcessing(): boolean;
   toggleListening(kind?: DictationKind): Promise<void>;
   /** From 0 for silence to about 1; null while nothing records. */
@@ -27,8 +28,8 @@ export function useAudioRecording(options: SessionOptions): AudioRecording {
   const [state, show] = useState(atRest);
   const [operations] = useState(() => ({
     startRecording: async (kind?: DictationKind) => session.current?.performStartRecording(kind) ?? false,
-    stopRecording: async () => session.current?.performStopRecording() ?? false,
-    cancelRecording: async () => session.current?.cancelRecording() ?? false,
+    stopRecording: () => session.current?.performStopRecording() ?? false,
+    cancelRecording: () => session.current?.cancelRecording() ?? false,
     cancelProcessing: () => session.current?.cancelProcessing() ?? false,
     toggleListening: async (kind?: DictationKind) => session.current?.handleToggle(kind),
     getAudioLevel: () => session.current?.getAudioLevel() ?? null,

@@ -9,6 +9,7 @@ const FIXED_SETTLE_MS = 300;
 
 interface LiveTranscriptNeeds {
   binding: StreamingProviderBinding;
+  /** `text` is the turn in progress; all that was heard stands here. */
   onPartial(text: string): void;
   onError(message: string): void;
   logger: Logger;
@@ -22,7 +23,7 @@ export class LiveTranscript {
   /** What the provider or the connection first complained of. */
   failure: string | undefined;
   readonly #needs: LiveTranscriptNeeds;
-  readonly #unsubscribes: Array<() => void>;
+  readonly #unsubscribes: Array<() => void> = [];
   /** Providers drop what comes before their session, so the first words wait here. */
   #earlyFrames: Uint8Array[] | null = [];
   #onChange: (() => void) | undefined;
@@ -31,27 +32,19 @@ export class LiveTranscript {
   #stopping: Promise<StreamingStop> | undefined;
 
   constructor(needs: LiveTranscriptNeeds) {
-    const { binding } = needs;
     this.#needs = needs;
-    this.#unsubscribes = [
-      binding.onPartial((text) => {
-        this.#change(this.finalText, text);
-        needs.onPartial(text);
-      }),
-      binding.onFinal((text) => this.#change(text, '')),
-      binding.onSessionEnd(({ text }) => {
-        this.finalText = text || this.finalText;
-      }),
-      binding.onError((message) => {
-        this.failure ??= message;
-        needs.onError(message);
-      }),
-    ];
+  }
+
+  /** All that was heard so far. */
+  get heard(): string {
+    return buildLiveTranscriptionPreview(this.finalText, this.partialText);
   }
 
   async start(options: StreamingOptions): Promise<StreamingStart> {
+    const { binding } = this.#needs;
     this.#isStarted = true;
-    const answer = await this.#needs.binding.start(options);
+    this.#subscribe();
+    const answer = await binding.start(options);
     if (!answer.success) return answer;
     const frames = this.#earlyFrames ?? [];
     this.#earlyFrames = null;
@@ -74,8 +67,7 @@ export class LiveTranscript {
     const answer = await this.#stop();
     this.#unsubscribe();
     // A break or a slow provider can leave the last turn without its final, and the user has seen its words.
-    const heard = buildLiveTranscriptionPreview(this.finalText, this.partialText);
-    return { text: heard || answer.text || '', model: answer.model };
+    return { text: this.heard || answer.text || '', model: answer.model };
   }
 
   /** Nothing more is heard of it; settles when the service has let go too. */
@@ -83,6 +75,25 @@ export class LiveTranscript {
     this.#unsubscribe();
     this.#endWait?.();
     await this.#stop(true);
+  }
+
+  /** Not before the session is this one's: providers name no session in what they tell. */
+  #subscribe(): void {
+    const { binding, onPartial, onError } = this.#needs;
+    this.#unsubscribes.push(
+      binding.onPartial((text) => {
+        this.#change(this.finalText, text);
+        onPartial(text);
+      }),
+      binding.onFinal((text) => this.#change(text, '')),
+      binding.onSessionEnd(({ text }) => {
+        this.finalText = text || this.finalText;
+      }),
+      binding.onError((message) => {
+        this.failure ??= message;
+        onError(message);
+      }),
+    );
   }
 
   #change(finalText: string, partialText: string): void {

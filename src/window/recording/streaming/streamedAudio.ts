@@ -15,7 +15,7 @@ import type { DictationRecording, RouteKind } from '../types.ts';
 export interface StreamedAudioNeeds extends SafeCopyNeeds {
   platform: AudioPlatform;
   worklet: Pick<PcmWorklet, 'getWorkletBlobUrl'>;
-  microphone: Pick<MicrophoneAccess, 'take' | 'disposePreparedCapture' | 'streams'>;
+  microphone: Pick<MicrophoneAccess, 'take' | 'streams'>;
   bridge: SafeCopyNeeds['bridge'] & Pick<RecordingBridge, 'mergeAudioSegments'>;
 }
 
@@ -52,12 +52,8 @@ export class StreamedAudio {
     });
   }
 
-  /** A microphone that opens after the signal is closed again. */
   async open(signal: AbortSignal): Promise<MediaStream> {
-    const { microphone } = this.#needs;
-    const capture = await microphone.take(signal);
-    if (signal.aborted) microphone.disposePreparedCapture(capture);
-    signal.throwIfAborted();
+    const capture = await this.#needs.microphone.take(signal);
     discardPreRoll(capture);
     capture.livePreview?.close();
     this.#startedAt = Date.now();

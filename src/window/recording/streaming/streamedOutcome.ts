@@ -1,7 +1,9 @@
 import type { Logger } from '../../../shared/logger.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
+import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart } from '../engine/parts.ts';
 import {
+  type DictationFailure,
   heardNothing,
   NOTHING_HEARD,
   type SpeechEngine,
@@ -14,6 +16,8 @@ export interface Streamed {
   text: string;
   provider: string;
   model: string | undefined;
+  /** What kept the provider from listening at all. */
+  startFailure: DictationFailure | null;
   /** What broke the stream, if anything did. */
   failure: string | undefined;
   durationSeconds: number;
@@ -21,7 +25,7 @@ export interface Streamed {
 }
 
 export interface OutcomeNeeds {
-  core: Pick<EngineCore, 'language' | 'reasoning'>;
+  core: Pick<EngineCore, 'languageOf' | 'reasoning'>;
   history: Pick<HistoryPart, 'saveFailedTranscription'>;
   cloud: SpeechEngine;
   logger: Logger;
@@ -32,12 +36,13 @@ export const WORTH_KEEPING_SECONDS = 2;
 
 async function refined(
   { text: rawText, provider, model }: Streamed,
-  signal: AbortSignal,
-  { core: { language, reasoning } }: OutcomeNeeds,
+  dictation: Dictation,
+  { core: { languageOf, reasoning } }: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult> {
+  const language = languageOf(dictation);
   const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage()) || undefined;
   const text = await language.finalizeChineseScript(
-    await reasoning.followReasoningRoute(rawText, spoken, () => signal.aborted),
+    await reasoning.followReasoningRoute(rawText, spoken, dictation),
   );
   return { success: true, text, rawText, source: `${provider}-streaming`, model: model ?? null };
 }
@@ -45,7 +50,7 @@ async function refined(
 /** Where that fails too, the recording waits in the history. */
 async function fromRecording(
   { recording, failure, durationSeconds }: Streamed,
-  signal: AbortSignal,
+  dictation: Dictation,
   { cloud, history, logger }: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult | null> {
   if (!recording) return null;
@@ -59,10 +64,10 @@ async function fromRecording(
     'streaming',
   );
   try {
-    return await cloud(recording, () => signal.aborted, signal);
+    return await cloud(recording, dictation);
   } catch (error) {
     const second = toDictationFailure(error);
-    if (second.selectionEditFatal || signal.aborted) throw second;
+    if (second.selectionEditFatal || dictation.isCancelled) throw second;
     if (!heardNothing(second)) logger.error('Batch fallback failed', { error: second.message });
     // That its provider takes no recordings is not why this one has no text.
     const cause = second.code === 'STREAMING_ONLY_PROVIDER' ? { message: NOTHING_HEARD } : second;
@@ -74,11 +79,11 @@ async function fromRecording(
 /** The finished text of a streamed dictation, from its recording where the stream gave none. Null when there is none. */
 export async function streamedOutcome(
   streamed: Streamed,
-  signal: AbortSignal,
+  dictation: Dictation,
   needs: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult | null> {
   const { recording, failure } = streamed;
-  const result = await (streamed.text ? refined : fromRecording)(streamed, signal, needs);
+  const result = await (streamed.text ? refined : fromRecording)(streamed, dictation, needs);
   return (
     result && {
       ...result,

@@ -36,6 +36,7 @@ class PromptRecorder extends FakeRecorder {
 function setScene() {
   const events: string[] = [];
   const note = (event: string) => void events.push(event);
+  const transcribe = vi.fn(async () => undefined);
   const audio = new FakeAudio();
   const listeners = new Map<string, (payload: never) => void>();
   const on = (name: string) => (listener: (payload: never) => void) => {
@@ -80,14 +81,10 @@ function setScene() {
       safePaste: async () => true,
       saveTranscription: async () => true,
       saveFailedTranscription: async (_recording, { message }) => note(`kept: ${message}`),
-      saveDiscardedTranscription: async () => undefined,
+      saveDiscardedTranscription: async () => note('kept as discarded'),
       reportDictationCompleted: () => undefined,
     }),
-    createTranscription: () => ({
-      warmUp: () => undefined,
-      abort: () => undefined,
-      processAudio: async () => undefined,
-    }),
+    createTranscription: () => ({ warmUp: () => undefined, processAudio: transcribe }),
     createStreaming: (surroundings) =>
       new StreamingRecorder({
         ...surroundings,
@@ -102,9 +99,13 @@ function setScene() {
         },
       }),
   });
+  let doing = '';
   engine.setCallbacks({
-    onStateChange: ({ isRecording, isProcessing, micCaptureStatus }) =>
-      micCaptureStatus ?? note(isRecording ? 'recording' : isProcessing ? 'processing' : 'idle'),
+    onStateChange({ isRecording, isProcessing }) {
+      const before = doing;
+      doing = [isRecording && 'recording', isProcessing && 'processing'].filter(Boolean).join(' and ');
+      if (doing !== before) note(doing || 'idle');
+    },
     onError: ({ reason, messageKey }) => note(`error: ${messageKey ?? reason}`),
     onTranscriptionComplete: ({ text, source, warning }) =>
       note(`result: ${[text, source, warning].filter(Boolean).join(', ')}`),
@@ -116,11 +117,24 @@ function setScene() {
     await pass(5000);
     return events.splice(0);
   };
+  const start = () => engine.startRecording(engine.createDictation());
   const begin = async () => {
-    await engine.startStreamingRecording();
+    await start();
+    await pass();
     events.length = 0;
   };
-  return Object.assign(scene, { binding, engine, audio, events, push, speak, settled, begin });
+  return Object.assign(scene, {
+    binding,
+    engine,
+    audio,
+    events,
+    push,
+    speak,
+    settled,
+    start,
+    begin,
+    transcribe,
+  });
 }
 
 it.each<[Partial<SettingsFields>, boolean]>([
@@ -145,26 +159,22 @@ it.each<[Partial<SettingsFields>, boolean]>([
 
 it('keeps the first words until the provider listens, and hears nothing after a stop that comes before that', async () => {
   const scene = setScene();
-  const { engine, speak, push, settled } = scene;
+  const { engine, start, speak, push, settled } = scene;
   const session = deferred<StreamingStart>();
   scene.started = session.promise;
-  void engine.startStreamingRecording();
+  await start();
   await pass();
   speak(1);
   speak(2);
-  expect([await engine.stopStreamingRecording(), await engine.warmupStreamingConnection()]).toEqual([
-    true,
-    false,
-  ]);
+  expect([engine.stopRecording(), await engine.warmupStreamingConnection()]).toEqual([true, false]);
   expect(scene.audio.mediaDevices.openCount).toBe(0);
-  expect(await settled()).toEqual(['recording']);
+  expect(await settled()).toEqual(['recording', 'processing']);
   session.resolve({ success: true });
   await pass();
   push('final', 'Hello');
   expect(await settled()).toEqual([
     'frame 1',
     'frame 2',
-    'processing',
     'provider stopped',
     'result: Hello, openai-realtime-streaming',
     'idle',
@@ -181,7 +191,7 @@ it.each([
   await begin();
   if (isOpen) push('partial', 'Hel');
   if (finalAt) setTimeout(() => push('final', 'Hello'), finalAt);
-  void engine.stopStreamingRecording();
+  engine.stopRecording();
   await pass(stopAt - 1);
   expect(events).not.toContain('provider stopped');
   await pass(1);
@@ -193,7 +203,7 @@ it('waits for nothing where only the stop ends a turn', async () => {
   binding.finalize = undefined;
   await begin();
   push('partial', 'Hel');
-  void engine.stopStreamingRecording();
+  engine.stopRecording();
   await pass(1);
   expect(events).toContain('provider stopped');
 });
@@ -203,7 +213,7 @@ it('keeps the last words although their final never comes', async () => {
   await begin();
   push('final', 'One.');
   push('partial', 'Two');
-  void engine.stopStreamingRecording();
+  engine.stopRecording();
   expect(await settled()).toContain('result: One. Two, openai-realtime-streaming');
 });
 
@@ -232,7 +242,7 @@ it.each([
   if (text) cloud.mockResolvedValue({ success: true, text, source: 'openai' });
   await begin();
   await pass(milliseconds);
-  void engine.stopStreamingRecording();
+  engine.stopRecording();
   expect((await settled()).filter((event) => /^(result|kept|copy)/.test(event))).toEqual(outcome);
 });
 
@@ -250,60 +260,88 @@ it('keeps what was said while a start failed slowly, and says why', async () => 
   const scene = setScene();
   const failure = { success: false, error: 'timeout', code: 'NETWORK_ERROR', messageKey: 'slow.network' };
   scene.started = new Promise((resolve) => setTimeout(() => resolve(failure), 3000));
-  const started = scene.engine.startStreamingRecording();
+  await scene.start();
   expect(await scene.settled()).toEqual([
     'recording',
     'processing',
-    'kept: timeout',
     'provider stopped',
+    'kept: timeout',
     'idle',
     'error: slow.network',
+    'warm-up',
   ]);
-  expect([await started, scene.audio.mediaDevices.openCount]).toEqual([false, 0]);
+  expect(scene.audio.mediaDevices.openCount).toBe(0);
 });
 
 it('records as a whole when the provider is not set up', async () => {
   const scene = setScene();
   scene.started = Promise.resolve({ success: false, code: 'NO_API' });
-  expect(await scene.engine.startStreamingRecording()).toBe(true);
-  expect([scene.engine.getState(), scene.audio.mediaDevices.openCount]).toMatchObject([
-    { isRecording: true, isStreaming: false },
-    1,
-  ]);
+  await scene.begin();
+  expect([scene.engine.getState().isRecording, scene.audio.mediaDevices.openCount]).toEqual([true, 1]);
+  scene.engine.stopRecording();
+  await scene.settled();
+  expect(scene.transcribe).toHaveBeenCalledTimes(1);
 });
 
 it.each(['cancel', 'cleanup'])('never records after a %s while the microphone opens', async (end) => {
-  const { engine, audio, settled } = setScene();
+  const { engine, audio, start, settled } = setScene();
   const microphone = deferred<FakeStream>();
   audio.mediaDevices.open = () => microphone.promise;
-  const started = engine.startStreamingRecording();
+  const started = start();
   await pass();
-  if (end === 'cancel') await engine.cancelStreamingRecording();
+  if (end === 'cancel') engine.cancelRecording();
   else engine.cleanup();
   expect(await started).toBe(false);
   microphone.resolve(new FakeStream());
-  expect([await settled(), audio.mediaDevices.openCount]).toEqual([
-    end === 'cancel' ? ['preview closed', 'processing', 'idle'] : [],
-    0,
-  ]);
+  expect([await settled(), audio.mediaDevices.openCount]).toEqual([[], 0]);
 });
 
 it('delivers nothing of a dictation that is cancelled while its text settles, and nothing of it reaches the next', async () => {
   const { engine, begin, push, settled } = setScene();
   await begin();
   push('partial', 'Secret');
-  void engine.stopStreamingRecording();
+  engine.stopRecording();
   await pass(100);
   engine.cancelProcessing();
   expect((await settled()).sort()).toEqual([
-    'copy released',
     'idle',
+    'kept as discarded',
     'preview closed',
     'processing',
     'provider stopped',
   ]);
   await begin();
-  expect([engine.streamingPartialText, engine.getState().isStreaming]).toEqual(['', true]);
+  push('final', 'Next');
+  engine.stopRecording();
+  expect(await settled()).toContain('result: Next, openai-realtime-streaming');
+});
+
+it('records the next dictation while the last words of one are on their way, and has it heard whole after that', async () => {
+  const { engine, start, begin, speak, push, settled } = setScene();
+  await begin();
+  speak(1);
+  push('partial', 'One');
+  engine.stopRecording();
+  await start();
+  speak(2);
+  await pass(100);
+  push('final', 'One.');
+  engine.stopRecording();
+  await pass(300);
+  push('final', 'Two.');
+  expect(await settled()).toEqual([
+    'frame 1',
+    'processing',
+    'recording and processing',
+    'processing',
+    'provider stopped',
+    'frame 2',
+    'result: One., openai-realtime-streaming',
+    'provider stopped',
+    'result: Two., openai-realtime-streaming',
+    'idle',
+    'warm-up',
+  ]);
 });
 
 it('goes on with another microphone when one dies', async () => {
@@ -313,7 +351,7 @@ it('goes on with another microphone when one dies', async () => {
   await pass(1000);
   speak(7);
   expect(await settled()).toEqual(['frame 7']);
-  expect([audio.worklets[0]?.source, engine.getState().isStreaming]).toEqual([
+  expect([audio.worklets[0]?.source, engine.getState().isRecording]).toEqual([
     audio.mediaDevices.opened[1],
     true,
   ]);

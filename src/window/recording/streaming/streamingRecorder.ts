@@ -1,24 +1,22 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { StreamingOptions } from '../../../shared/bridge/cloudSpeech.ts';
-import { codedError } from '../../../shared/codedError.ts';
 import {
   buildStreamingSessionOptions,
   resolveStreamingProviderName,
   type StreamingProviderName,
 } from '../../../shared/speech/dictationStreamingRouting.ts';
 import type { SettingsFields } from '../../settings/index.ts';
-import { isBusy } from '../engine/engineState.ts';
-import type { StreamingPart, StreamingSurroundings } from '../engine/parts.ts';
-import { describeMicrophone } from '../microphone/mediaTracks.ts';
+import type { Dictation } from '../engine/dictation.ts';
+import type { RunningRecording, StreamingPart, StreamingSurroundings } from '../engine/parts.ts';
 import {
   type DictationFailure,
   type SpeechEngine,
   toDictationFailure,
 } from '../transcription/speechEngine.ts';
 import { describeFailure } from '../transcription/transcription.ts';
-import type { RouteKind } from '../types.ts';
-import { LiveTranscript } from './liveTranscript.ts';
-import { StreamedAudio, type StreamedAudioNeeds } from './streamedAudio.ts';
-import { streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
+import type { StreamedAudioNeeds } from './streamedAudio.ts';
+import { type Streamed, streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
+import { StreamedRecording } from './streamedRecording.ts';
 import { type StreamingProviderBinding, shouldUseStreaming } from './streamingProviders.ts';
 import {
   describeBrokenStream,
@@ -28,37 +26,21 @@ import {
 import { StreamingWarmup } from './streamingWarmup.ts';
 
 export interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
-  bridge: StreamedAudioNeeds['bridge'] & { dismissDictationPreview(): Promise<unknown> };
+  bridge: StreamedAudioNeeds['bridge'];
   bindingOf(provider: StreamingProviderName): StreamingProviderBinding;
   cloud: SpeechEngine;
   getSettings(): SettingsFields;
   onSettingsChange(listener: () => void): () => void;
 }
 
-/** All that belongs to one dictation, so that nothing of it can reach the next. */
-interface Session {
-  provider: StreamingProviderName;
-  live: LiveTranscript;
-  audio: StreamedAudio;
-  cancellation: AbortController;
-  stopRequested: boolean;
-  /** The one stop or cancel, which later ones join. */
-  ending?: Promise<boolean>;
-}
-
-/** Fails as soon as the signal does; a cold microphone and a handshake can each take many seconds. */
-const unlessAborted = <Answer>(promise: Promise<Answer>, signal: AbortSignal): Promise<Answer> =>
-  new Promise((resolve, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason));
-    promise.then(resolve, reject);
-  });
-
 /** Dictation over a live connection: the provider hears the words while they are spoken. */
 export class StreamingRecorder implements StreamingPart {
   readonly #needs: StreamingRecorderNeeds;
   readonly #warmup: StreamingWarmup;
   readonly #stopFollowingSettings: () => void;
-  #session: Session | null = null;
+  readonly #sessions = new SerialQueue();
+  /** Those that have their provider's session, or wait for it. */
+  readonly #running = new Set<StreamedRecording>();
 
   constructor(needs: StreamingRecorderNeeds) {
     const { state } = needs.core;
@@ -66,18 +48,11 @@ export class StreamingRecorder implements StreamingPart {
     this.#warmup = new StreamingWarmup({
       ...needs,
       chosenProvider: () => (this.shouldUseStreaming() ? this.getStreamingProviderName() : null),
-      options: () => this.#optionsFor(this.getStreamingProviderName(), needs.getSettings().preferredLanguage),
-      isIdle: () => !(this.#session || state.isClosed || state.isStartInProgress || state.isRecording),
+      options: () => this.#optionsFor(),
+      isIdle: () =>
+        this.#running.size === 0 && !(state.isClosed || state.isStartInProgress || state.isRecording),
     });
     this.#stopFollowingSettings = needs.onSettingsChange(() => this.#warmup.followChoice());
-  }
-
-  get streamingFinalText(): string {
-    return this.#session?.live.finalText ?? '';
-  }
-
-  get streamingPartialText(): string {
-    return this.#session?.live.partialText ?? '';
   }
 
   shouldUseStreaming(): boolean {
@@ -88,218 +63,133 @@ export class StreamingRecorder implements StreamingPart {
     return resolveStreamingProviderName({ settings: this.#needs.getSettings(), context: 'dictation' });
   }
 
-  getAudioLevel(): number | null {
-    return this.#session?.audio.level ?? null;
-  }
-
   warmupStreamingConnection(): Promise<boolean> {
     return this.#warmup.warmUp();
   }
 
-  /** Answers whether the dictation runs; a failure has then been reported. */
-  async startStreamingRecording(): Promise<boolean> {
-    const { state, reasoning } = this.#needs.core;
-    if (this.#session || state.isClosed || state.isStartInProgress || isBusy(state)) return false;
-    const session = this.#createSession();
-    state.isStartInProgress = true;
-    state.isStreamingStartInProgress = true;
-    reasoning.warmUp();
-    const failure = await this.#connect(session).then(() => null, toDictationFailure);
-    state.isStartInProgress = false;
-    state.isStreamingStartInProgress = false;
-    if (session.cancellation.signal.aborted) return false;
-    if (failure) return this.#giveUp(session, failure);
-    if (session.stopRequested) this.#stopByItself();
-    return true;
-  }
-
-  async stopStreamingRecording(): Promise<boolean> {
-    const session = this.#session;
-    if (!session) return false;
-    if (session.ending) return session.ending;
-    session.stopRequested = true;
-    const { isStreamingStartInProgress, isRecording } = this.#needs.core.state;
-    if (!isStreamingStartInProgress)
-      return this.#end(session, () => this.#finalizeStreamingRecording(session));
-    if (isRecording) this.#stopListening(session);
-    return true;
-  }
-
-  async cancelStreamingRecording(): Promise<boolean> {
-    const { core, bridge } = this.#needs;
-    const session = this.#session;
-    if (!session) return false;
-    this.requestCancellation();
-    core.reasoning.cancel();
-    core.request.forgetCaptures();
-    bridge.dismissDictationPreview().catch(() => undefined);
-    return session.ending ?? this.#end(session, () => session.live.abandon().then(() => true));
-  }
-
-  requestCancellation(): void {
-    this.#abandon();
-    this.#session?.audio.forget();
-  }
-
-  async replaceStreamingMic(replacement: MediaStream): Promise<void> {
-    if (!this.#session) throw new Error('Streaming audio pipeline is unavailable');
-    this.#session.audio.replaceMic(replacement);
+  async open(dictation: Dictation): Promise<RunningRecording> {
+    const recording = this.#createRecording(dictation);
+    const { audio } = recording;
+    try {
+      const stream = await audio.open(dictation.signal);
+      this.#running.add(recording);
+      void recording.connect().then((failure) => failure && this.#hearStartFailure(failure, dictation));
+      return {
+        stream,
+        getLevel: () => audio.level,
+        replaceMicrophone: async (replacement) => audio.replaceMic(replacement),
+        finish: () => this.#finish(recording, dictation),
+        abandon: () => audio.close(),
+      };
+    } catch (error) {
+      audio.close();
+      throw error;
+    }
   }
 
   /** The user did not cancel, so what was said stays on the disk to be recovered. */
   close(): void {
     this.#stopFollowingSettings();
-    this.#abandon();
+    for (const recording of this.#running) recording.leaveProvider();
     this.#warmup.close();
   }
 
-  #optionsFor(providerName: StreamingProviderName, language: string): StreamingOptions {
-    const settings = this.#needs.getSettings();
-    const { voiceAgentRequested } = this.#needs.core.request;
-    const keyterms = this.#needs.core.language.getKeyterms(settings);
-    return buildStreamingSessionOptions({ providerName, settings, language, keyterms, voiceAgentRequested });
+  #optionsFor(dictation?: Dictation): StreamingOptions {
+    const { core, getSettings } = this.#needs;
+    const settings = getSettings();
+    return buildStreamingSessionOptions({
+      providerName: this.getStreamingProviderName(),
+      settings,
+      language: dictation
+        ? core.languageOf(dictation).getEffectiveSttLanguage(settings)
+        : settings.preferredLanguage,
+      keyterms: settings.customDictionary,
+      voiceAgentRequested: dictation?.voiceAgentRequested ?? false,
+    });
   }
 
-  get #routeKind(): RouteKind {
-    return this.#needs.core.request.translationRequested ? 'translation' : null;
-  }
-
-  #createSession(): Session {
-    const { core, bindingOf, logger } = this.#needs;
+  #createRecording(dictation: Dictation): StreamedRecording {
+    const { core, bindingOf, stopRecording, logger } = this.#needs;
     const provider = this.getStreamingProviderName();
-    const audio = new StreamedAudio((frame) => live.send(frame), this.#needs);
-    const live: LiveTranscript = new LiveTranscript({
+    const recording: StreamedRecording = new StreamedRecording({
+      ...this.#needs,
+      dictation,
+      provider,
       binding: bindingOf(provider),
-      logger,
-      onPartial: (text) => core.state.callbacks.onPartialTranscript?.(text),
-      onError: (reason) => {
+      sessions: this.#sessions,
+      options: () => this.#optionsFor(dictation),
+      onPartial(text) {
+        dictation.liveText = recording.live.heard;
+        core.state.callbacks.onPartialTranscript?.(text, dictation);
+      },
+      onError(reason) {
         logger.error('Streaming provider error', { provider, error: reason });
-        core.state.callbacks.onError?.(describeBrokenStream(reason));
-        if (core.state.isStreaming)
-          logger.warn('Connection lost during streaming, auto-stopping', {}, 'streaming');
-        this.#stopByItself();
+        dictation.liveText = recording.live.heard;
+        core.state.callbacks.onError?.(describeBrokenStream(reason), dictation);
+        stopRecording(dictation);
       },
     });
-    this.#session = { provider, live, audio, cancellation: new AbortController(), stopRequested: false };
-    return this.#session;
+    return recording;
   }
 
-  async #connect(session: Session): Promise<void> {
-    const { provider, live, audio } = session;
-    const { signal } = session.cancellation;
-    const { core, beginMicRecovery, logger } = this.#needs;
-    const requestedAt = performance.now();
-    const stream = await unlessAborted(audio.open(signal), signal);
-    signal.throwIfAborted();
-    const micReadyMs = Math.round(performance.now() - requestedAt);
-    this.#report('recording');
-    logger.info('Streaming recording started with microphone', describeMicrophone(stream), 'streaming');
-    if (session.stopRequested) this.#stopListening(session);
-    else beginMicRecovery(stream);
-    const options = this.#optionsFor(provider, core.language.getEffectiveSttLanguage());
-    const answer = await unlessAborted(live.start(options), signal);
-    if (!answer.success) throw codedError(answer.error || 'Failed to start streaming session', answer);
-    const { usedWarmConnection } = answer;
-    const totalMs = Math.round(performance.now() - requestedAt);
-    logger.info('Streaming start timing', { micReadyMs, totalMs, usedWarmConnection }, 'streaming');
+  /** Another engine can hear the recording when it is whole. Otherwise the user need not go on speaking. */
+  #hearStartFailure(failure: DictationFailure, dictation: Dictation): void {
+    const { core, getSettings, stopRecording, logger } = this.#needs;
+    if (dictation.isCancelled || core.state.isClosed) return;
+    logger.error('Failed to start streaming recording', { error: failure.message, code: failure.code });
+    if (!this.#isForAnotherEngine(failure)) stopRecording(dictation);
+    else if (getSettings().useLocalWhisper) core.state.callbacks.onError?.(LOCAL_ENGINE_INSTEAD, dictation);
   }
 
-  #stopByItself(): void {
-    this.stopStreamingRecording().catch((error) =>
-      this.#needs.logger.error('Auto-stop after connection loss failed', error),
-    );
+  #isForAnotherEngine({ code }: DictationFailure): boolean {
+    return code === 'NO_API' || (code === 'NETWORK_ERROR' && this.#needs.getSettings().useLocalWhisper);
   }
 
-  /** The provider can still keep the user waiting, and what he says after his stop is not for it. */
-  #stopListening({ audio }: Session): void {
-    this.#needs.endMicRecovery();
-    void audio.end(this.#routeKind);
+  #finish(recording: StreamedRecording, dictation: Dictation): () => Promise<void> {
+    const hearing = recording.finish().finally(() => this.#running.delete(recording));
+    return async () => {
+      const { core, history, transcription } = this.#needs;
+      const streamed = await hearing;
+      if (core.state.isClosed) return;
+      const { recording: recorded, startFailure } = streamed;
+      if (dictation.isCancelled) return void (recorded && history.saveDiscardedTranscription(recorded));
+      if (startFailure && recorded && this.#isForAnotherEngine(startFailure))
+        return transcription.processAudio(recorded, dictation);
+      if (startFailure) this.#giveUp(streamed, startFailure, dictation);
+      else await this.#deliver(streamed, dictation);
+      core.work.settle(dictation);
+      void this.warmupStreamingConnection();
+    };
   }
 
   /** What was said while the provider kept the user waiting goes to the history. */
-  async #giveUp(session: Session, failure: DictationFailure): Promise<boolean> {
-    const { core, history, getSettings, startBatch, logger } = this.#needs;
-    const { state } = core;
-    const hadMicrophone = state.isRecording;
-    const isLocalNow = failure.code === 'NETWORK_ERROR' && getSettings().useLocalWhisper;
-    await this.#end(session, async () => {
-      const { recording, durationSeconds } = await session.audio.end(this.#routeKind);
-      if (recording && durationSeconds > WORTH_KEEPING_SECONDS)
-        void history.saveFailedTranscription(recording, failure);
-      else session.audio.forget();
-      await session.live.abandon();
-      return false;
-    });
-    if (session.cancellation.signal.aborted) return false;
-    if (isLocalNow) state.callbacks.onError?.(LOCAL_ENGINE_INSTEAD);
-    if (isLocalNow || failure.code === 'NO_API') {
-      logger.debug('Streaming API not configured, falling back to regular recording', {}, 'streaming');
-      return startBatch();
-    }
-    logger.error('Failed to start streaming recording', {
-      provider: session.provider,
-      error: failure.message,
-    });
-    state.callbacks.onError?.(describeStreamingStartError(failure, hadMicrophone));
-    return false;
+  #giveUp({ recording, durationSeconds }: Streamed, failure: DictationFailure, dictation: Dictation): void {
+    const { core, history } = this.#needs;
+    if (recording && durationSeconds > WORTH_KEEPING_SECONDS)
+      void history.saveFailedTranscription(recording, failure);
+    else recording?.release?.();
+    core.work.settle(dictation);
+    core.state.callbacks.onError?.(describeStreamingStartError(failure), dictation);
   }
 
-  /** Reports the processing before the first wait, so that no press gets in between, and idle however it ends. */
-  #end(session: Session, work: () => Promise<boolean>): Promise<boolean> {
-    this.#needs.core.pipelines.supersede();
-    this.#report('processing');
-    this.#needs.endMicRecovery();
-    session.ending = work().finally(() => {
-      this.#session = null;
-      this.#report('idle');
-    });
-    return session.ending;
-  }
-
-  async #finalizeStreamingRecording(session: Session): Promise<boolean> {
-    const { core, history, logger } = this.#needs;
-    const { provider, live, audio } = session;
-    const { signal } = session.cancellation;
-    const stoppedAt = performance.now();
-    const recorded = await audio.end(this.#routeKind);
-    logger.info('Recording stopped', { durationSeconds: recorded.durationSeconds }, 'streaming');
-    const streamed = { ...recorded, ...(await live.finish()), provider, failure: live.failure };
-    if (signal.aborted) return true;
-    const timing = {
-      totalStopMs: Math.round(performance.now() - stoppedAt),
-      textLength: streamed.text.length,
-    };
-    logger.info('Streaming stop timing', timing, 'streaming');
-    const outcome = await streamedOutcome(streamed, signal, this.#needs).catch(toDictationFailure);
-    if (signal.aborted) return true;
+  async #deliver(streamed: Streamed, dictation: Dictation): Promise<void> {
+    const { core, history } = this.#needs;
+    const { recording, failure } = streamed;
+    const outcome = await streamedOutcome(streamed, dictation, this.#needs).catch(toDictationFailure);
     const { callbacks } = core.state;
-    if (outcome instanceof Error) {
-      callbacks.onError?.(describeFailure(outcome));
-      if (recorded.recording) void history.saveFailedTranscription(recorded.recording, outcome);
+    if (dictation.isCancelled) {
+      if (recording) void history.saveDiscardedTranscription(recording);
+    } else if (outcome instanceof Error) {
+      core.work.settle(dictation);
+      callbacks.onError?.(describeFailure(outcome), dictation);
+      if (recording) void history.saveFailedTranscription(recording, outcome);
     } else if (outcome) {
-      callbacks.onTranscriptionComplete?.({ ...outcome, ...core.request.takePendingResultExtras() });
+      callbacks.onTranscriptionComplete?.({ ...outcome, ...dictation.takePendingResultExtras() }, dictation);
       history.reportDictationCompleted(outcome);
-    }
-    void session.ending?.then(() => {
+    } else if (failure === undefined) {
       // After a break the user has been told the reason, and "nothing heard" would take its place.
-      if (!outcome && live.failure === undefined)
-        callbacks.onTranscriptionComplete?.({ success: true, text: '' });
-      return this.warmupStreamingConnection();
-    });
-    return !(outcome instanceof Error);
-  }
-
-  #abandon(): void {
-    this.#session?.cancellation.abort();
-    this.#session?.audio.close();
-    void this.#session?.live.abandon();
-  }
-
-  #report(phase: 'recording' | 'processing' | 'idle'): void {
-    const { state } = this.#needs.core;
-    const isRecording = phase === 'recording';
-    const flags = { isRecording, isStreaming: isRecording, isProcessing: phase === 'processing' };
-    Object.assign(state, flags, { isFinalizingStreaming: flags.isProcessing });
-    state.callbacks.onStateChange?.(flags);
+      core.work.settle(dictation);
+      callbacks.onTranscriptionComplete?.({ success: true, text: '' }, dictation);
+    }
   }
 }

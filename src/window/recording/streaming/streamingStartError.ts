@@ -1,4 +1,3 @@
-import { describeRecordingStartError } from '../batch/recordingStartError.ts';
 import type { DictationFailure } from '../transcription/speechEngine.ts';
 import type { RecordingError } from '../types.ts';
 
@@ -12,11 +11,9 @@ export const LOCAL_ENGINE_INSTEAD: RecordingError = {
 
 export const describeBrokenStream = (reason: string): RecordingError => ({ titleKey, reason });
 
-/** What the user reads when a streamed dictation could not begin. */
-export function describeStreamingStartError(
-  failure: DictationFailure,
-  hadMicrophone: boolean,
-): RecordingError {
-  const { code, messageKey, message: reason } = failure;
-  return hadMicrophone ? { code, titleKey, messageKey, reason } : describeRecordingStartError(failure);
-}
+/** What the user reads when the provider could not listen. */
+export const describeStreamingStartError = ({
+  code,
+  messageKey,
+  message: reason,
+}: DictationFailure): RecordingError => ({ code, titleKey, messageKey, reason });

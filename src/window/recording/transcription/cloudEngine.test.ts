@@ -4,6 +4,7 @@ import { silentLogger as logger } from '../../../shared/logger.ts';
 import { getSettings as defaults, type SettingsFields } from '../../settings/index.ts';
 import * as rules from '../../text/index.ts';
 import { DictationLanguage } from '../engine/dictationLanguage.ts';
+import { aDictation } from '../testing/aDictation.ts';
 import { type CloudEngineNeeds, createCloudEngine } from './cloudEngine.ts';
 
 const recording = {
@@ -40,17 +41,16 @@ function engineWith(
     proxyMistralTranscription: service,
     proxyXaiTranscription: service,
   } as unknown as CloudEngineNeeds['bridge'];
-  const request = { translationRequested: false, translationApplied: false };
-  const language = new DictationLanguage({
-    request,
-    getSettings,
-    rules,
-    processTranscriptionCore: async (text) => `${text}, refined`,
-  });
   const engine = createCloudEngine({
     bridge,
     fetch,
-    language,
+    languageOf: (dictation) =>
+      new DictationLanguage({
+        dictation,
+        getSettings,
+        rules,
+        processTranscriptionCore: async (text) => `${text}, refined`,
+      }),
     getSettings,
     logger,
     reasoning: { isReasoningAvailable: async () => true },
@@ -59,7 +59,7 @@ function engineWith(
     fetch,
     service,
     local,
-    transcribe: (signal?: AbortSignal) => engine(recording, () => false, signal),
+    transcribe: (dictation = aDictation()) => engine(recording, dictation),
   };
 }
 
@@ -159,7 +159,9 @@ it('has local Whisper step in where that is allowed, but not after a cancel', as
     message: 'OpenAI API failed: API Error: 503 down. Local fallback also failed: no model',
     code: 'SERVER_ERROR',
   });
-  await expect(transcribe(AbortSignal.abort())).rejects.toMatchObject({ name: 'AbortError' });
+  const cancelled = aDictation();
+  cancelled.cancel();
+  await expect(transcribe(cancelled)).rejects.toMatchObject({ name: 'AbortError' });
   expect(local).toHaveBeenCalledTimes(2);
 });
 

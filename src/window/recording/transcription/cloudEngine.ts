@@ -14,8 +14,10 @@ import { computeTranscriptionTimeoutMs } from '../../../shared/speech/transcript
 import type { SettingsFields } from '../../settings/index.ts';
 import { transcriptionProviderApiKey } from '../../speech/transcriptionProviderApiKey.ts';
 import { dictionaryEchoError, getBaseLanguageCode } from '../../text/index.ts';
+import type { Dictation } from '../engine/dictation.ts';
+import type { DictationLanguage } from '../engine/dictationLanguage.ts';
 import type { EngineCore } from '../engine/parts.ts';
-import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 import { transcribeByUpload, type UploadNeeds } from './cloudUpload.ts';
 import { type ProxyBridge, transcribeByService } from './proxiedProviders.ts';
 import {
@@ -26,9 +28,9 @@ import {
 } from './speechEngine.ts';
 import { getAPIKey } from './transcriptionKey.ts';
 
-export interface CloudEngineNeeds extends UploadNeeds {
+export interface CloudEngineNeeds extends Omit<UploadNeeds, 'language'> {
   bridge: ProxyBridge & Pick<Bridge, 'getSecretKeyStatus' | 'transcribeLocalWhisper'>;
-  language: EngineCore['language'];
+  languageOf: EngineCore['languageOf'];
   reasoning: Pick<EngineCore['reasoning'], 'isReasoningAvailable'>;
   getSettings(): SettingsFields;
 }
@@ -36,9 +38,9 @@ export interface CloudEngineNeeds extends UploadNeeds {
 interface Job {
   recording: BatchRecording;
   settings: SettingsFields;
+  language: DictationLanguage;
   spoken: string | undefined;
-  wasCancelled: WasCancelled;
-  signal: AbortSignal | undefined;
+  dictation: Dictation;
 }
 
 const providerOf = (settings: SettingsFields) => settings.cloudTranscriptionProvider || 'openai';
@@ -60,14 +62,18 @@ function resolveBatchRoute(settings: SettingsFields, model: string): CloudRoute 
   return route as CloudRoute;
 }
 
-async function hear({ recording, settings, spoken, signal }: Job, model: string, needs: CloudEngineNeeds) {
-  const { bridge, language } = needs;
+async function hear(job: Job, model: string, signal: AbortSignal, needs: CloudEngineNeeds) {
+  const { recording, settings, language, spoken } = job;
+  const { bridge } = needs;
   // The route comes first: it names the real trouble where the look for a key would blame OpenAI's.
   const route = resolveBatchRoute(settings, model);
   const key = await getAPIKey(settings, bridge);
   if (route.transport === 'http-batch') {
     const upload = { audio: recording.audio, endpoint: route.endpoint, provider: providerOf(settings) };
-    const rawText = await transcribeByUpload({ ...upload, model, spoken, key, signal }, needs);
+    const rawText = await transcribeByUpload(
+      { ...upload, model, spoken, key, signal },
+      { ...needs, language },
+    );
     return { rawText, mayEcho: true, source: 'openai' };
   }
   const hints = {
@@ -84,8 +90,8 @@ async function hear({ recording, settings, spoken, signal }: Job, model: string,
 async function hearInTime(job: Job, model: string, needs: CloudEngineNeeds): ReturnType<typeof hear> {
   const limitMs = computeTranscriptionTimeoutMs(job.recording.durationSeconds ?? 0);
   const late = new AbortController();
-  const signal = job.signal ? AbortSignal.any([job.signal, late.signal]) : late.signal;
-  const heard = await answerWithin(hear({ ...job, signal }, model, needs), limitMs, null);
+  const signal = AbortSignal.any([job.dictation.signal, late.signal]);
+  const heard = await answerWithin(hear(job, model, signal, needs), limitMs, null);
   if (heard) return heard;
   late.abort();
   throw codedError(`No answer within ${limitMs / 1000} seconds`, {
@@ -95,7 +101,7 @@ async function hearInTime(job: Job, model: string, needs: CloudEngineNeeds): Ret
 }
 
 async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<DictationTranscriptionResult> {
-  const { language, reasoning } = needs;
+  const { language } = job;
   const startedAt = performance.now();
   const model = getTranscriptionModel(job.settings);
   const { audio, durationSeconds } = job.recording;
@@ -111,19 +117,19 @@ async function transcribeInCloud(job: Job, needs: CloudEngineNeeds): Promise<Dic
   const { rawText, mayEcho, source } = await hearInTime(job, model, needs);
   if (mayEcho && language.isDictionaryEcho(rawText)) throw dictionaryEchoError();
   const heardAt = performance.now();
-  const text = await language.processTranscription(rawText, source, job.wasCancelled);
+  const text = await language.processTranscription(rawText, source);
   const timings = {
     transcriptionProcessingDurationMs: Math.round(heardAt - startedAt),
     reasoningProcessingDurationMs: Math.round(performance.now() - heardAt),
   };
-  const label = (await reasoning.isReasoningAvailable()) ? `${source}-reasoned` : source;
+  const label = (await needs.reasoning.isReasoningAvailable()) ? `${source}-reasoned` : source;
   return { success: true, text: text || rawText.trim(), rawText, source: label, model, timings };
 }
 
 async function transcribeHereInstead(
-  { recording, settings, spoken, wasCancelled }: Job,
+  { recording, settings, language, spoken }: Job,
   cloudFailure: DictationFailure,
-  { bridge, language }: CloudEngineNeeds,
+  { bridge }: CloudEngineNeeds,
 ): Promise<DictationTranscriptionResult> {
   const model = settings.fallbackWhisperModel || 'base';
   const source = 'local-fallback';
@@ -133,7 +139,7 @@ async function transcribeHereInstead(
       ...(spoken && { language: spoken }),
     });
     if (!answer.success || !answer.text) throw cloudFailure;
-    const text = await language.processTranscription(answer.text, source, wasCancelled);
+    const text = await language.processTranscription(answer.text, source);
     return { success: true, text: text || answer.text.trim(), rawText: answer.text, source, model };
   } catch (error) {
     const second = toDictationFailure(error);
@@ -145,17 +151,18 @@ async function transcribeHereInstead(
 
 /** The chosen provider or the user's own server, and after its failure local Whisper, where the user allows that. */
 export function createCloudEngine(needs: CloudEngineNeeds): SpeechEngine {
-  const { language, getSettings } = needs;
-  return async function processWithOpenAIAPI(recording, wasCancelled, signal) {
+  const { languageOf, getSettings } = needs;
+  return async function processWithOpenAIAPI(recording, dictation) {
     const settings = getSettings();
+    const language = languageOf(dictation);
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings)) || undefined;
-    const job = { recording, settings, spoken, wasCancelled, signal };
+    const job = { recording, settings, language, spoken, dictation };
     try {
       return await transcribeInCloud(job, needs);
     } catch (error) {
       const failure = toDictationFailure(withNetworkCause(error));
       const isFinal =
-        isAbortError(failure) || failure.selectionEditFatal || heardNothing(failure) || wasCancelled();
+        isAbortError(failure) || failure.selectionEditFatal || heardNothing(failure) || dictation.isCancelled;
       if (isFinal || !settings.allowLocalFallback || getSettings().useLocalWhisper) throw failure;
       return transcribeHereInstead(job, failure, needs);
     }

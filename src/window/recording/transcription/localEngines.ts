@@ -1,7 +1,8 @@
 import { chosenSherpaModel, DEFAULT_SHERPA_MODEL } from '../../../shared/speech/parakeetModelInfo.ts';
 import { getBaseLanguageCode } from '../../text/index.ts';
+import type { Dictation } from '../engine/dictation.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 import { recoverFromDictionaryEcho } from './dictionaryEchoRecovery.ts';
 import {
   heardNothing,
@@ -32,8 +33,9 @@ const bytesFor = async ({ audio, rawWav }: BatchRecording) =>
   rawWav ?? new Uint8Array(await audio.arrayBuffer());
 
 export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
-  const { bridge, language, getSettings, logger } = needs;
-  return async function processWithLocalWhisper(recording, wasCancelled) {
+  const { bridge, languageOf, getSettings, logger } = needs;
+  return async function processWithLocalWhisper(recording, dictation) {
+    const language = languageOf(dictation);
     const startedAt = performance.now();
     const settings = getSettings();
     const model = whisperModelOf(settings);
@@ -59,28 +61,29 @@ export function createWhisperEngine(needs: SpeechEngineNeeds): SpeechEngine {
         logger,
       });
     }
-    return finish(needs, { rawText, source: 'local', model, startedAt, recording, wasCancelled });
+    return finish(needs, { rawText, source: 'local', model, startedAt, recording, dictation });
   };
 }
 
 /** For every model of the Sherpa servers. */
 export function createParakeetEngine(needs: SpeechEngineNeeds): SpeechEngine {
-  const { bridge, language, getSettings } = needs;
-  return async function processWithLocalParakeet(recording, wasCancelled) {
+  const { bridge, languageOf, getSettings } = needs;
+  return async function processWithLocalParakeet(recording, dictation) {
+    const language = languageOf(dictation);
     const startedAt = performance.now();
     const settings = getSettings();
     const model = parakeetModelOf(settings);
-    const dictation = { source: 'local-parakeet', model, startedAt, recording, wasCancelled };
+    const transcribed = { source: 'local-parakeet', model, startedAt, recording, dictation };
     // Streamed silence and a stream that heard nothing look the same, so only a text is taken over.
     const streamed = recording.streamedText?.trim();
-    if (streamed) return finish(needs, { ...dictation, rawText: streamed });
+    if (streamed) return finish(needs, { ...transcribed, rawText: streamed });
     const spoken = getBaseLanguageCode(language.getEffectiveSttLanguage(settings));
     const answer = await bridge.transcribeLocalParakeet(await bytesFor(recording), {
       model,
       ...(spoken && { language: spoken }),
     });
     const rawText = textOf(answer, 'Parakeet transcription failed');
-    const result = await finish(needs, { ...dictation, rawText });
+    const result = await finish(needs, { ...transcribed, rawText });
     return answer.warning ? { ...result, warning: answer.warning } : result;
   };
 }
@@ -91,15 +94,15 @@ interface Transcribed {
   model: string;
   startedAt: number;
   recording: BatchRecording;
-  wasCancelled: WasCancelled;
+  dictation: Dictation;
 }
 
 async function finish(
-  { language }: SpeechEngineNeeds,
-  { rawText, source, model, startedAt, recording, wasCancelled }: Transcribed,
+  { languageOf }: SpeechEngineNeeds,
+  { rawText, source, model, startedAt, recording, dictation }: Transcribed,
 ): Promise<DictationTranscriptionResult> {
   const transcribedAt = performance.now();
-  const text = await language.processTranscription(rawText, source, wasCancelled);
+  const text = await languageOf(dictation).processTranscription(rawText, source);
   return {
     success: true,
     text: text || rawText.trim(),
@@ -124,16 +127,16 @@ interface Fallback {
 
 /** Hands a recording on which the local engine fails to the cloud, where the user allows it. */
 export function withCloudFallback({ name, local, cloud, getSettings }: Fallback): SpeechEngine {
-  return async (recording, wasCancelled, signal) => {
+  return async (recording, dictation) => {
     try {
-      return await local(recording, wasCancelled);
+      return await local(recording, dictation);
     } catch (error) {
       const failure = toDictationFailure(error);
-      if (failure.selectionEditFatal || heardNothing(failure) || wasCancelled()) throw failure;
+      if (failure.selectionEditFatal || heardNothing(failure) || dictation.isCancelled) throw failure;
       const message = `${name} failed: ${failure.message}`;
       if (!getSettings().allowOpenAIFallback) throw new Error(message);
       try {
-        return { ...(await cloud(recording, wasCancelled, signal)), source: 'openai-fallback' };
+        return { ...(await cloud(recording, dictation)), source: 'openai-fallback' };
       } catch (fallbackError) {
         const second = toDictationFailure(fallbackError);
         if (second.selectionEditFatal) throw second;

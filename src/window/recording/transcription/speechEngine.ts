@@ -1,20 +1,19 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import type { DictationLanguage } from '../engine/dictationLanguage.ts';
+import type { Dictation } from '../engine/dictation.ts';
+import type { EngineCore } from '../engine/parts.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import type { BatchRecording, DictationTranscriptionResult, WasCancelled } from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 
-/** Turns a recording into its final text, or fails. */
+/** Turns a recording into its final text, or fails. A cancel ends an upload; the local engines cannot be interrupted. */
 export type SpeechEngine = (
   recording: BatchRecording,
-  wasCancelled: WasCancelled,
-  /** Ends an upload; the local engines cannot be interrupted. */
-  signal?: AbortSignal,
+  dictation: Dictation,
 ) => Promise<DictationTranscriptionResult>;
 
 export interface SpeechEngineNeeds {
   bridge: Pick<Bridge, 'transcribeLocalWhisper' | 'transcribeLocalParakeet'>;
-  language: DictationLanguage;
+  languageOf: EngineCore['languageOf'];
   getSettings: () => RecordingSettings;
   logger: Logger;
 }

@@ -2,11 +2,11 @@ import { expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
 import * as textRules from '../../text/index.ts';
 import { DictationLanguage } from '../engine/dictationLanguage.ts';
-import { DictationRequest } from '../engine/dictationRequest.ts';
+import { DictationWork } from '../engine/dictationWork.ts';
 import { createEngineState } from '../engine/engineState.ts';
-import { ProcessingPipelines } from '../engine/processingPipelines.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
 import { createLocalSpeechGateState, recordLocalSpeechWindow } from '../rules/speechGate.ts';
+import { aDictation } from '../testing/aDictation.ts';
 import { noReasoning } from '../testing/noReasoning.ts';
 import type { BatchRecording, DictationTranscriptionResult } from '../types.ts';
 import type { SpeechEngine } from './speechEngine.ts';
@@ -44,7 +44,7 @@ function setScene({ changes, answers = [], cloud }: Scene) {
   const events: string[] = [];
   const results: DictationTranscriptionResult[] = [];
   const state = createEngineState();
-  const pipelines = new ProcessingPipelines(state);
+  const work = new DictationWork(state);
   const getSettings = () => ({ ...settings, ...changes });
   const answer = vi.fn(async (_audio: Uint8Array, _options?: object) => {
     const next = answers.shift() ?? { success: true, text: ' heard ' };
@@ -55,19 +55,19 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     events.push(`ready for ${model}`);
     return { success: true, port: 8178 } as const;
   };
-  const request = new DictationRequest({ bridge: {} as never, getSettings, logger: silentLogger });
   const processTranscriptionCore = async (transcript: string) => transcript.trim();
   const transcription = new Transcription({
     core: {
       state,
-      pipelines,
-      request,
+      work,
       reasoning: noReasoning(),
-      language: new DictationLanguage({ request, getSettings, rules: textRules, processTranscriptionCore }),
+      languageOf: (dictation) =>
+        new DictationLanguage({ dictation, getSettings, rules: textRules, processTranscriptionCore }),
     },
     history: {
       saveFailedTranscription: async (_recording, { message, code }) =>
         void events.push(`kept as failed: ${code ?? message}`),
+      saveDiscardedTranscription: async () => void events.push('kept as discarded'),
       reportDictationCompleted: () => undefined,
     },
     bridge: {
@@ -81,7 +81,7 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     cloud: cloud ?? (async () => ({ success: true, text: 'from the cloud', source: 'openai' })),
   });
   state.callbacks = {
-    onStateChange: () => events.push('idle'),
+    onStateChange: ({ isProcessing }) => isProcessing || events.push('idle'),
     onTranscriptionComplete(result) {
       results.push(result);
       events.push(`text "${result.text}"`);
@@ -90,13 +90,17 @@ function setScene({ changes, answers = [], cloud }: Scene) {
     onError: ({ reason }) => events.push(`error: ${reason}`),
   };
   const process = (more: Partial<BatchRecording> = {}) => {
-    state.isProcessing = true;
     const release = () => void events.push('released');
-    return transcription.processAudio({ ...recording, release, ...more }, pipelines.start());
+    const dictation = aDictation();
+    return new Promise<void>((resolve) =>
+      work.add(dictation, () =>
+        transcription.processAudio({ ...recording, release, ...more }, dictation).finally(resolve),
+      ),
+    );
   };
   const asked = () =>
     answer.mock.calls.map(([audio, options]) => ({ audio: new TextDecoder().decode(audio), ...options }));
-  return { transcription, process, events, results, asked, pipelines, state };
+  return { transcription, process, events, results, asked, work };
 }
 
 const loudness = (rms: number, peak: number) => {
@@ -203,18 +207,17 @@ it.each<[string, Scene, string[]]>([
   expect(events).toEqual(expected);
 });
 
-it('says and keeps nothing of a cancelled recording, and sends it nowhere else', async () => {
+it('says nothing of a cancelled recording, sends it nowhere else, and leaves it to the history', async () => {
   const cloud = vi.fn();
-  const { process, events, pipelines, state } = setScene({
+  const { process, events, work } = setScene({
     answers: [new Error('No server')],
     changes: { allowOpenAIFallback: true },
     cloud,
   });
   const processing = process();
-  pipelines.cancel();
-  state.isProcessing = false;
+  work.cancel();
   await processing;
-  expect(events).toEqual(['released']);
+  expect(events).toEqual(['idle', 'kept as discarded']);
   expect(cloud).not.toHaveBeenCalled();
 });
 

@@ -1,16 +1,11 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
 import { DICTIONARY_ECHO_CODE } from '../../text/index.ts';
+import type { Dictation } from '../engine/dictation.ts';
 import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts.ts';
 import { withSalvageWarning } from '../rules/finishedRecording.ts';
 import { getLocalSpeechGateDecision } from '../rules/speechGate.ts';
-import type {
-  BatchRecording,
-  DictationTranscriptionResult,
-  ProcessingPipeline,
-  RecordingError,
-  WasCancelled,
-} from '../types.ts';
+import type { BatchRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
 import {
   createParakeetEngine,
   createWhisperEngine,
@@ -26,10 +21,13 @@ import {
   toDictationFailure,
 } from './speechEngine.ts';
 
-interface TranscriptionNeeds extends Omit<SpeechEngineNeeds, 'language'> {
+interface TranscriptionNeeds extends Omit<SpeechEngineNeeds, 'languageOf'> {
   bridge: SpeechEngineNeeds['bridge'] & Pick<Bridge, 'whisperServerStart' | 'parakeetServerStart'>;
   core: EngineCore;
-  history: Pick<HistoryPart, 'saveFailedTranscription' | 'reportDictationCompleted'>;
+  history: Pick<
+    HistoryPart,
+    'saveFailedTranscription' | 'saveDiscardedTranscription' | 'reportDictationCompleted'
+  >;
   cloud: SpeechEngine;
 }
 
@@ -38,11 +36,10 @@ export class Transcription implements TranscriptionPart {
   readonly #needs: TranscriptionNeeds;
   readonly #whisper: SpeechEngine;
   readonly #parakeet: SpeechEngine;
-  #upload: AbortController | undefined;
 
   constructor(needs: TranscriptionNeeds) {
     const { cloud, getSettings } = needs;
-    const engineNeeds = { ...needs, language: needs.core.language };
+    const engineNeeds = { ...needs, languageOf: needs.core.languageOf };
     this.#needs = needs;
     this.#whisper = withCloudFallback({
       name: 'Local Whisper',
@@ -70,49 +67,35 @@ export class Transcription implements TranscriptionPart {
   }
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */
-  async processAudio(recording: BatchRecording, pipeline: ProcessingPipeline): Promise<void> {
+  async processAudio(recording: BatchRecording, dictation: Dictation): Promise<void> {
     const { core, history, logger } = this.#needs;
-    const { pipelines } = core;
-    if (!pipelines.isActive(pipeline)) return;
-    const wasCancelled = () => pipelines.shouldAbandon(pipeline);
     const startedAt = performance.now();
-    const outcome = await this.#transcribe(recording, wasCancelled).catch(toDictationFailure);
+    const outcome = await this.#transcribe(recording, dictation).catch(toDictationFailure);
     const elapsedMs = Math.round(performance.now() - startedAt);
-    if (wasCancelled()) {
+    const { callbacks } = core.state;
+    if (dictation.isCancelled) {
       logger.info('Transcription cancelled by user', { elapsedMs }, 'performance');
-      pipelines.settle(pipeline);
-      recording.release?.();
+      await history.saveDiscardedTranscription(recording);
     } else if (outcome instanceof Error) {
-      pipelines.settle(pipeline);
-      this.#fail(recording, outcome);
+      core.work.settle(dictation);
+      this.#fail(recording, outcome, dictation);
     } else if (!outcome.text) {
       // The pill comes to rest before it says that nothing was heard.
-      pipelines.settle(pipeline);
-      core.state.callbacks.onTranscriptionComplete?.(outcome);
+      core.work.settle(dictation);
+      callbacks.onTranscriptionComplete?.(outcome, dictation);
       recording.release?.();
     } else {
       // The text is on its way to the user's program before the pill comes to rest.
-      core.state.callbacks.onTranscriptionComplete?.({
-        ...outcome,
-        ...core.request.takePendingResultExtras(),
-      });
-      pipelines.settle(pipeline);
+      callbacks.onTranscriptionComplete?.({ ...outcome, ...dictation.takePendingResultExtras() }, dictation);
+      core.work.settle(dictation);
       this.#logTiming(outcome, elapsedMs);
       history.reportDictationCompleted(outcome);
     }
   }
 
-  abort(): void {
-    this.#upload?.abort();
-  }
-
-  async #transcribe(
-    recording: BatchRecording,
-    wasCancelled: WasCancelled,
-  ): Promise<DictationTranscriptionResult> {
-    if (this.#isSilent(recording)) return { success: true, text: '' };
-    this.#upload = new AbortController();
-    const heard = await this.#chooseEngine()(recording, wasCancelled, this.#upload.signal);
+  async #transcribe(recording: BatchRecording, dictation: Dictation): Promise<DictationTranscriptionResult> {
+    if (dictation.isCancelled || this.#isSilent(recording)) return { success: true, text: '' };
+    const heard = await this.#chooseEngine()(recording, dictation);
     // The 16 kHz copy is whole even where the recording itself lost a piece.
     const lostPart = recording.salvagedRecording === true && !heard.decodedRawWav;
     return {
@@ -137,12 +120,12 @@ export class Transcription implements TranscriptionPart {
     return isSherpaLocalProvider(localTranscriptionProvider) ? this.#parakeet : this.#whisper;
   }
 
-  #fail(recording: BatchRecording, failure: DictationFailure): void {
+  #fail(recording: BatchRecording, failure: DictationFailure, dictation: Dictation): void {
     const { core, history, logger } = this.#needs;
     logger.error('Pipeline failed', { error: failure.message, code: failure.code });
     const { callbacks } = core.state;
-    if (heardNothing(failure)) callbacks.onNoAudio?.();
-    else callbacks.onError?.(describeFailure(failure));
+    if (heardNothing(failure)) callbacks.onNoAudio?.(dictation);
+    else callbacks.onError?.(describeFailure(failure), dictation);
     // An echo of the dictionary may have drowned real speech, so it can be tried again.
     if (!heardNothing(failure) || failure.code === DICTIONARY_ECHO_CODE) {
       void history.saveFailedTranscription(recording, failure);

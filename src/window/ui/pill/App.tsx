@@ -39,7 +39,7 @@ export function App() {
     captureWindow: captureWindow || drag.isDragging,
     pillInteractive: view.pillInteractive && !view.suppressed,
   });
-  useCancelKeys({ session, assistantMounted: assistant.mounted, menuOpen, closeMenu });
+  useCancelKeys({ session, assistant, menuOpen, closeMenu });
   useTrayQuickActions({
     isRecording,
     liveTranscriptMounted: liveTranscript.mounted,

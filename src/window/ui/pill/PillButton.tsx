@@ -19,7 +19,7 @@ interface PillButtonProps {
 /** The pill with what a press on it does: drag the window, open the menu, listen or show the transcript again. */
 export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListening }: PillButtonProps) {
   const { session, assistant, liveTranscript, view, direction, panelMounted } = pillWindow;
-  const label = usePillLabel(view, { assistant, liveTranscript });
+  const label = usePillLabel({ ...view, isPreparing: session.isPreparing }, { assistant, liveTranscript });
   const panelOpen = assistant.open || liveTranscript.open;
 
   function activate(): void {
@@ -27,7 +27,6 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
     const isAllowed = shouldActivateVoicePill({
       hasDragged: drag.hasDragged.current,
       liveTranscriptMounted: liveTranscript.mounted,
-      isProcessing: view.pillState === 'processing',
       isAgentThinking: view.isAgentThinking,
     });
     if (view.canReopenLiveTranscript) {

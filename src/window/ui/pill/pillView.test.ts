@@ -8,7 +8,6 @@ const atRest: Facts['activity'] = {
   isRecording: false,
   isProcessing: false,
   isPreparing: false,
-  isStopping: false,
   isAssistantVoice: false,
   micCaptureStatus: 'inactive',
 };
@@ -32,7 +31,6 @@ test.each<[string, Partial<Facts['activity']>, Partial<Omit<Facts, 'activity'>>,
   ['preparing', { isPreparing: true }, { hovered: true }, 'processing'],
   ['recording', { isRecording: true, micCaptureStatus: 'active' }, {}, 'recording'],
   ['without a microphone', { isRecording: true, micCaptureStatus: 'reconnecting' }, {}, 'unavailable'],
-  ['stopping', { isStopping: true }, {}, 'thinking'],
   ['transcribing', { isProcessing: true }, {}, 'thinking'],
   ['beside an open assistant', { isRecording: true }, { assistant: openAssistant }, 'idle'],
   [

@@ -34,17 +34,17 @@ export const NO_ASSISTANT: AssistantFacts = {
 
 type Activity = Pick<
   DictationState,
-  'isRecording' | 'isProcessing' | 'isPreparing' | 'isStopping' | 'isAssistantVoice' | 'micCaptureStatus'
+  'isRecording' | 'isProcessing' | 'isPreparing' | 'isAssistantVoice' | 'micCaptureStatus'
 >;
 
 /** What the pill is doing, before any panel has a say in how it looks. */
 export type VoicePillState = Exclude<VoicePillControlState, 'thinking'>;
 
 function resolveVoicePillState(activity: Activity, hovered: boolean): VoicePillState {
-  const { isRecording, isProcessing, isPreparing, isStopping, micCaptureStatus } = activity;
+  const { isRecording, isProcessing, isPreparing, micCaptureStatus } = activity;
   const isMicrophoneLost = micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable';
   if (isRecording) return isMicrophoneLost ? 'unavailable' : 'recording';
-  if (isProcessing || isPreparing || isStopping) return 'processing';
+  if (isProcessing || isPreparing) return 'processing';
   return hovered ? 'hover' : 'idle';
 }
 
@@ -53,7 +53,7 @@ export function resolveOwnActivity(activity: Activity, assistant: AssistantFacts
   const ownsVoice = !assistant.open || assistant.closing || activity.isAssistantVoice;
   return {
     isRecording: activity.isRecording && ownsVoice,
-    isProcessing: (activity.isProcessing || activity.isStopping) && ownsVoice,
+    isProcessing: activity.isProcessing && ownsVoice,
   };
 }
 
@@ -76,7 +76,7 @@ interface PillViewFacts {
 /** How the pill looks and what it takes, from all that happens in its window. */
 export function resolvePillView(facts: PillViewFacts) {
   const { activity, hovered, assistant, liveTranscript } = facts;
-  const { isRecording, isProcessing, isPreparing, isStopping, isAssistantVoice } = activity;
+  const { isRecording, isProcessing, isPreparing, isAssistantVoice } = activity;
   const pillState = resolveVoicePillState(activity, hovered);
   const own = resolveOwnActivity(activity, assistant);
   const voice = resolveVoiceActivityPresentation({
@@ -104,7 +104,7 @@ export function resolvePillView(facts: PillViewFacts) {
     agentMode: resolveAgentModeActive({
       isAssistantVoice,
       isRecording,
-      isProcessing: isProcessing || isPreparing || isStopping,
+      isProcessing: isProcessing || isPreparing,
       assistantPanelMounted: assistant.mounted,
     }),
     canReopenLiveTranscript:

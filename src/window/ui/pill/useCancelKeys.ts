@@ -1,13 +1,28 @@
 import { useEffect, useRef } from 'react';
 import { bridge } from '../../bridge/index.ts';
 import type { AudioRecording } from '../../recording/session/useAudioRecording.ts';
+import type { AssistantPanel } from './assistant/useAssistantPanel.ts';
 
 interface CancelKeyOptions {
-  session: AudioRecording;
-  /** The assistant's panel has keys of its own. */
-  assistantMounted: boolean;
+  session: Pick<
+    AudioRecording,
+    | 'isRecording'
+    | 'isPreparing'
+    | 'isProcessing'
+    | 'isAssistantVoice'
+    | 'cancelRecording'
+    | 'cancelProcessing'
+  >;
+  assistant: Pick<AssistantPanel, 'mounted' | 'thinksUnseen' | 'lifecycle'>;
   menuOpen: boolean;
   closeMenu(): void;
+}
+
+/** What Escape ends in every program: what is being spoken, else a command whose answer nobody sees yet. */
+function cancelAnywhere({ session, assistant }: CancelKeyOptions): (() => unknown) | null {
+  if (session.isRecording || session.isPreparing) return session.cancelRecording;
+  if (session.isProcessing && session.isAssistantVoice) return session.cancelProcessing;
+  return assistant.thinksUnseen ? assistant.lifecycle.handleEscape : null;
 }
 
 /** Everything that ends a dictation from outside the pill: Escape here and in other programs, and the agent pill. */
@@ -15,26 +30,30 @@ export function useCancelKeys(options: CancelKeyOptions): void {
   const latest = useRef(options);
   latest.current = options;
 
+  const takesEscape = cancelAnywhere(options) !== null;
+  useEffect(() => {
+    // At first too: the page before this one may have ended in the middle of a recording
+    const asked = takesEscape ? bridge.registerCancelHotkey('Escape') : bridge.unregisterCancelHotkey();
+    asked.catch(() => undefined);
+  }, [takesEscape]);
+
   useEffect(() => {
     const cancelDictation = (): boolean => {
       const { session } = latest.current;
-      if (session.isRecording || session.isPreparing) void session.cancelRecording();
+      if (session.isRecording || session.isPreparing) session.cancelRecording();
       else if (session.isProcessing) session.cancelProcessing();
       else return false;
       return true;
     };
     const onKeyDown = ({ key }: KeyboardEvent) => {
-      const { assistantMounted, menuOpen, closeMenu } = latest.current;
-      if (key !== 'Escape' || assistantMounted) return;
+      const { assistant, menuOpen, closeMenu } = latest.current;
+      if (key !== 'Escape' || assistant.mounted) return;
       if (menuOpen) closeMenu();
       else if (!cancelDictation()) void bridge.hideWindow();
     };
     document.addEventListener('keydown', onKeyDown);
     const unsubscribes = [
-      bridge.onCancelHotkeyPressed(() => {
-        const { session } = latest.current;
-        if (session.isRecording) void session.cancelRecording();
-      }),
+      bridge.onCancelHotkeyPressed(() => void cancelAnywhere(latest.current)?.()),
       bridge.onCancelDictation(() => void cancelDictation()),
     ];
     return () => {

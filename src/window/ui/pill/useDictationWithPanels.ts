@@ -9,7 +9,7 @@ import { useLiveTranscriptPanel } from './transcript/useLiveTranscriptPanel.ts';
 
 function abandonCommand(session: AudioRecording): void {
   if (!session.isAssistantVoice) return;
-  if (session.isRecording || session.isPreparing) void session.cancelRecording();
+  if (session.isRecording || session.isPreparing) session.cancelRecording();
   else if (session.isProcessing) session.cancelProcessing();
 }
 

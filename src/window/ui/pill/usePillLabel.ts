@@ -14,12 +14,13 @@ const pillHotkeyLabel = (hotkey: string): string =>
 
 interface PillLabelFacts {
   pillState: VoicePillState;
+  isPreparing: boolean;
   canReopenLiveTranscript: boolean;
 }
 
 /** What the pill says of itself: what it does or, at rest, which key starts it. */
 export function usePillLabel(
-  { pillState, canReopenLiveTranscript }: PillLabelFacts,
+  { pillState, isPreparing, canReopenLiveTranscript }: PillLabelFacts,
   panels: Record<'assistant' | 'liveTranscript', { mounted: boolean }>,
 ): string {
   const { t } = useTranslation();
@@ -27,6 +28,6 @@ export function usePillLabel(
   if (canReopenLiveTranscript) return t('transcriptionPreview.label');
   if (panels.assistant.mounted) return t('settingsPage.agentConfig.title');
   if (panels.liveTranscript.mounted) return t('transcriptionPreview.label');
-  const activityText = ACTIVITY_TEXTS[pillState];
+  const activityText = ACTIVITY_TEXTS[isPreparing ? 'unavailable' : pillState];
   return activityText ? t(activityText) : pillHotkeyLabel(hotkey);
 }

@@ -5,7 +5,7 @@ import { recordCleanupFailure } from '../../reasoning/cleanupFailureStore.ts';
 import { publishToDemo } from '../../recording/session/onboardingDemo.ts';
 import type { AssistantCommand, SessionOptions } from '../../recording/session/sessionOptions.ts';
 import { useSettingsStore } from '../../settings/index.ts';
-import { useToast } from '../kit/toasts/index.ts';
+import { useToast, useUndoToast } from '../kit/toasts/index.ts';
 import { resolveOwnActivity, resolvePillView } from './pillView.ts';
 import { setWindowInteractivity } from './pointer/windowInteractivity.ts';
 import { useListeningEntrancePhase } from './presentation/useListeningEntrancePhase.ts';
@@ -13,6 +13,7 @@ import { useMainWindowSizeOwner } from './sizing/useMainWindowSizeOwner.ts';
 import { useResizeCoordinator } from './sizing/useResizeCoordinator.ts';
 import { useWindowResizeCompensation } from './sizing/useWindowResizeCompensation.ts';
 import { useMainProcessNotifications } from './toasts/useMainProcessNotifications.tsx';
+import { useSpokenToasts } from './toasts/useSpokenToasts.ts';
 import { useAutoHide } from './useAutoHide.ts';
 import { useDictationWithPanels } from './useDictationWithPanels.ts';
 import { useHorizontalDirection } from './useHorizontalDirection.ts';
@@ -33,12 +34,15 @@ export function usePillWindow() {
   const [menuOpen, setMenuOpen] = useState(false);
   const closeMenu = useCallback(() => setMenuOpen(false), []);
 
-  const { toast, dismiss, dismissByPresentation, toastCount, dictationErrorActionCount } = useToast();
+  const { toast, dismiss, dismissByPresentation, toastCount, newestToast, dictationErrorActionCount } =
+    useToast();
+  useSpokenToasts(newestToast);
   useMainProcessNotifications({ toast, dismiss, t });
 
   const sizes = useResizeCoordinator();
   const sessionOptions: SessionOptions = {
     toast,
+    offerUndo: useUndoToast(),
     onToggle() {
       closeMenu();
       if (!assistant.open && !liveTranscript.open) setWindowInteractivity(false);
@@ -58,7 +62,7 @@ export function usePillWindow() {
   // The pill moves away from under the pointer
   if (hovered && assistant.open) setHovered(false);
   const { isRecording } = session;
-  const isDictating = isRecording || session.isProcessing || session.isPreparing || session.isStopping;
+  const isDictating = isRecording || session.isProcessing || session.isPreparing;
   const own = resolveOwnActivity(session, assistant);
 
   useWindowResizeCompensation();

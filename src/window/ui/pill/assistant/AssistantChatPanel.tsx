@@ -60,6 +60,9 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
     voiceState,
     requestPending: isAsked,
   });
+  useEffect(() => {
+    lifecycle.cancelAnswer = chat.cancelStream;
+  }, [lifecycle, chat.cancelStream]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a close forgets what was reported
   useEffect(
     () => lifecycle.report({ busy: isBusy, responseReady, conversationId }),
@@ -85,10 +88,7 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
     lifecycle.handleConversationReset();
   }
   useWindowKeys((event) => {
-    if (event.key === 'Escape' && voiceState !== 'listening') {
-      if (isBusy) chat.cancelStream();
-      if (!isBusy || !open) lifecycle.handleClose();
-    }
+    if (event.key === 'Escape' && voiceState !== 'listening') lifecycle.handleEscape();
     const copies = responseReady && copyKeyOf(event);
     const selected = copies === 'selection' && getSelectionInside(answer.current);
     if (!selected && !(copies === 'answer' && panel.footerPhase === 'actions')) return;

@@ -85,7 +85,7 @@ it('never shows the panel for an answer that was pasted', async () => {
   say('Write', PASTE);
   await becomes({ mounted: false, conversationId: 1 });
   expect(needs.makeRoom).not.toHaveBeenCalled();
-  expect(sent('setAssistantPanelBusy')).toEqual([false, true, false]);
+  await waitFor(() => expect(sent('setAssistantPanelBusy')).toEqual([false, true, false]));
 });
 
 it('shows and copies an answer that could not be pasted, and pastes no follow-up', async () => {

@@ -55,11 +55,15 @@ export const CLOSED_ASSISTANT: AssistantState = {
 export class AssistantLifecycle {
   /** What is selected in the answer, for the next spoken command. */
   selection: AgentSelectionContext | null = null;
+  /** Ends the answer that the chat is making. */
+  cancelAnswer: () => void = () => undefined;
   readonly #needs: AssistantLifecycleNeeds;
   /** Each opening and each closing ends the one before. */
   readonly #moves = new NewestRequest();
   #state = CLOSED_ASSISTANT;
   #commands = 0;
+  /** Spoken while the one before them was being answered. */
+  #waiting: PendingAssistantCommand[] = [];
   #hasContent = false;
 
   constructor(needs: AssistantLifecycleNeeds) {
@@ -92,14 +96,11 @@ export class AssistantLifecycle {
   readonly handleCommand = (command: AssistantCommand): void => {
     if (this.#state.closing) {
       this.#moves.begin();
-      this.#set({ claimsWindow: false, open: false, closing: false });
+      this.#set({ claimsWindow: false, open: false, closing: false, pendingCommand: null });
     }
     const delivery = this.claimsWindow ? null : command.delivery;
-    this.#set({
-      mounted: true,
-      thinking: true,
-      pendingCommand: { ...command, delivery, id: ++this.#commands },
-    });
+    this.#waiting.push({ ...command, delivery, id: ++this.#commands });
+    if (!this.#state.pendingCommand) this.#takeNext();
   };
 
   readonly handleResponseContent = (): void => {
@@ -112,9 +113,9 @@ export class AssistantLifecycle {
   /** An answer that was pasted into another program never shows the panel. */
   readonly handleCommandSettled = (id: number, { showPanel }: { showPanel: boolean }): void => {
     if (id !== this.#state.pendingCommand?.id || this.#state.closing) return;
-    this.#set({ pendingCommand: null, thinking: false });
+    this.#takeNext();
     if (showPanel) void this.openPanel();
-    else if (!this.claimsWindow) this.#set({ ...AT_REST, mounted: false });
+    else if (!this.claimsWindow && !this.#state.pendingCommand) this.#set({ ...AT_REST, mounted: false });
   };
 
   readonly report = (
@@ -143,6 +144,13 @@ export class AssistantLifecycle {
     void this.#close(false);
   };
 
+  /** Ends an answer first, and closes then. One that nobody sees yet leaves nothing to close later. */
+  readonly handleEscape = (): void => {
+    const { busy, open } = this.#state;
+    if (busy) this.cancelAnswer();
+    if (!busy || !open) this.handleClose();
+  };
+
   readonly completeContentFade = async (): Promise<void> => {
     const { closing, claimsWindow } = this.#state;
     if (!closing || !claimsWindow) return;
@@ -153,8 +161,15 @@ export class AssistantLifecycle {
     if (goesOn()) this.#set({ ...AT_REST, closing: false, mounted: false });
   };
 
+  #takeNext(): void {
+    const pendingCommand = this.#waiting.shift() ?? null;
+    const isThere = pendingCommand !== null;
+    this.#set({ pendingCommand, thinking: isThere, ...(isThere && { mounted: true }) });
+  }
+
   async #close(isBehindError: boolean): Promise<void> {
     if (this.#state.closing) return;
+    this.#waiting = [];
     const goesOn = this.#moves.begin();
     this.#set({ claimsWindow: true, closing: true, isBehindError });
     await delay(CONTENT_FADE_AT_LAST_MS);

@@ -43,5 +43,10 @@ export function useAssistantPanel(needs: Omit<AssistantLifecycleNeeds, 'show'>, 
   useEffect(() => void bridge.setAssistantPanelOpen(ownsWindow), [ownsWindow]);
   useEffect(() => void bridge.setAssistantPanelBusy(isBusy), [isBusy]);
 
-  return { ...state, footerPhase: useFooterPhase(state.open, state.responseReady), lifecycle };
+  return {
+    ...state,
+    thinksUnseen: isBusy && !state.open,
+    footerPhase: useFooterPhase(state.open, state.responseReady),
+    lifecycle,
+  };
 }

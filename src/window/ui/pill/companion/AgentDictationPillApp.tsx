@@ -8,7 +8,6 @@ import { VoicePanels } from '../panels.ts';
 import { NO_ASSISTANT, resolvePillView } from '../pillView.ts';
 import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 import { resolveVoicePillDock, resolveVoicePillTravelMs } from '../presentation/pillDock.ts';
-import { resolveCompanionPillInteractive } from '../presentation/pillInteraction.ts';
 import { useListeningEntrancePhase } from '../presentation/useListeningEntrancePhase.ts';
 import { useLiveTranscriptPanel } from '../transcript/useLiveTranscriptPanel.ts';
 import { useMirroredDictation } from './useMirroredDictation.ts';
@@ -54,7 +53,7 @@ export function AgentDictationPillApp() {
   useEffect(() => bridge.onPreviewHide(() => setHovered(false)), []);
 
   const view = resolvePillView({
-    activity: { ...dictation, isStopping: false, micCaptureStatus: 'active' },
+    activity: { ...dictation, micCaptureStatus: 'active' },
     hovered: hovered && dictation.interactive,
     entrancePhase: useListeningEntrancePhase(isRecording),
     assistant: NO_ASSISTANT,
@@ -62,12 +61,7 @@ export function AgentDictationPillApp() {
     dictationErrorSuppressed: false,
     panelReturnResizeActive: false,
   });
-  const takesClicks = resolveCompanionPillInteractive({
-    mainProcessInteractive: dictation.interactive,
-    surfaceInteractive: view.pillInteractive,
-    isProcessing,
-    canReopenLiveTranscript: view.canReopenLiveTranscript,
-  });
+  const takesClicks = dictation.interactive && view.pillInteractive;
   const activate = view.canReopenLiveTranscript
     ? transcript.reopen
     : () => void bridge.toggleAgentPanelDictation();

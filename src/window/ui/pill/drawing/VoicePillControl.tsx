@@ -3,7 +3,7 @@ import type { HorizontalDirection } from '../../../../shared/windows/pillPositio
 import { ChevronUpIcon } from '../../kit/icons/index.ts';
 import { VOICE_PILL_FOOTPRINT } from '../presentation/footprint.ts';
 
-import { LiveWaveform } from './LiveWaveform.tsx';
+import { LiveWaveform, RESTING_BARS } from './LiveWaveform.tsx';
 import { ThinkingGlow } from './ThinkingGlow.tsx';
 import { VoiceIdentityIcon } from './VoiceIdentityIcon.tsx';
 import './pill.css';
@@ -32,7 +32,7 @@ interface VoicePillControlProps extends ComponentPropsWithRef<'div'> {
   horizontalDirection?: HorizontalDirection;
 }
 
-const IDLE_BARS = [6, 12, 5, 9, 7, 22, 18, 5, 20, 12, 17].map((height, index) => ({ height, index }));
+const IDLE_BARS = [6, 12, 5, 9, 7, 22, 18, 5, 20, 12, 17];
 
 /** The pill itself: a circle at rest, a capsule with a waveform while it listens. */
 export function VoicePillControl({
@@ -82,7 +82,7 @@ export function VoicePillControl({
       <span className="voice-pill-divider" />
       <span className="voice-pill-waveform" aria-hidden="true">
         <span className="waveform" data-visible={showsIdleBars || undefined}>
-          {IDLE_BARS.map(({ height: barHeight, index }) => (
+          {Object.entries(state === 'unavailable' ? RESTING_BARS : IDLE_BARS).map(([index, barHeight]) => (
             <span key={index} style={{ height: barHeight }} />
           ))}
         </span>

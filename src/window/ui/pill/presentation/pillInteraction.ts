@@ -14,17 +14,6 @@ export function resolveVoicePillInteraction(facts: {
   };
 }
 
-/** The same for the agent pill, which asks the service as well. */
-export function resolveCompanionPillInteractive(facts: {
-  mainProcessInteractive: boolean;
-  surfaceInteractive: boolean;
-  isProcessing: boolean;
-  canReopenLiveTranscript: boolean;
-}): boolean {
-  const { mainProcessInteractive, surfaceInteractive, isProcessing, canReopenLiveTranscript } = facts;
-  return mainProcessInteractive && surfaceInteractive && (!isProcessing || canReopenLiveTranscript);
-}
-
 /** Only for a plain dictation that still runs, and whose transcript the user closed by hand. */
 export function shouldOfferLiveTranscriptReopen(facts: {
   manuallyCollapsed: boolean;
@@ -40,11 +29,10 @@ export function shouldOfferLiveTranscriptReopen(facts: {
 export function shouldActivateVoicePill(facts: {
   hasDragged: boolean;
   liveTranscriptMounted: boolean;
-  isProcessing: boolean;
   isAgentThinking: boolean;
 }): boolean {
-  const { hasDragged, liveTranscriptMounted, isProcessing, isAgentThinking } = facts;
-  return (!hasDragged || liveTranscriptMounted) && !isProcessing && !isAgentThinking;
+  const { hasDragged, liveTranscriptMounted, isAgentThinking } = facts;
+  return (!hasDragged || liveTranscriptMounted) && !isAgentThinking;
 }
 
 export const isVoicePillActivationKey = (key: string): boolean => key === 'Enter' || key === ' ';

@@ -4,11 +4,7 @@ import { getAssistantFooterTransitionTimeline, resolveAssistantResponseReady } f
 import { type ListeningEntrancePhase, resolveListeningEntrancePresentation } from './listeningEntrance.ts';
 import { getLiveTranscriptEntranceTimeline } from './liveTranscriptEntrance.ts';
 import { resolveVoicePillDock, type VoicePillDock } from './pillDock.ts';
-import {
-  isVoicePillActivationKey,
-  resolveCompanionPillInteractive,
-  resolveVoicePillInteraction,
-} from './pillInteraction.ts';
+import { isVoicePillActivationKey, resolveVoicePillInteraction } from './pillInteraction.ts';
 import { resolvePillVisualSuppression, shouldSuppressPillForAssistantActions } from './pillSuppression.ts';
 import { useListeningEntrancePhase } from './useListeningEntrancePhase.ts';
 import { resolveVoicePanelCorePresentation } from './voiceSurface.ts';
@@ -173,12 +169,6 @@ test.each([
     isProcessing: false,
   };
   expect(resolveVoicePillInteraction({ ...atRest, ...facts })).toEqual({ pillInteractive, cancelVisible });
-});
-
-test('a processing agent pill only takes clicks that bring a transcript back', () => {
-  const processing = { mainProcessInteractive: true, surfaceInteractive: true, isProcessing: true };
-  expect(resolveCompanionPillInteractive({ ...processing, canReopenLiveTranscript: true })).toBe(true);
-  expect(resolveCompanionPillInteractive({ ...processing, canReopenLiveTranscript: false })).toBe(false);
 });
 
 test('a dictation keeps the pill in sight while the assistant closes, but not under a changing window', () => {

@@ -5,49 +5,63 @@ import type { Logger } from '../../../shared/logger.ts';
 import { normalizeAgentSelectionContext } from '../../../shared/reasoning/agentSelectionContext.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
 import type { RecordingSettings } from '../recordingSettings.ts';
-import type { AgentSelectionContext, ResultDirectives } from '../types.ts';
+import type { AgentSelectionContext, ResultDirectives, RouteKind } from '../types.ts';
 
 /** Protects the delivery from a screenshot that never comes; one normally takes well under a second. */
 const SCREEN_CONTEXT_TIMEOUT_MS = 3000;
 
-interface DictationRequestNeeds {
+/** Which of the keys was pressed; without either it is a plain dictation. */
+export interface DictationKind {
+  voiceAgentRequested?: boolean;
+  translationRequested?: boolean;
+}
+
+export interface DictationNeeds {
   bridge: Pick<RecordingBridge, 'captureScreenContext' | 'captureSelectedText'>;
   getSettings: () => Pick<RecordingSettings, 'autoPasteEnabled'>;
   logger: Logger;
 }
 
-/** What kind of dictation was asked for, and what was captured for it when the key was pressed. */
-export class DictationRequest {
+/**
+ * One dictation, from its press to its text: what was asked for, what was captured for it at the press, and whether it
+ * is still wanted. The next one may be spoken while this one is worked on, so two share nothing.
+ */
+export class Dictation {
+  readonly voiceAgentRequested: boolean;
+  readonly translationRequested: boolean;
   translationApplied = false;
-  readonly #needs: DictationRequestNeeds;
-  #voiceAgentRequested = false;
-  #translationRequested = false;
+  /** It was ended while its keys were still held, so pressing others would go wrong. */
+  wasForceStopped = false;
+  /** What a live connection has heard of it so far. */
+  liveText = '';
+  readonly #needs: DictationNeeds;
+  readonly #cancellation = new AbortController();
   #assistantSelectionContext: AgentSelectionContext | null = null;
   #screenContextPromise: Promise<ScreenContextImage | null> | null = null;
   #selectionCapturePromise: Promise<SelectionCapture> | null = null;
   #directives: ResultDirectives = {};
 
-  constructor(needs: DictationRequestNeeds) {
+  constructor(kind: DictationKind, needs: DictationNeeds) {
+    this.voiceAgentRequested = kind.voiceAgentRequested === true;
+    this.translationRequested = kind.translationRequested === true;
     this.#needs = needs;
   }
 
-  get voiceAgentRequested(): boolean {
-    return this.#voiceAgentRequested;
+  get routeKind(): RouteKind {
+    return this.translationRequested ? 'translation' : null;
   }
 
-  get translationRequested(): boolean {
-    return this.#translationRequested;
+  /** Fires when the user wants no text of it any more. */
+  get signal(): AbortSignal {
+    return this.#cancellation.signal;
   }
 
-  /** Also forgets every capture, so that no recording sees what an earlier one left behind. */
-  setVoiceAgentRequested(requested: boolean): void {
-    this.#voiceAgentRequested = requested;
-    this.forgetCaptures();
+  get isCancelled(): boolean {
+    return this.signal.aborted;
   }
 
-  setTranslationRequested(requested: boolean): void {
-    this.#translationRequested = requested;
-    this.translationApplied = false;
+  cancel(): void {
+    this.#cancellation.abort();
   }
 
   /** Text selected in the assistant panel is context for the command, not a target to edit. */
@@ -87,7 +101,7 @@ export class DictationRequest {
     return capture;
   }
 
-  /** Keeps what the text step has found out for the one result that follows it. */
+  /** Keeps what the text step has found out for the result that follows it. */
   bank(directives: ResultDirectives): void {
     Object.assign(this.#directives, directives);
   }
@@ -96,13 +110,6 @@ export class DictationRequest {
     const directives = this.#directives;
     this.#directives = {};
     return directives;
-  }
-
-  forgetCaptures(): void {
-    this.#directives = {};
-    this.#assistantSelectionContext = null;
-    this.#screenContextPromise = null;
-    this.#selectionCapturePromise = null;
   }
 
   #captureSelection(): Promise<SelectionCapture> {

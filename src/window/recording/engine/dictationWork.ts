@@ -1,0 +1,43 @@
+import { SerialQueue } from '../../../shared/async/serialQueue.ts';
+import { unlessAborted } from '../../../shared/async/unlessAborted.ts';
+import type { AudioManagerState } from '../types.ts';
+import type { Dictation } from './dictation.ts';
+import { changeState, type EngineState } from './engineState.ts';
+
+/** Makes the texts of dictations that have been spoken, one after the other, so that they arrive in their order. */
+export class DictationWork {
+  readonly #state: EngineState;
+  readonly #queue = new SerialQueue();
+  /** Those whose text the user still waits for. */
+  readonly #awaited = new Set<Dictation>();
+
+  constructor(state: EngineState) {
+    this.#state = state;
+  }
+
+  /** `work` never fails. A cancelled one may go on, but nobody waits for it. */
+  add(dictation: Dictation, work: () => Promise<void>, change: Partial<AudioManagerState> = {}): void {
+    this.#awaited.add(dictation);
+    changeState(this.#state, { ...change, isProcessing: true });
+    void this.#queue
+      .run(() => unlessAborted(work(), dictation.signal))
+      .catch((failure) => {
+        if (!dictation.isCancelled) throw failure;
+      })
+      .finally(() => this.settle(dictation));
+  }
+
+  /** The user waits for it no longer, though its work may not quite have ended. */
+  settle(dictation: Dictation): void {
+    if (this.#awaited.delete(dictation) && this.#awaited.size === 0)
+      changeState(this.#state, { isProcessing: false });
+  }
+
+  /** Answers whether there was anything to cancel. */
+  cancel(): boolean {
+    const cancelled = [...this.#awaited];
+    for (const dictation of cancelled) dictation.cancel();
+    for (const dictation of cancelled) this.settle(dictation);
+    return cancelled.length > 0;
+  }
+}
