@@ -41,6 +41,23 @@ it('tells a press and its release once each, however long the key is held', asyn
   shortcuts.unregisterAll();
 });
 
+it('tells a second press from a repeat, also when it hears of both late', async () => {
+  const shortcuts = new X11Shortcuts(server);
+  const events: string[] = [];
+  await shortcuts.register(
+    'F6',
+    () => events.push('down'),
+    () => events.push('up'),
+  );
+  const twice = ['sleep', '0.2', 'key', 'F6', 'sleep', '0.1', 'keydown', 'F6', 'sleep', '0.6', 'keyup', 'F6'];
+  const pressing = desktop.run('xdotool', twice);
+  const busyMs = 500;
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, busyMs);
+  await pressing;
+  await vi.waitFor(() => expect(events).toEqual(['down', 'up', 'down', 'up']));
+  shortcuts.unregisterAll();
+});
+
 it('leaves a key to the program that has it, until that lets it go', async () => {
   const [ours, theirs] = [new X11Shortcuts(server), new X11Shortcuts(otherServer)];
   expect(await theirs.register('Super+Escape', nothing)).toBe(true);

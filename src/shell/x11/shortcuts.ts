@@ -27,6 +27,8 @@ export class X11Shortcuts implements Shortcuts {
   readonly #queue = new SerialQueue();
   readonly #shortcuts = new Map<string, Shortcut>();
   readonly #pressed = new Map<number, Shortcut>();
+  /** When keys were released of which it isn't known yet whether they only repeat. */
+  readonly #releases = new Map<number, number>();
 
   constructor(server: XServer) {
     this.#server = server;
@@ -97,8 +99,12 @@ export class X11Shortcuts implements Shortcuts {
     shortcut.keycode = null;
   }
 
-  /** A held key repeats: only its first press counts. */
-  #press({ keycode, buttons }: KeyEvent): void {
+  /** A held key repeats, each time with a release and a press of the same moment: only its first press counts. */
+  #press({ keycode, buttons, time }: KeyEvent): void {
+    const releasedAt = this.#releases.get(keycode);
+    this.#releases.delete(keycode);
+    // A busy server may not have told yet whether the key is still down, and this press is another one
+    if (releasedAt !== undefined && releasedAt !== time) this.#end(keycode);
     if (this.#pressed.has(keycode)) return;
     const shortcut = [...this.#shortcuts.values()].find(
       (one) => one.keycode === keycode && one.modifiers === (buttons & ALL_MODIFIERS),
@@ -108,11 +114,19 @@ export class X11Shortcuts implements Shortcuts {
     shortcut.down();
   }
 
-  /** A repeat is a release and a press at once, which leaves the key down. */
-  async #release({ keycode }: KeyEvent): Promise<void> {
+  async #release({ keycode, time }: KeyEvent): Promise<void> {
+    if (!this.#pressed.has(keycode)) return;
+    this.#releases.set(keycode, time);
+    const isDown = await this.#keyboard.isDown(keycode);
+    if (isDown || this.#releases.get(keycode) !== time) return;
+    this.#releases.delete(keycode);
+    this.#end(keycode);
+  }
+
+  #end(keycode: number): void {
     const shortcut = this.#pressed.get(keycode);
-    if (!shortcut || (await this.#keyboard.isDown(keycode))) return;
-    if (this.#pressed.delete(keycode)) shortcut.up?.();
+    this.#pressed.delete(keycode);
+    shortcut?.up?.();
   }
 
   /**
