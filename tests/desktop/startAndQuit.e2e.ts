@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -39,14 +39,16 @@ it('shows the pill, has a handler for all that a window can send, ends when aske
   await nothingLeft();
 });
 
-it('leaves a database behind that is whole without the files beside it', async () => {
+it('leaves a database behind that is whole without the files beside it, and that no other account can read', async () => {
   const userData = join(desktop.env.XDG_CONFIG_HOME ?? '', 'Orvane');
+  chmodSync(userData, 0o755);
   const application = startApplication(desktop);
   await application.waitFor(READY);
   expect(await application.quit()).toBe(0);
   expect(readdirSync(userData).filter((file) => file.startsWith('transcriptions.db'))).toEqual([
     'transcriptions.db',
   ]);
+  expect(statSync(userData).mode & 0o777).toBe(0o700);
 });
 
 it('is built with a sender for every push that a window can hear', () => {

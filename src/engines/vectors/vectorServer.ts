@@ -38,6 +38,8 @@ const { values } = parseArgs({ options: { 'config-path': { type: 'string', defau
 const configuration = readFileSync(values['config-path'], 'utf8');
 const setting = (name: string) => new RegExp(`^\\s*${name}: (.*)$`, 'm').exec(configuration)?.[1] ?? '';
 const port = Number(setting('http_port'));
+/** Everybody on this machine can reach the port. */
+const secret = process.env.QDRANT__SERVICE__API_KEY;
 mkdirSync(setting('storage_path'), { recursive: true });
 const store = new VectorStore(join(setting('storage_path'), 'vectors.db'));
 
@@ -49,6 +51,7 @@ async function answer(request: IncomingMessage): Promise<{ status: number; body:
   // What the user wrote is nothing for a web page, also not for one whose name leads to this machine.
   if (headers.origin !== undefined || headers.host !== `${HOST}:${port}`) return refusal(403, 'Forbidden');
   if (url === '/healthz') return success(true);
+  if (secret && headers['api-key'] !== secret) return refusal(401, 'Must provide an API key');
   const [, name, rest] = /^\/collections\/([^/?]+)([^?]*)/.exec(url) ?? [];
   if (!name) return refusal(404, 'Not found');
   const body: Body = JSON.parse((await text(request)) || '{}');

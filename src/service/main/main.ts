@@ -6,6 +6,7 @@ import type { Shell } from '../../shell/index.ts';
 import { bundledEnvPaths } from '../core/environment/bundledEnv.ts';
 import { fillEnvironment } from '../core/environment/environmentFile.ts';
 import { EnvironmentManager } from '../core/environment/environmentManager.ts';
+import { makePrivateFolder } from '../core/files/privateFolder.ts';
 import { debugLogger } from '../core/log/debugLogger.ts';
 import { applicationFolders } from '../core/processes/applicationFolders.ts';
 import { setupProductionPath } from '../core/processes/setupProductionPath.ts';
@@ -81,6 +82,7 @@ try {
   if (process.platform === 'linux' && !process.env.DISPLAY) {
     throw new Error('There is no desktop to open a window on (DISPLAY is not set)');
   }
+  await makePrivateFolder(userData);
   const shell = await createShell(
     {
       userData,

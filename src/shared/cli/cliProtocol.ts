@@ -15,6 +15,12 @@ export interface BridgeFile {
   token: string;
 }
 
+/**
+ * Answers anybody's `question` with its HMAC-SHA256 under the token, in hex. After a crash the file stays, and somebody
+ * else may have the port: a caller can tell before it says anything.
+ */
+export const PROOF_PATH = '/v1/proof';
+
 export const STATUS_OF_CODE = {
   validation_error: 400,
   unauthorized: 401,

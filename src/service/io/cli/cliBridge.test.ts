@@ -1,9 +1,12 @@
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer as createWebServer } from 'node:http';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { callBridge } from '../../../cli/callBridge.ts';
 import type { BridgeFile } from '../../../shared/cli/cliProtocol.ts';
+import { type CliRoute, cliRoutes } from '../../../shared/cli/cliRoutes.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { findAvailablePort, isPortAvailable } from '../../core/processes/ports.ts';
 import { AudioStorageManager } from '../../storage/history/audioStorageManager.ts';
@@ -30,7 +33,7 @@ async function setUp(ports?: [number, number]) {
   };
   const transcribe = vi.fn<RouteNeeds['transcribe']>(async () => ({ success: true, text: 'Heard' }));
   const handlers = routeHandlers({
-    ...createNotes({ database, neighbours: { ...idleNeighbours, meetings }, hub, logger }),
+    ...createNotes({ ...bed, neighbours: { ...idleNeighbours, meetings }, hub }),
     ...{ database, hub, transcribe, version: '1.2.3', archive: { read: () => null } },
     ...{ isRecording: () => false, isQueued: () => false, canRunPass: () => true },
     trash: {
@@ -94,6 +97,28 @@ it("leaves another run's file, and does not listen without a file of its own", a
   const port = await freePort();
   await expect(setUp([port, port])).rejects.toThrow();
   await expect.poll(() => isPortAvailable(port)).toBe(true);
+});
+
+it('is told from a stranger who has taken its port after a crash', async () => {
+  vi.stubEnv('HOME', bed.userData);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const [, create] = cliRoutes.find(([command]) => command === 'notes create') as [string, CliRoute];
+  const { bridge, port, token } = await setUp();
+  expect(await callBridge(create, { title: 'Private words' })).toMatchObject({ title: 'Private words' });
+
+  const left = readFileSync(bridgeFile());
+  await bridge.stop();
+  writeFileSync(bridgeFile(), left);
+  let heard = '';
+  const stranger = createWebServer(async (request, response) => {
+    heard += JSON.stringify(request.headers);
+    for await (const piece of request) heard += piece;
+    response.end('{"data":{"id":1}}');
+  });
+  onTestFinished(() => void stranger.close().closeAllConnections());
+  await once(stranger.listen(port, '127.0.0.1'), 'listening');
+  await expect(callBridge(create, { title: 'Private words' })).rejects.toThrow('Orvane is not running.');
+  expect([heard.includes(token), heard.includes('Private')]).toEqual([false, false]);
 });
 
 it('refuses a bad request with its reason, and changes nothing', async () => {

@@ -1,11 +1,16 @@
-import { timingSafeEqual } from 'node:crypto';
+import { createHmac, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { BRIDGE_HOST, type CliBridgeReply, STATUS_OF_CODE } from '../../../shared/cli/cliProtocol.ts';
+import {
+  BRIDGE_HOST,
+  type CliBridgeReply,
+  PROOF_PATH,
+  STATUS_OF_CODE,
+} from '../../../shared/cli/cliProtocol.ts';
 import { cliRoutes } from '../../../shared/cli/cliRoutes.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { type Fields, fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import { invalid, notFound, Refusal, type RouteHandlers } from './routeRequest.ts';
+import { invalid, item, notFound, Refusal, type RouteHandlers } from './routeRequest.ts';
 
 const MAX_REQUEST_BODY_BYTES = 1 << 20;
 const LOOPBACK_ADDRESSES = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
@@ -23,10 +28,13 @@ export interface Gate {
 }
 
 /** Only a browser names an origin, and no web page is a caller. */
-function admit({ socket, headers }: IncomingMessage, token: string): void {
+function refusePages({ socket, headers }: IncomingMessage): void {
   if (!LOOPBACK_ADDRESSES.includes(socket.remoteAddress ?? '') || headers.origin !== undefined) {
     throw new Refusal('forbidden', 'Forbidden');
   }
+}
+
+function admit({ headers }: IncomingMessage, token: string): void {
   const [given, wanted] = [Buffer.from(headers.authorization ?? ''), Buffer.from(`Bearer ${token}`)];
   if (given.length !== wanted.length || !timingSafeEqual(given, wanted))
     throw new Refusal('unauthorized', 'Unauthorized');
@@ -55,8 +63,18 @@ async function answer(
   signal: AbortSignal,
   { token, handlers }: Gate,
 ): Promise<[number, CliBridgeReply | undefined]> {
-  admit(request, token);
+  refusePages(request);
   const { pathname, searchParams: query } = new URL(`http://${BRIDGE_HOST}${request.url}`);
+  if (pathname === PROOF_PATH)
+    return [
+      200,
+      item(
+        createHmac('sha256', token)
+          .update(query.get('question') ?? '')
+          .digest('hex'),
+      ),
+    ];
+  admit(request, token);
   const route = MATCHERS.find(({ method, pattern }) => method === request.method && pattern.test(pathname));
   if (!route) throw notFound('Not found');
   const id = route.pattern.exec(pathname)?.[1] ?? '';

@@ -1,6 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { randomBytes } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/messageOf.ts';
+import { makePrivateFolder } from '../../core/files/privateFolder.ts';
 import { probeLocalServer, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { platformToken, programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
 import { findAvailablePort, mayListen } from '../../core/processes/ports.ts';
@@ -16,6 +18,8 @@ const HEALTH_CHECK_INTERVAL_MS = 5000;
 const HEALTH_FAILURES_BEFORE_RESTART = 8;
 const MAX_RESTARTS_PER_SESSION = 3;
 const RESTART_EXIT_WAIT_MS = 2000;
+
+export type VectorServerAddress = Pick<QdrantChild, 'port' | 'secret'>;
 
 export interface QdrantNeeds extends ServerProcessNeeds {
   vectorPortRange?: readonly [first: number, last: number];
@@ -38,11 +42,16 @@ telemetry_disabled: true
 
 class QdrantChild extends ServerProcess {
   readonly port: number;
+  /** Without it the server answers nobody: other accounts and web pages reach its port too. */
+  readonly secret: string;
   #lastErrorLine = '';
 
   constructor(program: string, configuration: string, cwd: string, port: number, needs: ServerProcessNeeds) {
-    super(NAMES, { program, args: ['--config-path', configuration], cwd }, needs);
+    const secret = randomBytes(32).toString('hex');
+    const env = { QDRANT__SERVICE__API_KEY: secret };
+    super(NAMES, { program, args: ['--config-path', configuration], cwd, env }, needs);
     this.port = port;
+    this.secret = secret;
     this.process.stdout?.on('data', (data) => {
       const lines = String(data).split('\n');
       this.#lastErrorLine = lines.findLast((line) => line.includes(' ERROR ')) ?? this.#lastErrorLine;
@@ -79,11 +88,11 @@ export class QdrantManager {
     );
   }
 
-  /** Answers the port of a server that is ready. */
-  async connect(): Promise<number> {
+  /** Answers where a server that is ready listens, and what it wants to hear. */
+  async connect(): Promise<VectorServerAddress> {
     if (!this.#shared.current?.ready) await this.#shared.ensure((assertWanted) => this.#start(assertWanted));
     if (!this.#shared.current) throw new Error('qdrant is not running');
-    return this.#shared.current.port;
+    return this.#shared.current;
   }
 
   /** For good, also against a start that is under way. */
@@ -106,7 +115,7 @@ export class QdrantManager {
     const folder = inHomeCache(process.env.NODE_ENV === 'development' ? 'qdrant-data-dev' : 'qdrant-data');
     const configuration = join(folder, 'config.yaml');
     assertWanted();
-    await mkdir(folder, { recursive: true });
+    await makePrivateFolder(folder);
     await writeFile(configuration, configurationOf(folder, port));
     assertWanted();
     this.#launches++;

@@ -103,16 +103,15 @@ test('a server that dies or hangs is replaced with its data, three times at most
   ]);
 });
 
-test('a stop wins over a start, and the server answers no web page', async () => {
+test('a stop wins over a start, and the server answers neither a web page nor another account', async () => {
   const first = await bedWithIndex();
   await first.found('dog');
   const port = /http_port: (\d+)/.exec(
     readFileSync(join(first.home, '.cache/orvane/qdrant-data/config.yaml'), 'utf8'),
   )?.[1];
-  const asPage = await fetch(`http://127.0.0.1:${port}/collections/notes`, {
-    headers: { Origin: 'https://example.com' },
-  });
-  expect(asPage.status).toBe(403);
+  const statusFor = async (headers?: HeadersInit) =>
+    (await fetch(`http://127.0.0.1:${port}/collections/notes`, headers && { headers })).status;
+  expect([await statusFor({ Origin: 'https://example.com' }), await statusFor()]).toEqual([403, 401]);
 
   const second = await bedWithIndex();
   await Promise.all([second.found('dog'), second.llm.shutDown()]);
