@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { KEYS } from '../servers/providers/accounts.ts';
@@ -70,6 +72,9 @@ async function open(title: string): Promise<void> {
 it('a note is written, moved, found, deleted and restored', async () => {
   await button('Get Started').waitFor();
   await hands.click(button('New note'));
+  await hasFocus(titleField());
+  await hands.type('Tent and stoves');
+  await expect.poll(() => orvane.rows('SELECT title FROM notes')).toEqual([{ title: 'Tent and stoves' }]);
   // It records from the start, and so opens on its transcript
   await hands.click(panel.getByRole('tab', { name: 'Your notes' }));
   await hands.click(titleField());
@@ -201,4 +206,24 @@ it('loses no letter when the note is left or the application ends in the same in
   await hands.click(button('Get Started'));
   await open('Last'); // the other one stands first when both were saved in the same second
   await text().getByText('last words').waitFor();
+});
+
+it('says that another program holds the database, and stores what was typed, also after a quit', async () => {
+  await openNewNote('Held');
+  const other = new Database(join(orvane.userData, 'transcriptions.db'));
+  other.exec('BEGIN IMMEDIATE');
+  await hands.type('typed meanwhile');
+  const notice = panel.getByText("Your changes aren't stored");
+  await notice.waitFor();
+  other.exec('COMMIT');
+  await expect.poll(() => stored('Held')?.content).toBe('typed meanwhile');
+  await notice.waitFor({ state: 'detached' });
+
+  other.exec('BEGIN IMMEDIATE');
+  await hands.type(', and last words');
+  await text().getByText('last words').waitFor();
+  await orvane.quit();
+  other.close();
+  await start();
+  expect(stored('Held')?.content).toBe('typed meanwhile, and last words');
 });

@@ -8,6 +8,7 @@ import { messageOf } from '../../shared/messageOf.ts';
 import { ARCHIVE_FOLDER_NAME } from '../meetings/archive/openMeetingAudio.ts';
 import { CAPTURE_FOLDER_NAME } from '../meetings/capture/captureFolder.ts';
 import { getModelsDirForService } from '../speech/models/modelDirectories.ts';
+import { UNWRITTEN_TEXTS_FILE } from '../storage/notes/unwrittenTexts.ts';
 import type { Store } from '../storage/store.ts';
 
 interface Server {
@@ -73,9 +74,11 @@ function stepsOf({ userData, database, environment, ...needs }: EraseNeeds): Ste
     ['Whisper models', () => remove(getModelsDirForService('whisper'), [''])],
     ['Parakeet models', () => remove(getModelsDirForService('parakeet'), [''])],
     ['Diarization models', () => remove(getModelsDirForService('diarization'), [''])],
+    ['Embedding models', () => remove(getModelsDirForService('embedding'), [''])],
     ['LLM models', () => needs.llm.models.deleteAllModels()],
     ...removeEach('cache', join(homedir(), '.cache', PRODUCT_SLUG), CACHES),
     ['DB file', () => database.deleteFiles()],
+    ['Unwritten texts', () => remove(userData, [UNWRITTEN_TEXTS_FILE])],
     ['Environment settings', () => environment.clearAllPersistedData()],
     ['Device setting files', () => remove(userData, DEVICE_SETTINGS)],
     ...removeEach('runtime', userData, RUNTIMES),

@@ -7,6 +7,7 @@ import type { Shell } from '../../shell/index.ts';
 import type { EnvironmentManager } from '../core/environment/environmentManager.ts';
 import { AudioPaths } from '../core/hub/audioPaths.ts';
 import { IPCHandlers } from '../core/hub/ipcHandlers.ts';
+import { storageTroubleOf } from '../core/hub/storageTrouble.ts';
 import { createUploadCancelRegistry } from '../core/hub/uploadCancelRegistry.ts';
 import { i18nMain, translate } from '../core/i18nMain.ts';
 import { debugLogger as logger } from '../core/log/debugLogger.ts';
@@ -34,6 +35,11 @@ export function layGround({ background, scope: _scope, ...given }: GroundNeeds) 
   const platform = process.platform as Platform;
   const audioPaths = new AudioPaths([tmpdir(), getSafeTempDir(), userData]);
   const hub = new IPCHandlers({ logger, shell, audioPaths });
+  environment.onUnwritten = (failure) => {
+    const trouble = storageTroubleOf(failure);
+    if (trouble) hub.push.broadcastToWindows('onStorageTrouble', trouble);
+  };
+  environment.onKeysOpened = () => hub.push.broadcastToWindows('onSecretKeysOpened');
   const telemetry = createTelemetry({ userData, version, hub, shell, sidecars: background.sidecars, logger });
   return {
     ...given,

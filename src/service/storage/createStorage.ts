@@ -74,6 +74,7 @@ export function createStorage({
   const mirror = new MarkdownMirror({ database, userData, translate, logger });
   registerMirrorChannels(hub, { mirror, shell, logger });
   const notes = createNotes({
+    userData,
     database,
     neighbours: { files: mirror, vectors, labels, meetings, canDeleteFolder },
     hub,

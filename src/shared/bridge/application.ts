@@ -10,6 +10,7 @@ import type {
   DebugLoggingResult,
   DebugState,
   LogEntry,
+  StorageTrouble,
   TelemetryConsentPatch,
   TelemetryState,
   UpdateRestartResult,
@@ -27,6 +28,8 @@ export const applicationMembers = {
   openExternal: request<(url: string) => IpcResult>(),
   /** The browser had ended by itself. */
   onStartedAgain: push<Record<string, never>>(),
+  /** What this window has just wanted to store was not, and why. */
+  onStorageTrouble: push<StorageTrouble>(),
 };
 
 export const acknowledgementMembers = {

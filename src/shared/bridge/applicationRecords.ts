@@ -23,6 +23,9 @@ export interface UpdateRestartResult {
   state: UpdateState;
 }
 
+/** Why nothing can be stored now: no room, another program holds the database, or it takes no writes for good. */
+export type StorageTrouble = 'disk-full' | 'locked' | 'unwritable';
+
 /** Carries no identifier and no configuration. */
 export interface TelemetryState {
   crashReportsAvailable: boolean;

@@ -98,12 +98,17 @@ test('an old row cannot bring the old text back until the row of the last write 
   expect(drafts.store.getState().isSaving).toBe(false);
 });
 
-test('what could not be written stays, and goes with the next save', async () => {
+test('what could not be written stays, goes with the next save, and is sent until it is stored', async () => {
   drafts.edit(1, 'content', 'Typed');
   vi.runAllTimers();
   await answer(0, false);
   expect(shownOver({ content: 'Old' }).content).toBe('Typed');
   drafts.edit(1, 'title', 'Plan');
-  vi.runAllTimers();
-  expect(writes[1]).toEqual([1, { title: 'Plan', content: 'Typed' }]);
+  vi.advanceTimersByTime(1000);
+  await answer(1, false);
+  await vi.advanceTimersByTimeAsync(3000);
+  await answer(2);
+  await vi.advanceTimersByTimeAsync(60_000);
+  const unsaved = [1, { title: 'Plan', content: 'Typed' }];
+  expect(writes.slice(1)).toEqual([unsaved, unsaved]);
 });

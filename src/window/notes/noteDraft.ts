@@ -33,6 +33,8 @@ const SAVE_AFTER_MS = 1000;
 /** Whoever types without a pause loses no more than this in a crash. */
 const SAVE_WITHIN_MS = 2000;
 const ECHO_WITHIN_MS = 10_000;
+/** A full disk has room again at some time, and a locked database is free. */
+const RETRY_AFTER_MS = 3000;
 
 /** Typing in the summary never holds back the text's save, nor the other way round. */
 const GROUPS: Record<DraftField, readonly DraftField[]> = {
@@ -56,6 +58,7 @@ export class NoteDrafts {
   readonly #timers = new Map<string, { timer: ReturnType<typeof setTimeout>; dueBy: number }>();
   /** Those that are on their way. */
   readonly #writes = new Set<Write>();
+  #retry: ReturnType<typeof setTimeout> | undefined;
 
   constructor(needs: NoteDraftNeeds) {
     this.#needs = needs;
@@ -137,7 +140,7 @@ export class NoteDrafts {
     });
   }
 
-  /** What could not be written stays on the screen, and goes with the next save. */
+  /** What could not be written stays on the screen, and is sent until it is. */
   #settle(write: Write, { success, error }: IpcResult): void {
     const { noteId, texts } = write;
     this.#writes.delete(write);
@@ -152,6 +155,8 @@ export class NoteDrafts {
     } else {
       this.#unsent.set(noteId, { ...pick(shown, wasLastWord), ...this.#unsent.get(noteId) });
       this.#needs.warn('Failed to save note', error ?? '');
+      clearTimeout(this.#retry);
+      this.#retry = setTimeout(this.flush, RETRY_AFTER_MS);
     }
   }
 

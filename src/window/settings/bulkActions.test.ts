@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { openSettings } from './testing/testSettings.ts';
 
 test('each job remembers the model it used with a provider', () => {
@@ -41,6 +41,33 @@ test('a word added in another spelling replaces the old one, and the list of the
   expect(service.calls).toEqual([
     ['applyDictionaryChanges', { add: ['Orvane'], remove: ['BERT'] }],
     ['getDictionary'],
+  ]);
+});
+
+test('a word is sent until the database takes it, and the next change only then', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const words: unknown[] = [];
+  let isFull = true;
+  const { settings } = openSettings(
+    {},
+    {
+      applyDictionaryChanges({ add = [], remove = [] }) {
+        if (isFull) throw new Error('database or disk is full');
+        words.push({ add, remove });
+        return { success: true, added: add.length, removed: remove.length };
+      },
+      getDictionary: () => [],
+    },
+  );
+  settings.state.updateCustomDictionary({ add: ['Ada'] });
+  settings.state.updateCustomDictionary({ remove: ['Ada'] });
+  await vi.advanceTimersByTimeAsync(20_000);
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(words).toEqual([
+    { add: ['Ada'], remove: [] },
+    { add: [], remove: ['Ada'] },
   ]);
 });
 

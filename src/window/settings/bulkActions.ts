@@ -17,6 +17,7 @@ import {
   type SpeechJob,
 } from './offeredModels.ts';
 import type { SettingKey, StoredSettings } from './table/index.ts';
+import { untilStored } from './untilStored.ts';
 
 function changeEach(
   settings: KeptSettings,
@@ -63,8 +64,7 @@ export function updateCustomDictionary(
   const kept = settings.state.customDictionary.filter((word) => !replaced.has(word.toLowerCase()));
   settings.keep({ customDictionary: [...kept, ...add] });
   const { service, log } = settings;
-  service
-    .applyDictionaryChanges({ add: [...add], remove: [...remove] })
+  untilStored(() => service.applyDictionaryChanges({ add: [...add], remove: [...remove] }))
     .then(() => service.getDictionary())
     .then((words) => Array.isArray(words) && settings.keep({ customDictionary: words }))
     .catch((error: Error) =>

@@ -7,6 +7,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { Shell, ShellWindow } from '../../../shell/index.ts';
 import type { AudioPaths } from './audioPaths.ts';
 import type { Hub, Push } from './hub.ts';
+import { storageTroubleOf } from './storageTrouble.ts';
 import { listen, post } from './windowPort.ts';
 
 type Handler = (from: ShellWindow, ...values: unknown[]) => unknown;
@@ -73,12 +74,20 @@ export class IPCHandlers implements Hub {
       const handler = this.#handlers.get(channel);
       if (!handler) throw new Error(`Nothing handles ${channel}`);
       const answer = await handler(from, ...values);
+      this.#tellOfTrouble(from, answer);
       if (id !== undefined) post([from], { id, answer });
     } catch (error) {
       const failure = messageOf(error);
       this.#needs.logger.debug('A handler failed', { channel, failure }, 'bridge');
+      this.#tellOfTrouble(from, error);
       if (id !== undefined) post([from], { id, failure });
     }
+  }
+
+  /** Most callers have no words for a full disk, and the user would believe that all is stored. */
+  #tellOfTrouble(from: ShellWindow, outcome: unknown): void {
+    const trouble = storageTroubleOf(outcome);
+    if (trouble) this.push.to(from, 'onStorageTrouble', trouble);
   }
 
   #push(windows: readonly ShellWindow[], name: PushName, values: unknown[]): void {

@@ -37,7 +37,7 @@ function start(): void {
   const show = async (path: string) => shown.push(path) > 0;
   const dialogs = { open: async () => picked } as Partial<Shell['dialogs']> as Shell['dialogs'];
   registerMirrorChannels(hub, { mirror, shell: { dialogs, openPath: show, revealPath: show }, logger });
-  createNotes({ database, neighbours: { ...idleNeighbours, files: mirror }, hub, logger });
+  createNotes({ userData, database, neighbours: { ...idleNeighbours, files: mirror }, hub, logger });
 }
 const enable = (path?: string) => call('noteFilesSetEnabled', true, path, { skipRebuild: true });
 

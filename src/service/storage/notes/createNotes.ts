@@ -6,8 +6,10 @@ import { registerNoteChannels } from './noteChannels.ts';
 import { NoteEdits } from './noteEdits.ts';
 import { NoteEffects } from './noteEffects.ts';
 import type { NoteNeighbours } from './noteNeighbours.ts';
+import { UnwrittenTexts } from './unwrittenTexts.ts';
 
 export interface NotesNeeds {
+  userData: string;
   database: DatabaseManager;
   neighbours: NoteNeighbours;
   hub: Hub;
@@ -15,12 +17,14 @@ export interface NotesNeeds {
 }
 
 /** Lets windows work with notes and folders. Whoever else changes a note reports it to `effects`. */
-export function createNotes({ database, neighbours, hub, logger }: NotesNeeds) {
+export function createNotes({ userData, database, neighbours, hub, logger }: NotesNeeds) {
   const { notes, noteLists, meetingNotes, containers } = database;
   const { push } = hub;
   const effects = new NoteEffects({ notes, neighbours, push, logger });
   const noteEdits = new NoteEdits({ notes, meetingNotes, effects, neighbours });
   const folderEdits = new FolderEdits({ containers, effects, neighbours, push });
-  registerNoteChannels(hub, { notes, noteLists, containers, noteEdits, folderEdits });
-  return { effects, noteEdits, folderEdits };
+  const unwritten = new UnwrittenTexts({ userData, logger });
+  unwritten.restore((id, texts) => noteEdits.updateNote(id, texts));
+  registerNoteChannels(hub, { notes, noteLists, containers, noteEdits, folderEdits, unwritten });
+  return { effects, noteEdits, folderEdits, unwritten };
 }

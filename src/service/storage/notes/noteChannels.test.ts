@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import BetterSqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
@@ -13,7 +15,8 @@ let call: ReturnType<typeof fakeHub>['call'];
 let heard: unknown[][];
 let neighbours: NoteNeighbours;
 
-beforeEach(() => {
+/** As at a start of the application. */
+function start(): void {
   const { hub, ...fake } = fakeHub();
   call = fake.call;
   heard = fake.pushed;
@@ -33,8 +36,9 @@ beforeEach(() => {
     labels: { noteChanged: hear('label') },
     meetings: { ...idleNeighbours.meetings, participantsChanged: ({ id }) => hear('invitees')(id) },
   };
-  createNotes({ database: bed.database, neighbours, hub, logger: bed.logger });
-});
+  createNotes({ ...bed, neighbours, hub });
+}
+beforeEach(start);
 
 /** Everything that was heard since the last time. */
 async function news(): Promise<unknown[][]> {
@@ -77,6 +81,20 @@ test('a note that is deleted before it is indexed stays out of the index', async
     ['files'],
   ]);
   expect(call('updateNote', id, { title: 'b' })).toEqual({ success: false, error: 'Note not found' });
+});
+
+test('what was typed while another program held the database is stored by the next start, once', async () => {
+  const { id } = save('a', 'Old');
+  const other = new BetterSqlite(join(bed.userData, 'transcriptions.db'));
+  other.exec('BEGIN IMMEDIATE');
+  for (const changes of [{ content: 'Typed' }, { title: 'b' }, { content: 'Typed on' }])
+    expect(() => call('updateNote', id, changes)).toThrow('locked');
+  other.close();
+  start();
+  expect(bed.database.notes.getNote(id)).toMatchObject({ title: 'b', content: 'Typed on' });
+  call('updateNote', id, { content: 'Newer' });
+  start();
+  expect(bed.database.notes.getNote(id)).toMatchObject({ title: 'b', content: 'Newer' });
 });
 
 test('a transcript that is about to be rewritten takes only what its recording writes', async () => {

@@ -7,6 +7,7 @@ import type { FolderEdits } from './folderEdits.ts';
 import type { NoteEdits } from './noteEdits.ts';
 import { type NoteLists, pageSize } from './noteLists.ts';
 import type { Notes } from './notes.ts';
+import type { UnwrittenTexts } from './unwrittenTexts.ts';
 
 export interface NoteChannelNeeds {
   notes: Notes;
@@ -14,6 +15,7 @@ export interface NoteChannelNeeds {
   containers: Containers;
   noteEdits: NoteEdits;
   folderEdits: FolderEdits;
+  unwritten: UnwrittenTexts;
 }
 
 const members = only(
@@ -29,7 +31,7 @@ const members = only(
 );
 
 export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
-  const { notes, noteLists, containers, noteEdits, folderEdits } = needs;
+  const { notes, noteLists, containers, noteEdits, folderEdits, unwritten } = needs;
   hub.handle(members, {
     saveNote: (_window, ...note) => noteEdits.saveNote(...note),
     getNote: (_window, id) => notes.getNote(id),
@@ -39,7 +41,8 @@ export function registerNoteChannels(hub: Hub, needs: NoteChannelNeeds): void {
       kind === 'meeting' || kind === 'note' ? noteLists.getNotesByKind(kind, pageSize(limit)) : [],
     getNotesPage: (_window, query) => noteLists.getNotesPage(isPlainObject(query) ? query : {}),
     getNoteViewCounts: () => noteLists.getNoteViewCounts(),
-    updateNote: (_window, id, updates, options) => noteEdits.updateNote(id, updates, options),
+    updateNote: (_window, id, updates, options) =>
+      unwritten.guard(id, updates, () => noteEdits.updateNote(id, updates, options)),
   });
   hub.handle(meetingNoteMembers, {
     updateNoteTranscriptMeta: (_window, id, patch) => noteEdits.updateNoteTranscriptMeta(id, patch),

@@ -51,6 +51,7 @@ export function startStorage(userData: string) {
   const { hub, call } = fakeHub();
   const mirror = new MarkdownMirror({ database, userData, translate: (key) => key, logger });
   const { effects } = createNotes({
+    userData,
     database,
     neighbours: { ...idleNeighbours, files: mirror },
     hub,

@@ -25,7 +25,7 @@ function build(): ReturnType<typeof createTrash> {
     ...idleNeighbours,
     files: { enabled: true, follow: () => void pushed.push(['files']) },
   };
-  const { effects } = createNotes({ database, neighbours, hub, logger });
+  const { effects } = createNotes({ ...bed, neighbours, hub });
   return createTrash({
     database,
     effects,

@@ -1,4 +1,5 @@
 import type { Snippet } from '../../../shared/bridge/dictionary.ts';
+import { untilStored } from '../untilStored.ts';
 import { choice, flag, isText, list, text, wholeNumber } from './setting.ts';
 
 const isSnippet = (item: unknown): item is Snippet =>
@@ -48,11 +49,11 @@ export const delivery = {
     tell: (service, on) => service.setAutoLearnEnabled(on),
   }),
   customDictionary: list(isText, 'Words that the user taught', {
-    tell: (service, words) => service.setDictionary([...words]),
+    tell: (service, words) => untilStored(() => service.setDictionary([...words])),
     untold: 'Failed to sync dictionary to SQLite',
   }),
   snippets: list(isSnippet, 'Spoken triggers and the text that replaces them', {
-    tell: (service, snippets) => service.setSnippets([...snippets]),
+    tell: (service, snippets) => untilStored(() => service.setSnippets([...snippets])),
     untold: 'Failed to sync snippets to SQLite',
   }),
 };

@@ -1,11 +1,13 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { StorageTrouble } from '../../../shared/bridge/applicationRecords.ts';
 import { bridge } from '../../bridge/index.ts';
 import { openSettings } from '../../panel/panelNavigation.ts';
 import { readFlag } from '../../preferences.ts';
 import { i18n } from '../../settings/index.ts';
 import { restartToInstallUpdate, useUpdateState } from '../../updates/index.ts';
 import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
+import { useSharedFolderToasts } from './useSharedFolderToasts.tsx';
 
 function useUpdateReadyToast(): void {
   const { t } = useTranslation();
@@ -73,10 +75,48 @@ function useAccessibilityMissingToast(): void {
   );
 }
 
+const STORAGE_TROUBLES = {
+  'disk-full': 'controlPanel.storageTrouble.diskFull',
+  locked: 'controlPanel.storageTrouble.locked',
+  unwritable: 'controlPanel.storageTrouble.unwritable',
+} satisfies Record<StorageTrouble, string>;
+
+/** What was typed is sent again every few seconds, and each failure is told: after so long a silence all is stored. */
+const STORED_AFTER_MS = 8000;
+
+/** One notice for as long as the trouble lasts, whatever could not be stored. */
+function useStorageTroubleToast(): void {
+  const { t } = useTranslation();
+  const { toast, dismiss } = useToast();
+  useEffect(() => {
+    let shown: string | undefined;
+    let stored: ReturnType<typeof setTimeout> | undefined;
+    const stop = bridge.onStorageTrouble((trouble) => {
+      shown ??= toast({
+        title: t('controlPanel.storageTrouble.title'),
+        secondaryDescription: t(STORAGE_TROUBLES[trouble]),
+        variant: 'destructive',
+        duration: 0,
+      });
+      clearTimeout(stored);
+      stored = setTimeout(() => {
+        dismiss(shown);
+        shown = undefined;
+      }, STORED_AFTER_MS);
+    });
+    return () => {
+      clearTimeout(stored);
+      stop();
+    };
+  }, [t, toast, dismiss]);
+}
+
 /** What the control panel tells the user without being asked. */
 export function PanelNotices() {
   useUpdateReadyToast();
   useGpuPackMigrationToast();
   useAccessibilityMissingToast();
+  useStorageTroubleToast();
+  useSharedFolderToasts();
   return null;
 }

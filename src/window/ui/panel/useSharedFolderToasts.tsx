@@ -1,0 +1,47 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { SyncSharedStatus } from '../../../shared/bridge/accountRecords.ts';
+import { requestSyncNow, useSyncStatus } from '../../account/syncStatus.ts';
+import { bridge } from '../../bridge/index.ts';
+import { ToastActionButton, useToast } from '../kit/toasts/index.ts';
+
+/** Says who has been given a folder's key, and asks before a folder of somebody else's is let in. */
+export function useSharedFolderToasts(): void {
+  const { t } = useTranslation();
+  const { toast, dismiss } = useToast();
+  const { newReaders, invitations } = useSyncStatus().shared ?? {};
+  const asked = useRef(new Set<string>());
+  // Each status has lists of its own, also where nothing has changed
+  const news = JSON.stringify(newReaders ?? []);
+
+  useEffect(() => {
+    const newReaders: NonNullable<SyncSharedStatus['newReaders']> = JSON.parse(news);
+    if (newReaders.length === 0) return;
+    for (const folder of new Set(newReaders.map((reader) => reader.folder))) {
+      const names = newReaders
+        .filter((reader) => reader.folder === folder)
+        .map(({ name }) => name ?? t('settingsPage.sync.shared.teammate'))
+        .join(t('common.listSeparator'));
+      toast({ title: t('settingsPage.sync.shared.newReaders', { folder, names }), duration: 0 });
+    }
+    void bridge.syncNewReadersTold();
+  }, [news, t, toast]);
+
+  useEffect(() => {
+    for (const { spaceId, name } of invitations ?? []) {
+      if (asked.current.has(spaceId)) continue;
+      asked.current.add(spaceId);
+      const open = () => {
+        dismiss(id);
+        void bridge.syncOpenSharedFolder(spaceId).then(requestSyncNow);
+      };
+      const id = toast({
+        title: t('settingsPage.sync.shared.invitation', { folder: name }),
+        duration: 0,
+        action: (
+          <ToastActionButton onClick={open}>{t('settingsPage.sync.shared.openFolder')}</ToastActionButton>
+        ),
+      });
+    }
+  }, [invitations, t, toast, dismiss]);
+}
