@@ -1,12 +1,15 @@
+import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { refusal, StandInCloud } from '../../../tests/servers/cloud/standInCloud.ts';
 import { deferred } from '../../shared/async/deferred.ts';
 import { silentLogger as logger } from '../../shared/logger.ts';
 import { fakeHub } from '../core/hub/testing/fakeHub.ts';
-import { memorySecrets } from '../core/secrets/testing/memorySecrets.ts';
+import { MemoryKeychain, memorySecrets } from '../core/secrets/testing/memorySecrets.ts';
 import { resolveCloudConfig } from './cloudConfig.ts';
 import { askCloud } from './cloudRequest.ts';
 import { createAccount } from './createAccount.ts';
@@ -17,7 +20,7 @@ function testBed({ hasKeychain = true } = {}) {
   const cloud = Object.assign(new StandInCloud(), { signsIn: 'ada@example.org' });
   const userData = mkdtempSync(join(tmpdir(), 'orvane-account-'));
   onTestFinished(() => rmSync(userData, { recursive: true }));
-  const secrets = memorySecrets({ hasKeychain });
+  const keychain = new MemoryKeychain(hasKeychain);
   const opened: string[] = [];
   async function openExternalUrl(url: string) {
     opened.push(url);
@@ -26,6 +29,7 @@ function testBed({ hasKeychain = true } = {}) {
   }
   async function start(url = CLOUD) {
     const { hub, call } = fakeHub();
+    const secrets = memorySecrets(keychain);
     const config = { apiBaseUrl: url, authBaseUrl: url };
     const account = createAccount({
       userData,
@@ -43,7 +47,7 @@ function testBed({ hasKeychain = true } = {}) {
     await account.init();
     return { account, call };
   }
-  return { cloud, userData, opened, start, files: () => readdirSync(userData).sort() };
+  return { cloud, keychain, userData, opened, start, files: () => readdirSync(userData).sort() };
 }
 
 it.each([
@@ -63,8 +67,25 @@ it('gives a request a time limit, and every failure a code', async () => {
     hangs,
     () => Promise.reject(new Error('down')),
     async () => new Response('<html>', { status: 502 }),
+    // Compressed it is small, and parsed it would fill the memory
+    async () => new Response(`[${'{},'.repeat(200_000)}{}]`),
   ];
-  expect(await Promise.all(sends.map(codeOf))).toEqual(['timeout', 'network', 'http_502']);
+  expect(await Promise.all(sends.map(codeOf))).toEqual([
+    'timeout',
+    'network',
+    'http_502',
+    'answer_too_large',
+  ]);
+});
+
+it('follows the cloud to no other address', async () => {
+  const server = createServer((_request, response) => response.writeHead(307, { Location: '/other' }).end());
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await expect(askCloud({ method: 'POST', url, body: 'text' }, fetch)).rejects.toMatchObject({
+    code: 'network',
+  });
 });
 
 it('signs in through the browser, and keeps the token sealed and for its own cloud alone', async () => {
@@ -87,6 +108,20 @@ it('stays signed in for one run where nothing can seal, and stores nothing after
     { success: true },
     [],
   ]);
+});
+
+it('finds the stored sign-in again once a keychain that refused has opened', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { keychain, opened, start, files } = testBed();
+  await (await start()).call('accountSignIn');
+  keychain.isOpen = false;
+  const { account, call } = await start();
+  expect([account.getState().signedIn, files()]).toEqual([false, ['account.json']]);
+  keychain.isOpen = true;
+  vi.advanceTimersByTime(60_000);
+  expect(await call('accountSignIn')).toMatchObject({ success: true, state: { signedIn: true } });
+  expect(opened).toHaveLength(1);
 });
 
 it("keeps a team's demand for consent through a 401, but not through a sign-out", async () => {

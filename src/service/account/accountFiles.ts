@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { type ConsentOrg, consentOrgFrom, teamFrom } from '../../shared/account/teamSummary.ts';
 import type { TeamSummary } from '../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
-import { fieldsOf, textOf, textOrNull } from '../../shared/looseJson.ts';
+import { type Fields, fieldsOf, textOf, textOrNull } from '../../shared/looseJson.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { PrivateJsonFile } from '../core/files/privateJsonFile.ts';
-import type { SecretStore } from '../core/secrets/secretCrypto.ts';
+import { NoEncryptionError, type SecretStore } from '../core/secrets/secretCrypto.ts';
 
 const ACCOUNT_FILE_VERSION = 1;
 
@@ -28,12 +28,18 @@ export class AccountFiles {
   readonly #consent: PrivateJsonFile;
   readonly #secrets: SecretStore;
   readonly #logger: Logger;
+  /** What the account's file holds while the keychain refuses to open it. */
+  #unopened: Fields | null = null;
 
   constructor({ userData, secrets, logger }: { userData: string; secrets: SecretStore; logger: Logger }) {
     this.#account = new PrivateJsonFile(join(userData, 'account.json'));
     this.#consent = new PrivateJsonFile(join(userData, 'team-consent.json'));
     this.#secrets = secrets;
     this.#logger = logger;
+  }
+
+  get awaitsKeychain(): boolean {
+    return this.#unopened !== null;
   }
 
   /** A token goes back only to the API that issued it. A file for another one stays until the next sign-in. */
@@ -47,7 +53,11 @@ export class AccountFiles {
       this.#logger.warn(message, { stored: stored.apiOrigin, current: apiOrigin }, 'account');
       return null;
     }
-    const token = await this.#openToken(stored.deviceToken).catch(this.#warn('Device token unreadable'));
+    this.#unopened = null;
+    const token = await this.#openToken(stored.deviceToken).catch((error) => {
+      if (error instanceof NoEncryptionError) this.#unopened = stored;
+      return this.#warn('Device token unreadable')(error);
+    });
     if (!token?.value) return null;
     const account = {
       apiOrigin,
@@ -63,16 +73,18 @@ export class AccountFiles {
     return account;
   }
 
-  /** Where nothing can seal the token, no file is left: the sign-in then lasts for this run. */
+  /** Where nothing can seal the token, the sign-in lasts for this run. A stored one that waits for the keychain stays. */
   saveAccount(account: SignedInAccount): Promise<void> {
     return this.#account.write(async () => {
-      if (!(await this.#secrets.isAvailable().catch(() => false))) return null;
+      if (!(await this.#secrets.isAvailable().catch(() => false))) return this.#unopened;
+      this.#unopened = null;
       const encrypted = (await this.#secrets.encrypt(account.deviceToken)).toString('base64');
       return { version: ACCOUNT_FILE_VERSION, ...account, deviceToken: { encrypted } };
     });
   }
 
   async removeAccount(): Promise<void> {
+    this.#unopened = null;
     await this.#account.remove().catch(this.#warn("Couldn't remove the account file"));
   }
 

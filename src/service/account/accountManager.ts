@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type ConsentOrg, consentOrgFrom, summarizeTeam } from '../../shared/account/teamSummary.ts';
+import { singleFlight } from '../../shared/async/singleFlight.ts';
 import type { AccountState, TeamSummary } from '../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
 import { isRecord } from '../../shared/looseJson.ts';
@@ -10,7 +11,14 @@ import type { SecretStore } from '../core/secrets/secretCrypto.ts';
 import type { OrvaneCloudHooks } from '../providers/resolveRequest.ts';
 import { AccountFiles, type SignedInAccount } from './accountFiles.ts';
 import type { CloudConfig } from './cloudConfig.ts';
-import { askCloud, badResponse, CloudApiError, errorCode, type Method, statusOf } from './cloudRequest.ts';
+import {
+  type ApiRequest,
+  askCloud,
+  badResponse,
+  CloudApiError,
+  errorCode,
+  statusOf,
+} from './cloudRequest.ts';
 
 const HOUR = 3_600_000;
 const REFRESH_INTERVAL_MS = 12 * HOUR;
@@ -56,12 +64,14 @@ export class AccountManager {
     this.#needs = needs;
     this.#files = new AccountFiles(needs);
     this.#now = needs.now ?? Date.now;
+    needs.secrets.onOpened(() => void this.#keychainOpened());
   }
 
-  /** Loads what is stored, once. Whoever depends on that waits for it here. */
-  init(): Promise<void> {
+  /** Loads what is stored, once. Whoever depends on that waits for it here. A keychain that refused is asked again. */
+  async init(): Promise<void> {
     this.#loaded ??= this.#load();
-    return this.#loaded;
+    await this.#loaded;
+    if (this.#files.awaitsKeychain && (await this.#needs.secrets.isAvailable())) await this.#keychainOpened();
   }
 
   stop(): Promise<void> {
@@ -104,13 +114,13 @@ export class AccountManager {
   }
 
   /** A 401 signs this device out before the request fails. */
-  async apiRequest(method: Method, path: string, body?: unknown, timeoutMs?: number): Promise<unknown> {
+  async apiRequest(...[method, path, body, options]: Parameters<ApiRequest>): Promise<unknown> {
     const url = this.#urlOf(path);
     const session = this.#session;
     if (!session) throw new CloudApiError(401, 'unauthorized');
     try {
       return await askCloud(
-        { method, url, body, timeoutMs, token: session.account.deviceToken },
+        { method, url, body, ...options, token: session.account.deviceToken },
         this.#fetch,
       );
     } catch (error) {
@@ -134,7 +144,8 @@ export class AccountManager {
   async signOut(): Promise<void> {
     await this.init();
     if (this.#session) {
-      await this.apiRequest('DELETE', '/v1/devices/current', undefined, SIGN_OUT_TIMEOUT_MS).catch((error) =>
+      const limit = { timeoutMs: SIGN_OUT_TIMEOUT_MS };
+      await this.apiRequest('DELETE', '/v1/devices/current', undefined, limit).catch((error) =>
         this.#needs.logger.info(
           'Signing out without reaching Orvane Cloud',
           { code: errorCode(error) },
@@ -209,14 +220,25 @@ export class AccountManager {
 
   async #load(): Promise<void> {
     this.#lastConsentOrg = await this.#files.loadConsent();
-    const account = await this.#files.loadAccount(
-      this.isConfigured() ? new URL(this.#urlOf('')).origin : null,
-    );
-    this.#session = account && { account };
     this.#interval = setInterval(() => void this.refresh('interval'), REFRESH_INTERVAL_MS).unref();
-    if (account && this.#ageOf(account.lastRefreshAt) > REFRESH_INTERVAL_MS) void this.refresh('launch');
+    await this.#loadAccount();
     this.#notify();
   }
+
+  async #loadAccount(): Promise<void> {
+    const origin = this.isConfigured() ? new URL(this.#urlOf('')).origin : null;
+    const account = await this.#files.loadAccount(origin);
+    this.#session = account && { account };
+    if (account && this.#ageOf(account.lastRefreshAt) > REFRESH_INTERVAL_MS) void this.refresh('launch');
+  }
+
+  /** Brings back the sign-in that could not be read, unless there is a newer one, which can be stored now. */
+  readonly #keychainOpened = singleFlight(async () => {
+    if (this.#session) return this.#files.saveAccount(this.#session.account);
+    if (!this.#files.awaitsKeychain) return;
+    await this.#loadAccount();
+    this.#notify();
+  });
 
   async #refresh(session: Session, reason: string): Promise<void> {
     session.lastAttemptAt = this.#now();

@@ -1,5 +1,5 @@
 import { SECRET_SLOTS, type SecretSlot, type SecretSlotRow, saveChannelOf } from '../config/secretSlots.ts';
-import { type RequestMember, request } from './member.ts';
+import { type RequestMember, request, signal } from './member.ts';
 
 type SaveKey = RequestMember<(key: string) => { success: true }>;
 
@@ -29,6 +29,8 @@ export const environmentMembers = {
   saveCortiClientId: request<(key: string) => { success: true }>(),
   /** False without a keychain: a key then lasts only until the application ends. */
   canKeepSecretKeys: request<() => boolean>(),
+  /** Stored keys have come back that a closed keychain had kept. */
+  onSecretKeysOpened: signal(),
   /** Writes the settings file now and answers its path. */
   saveAllKeysToEnv: request<() => { success: true; path: string }>(),
 };

@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { SecretCrypto } from '../secrets/secretCrypto.ts';
 import { fillEnvironment } from './environmentFile.ts';
@@ -117,6 +117,17 @@ describe('settings', () => {
     expect(settings()).toBe('# Orvane Environment Variables\nVOICE_AGENT_KEY=F9\n');
   });
 
+  it('leaves the debug log on when another setting changes, but writes down none that the shell turned on', async () => {
+    const environment = start({ ORVANE_LOG_LEVEL: 'debug' });
+    environment.saveDictationKey('F8');
+    await environment.idle();
+    expect(settings()).not.toContain('LOG_LEVEL');
+    writeFileSync(settingsFile(), `${settings()}ORVANE_LOG_LEVEL=debug\n`);
+    environment.saveDictationKey('F9');
+    await environment.idle();
+    expect(settings()).toContain('ORVANE_LOG_LEVEL=debug');
+  });
+
   it('takes one key out and leaves every other line', async () => {
     const kept = '# Debug logging setting\nORVANE_LOG_LEVEL=debug\nWHISPER_GPU_FAILED_X=1';
     writeFileSync(settingsFile(), `export WHISPER_GPU_FAILED=vulkan\r\n${kept}\n  WHISPER_GPU_FAILED = cuda`);
@@ -199,6 +210,29 @@ describe('provider keys', () => {
     locked.saveGroqKey('');
     await locked.idle();
     expect(sealed()).toEqual(['.migrated']);
+  });
+
+  it('asks a keychain that refused again, a minute later, and then opens and seals what waited for it', async () => {
+    vi.useFakeTimers({ toFake: ['performance'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const environment = await restarted();
+    environment.saveGroqKey('gsk');
+    environment.saveXaiKey('replaced');
+    await environment.idle();
+    const { read } = keychain;
+    keychain = { ...noKeychain };
+    const locked = await restarted();
+    locked.saveXaiKey('new');
+    await expect.poll(sealed).toEqual(['.migrated', 'GROQ_API_KEY.enc']);
+
+    keychain.read = read;
+    await locked.init();
+    expect(locked.getGroqKey()).toBe('');
+    vi.advanceTimersByTime(60_000);
+    await locked.init();
+    expect(locked.getGroqKey()).toBe('gsk');
+    await locked.idle();
+    expect((await restarted()).getXaiKey()).toBe('new');
   });
 
   it('leaves nothing behind when all data is cleared', async () => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import {
   isSavedKeyPlaceholder,
   SECRET_SLOTS,
@@ -21,6 +22,7 @@ import {
 } from './environmentFile.ts';
 import {
   isSecretKey,
+  LOG_LEVEL_KEY,
   PERSISTED_KEYS,
   type PersistedKey,
   type RetiredSettingKey,
@@ -30,6 +32,9 @@ import {
 
 type Saved = { success: true };
 const SAVED: Saved = { success: true };
+
+/** A full disk has room again at some time. */
+const WRITE_AGAIN_MS = 5000;
 
 const PANEL_START_POSITIONS: readonly PanelStartPosition[] = ['bottom-right', 'center', 'bottom-left'];
 
@@ -52,21 +57,28 @@ type SecretAccessors = { [Row in SecretSlotRow as Row['get']]: () => string } & 
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the accessors are installed below, from the table that types them
 export class EnvironmentManager {
   readonly file: EnvironmentFile;
+  /** Hears why the settings could not be written. They are written again until that works. */
+  onUnwritten: (failure: unknown) => void = () => undefined;
+  /** Hears of stored keys that a closed keychain had kept back. */
+  onKeysOpened: () => void = () => undefined;
   readonly #env: Record<string, string | undefined>;
   readonly #logger: Logger;
-  readonly #crypto: SecretCrypto;
   /** The one sealing of the service, also for the secrets of other areas. */
   readonly crypto: SecretCrypto;
   readonly #sealedFiles: SealedFiles;
   readonly #secrets: SecretKeyStore;
+  readonly #catchUp = singleFlight(async () => {
+    await this.#secrets.catchUp();
+    this.onKeysOpened();
+  });
   #keysOpened: Promise<void> | null = null;
+  #writeAgain: NodeJS.Timeout | undefined;
 
   constructor({ userData, crypto, logger, env = process.env }: EnvironmentManagerNeeds) {
     this.#env = env;
     this.#logger = logger;
     this.file = new EnvironmentFile(join(userData, '.env'));
     for (const [key, value] of readEnvironmentSync(this.file.path)) env[key] = value;
-    this.#crypto = crypto;
     this.crypto = crypto;
     this.#sealedFiles = new SealedFiles(userData, crypto);
     this.#secrets = new SecretKeyStore({
@@ -76,20 +88,22 @@ export class EnvironmentManager {
       rewriteSettings: () => this.saveAllKeysToEnvFile(),
       removeSettingLines: (keys) => this.#removeLines(keys),
     });
+    crypto.onOpened(() => void this.#catchUp());
   }
 
   /** Whether a key that is saved now is still there after a restart. */
   canKeepSecrets(): Promise<boolean> {
-    return this.#crypto.isAvailable();
+    return this.crypto.isAvailable();
   }
 
   /**
    * Seals the keys of an older settings file and opens the sealed ones, once. The keychain may ask the user for a
-   * password meanwhile, so only who needs a key waits for it.
+   * password meanwhile, so only who needs a key waits for it. Where it refused, it is asked again.
    */
-  init(): Promise<void> {
+  async init(): Promise<void> {
     this.#keysOpened ??= this.#secrets.init();
-    return this.#keysOpened;
+    await this.#keysOpened;
+    if (this.#secrets.awaitsKeychain && (await this.crypto.isAvailable())) await this.#catchUp();
   }
 
   getKey(key: PersistedKey): string {
@@ -119,10 +133,12 @@ export class EnvironmentManager {
   /** Writes the present values when its turn comes, so a burst of changes ends with the latest. */
   async saveAllKeysToEnvFile(): Promise<Saved & { path: string }> {
     await this.file.edit(async (text) => {
-      const secrets = await this.#secrets.plainLines(parseEnvironment(text ?? ''));
-      return formatEnvironment(
-        PERSISTED_KEYS.map((key) => [key, isSecretKey(key) ? secrets.get(key) : this.#env[key]]),
-      );
+      const standing = parseEnvironment(text ?? '');
+      const secrets = await this.#secrets.plainLines(standing);
+      return formatEnvironment([
+        ...PERSISTED_KEYS.map((key) => [key, isSecretKey(key) ? secrets.get(key) : this.#env[key]] as const),
+        [LOG_LEVEL_KEY, standing.get(LOG_LEVEL_KEY)],
+      ]);
     });
     return { success: true, path: this.file.path };
   }
@@ -238,6 +254,9 @@ export class EnvironmentManager {
   #writeSoon(...failure: unknown[]): void {
     this.saveAllKeysToEnvFile().catch((error) => {
       this.#logger.error(...failure, error);
+      clearTimeout(this.#writeAgain);
+      this.#writeAgain = setTimeout(() => this.#writeSoon(...failure), WRITE_AGAIN_MS).unref();
+      this.onUnwritten(error);
     });
   }
 

@@ -30,6 +30,9 @@ export const SETTING_KEYS = [
   'INTELLIGENCE_GPU_UUID',
 ] as const;
 
+/** Stands in the settings file as long as the user wants a debug log. A level from the shell is not written there. */
+export const LOG_LEVEL_KEY = 'ORVANE_LOG_LEVEL';
+
 export type SettingKey = (typeof SETTING_KEYS)[number];
 /** Older names that the service still reads and never writes. */
 export type RetiredSettingKey = 'REASONING_PROVIDER' | 'LOCAL_REASONING_MODEL';

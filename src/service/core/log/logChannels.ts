@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { logMembers } from '../../../shared/bridge/application.ts';
 import type { EnvironmentFile } from '../environment/environmentFile.ts';
+import { LOG_LEVEL_KEY } from '../environment/persistedKeys.ts';
 import type { Hub } from '../hub/hub.ts';
 import { toIpcFailure } from '../hub/ipcFailure.ts';
 import type { DebugLogger } from './debugLogger.ts';
@@ -13,13 +14,11 @@ interface LogChannelNeeds {
   env?: Record<string, string | undefined>;
 }
 
-const VARIABLE = 'ORVANE_LOG_LEVEL';
-
 /** Changes the one line that sets the level. Only turning debug on adds it where there is none. */
 export function withDebugLogging(text: string, on: boolean): string {
   const lines = text.split('\n');
-  const line = `${VARIABLE}=${on ? 'debug' : 'info'}`;
-  const index = lines.findIndex((candidate) => candidate.trim().startsWith(`${VARIABLE}=`));
+  const line = `${LOG_LEVEL_KEY}=${on ? 'debug' : 'info'}`;
+  const index = lines.findIndex((candidate) => candidate.trim().startsWith(`${LOG_LEVEL_KEY}=`));
   if (index >= 0) lines[index] = line;
   else if (on) {
     if (lines.at(-1) !== '') lines.push('');
@@ -45,7 +44,7 @@ export function registerLogChannels(hub: Hub, needs: LogChannelNeeds): void {
     setDebugLogging: async (_window, enabled) => {
       try {
         await settingsFile.edit((text) => withDebugLogging(text ?? '', enabled));
-        env[VARIABLE] = enabled ? 'debug' : 'info';
+        env[LOG_LEVEL_KEY] = enabled ? 'debug' : 'info';
         logger.refreshLogLevel();
         return { success: true, enabled: logger.isEnabled(), logPath: logger.getLogPath() };
       } catch (error) {

@@ -9,6 +9,8 @@ import type { KeychainItem } from './keychain.ts';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
+/** The keychain may have asked for its password, and somebody has closed the question. */
+const ASK_AGAIN_MS = 60_000;
 
 /** A desktop's own sealing, for where there is no keychain. Null when this desktop offers none. */
 export interface SafeStorage {
@@ -70,11 +72,18 @@ export class SecretCrypto {
   readonly #backupPath: string;
   /** Asked for at the first use and then kept: a start without secrets never raises a keychain prompt. */
   #masterKey: Promise<Buffer | null> | null = null;
+  #refusedAt: number | null = null;
+  readonly #listeners: Array<() => void> = [];
 
   constructor(needs: SecretCryptoNeeds) {
     this.#needs = needs;
     this.#safeStorage = needs.safeStorage ?? null;
     this.#backupPath = join(needs.userData, 'secure-keys', 'master-key-backup.enc');
+  }
+
+  /** Calls back when the keychain opens after it had refused. */
+  onOpened(listener: () => void): void {
+    this.#listeners.push(listener);
   }
 
   async isAvailable(): Promise<boolean> {
@@ -92,17 +101,34 @@ export class SecretCrypto {
     const key = await this.#key();
     const value = key && open(blob, key);
     if (value !== null) return { value, needsReencrypt: false };
+    if (!key && !this.#safeStorage) throw new NoEncryptionError();
     if (!this.#safeStorage) throw new Error('decryption failed: no backend available');
     return { value: await this.#safeStorage.decrypt(blob), needsReencrypt: key !== null };
   }
 
+  /** A refusal holds for a while only: whoever needs the key later has the keychain asked again. */
   #key(): Promise<Buffer | null> {
-    this.#masterKey ??= this.#keyFromKeychain().catch((error) => {
+    const wasRefused = this.#refusedAt !== null;
+    if (this.#refusedAt !== null && performance.now() - this.#refusedAt >= ASK_AGAIN_MS) {
+      this.#masterKey = null;
+      this.#refusedAt = null;
+    }
+    this.#masterKey ??= this.#ask(wasRefused);
+    return this.#masterKey;
+  }
+
+  async #ask(wasRefused: boolean): Promise<Buffer | null> {
+    try {
+      const key = await this.#keyFromKeychain();
+      if (wasRefused) for (const listener of this.#listeners) setImmediate(listener);
+      return key;
+    } catch (error) {
       const facts = { error: messageOf(error), platform: process.platform };
       this.#needs.logger.warn('Keychain unavailable, using safe storage instead', facts, 'secrets');
-      return this.#keyFromBackup();
-    });
-    return this.#masterKey;
+      const key = await this.#keyFromBackup();
+      if (!key) this.#refusedAt = performance.now();
+      return key;
+    }
   }
 
   /** Makes the key when there is none. An item that cannot be read is a failure, or a new key would replace it. */
@@ -138,4 +164,4 @@ export class SecretCrypto {
 }
 
 /** What those need who keep sealed texts in files of their own. */
-export type SecretStore = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt'>;
+export type SecretStore = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt' | 'onOpened'>;

@@ -31,6 +31,10 @@ const factsOf = (error: unknown) => {
 export class SecretKeyStore {
   readonly #needs: SecretKeyStoreNeeds;
   readonly #values = new Map<SecretKey, string>();
+  /** Sealed on disk, and not opened yet, as the keychain refused. */
+  readonly #unopened = new Set<SecretKey>();
+  /** Given while nothing could seal them. */
+  readonly #unsealed = new Set<SecretKey>();
 
   constructor(needs: SecretKeyStoreNeeds) {
     this.#needs = needs;
@@ -51,12 +55,24 @@ export class SecretKeyStore {
     const { sealedFiles, logger } = this.#needs;
     if (value) this.#values.set(key, value);
     else this.#values.delete(key);
+    this.#unopened.delete(key);
+    this.#unsealed.delete(key);
     const written = value ? sealedFiles.save(key, value) : sealedFiles.delete(key);
     written.catch((error) => {
       // That the keychain is missing stands in the log already
-      if (error instanceof NoEncryptionError) return;
+      if (error instanceof NoEncryptionError) return this.#leaveUnsealed(key, value);
       logger.error('Failed to persist encrypted secret', { key, ...factsOf(error) }, 'environment');
     });
+  }
+
+  get awaitsKeychain(): boolean {
+    return this.#unopened.size > 0;
+  }
+
+  /** For a keychain that refused and is open now. */
+  async catchUp(): Promise<void> {
+    for (const key of this.#unsealed) this.save(key, this.get(key));
+    await Promise.all([...this.#unopened].map((key) => this.#load(key)));
   }
 
   async init(): Promise<void> {
@@ -74,7 +90,7 @@ export class SecretKeyStore {
   }
 
   clear(): Promise<void> {
-    this.#values.clear();
+    for (const held of [this.#values, this.#unopened, this.#unsealed]) held.clear();
     return this.#needs.sealedFiles.deleteAll();
   }
 
@@ -84,10 +100,21 @@ export class SecretKeyStore {
     return value;
   }
 
+  /** An older key that is still sealed on disk would come back at the next start. */
+  async #leaveUnsealed(key: SecretKey, value: string): Promise<void> {
+    if (this.get(key) !== value) return;
+    this.#unsealed.add(key);
+    await this.#needs.sealedFiles.delete(key).catch(() => undefined);
+  }
+
   async #load(key: SecretKey): Promise<void> {
     try {
-      this.#values.set(key, await this.#needs.sealedFiles.load(key));
+      const value = await this.#needs.sealedFiles.load(key);
+      this.#unopened.delete(key);
+      this.#values.set(key, value);
     } catch (error) {
+      if (error instanceof NoEncryptionError) return void this.#unopened.add(key);
+      this.#unopened.delete(key);
       const facts = { key, ...factsOf(error) };
       this.#needs.logger.error('Failed to decrypt secret — user must re-enter', facts, 'environment');
     }

@@ -3,7 +3,7 @@ import type { Logger } from '../../../shared/logger.ts';
 import { type Fields, fieldsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { PrivateJsonFile } from '../../core/files/privateJsonFile.ts';
-import type { SecretStore } from '../../core/secrets/secretCrypto.ts';
+import { NoEncryptionError, type SecretStore } from '../../core/secrets/secretCrypto.ts';
 import type { KeyPair } from '../crypto/sealing.ts';
 
 export const SYNC_KEYS_FILE = 'sync-keys.json';
@@ -28,6 +28,8 @@ export class SyncKeyStore {
   readonly #file: PrivateJsonFile;
   readonly #secrets: SecretStore;
   readonly #logger: Logger;
+  /** The keychain refused to open what is stored. */
+  awaitsKeychain = false;
 
   constructor({ userData, secrets, logger }: { userData: string; secrets: SecretStore; logger: Logger }) {
     this.#file = new PrivateJsonFile(join(userData, SYNC_KEYS_FILE));
@@ -41,12 +43,14 @@ export class SyncKeyStore {
 
   /** All of the keys or none. */
   async load(): Promise<SyncKeys | null> {
+    this.awaitsKeychain = false;
     try {
       const stored = fieldsOf(await this.#file.read());
       return stored.version === VERSION && typeof stored.userId === 'string'
         ? await this.#open(stored)
         : null;
     } catch (error) {
+      this.awaitsKeychain = error instanceof NoEncryptionError;
       this.#logger.warn('Sync keys unreadable', { error: messageOf(error) }, 'sync');
       return null;
     }

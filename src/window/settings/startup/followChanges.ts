@@ -3,18 +3,17 @@ import type { SettingsKeeper } from '../settingsKeeper.ts';
 import { PROMPT_KIND_LIST } from '../settingsState.ts';
 import { isSettingKey, readStored } from '../table/index.ts';
 
+function keysChanged({ secretKeys, log }: SettingsKeeper): void {
+  // Told here, as a key that took the place of another leaves every field as it was.
+  dispatchEvent(new Event('api-key-changed'));
+  secretKeys
+    .refresh()
+    .catch((error: Error) => log.warn('Failed to ask for saved keys', { error: error.message }, 'settings'));
+}
+
 /** Takes over what another window wrote. */
 function takeOver(settings: SettingsKeeper, key: string, stored: string): void {
-  if (key === KEYS_CHANGED_ENTRY) {
-    // Told here, as a key that took the place of another leaves every field as it was.
-    dispatchEvent(new Event('api-key-changed'));
-    settings.secretKeys
-      .refresh()
-      .catch((error: Error) =>
-        settings.log.warn('Failed to ask for saved keys', { error: error.message }, 'settings'),
-      );
-    return;
-  }
+  if (key === KEYS_CHANGED_ENTRY) keysChanged(settings);
   const prompt = PROMPT_KIND_LIST.find((kind) => key === `customPrompt.${kind}`);
   if (prompt) settings.show({ customPrompts: { ...settings.state.customPrompts, [prompt]: stored } });
   if (!isSettingKey(key)) return;
@@ -29,6 +28,7 @@ export function followChanges(settings: SettingsKeeper): void {
       takeOver(settings, key, newValue);
   });
   const { service, state } = settings;
+  service.onSecretKeysOpened(() => keysChanged(settings));
   service.onDictionaryUpdated(state.applyCustomDictionaryFromExternal);
   service.onSnippetsUpdated(state.applySnippetsFromExternal);
   service.onDictationKeyActive((activeDictationKey) => settings.show({ activeDictationKey }));

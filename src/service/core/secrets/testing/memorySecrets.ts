@@ -1,15 +1,26 @@
 import { silentLogger } from '../../../../shared/logger.ts';
+import type { KeychainItem } from '../keychain.ts';
 import { SecretCrypto } from '../secretCrypto.ts';
 
-/** Real sealing under a keychain that lives as long as this object. */
-export function memorySecrets({ hasKeychain = true } = {}): SecretCrypto {
-  const read = async () => {
-    if (hasKeychain) return null;
-    throw new Error('There is no keychain');
-  };
-  return new SecretCrypto({
-    userData: '',
-    logger: silentLogger,
-    keychain: { read, write: async () => undefined },
-  });
+/** Keeps its item for as long as this object lives. */
+export class MemoryKeychain implements KeychainItem {
+  isOpen: boolean;
+  #item: string | null = null;
+
+  constructor(isOpen = true) {
+    this.isOpen = isOpen;
+  }
+
+  async read(): Promise<string | null> {
+    if (!this.isOpen) throw new Error('There is no keychain');
+    return this.#item;
+  }
+
+  async write(item: string): Promise<void> {
+    this.#item = item;
+  }
 }
+
+/** Real sealing, as at one start of the service. */
+export const memorySecrets = (keychain = new MemoryKeychain()): SecretCrypto =>
+  new SecretCrypto({ userData: '', logger: silentLogger, keychain });

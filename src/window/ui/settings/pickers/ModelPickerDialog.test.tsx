@@ -135,7 +135,7 @@ it('hands a key to the service, never shows it again, and says when it will not 
   await user.click((await screen.findAllByRole('button', { name: 'Add key' }))[0] as HTMLElement);
   await press(/Add API key/);
   await user.keyboard(' sk-a-very-secret-key {Enter}');
-  await screen.findByText(/no keyring, so a key is kept only until Orvane closes/);
+  await screen.findByText(/No keyring is open on this computer, so a key is kept only until Orvane closes/);
   expect(document.body.innerHTML).not.toContain('secret-key');
 
   // Neither an untouched box nor an edit that is called off touches the saved key, and Escape leaves the sheet open.
