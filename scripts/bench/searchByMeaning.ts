@@ -22,7 +22,8 @@ export async function searchByMeaning(userData: string): Promise<Figure> {
   const vectors = new VectorIndex({ server, embeddings: { isAvailable: () => true, embedText }, logger });
   const database = new DatabaseManager({ userData, logger });
   try {
-    const { success } = await reindexNotes({ database, vectors, tell: () => undefined });
+    const noteIds = database.noteLists.getNoteIdsInScope();
+    const { success } = await reindexNotes({ database, vectors, noteIds, tell: () => undefined });
     if (!success) throw new Error('The notes could not be indexed');
     const values: number[] = [];
     while (values.length < RUNS) {

@@ -1,6 +1,7 @@
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { Hub } from '../core/hub/hub.ts';
+import { whenPossible } from '../core/network/downloads/whenPossible.ts';
 import type { OnnxWorkerClient } from '../core/onnx/onnxWorkerClient.ts';
 import type { SidecarPidFiles } from '../core/processes/sidecarPidFiles.ts';
 import type { SidecarRegistry } from '../core/processes/sidecarRegistry.ts';
@@ -102,7 +103,7 @@ export function createSpeakers(needs: SpeakersNeeds) {
     /** Fetches the models that are missing, so that they are there by the first meeting. */
     async start(): Promise<void> {
       if (!diarization.getBinaryPath()) return;
-      await models.downloadModels().catch((error) => {
+      await whenPossible(() => models.downloadModels()).catch((error) => {
         logger.debug('Diarization model auto-download error (non-fatal)', { error: messageOf(error) });
       });
     },

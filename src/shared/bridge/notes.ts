@@ -79,8 +79,10 @@ export const noteMembers = {
   searchNoteList: request<(query: string, spaceId?: number | null) => NoteListItem[]>({ prefix: 'db' }),
   /** By meaning instead of words. */
   semanticSearchNotes: request<SearchNotes<FoundNote>>({ prefix: 'db' }),
-  semanticReindexAll: request<() => IpcResult & { indexed?: number }>({ prefix: 'db' }),
-  onSemanticReindexProgress: push<{ done: number; total: number }>(),
+  /** Newest first, so a run that was cut short goes on below the last note that it reached. */
+  semanticReindexAll: request<(below?: number) => IpcResult & { indexed?: number }>({ prefix: 'db' }),
+  /** `reached` is missing for a few notes among all. */
+  onSemanticReindexProgress: push<{ done: number; total: number; reached?: number | null }>(),
   onNoteAdded: push<NoteItem>(),
   /** In place of `onNoteAdded`, after an import and again and again while a large download lasts. */
   onManyNotesAdded: signal(),

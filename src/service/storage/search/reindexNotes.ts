@@ -1,14 +1,13 @@
 import type { IpcResult } from '../../../shared/ipcResult.ts';
-import type { NoteLists } from '../notes/noteLists.ts';
 import type { Notes } from '../notes/notes.ts';
 import type { NoteVectors } from './noteVectors.ts';
 
 export interface ReindexNeeds {
-  database: { notes: Notes; noteLists: NoteLists };
+  database: { notes: Notes };
   vectors: NoteVectors;
-  /** Without them, all notes. */
-  noteIds?: readonly number[];
-  tell(progress: { done: number; total: number }): void;
+  noteIds: readonly number[];
+  /** All down to the note that was `reached` are in the index. */
+  tell(progress: { done: number; total: number; reached: number | null }): void;
 }
 
 const BATCH = 50;
@@ -21,15 +20,17 @@ export async function reindexNotes({
   tell,
 }: ReindexNeeds): Promise<IpcResult & { indexed?: number }> {
   if (!vectors.isReady()) return { success: false, error: 'Vector index not ready' };
-  const newestFirst = (noteIds ?? database.noteLists.getNoteIdsInScope()).toSorted((a, b) => b - a);
+  const newestFirst = noteIds.toSorted((a, b) => b - a);
   const total = newestFirst.length;
   let failures = 0;
+  let reached: number | null = null;
   for (let start = 0; start < total; start += BATCH) {
     const batch = newestFirst.slice(start, start + BATCH);
     const notes = batch.flatMap((id) => database.notes.getNote(id) ?? []);
     const { failed } = await vectors.reindexAll(notes.filter((note) => note.deleted_at === null));
     failures += failed;
-    tell({ done: start + batch.length, total });
+    if (failures === 0) reached = batch.at(-1) ?? reached;
+    tell({ done: start + batch.length, total, reached });
   }
   return { success: failures === 0, indexed: total - failures };
 }

@@ -79,12 +79,13 @@ test('words are searched while the index cannot help', async () => {
   expect(await fake.call('semanticReindexAll')).toEqual({ success: false, error: 'Vector index not ready' });
 });
 
-test('every live note is indexed anew, and windows see how far it is', async () => {
+test('every live note is indexed anew, and windows see how far it is and where to go on', async () => {
   expect(await fake.call('semanticReindexAll')).toEqual({ success: true, indexed: 0 });
   for (let note = 0; note < 120; note++) add('a');
   bed.database.deletedNotes.deleteNotes([add('b')]);
   expect(await fake.call('semanticReindexAll')).toEqual({ success: false, indexed: 70 });
   expect(fake.pushed).toEqual(
-    [50, 100, 120].map((done) => ['onSemanticReindexProgress', { done, total: 120 }]),
+    [50, 100, 120].map((done) => ['onSemanticReindexProgress', { done, total: 120, reached: 71 }]),
   );
+  expect(await fake.call('semanticReindexAll', 71)).toEqual({ success: true, indexed: 70 });
 });

@@ -6,7 +6,7 @@ import type { Hub } from '../../core/hub/hub.ts';
 import type { DatabaseManager } from '../databaseManager.ts';
 import { positiveIdOrNull } from '../values.ts';
 import type { NoteVectors } from './noteVectors.ts';
-import { reindexNotes } from './reindexNotes.ts';
+import { type ReindexNeeds, reindexNotes } from './reindexNotes.ts';
 import { runNoteSearch } from './scopedNoteSearch.ts';
 
 export interface SearchChannelNeeds {
@@ -24,8 +24,6 @@ const members = only(
 );
 
 export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): void {
-  const tell = (progress: { done: number; total: number }) =>
-    hub.push.broadcastToWindows('onSemanticReindexProgress', progress);
   hub.handle(members, {
     searchNotes: (_window, query, limit, spaceId, folderId) =>
       needs.database.noteSearch.searchNotes(query, positiveIdOrNull(limit) ?? undefined, spaceId, folderId),
@@ -33,6 +31,11 @@ export function registerSearchChannels(hub: Hub, needs: SearchChannelNeeds): voi
       needs.database.noteSearch.searchNotes(query, undefined, spaceId).map(toNoteListItem),
     semanticSearchNotes: (_window, query, limit, spaceId = null, folderId = null) =>
       runNoteSearch(needs, { query, limit: positiveIdOrNull(limit) ?? 5, spaceId, folderId }),
-    semanticReindexAll: () => reindexNotes({ ...needs, tell }),
+    semanticReindexAll: (_window, below = Infinity) => {
+      const noteIds = needs.database.noteLists.getNoteIdsInScope().filter((id) => id < below);
+      const tell: ReindexNeeds['tell'] = (progress) =>
+        hub.push.broadcastToWindows('onSemanticReindexProgress', progress);
+      return reindexNotes({ ...needs, noteIds, tell });
+    },
   });
 }

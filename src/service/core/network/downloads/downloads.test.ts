@@ -15,11 +15,13 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { silentLogger } from '../../../../shared/logger.ts';
 import { checkDiskSpace } from './diskSpace.ts';
+import { DownloadError } from './downloadError.ts';
 import { cleanupStaleDownloads, validateFileSize } from './downloadedFiles.ts';
 import { type DownloadOptions, downloadFile } from './downloadFile.ts';
+import { whenPossible } from './whenPossible.ts';
 
 const content = Buffer.from(Array.from({ length: 200_000 }, (_, index) => index % 251));
 const sha256 = createHash('sha256').update(content).digest('hex').toUpperCase();
@@ -166,6 +168,21 @@ describe('a download', () => {
     expect(await failureOf(url, { signal: AbortSignal.abort() })).toMatchObject(cancelled);
     expect([ranges.length, existsSync(`${destination}.tmp`)]).toEqual([1, true]);
   });
+});
+
+test('what is fetched unasked waits for a network, but not for a file that is gone', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const noNetwork = () =>
+    Promise.reject(
+      new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'ENOTFOUND' }) }),
+    );
+  const gone = () => Promise.reject(new DownloadError('404', { isHttpError: true, statusCode: 404 }));
+  const outcomeAfter = (...attempts: Array<() => Promise<string>>) =>
+    whenPossible(() => attempts.shift()?.() ?? Promise.resolve('fetched')).catch(String);
+  const outcomes = Promise.all([outcomeAfter(...Array(9).fill(noNetwork)), outcomeAfter(noNetwork, gone)]);
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(await outcomes).toEqual(['fetched', 'Error: 404']);
 });
 
 describe('the folder of downloads', () => {

@@ -95,8 +95,8 @@ export class GranolaImportService {
   /** Once for the whole import, and no window is told of each note. */
   #writeCopies(noteIds: number[]): void {
     const { hub, effects, logger } = this.#needs;
-    const tell = (progress: { done: number; total: number }) =>
-      hub.push.broadcastToWindows('onSemanticReindexProgress', progress);
+    const tell = ({ done, total }: { done: number; total: number }) =>
+      hub.push.broadcastToWindows('onSemanticReindexProgress', { done, total });
     effects.tellFiles('write', { notes: noteIds.length });
     afterAnswer(() => {
       hub.push.broadcastToWindows('onManyNotesAdded');
