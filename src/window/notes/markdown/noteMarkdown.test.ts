@@ -52,6 +52,8 @@ test.each([
   '> quoted\n>\n> - listed\n>\n> | a |\n> |---|\n> | 1 |',
   '````js title\n```\ncode\n````\n\n---',
   'a line\nthe next  \na forced one',
+  'On call:\n[@Ana](mention:ana%40a.example)\n![a](a.png)  \n[@Bo](mention:Bo) and you',
+  '- \\[x] no task\n- \\[ ]',
   'one\n\n\n\ntwo after an empty line',
   'snake_case, R&D, [[Wiki]], 2 * 3, a@b.example and https://a.example/x_y_z',
   'an ![image](a.png), <kbd>Ctrl</kbd> and \\*stars\\*',

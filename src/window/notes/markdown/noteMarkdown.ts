@@ -24,10 +24,15 @@ function followsClosely(node: Node): boolean {
   return isList(node) && (node.attrs.start ?? 1) === 1 && Boolean(lead && !isEmptyParagraph(lead));
 }
 
+/** Its words may look like the box of a task. */
+const writePlainLead = (lead: Node) => writeBlock(lead).replace(/^\[[ xX]\](?!\S)/, '\\$&');
+
 function writeItem(item: Node, marker: string): string {
-  const box = item.type.name === 'taskItem' ? `[${item.attrs.checked ? 'x' : ' '}] ` : '';
+  const isTask = item.type.name === 'taskItem';
+  const box = isTask ? `[${item.attrs.checked ? 'x' : ' '}] ` : '';
   const [lead, ...rest] = item.children;
-  const first = box + (lead ? writeBlock(lead) : '');
+  const writeLead = isTask || marker !== '-' ? writeBlock : writePlainLead;
+  const first = box + (lead ? writeLead(lead) : '');
   const more = rest
     .filter((node) => !isEmptyParagraph(node))
     // An item ends at an empty line that follows its bare marker

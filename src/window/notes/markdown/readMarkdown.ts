@@ -88,7 +88,8 @@ function readItem(item: ListItem, isOrdered: boolean, markdown: string): JSONCon
   const [lead = { type: 'paragraph' }, ...rest] =
     blocks[0]?.type === 'paragraph' ? blocks : [undefined, ...blocks];
   const inline = lead.content ?? [];
-  const bareBox = inline.length === 1 ? BARE_BOX.exec(inline[0]?.text ?? '')?.[1] : undefined;
+  const [first] = item.children;
+  const bareBox = first && BARE_BOX.exec(sourceOf(first, markdown, 0))?.[1];
   const checked = item.checked ?? (bareBox && !isOrdered ? bareBox !== ' ' : null);
   const leadWith = (content: JSONContent[]) => [{ ...lead, content }, ...rest] as JSONContent[];
   if (checked === null) return { type: 'listItem', content: leadWith(inline) };

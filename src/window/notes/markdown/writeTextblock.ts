@@ -1,10 +1,17 @@
 // A paragraph or a heading as Markdown, with no more backslashes than it needs to read back the same.
 import { Fragment, type Mark, type Node } from '@tiptap/pm/model';
-import type { Heading, PhrasingContent } from 'mdast';
+import type { Heading, PhrasingContent, Text } from 'mdast';
 import { gfmToMarkdown } from 'mdast-util-gfm';
-import { type Options, toMarkdown } from 'mdast-util-to-markdown';
+import { defaultHandlers, type Options, toMarkdown } from 'mdast-util-to-markdown';
 import { buildMentionMarkdown } from '../../../shared/notes/mentionMarkdown.ts';
 import { readMarkdown } from './readMarkdown.ts';
+
+declare module 'mdast' {
+  interface TextData {
+    /** It is Markdown, and stands as it is. As `html` the writer would join it to the line above. */
+    isMarkdown?: boolean;
+  }
+}
 
 const WRAPPER_OF: Partial<Record<string, 'strong' | 'emphasis' | 'delete'>> = {
   bold: 'strong',
@@ -12,9 +19,16 @@ const WRAPPER_OF: Partial<Record<string, 'strong' | 'emphasis' | 'delete'>> = {
   strike: 'delete',
 };
 
-const ESCAPED: Options = { extensions: [gfmToMarkdown()] };
+const ESCAPED: Options = {
+  extensions: [gfmToMarkdown()],
+  handlers: {
+    text: (node: Text, ...where) =>
+      node.data?.isMarkdown ? node.value : defaultHandlers.text(node, ...where),
+  },
+};
 const AS_TYPED: Options = { ...ESCAPED, handlers: { text: ({ value }) => value, break: () => '  \n' } };
 
+const asMarkdown = (value: string): Text => ({ type: 'text', value, data: { isMarkdown: true } });
 const has = (node: Node, name: string) => node.marks.some(({ type }) => type.name === name);
 const wraps = ({ type }: Mark) => type.name === 'link' || type.name in WRAPPER_OF;
 
@@ -22,9 +36,9 @@ function leafOf(node: Node): PhrasingContent {
   const { text = '', attrs, type } = node;
   if (type.name === 'hardBreak') return attrs.soft ? { type: 'text', value: '\n' } : { type: 'break' };
   if (type.name === 'mention') {
-    return { type: 'html', value: buildMentionMarkdown({ name: attrs.label, email: attrs.email }) };
+    return asMarkdown(buildMentionMarkdown({ name: attrs.label, email: attrs.email }));
   }
-  if (has(node, 'source')) return { type: 'html', value: text };
+  if (has(node, 'source')) return text.startsWith('<') ? { type: 'html', value: text } : asMarkdown(text);
   return { type: has(node, 'code') ? 'inlineCode' : 'text', value: text };
 }
 
@@ -67,7 +81,7 @@ function joined(phrasing: readonly PhrasingContent[]): PhrasingContent[] {
   const pieces: PhrasingContent[] = [];
   for (const node of phrasing) {
     const last = pieces.at(-1);
-    if (last?.type === 'text' && node.type === 'text') last.value += node.value;
+    if (last?.type === 'text' && node.type === 'text' && !last.data && !node.data) last.value += node.value;
     else pieces.push(node);
   }
   return pieces;
