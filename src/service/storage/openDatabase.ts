@@ -1,7 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import BetterSqlite, { type Database } from 'better-sqlite3';
+import { codedError, detailsOf } from '../../shared/codedError.ts';
 import type { Logger } from '../../shared/logger.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { translate } from '../core/i18nMain.ts';
 import { initDatabase } from './schema/initDatabase.ts';
 import { DATABASE_VERSION, versionOf } from './schema/versionedSteps.ts';
@@ -23,14 +25,13 @@ const REMEDIES: ReadonlyArray<readonly [RegExp, string]> = [
 ];
 
 function readableError(error: unknown, path: string): Error {
-  const { code = '', message } = error as Error & { code?: string };
-  const remedy = REMEDIES.find(([codes]) => codes.test(code))?.[1];
-  return new Error(`${remedy ? translate(remedy) : message}\n${path}`, { cause: error });
+  const { code = '', messageKey = REMEDIES.find(([codes]) => codes.test(code))?.[1] } = detailsOf(error);
+  return codedError(`${messageKey ? translate(messageKey) : messageOf(error)}\n${path}`, { messageKey });
 }
 
 function refuseNewerFile(db: Database): void {
   if (versionOf(db) <= DATABASE_VERSION) return;
-  throw new Error(translate('startup.reasons.databaseNewer'));
+  throw codedError('The database is newer', { messageKey: 'startup.reasons.databaseNewer' });
 }
 
 /** Opens the database, or makes it, and brings it up to date. What cannot be opened stays as it is. */
