@@ -189,13 +189,15 @@ it('shows the audio that is really left after deleting all of it', async () => {
   await screen.findByText('1 file · 1.5 KB');
 });
 
-it('says so when a reset left something behind, and restarts all the same', async () => {
+it('says what a reset left behind, and restarts once that has been read', async () => {
   const { press, callsOf } = showSettings('advanced', {
     answers: { cleanupApp: () => ({ success: false, message: '', errors: ['DB file: busy'] }) },
   });
   await press('Reset…');
   await press('Delete everything');
-  await screen.findByText("Couldn't reset");
+  await screen.findByText(/DB file: busy/);
+  expect(callsOf('relaunchApp')).toEqual([]);
+  await press('OK');
   await waitFor(() => expect(callsOf('relaunchApp')).toHaveLength(1));
 });
 

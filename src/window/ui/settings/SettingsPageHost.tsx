@@ -127,7 +127,10 @@ export function SettingsPageHost({ target, onNavigate, compact }: SettingsPageHo
         title=""
         {...message}
         open={message !== null}
-        onOpenChange={() => alert(null)}
+        onOpenChange={() => {
+          message?.onClose?.();
+          alert(null);
+        }}
         onOk={() => undefined}
       />
     </SettingsNavigationContext>

@@ -19,12 +19,17 @@ export interface SettingsTarget {
   anchor?: string;
 }
 
-export interface SettingsAlertRequest {
+interface SettingsMessage {
   title: string;
   description?: string;
 }
 
-export interface SettingsConfirmRequest extends SettingsAlertRequest {
+export interface SettingsAlertRequest extends SettingsMessage {
+  /** Once it has been read. */
+  onClose?(): void;
+}
+
+export interface SettingsConfirmRequest extends SettingsMessage {
   confirmText: string;
   destructive?: boolean;
   onConfirm(): void;

@@ -29,8 +29,8 @@ import { GpuChoiceRow, LlamaVulkanGpuCard, WhisperGpuRow } from './gpuRows.tsx';
 import { UpdatesSection } from './UpdatesSection.tsx';
 import { VadSettings } from './VadSettings.tsx';
 
-/** Long enough to read that the application restarts. */
-const RELAUNCH_DELAY_MS = 1000;
+/** For who has left the computer to itself. */
+const RELAUNCH_WITHIN_MS = 10_000;
 
 const usesLocalWhisper = (state: SettingsFields, stoodIn: readonly string[]): boolean =>
   SPEECH_JOB_TAGS.map((job) => readJobSpeechRoute(state, job)).some(
@@ -144,29 +144,41 @@ function ResetRow() {
   const { t } = useTranslation();
   const { alert, confirm } = useSettingsNavigation();
   const [isErasing, setErasing] = useState(false);
+  const { noteFilesEnabled, noteFilesPath } = useSettingsStore();
+  const { answer: defaultPath } = useServiceAnswer(bridge.noteFilesGetDefaultPath);
 
   async function reset(): Promise<void> {
     setErasing(true);
     const result = await bridge.cleanupApp().catch(() => null);
-    if (result?.success)
+    // Even an erase that left something behind has closed the database, so only a restart goes on from here.
+    const onClose = () => void (result ? bridge.relaunchApp() : setErasing(false));
+    if (result?.success) {
       alert({
         title: t('settingsPage.developer.resetAll.successTitle'),
         description: t('settingsPage.developer.resetAll.successDescription'),
+        onClose,
       });
-    else
+      setTimeout(onClose, RELAUNCH_WITHIN_MS);
+    } else {
+      const failure = t('settingsPage.developer.resetAll.failedDescription');
       alert({
         title: t('settingsPage.developer.resetAll.failedTitle'),
-        description: t('settingsPage.developer.resetAll.failedDescription'),
+        description: [failure, ...(result?.errors ?? [])].join('\n'),
+        onClose,
       });
-    // Even an erase that left something behind has closed the database, so only a restart goes on from here.
-    if (result) setTimeout(() => bridge.relaunchApp(), RELAUNCH_DELAY_MS);
-    else setErasing(false);
+    }
   }
 
   const ask = () =>
     confirm({
       title: t('settingsView.advanced.resetConfirmTitle'),
-      description: t('settingsPage.developer.resetAll.description'),
+      description: [
+        t('settingsPage.developer.resetAll.description'),
+        noteFilesEnabled &&
+          t('settingsPage.developer.resetAll.copiesStay', { folder: noteFilesPath || defaultPath }),
+      ]
+        .filter(Boolean)
+        .join(' '),
       confirmText: t('settingsView.advanced.resetConfirm'),
       destructive: true,
       onConfirm: reset,
