@@ -62,6 +62,7 @@ export class AccountCalendarManager {
   }
 
   async start(): Promise<void> {
+    this.#forgetLostAccounts();
     if (!this.isConnected()) return;
     this.#runner.start();
     await this.#fetchCalendars().catch((error) => this.#log('Error fetching calendars', error));
@@ -139,6 +140,14 @@ export class AccountCalendarManager {
       }
       if (selected.length > 0) this.#announceEvents();
     });
+  }
+
+  /** Nobody hears of their events' changes any more, so those would go on reminding of what was cancelled. */
+  #forgetLostAccounts(): void {
+    const { lostEmails } = this.#vault;
+    if (lostEmails.length === 0) return;
+    for (const email of lostEmails) this.#tables.removeAccount(email, { keepsLinkedEvents: true });
+    this.#needs.reminders.scheduleNextMeeting();
   }
 
   #api(email: string): ApiGet {

@@ -124,6 +124,7 @@ describe.each([
       connected: false,
       accounts: [],
     });
+    expect(bed.events()).toEqual([]);
   });
 
   test('says what to set where there is no client id', async () => {

@@ -19,12 +19,12 @@ export class TokenVault {
 
   /** The accounts that can be asked, the oldest first. */
   get emails(): string[] {
-    const usable = ({ email, refresh_token }: TokenRow) =>
-      refresh_token !== '' || this.#unsealable.has(email);
-    return this.#accounts
-      .getAllTokens()
-      .filter(usable)
-      .map(({ email }) => email);
+    return this.#emailsWhere((row) => this.#isUsable(row));
+  }
+
+  /** Those whose tokens have ended with the run that got them. */
+  get lostEmails(): string[] {
+    return this.#emailsWhere((row) => !this.#isUsable(row));
   }
 
   async read(email: string): Promise<TokenRow | null> {
@@ -53,6 +53,17 @@ export class TokenVault {
     this.#accounts.removeAccount(email);
     if (email === null) this.#unsealable.clear();
     else this.#unsealable.delete(email);
+  }
+
+  #isUsable({ email, refresh_token }: TokenRow): boolean {
+    return refresh_token !== '' || this.#unsealable.has(email);
+  }
+
+  #emailsWhere(isWanted: (row: TokenRow) => boolean): string[] {
+    return this.#accounts
+      .getAllTokens()
+      .filter(isWanted)
+      .map(({ email }) => email);
   }
 
   async #seal(tokens: TokenRow): Promise<TokenRow> {

@@ -76,10 +76,10 @@ export class CalendarAccounts {
   }
 
   /** With its calendars and their events; without an address, every account. */
-  removeAccount(email: string | null): void {
+  removeAccount(email: string | null, { keepsLinkedEvents = false } = {}): void {
     this.#store.operation('Error removing a calendar account', () => {
       const run = (sql: string) => this.#store.sql(sql).run({ email });
-      run(`DELETE FROM calendar_events WHERE provider = '${this.#provider}'
+      run(`DELETE FROM calendar_events WHERE provider = '${this.#provider}' AND ${keepsLinkedEvents ? NO_NOTE_LINKS : 'TRUE'}
         AND (@email IS NULL OR calendar_id IN (SELECT id FROM ${this.#calendars} WHERE account_email = @email))`);
       run(`DELETE FROM ${this.#calendars} WHERE @email IS NULL OR account_email = @email`);
       run(`DELETE FROM ${this.#tokens} WHERE @email IS NULL OR ${this.#email} = @email`);
