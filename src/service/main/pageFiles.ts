@@ -21,6 +21,10 @@ const MEDIA_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
+/** Only what was built for it. The worklets that cut sound into pieces are made in the page. */
+const CONTENT_SECURITY_POLICY =
+  "script-src 'self' blob: 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'";
+
 const NOT_FOUND: PageResponse = { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
 
 /** Null for an address that leaves the folder. */
@@ -39,6 +43,7 @@ export function pageFiles(folder: string): (request: PageRequest) => Promise<Pag
       const headers = {
         'content-type': MEDIA_TYPES[extname(path)] ?? 'application/octet-stream',
         // The names of built assets change with their content.
+        'content-security-policy': CONTENT_SECURITY_POLICY,
         'cache-control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-store',
       };
       return { status: 200, headers, body: await readFile(path) };

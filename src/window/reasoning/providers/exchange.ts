@@ -2,7 +2,7 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { createApiRetryStrategy, httpError } from '../../../shared/async/apiRetryStrategy.ts';
 import { withRetry } from '../../../shared/async/withRetry.ts';
-import { parseJson } from '../../../shared/looseJson.ts';
+import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import {
   getLlmRequestTimeoutSeconds,
   llmRequestTimeoutError,
@@ -122,7 +122,9 @@ export async function expectSuccess(response: Response, label: string, context: 
   const text = await bodyTextOf(response);
   const responseBody = parseJson(text) ?? { error: text.slice(0, 500) || statusText };
   const message = extractApiErrorMessage(responseBody, `${label} API error: ${status}`);
-  context.log(`${label.toUpperCase()}_API_ERROR_DETAIL`, { status, statusText, message });
+  // Not the message, which may quote what was said
+  const { code, type } = fieldsOf(fieldsOf(responseBody).error);
+  context.log(`${label.toUpperCase()}_API_ERROR_DETAIL`, { status, statusText, code, type });
   throw Object.assign(httpError(message, status), { responseBody, ...retryAfterOf(response) });
 }
 

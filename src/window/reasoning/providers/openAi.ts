@@ -2,7 +2,6 @@ import { isAbortError } from '../../../shared/async/abortError.ts';
 import { LLM_REQUEST_TIMEOUT_CODE } from '../../../shared/async/apiRetryStrategy.ts';
 import { buildApiUrl } from '../../../shared/config/apiEndpoints.ts';
 import { fieldsOf } from '../../../shared/looseJson.ts';
-import { messageOf } from '../../../shared/messageOf.ts';
 import { headersOf, resolveByokAccess } from './access.ts';
 import type { InferenceRequest, ProviderAdapter } from './adapter.ts';
 import {
@@ -100,7 +99,7 @@ export function createOpenAiAdapter(
           return await ask(open(type), type);
         } catch (failure) {
           if (isAbortError(failure) || fieldsOf(failure).code === LLM_REQUEST_TIMEOUT_CODE) throw failure;
-          context.log('OPENAI_ENDPOINT_FALLBACK', { type, error: messageOf(failure) });
+          context.log('OPENAI_ENDPOINT_FALLBACK', { type, status: fieldsOf(failure).status });
           failures.push(failure);
         }
       }

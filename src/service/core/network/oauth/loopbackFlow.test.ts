@@ -23,7 +23,12 @@ async function begin(changes: Partial<LoopbackFlow<unknown>> = {}) {
 
 test('waits through other visits for the redirect, and proves that it asked for it', async () => {
   const { outcome, asked, visit } = await begin({ callbackPath: '/callback' });
-  expect([(await visit('/favicon.ico'))[0], (await visit('/callback'))[0]]).toEqual([404, 400]);
+  for (const [path, status] of [
+    ['/favicon.ico', 404],
+    ['/callback', 400],
+    ['/callback?error=access_denied', 400],
+  ] as const)
+    expect((await visit(path))[0]).toBe(status);
   expect(await visit('/callback?code=abc&state=STATE')).toEqual([200, 'Welcome']);
   const [code, back, verifier = ''] = (await outcome) as string[];
   const challenge = createHash('sha256').update(verifier).digest('base64url');
@@ -32,7 +37,7 @@ test('waits through other visits for the redirect, and proves that it asked for 
 });
 
 test.each([
-  ['/?error=<b>', 200, 'Because of &#60;b&#62;', 'OAuth error: <b>'],
+  ['/?error=<b>&state=STATE', 200, 'Because of &#60;b&#62;', 'OAuth error: <b>'],
   ['/?code=abc&state=forged', 400, 'Go back to Orvane and try again.', 'OAuth state mismatch'],
   ['/?code=abc&state=STATE', 200, 'Because of no_email', 'Nobody'],
 ])('the redirect to %s fails', async (path, status, page, message) => {

@@ -77,8 +77,9 @@ export async function runOAuthLoopbackFlow<Result>(flow: LoopbackFlow<Result>): 
     const { pathname, searchParams: query } = new URL(url, origin);
     if (callbackPath && pathname !== callbackPath)
       return sendPage(response, 404, invalidPage(translate('browserPage.notFoundTitle')));
-    if (!query.get('error') && !(query.get('code') && query.get('state') === state)) {
-      // Without a code it is no redirect at all: browsers also ask for an icon
+    const isOurs = query.get('state') === state;
+    if (!isOurs || !(query.get('error') || query.get('code'))) {
+      // Without a code it is no redirect at all: browsers also ask for an icon, and any page can send an error
       if (query.get('code')) fail(new Error('OAuth state mismatch'));
       return sendPage(response, 400, invalidPage());
     }
