@@ -147,7 +147,11 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   await laptop.bridge.updateNote(1, { folder_id: folderId });
   expect(await laptop.bridge.syncShareFolder(folderId)).toMatchObject({ success: true });
   await syncEach(laptop, ben);
-  expect(notesOf(ben)).toEqual(['Plans: Zyzzyva, twice']);
+  expect(notesOf(ben)).toEqual([]);
+  await laptop.page.getByText('“Launch” can now be read by: Ben').waitFor();
+  await look(ben.page, 'invitation.dark', 'shared-folders');
+  await press(ben.page, 'Open folder');
+  await expect.poll(() => notesOf(ben), PATIENTLY).toEqual(['Plans: Zyzzyva, twice']);
   await press(ben.page, 'Safety numbers');
   await ben.page.locator('#sync code').waitFor();
   await look(ben.page, 'team.dark', 'team');

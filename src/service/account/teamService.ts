@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { summarizeTeam, TEAM_NAME_MAX } from '../../shared/account/teamSummary.ts';
 import type { TeamResult, TeamSummary } from '../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../shared/logger.ts';
@@ -20,8 +21,13 @@ export class TeamService {
     this.#logger = logger;
   }
 
+  /** What the account knows of the team decides on consent and on how long notes are kept, so it keeps up. */
   async getTeam(): Promise<TeamResult> {
-    const read = async () => summarizeTeam(fieldsOf(await this.#account.apiRequest('GET', '/v1/team')).team);
+    const read = async () => {
+      const team = summarizeTeam(fieldsOf(await this.#account.apiRequest('GET', '/v1/team')).team);
+      if (!isDeepStrictEqual(team, this.#account.getOrg())) await this.#account.refresh('team-changed');
+      return team;
+    };
     return { team: null, ...(await this.#whenReady(read)) };
   }
 

@@ -95,6 +95,9 @@ export function createSync(needs: SyncNeeds) {
     syncIgnoreDevice: (_window, id) => (text(id) ? act((sync) => sync.ignoreDevice(id)) : NOT_FOUND),
     syncShareFolder: (_window, id) =>
       positiveIdOrNull(id) ? act((sync) => sync.shareFolder(id)) : NOT_FOUND,
+    syncOpenSharedFolder: (_window, spaceId) =>
+      text(spaceId) ? act((sync) => sync.openSharedFolder(spaceId)) : NOT_FOUND,
+    syncNewReadersTold: () => act((sync) => sync.newReadersTold()),
     syncTrustMemberKey: (_window, userId, safetyNumber) =>
       text(userId) ? act((sync) => sync.trustMemberKey(userId, text(safetyNumber))) : NOT_FOUND,
     syncListTeamKeys: () => act((sync) => sync.listTeamKeys()),

@@ -9,11 +9,13 @@ import type { OutgoingRecord, PushOutcome } from './store/outgoingRecords.ts';
 import type { PulledRecord } from './store/pulledRecord.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
 import { errorInfo, hasCode, SyncError } from './syncError.ts';
-import { contentHash, isSyncKind, PERSONAL, SYNC_KINDS } from './syncPayload.ts';
+import { contentHash, isSyncKind, LATEST_CLOCK, PERSONAL, SYNC_KINDS } from './syncPayload.ts';
 import { fetchRecord, SYNC_BASE } from './syncRequest.ts';
 
 const PULL_LIMIT = 500;
 const MAX_PAGES = 10_000;
+/** No team rotates its key more often between two passes. A version beyond is a damaged byte, and will never come. */
+const MOST_ROTATIONS = 5;
 const PUSH_MAX_CHANGES = 100;
 const PUSH_MAX_BYTES = 4 * 1024 * 1024;
 /** So much is done without a pause. A dictation must not feel a first sync. */
@@ -53,7 +55,7 @@ export function openChange({ id: space, cipher }: Space, change: Fields): Pulled
   if (value.kind !== kind || typeof id !== 'string' || cipher.recordId(kind, id) !== rid)
     throw new SyncError('misfiled');
   const payload = value.deleted === true ? null : { ...value, kind, id };
-  const updatedAt = integerOr(value.updatedAt, 0);
+  const updatedAt = Math.min(integerOr(value.updatedAt, 0), LATEST_CLOCK);
   return { space, kind, local_id: id, rid, seq: Number(seq), payload, hash: contentHash(payload), updatedAt };
 }
 
@@ -78,31 +80,43 @@ function slicesOf(changes: readonly Fields[]): Fields[][] {
 /** Moves the records of a space down and up. The cloud sees their ids, their order and sealed bodies. */
 export class RecordExchange {
   readonly #needs: ExchangeNeeds;
+  /** Less where the records are long, as with the transcripts of many meetings. */
+  #pullLimit = PULL_LIMIT;
 
   constructor(needs: ExchangeNeeds) {
     this.#needs = needs;
   }
 
   async pull(space: Space): Promise<void> {
-    const { store, request } = this.#needs;
+    const { store } = this.#needs;
     if (space.id !== PERSONAL) {
       store.records.rewindForVersion(space.id, space.cipher.version);
       store.moves.takeUpSetAside(space.id);
     }
     for (let page = 0; page < MAX_PAGES; page++) {
       const since = store.records.getCursor(space.id);
-      const query = `${space.id && `space=${encodeURIComponent(space.id)}&`}since=${since}&limit=${PULL_LIMIT}`;
-      const answer = await fetchRecord(request, `${SYNC_BASE}/pull?${query}`, 'changes');
+      const answer = await this.#fetchPage(space, since);
       const changes = recordsOf(answer.changes);
-      if (page === 0 && changes.length === 0) return;
-      const highest = changes.reduce((most, { seq }) => Math.max(most, integerOr(seq, 0)), since);
       const isLast = answer.more !== true || changes.length === 0;
-      await this.#applyPage(space, changes, {
-        space: space.id,
-        cursor: integerOr(answer.cursor, highest),
-        isLast,
-      });
-      if (isLast) return;
+      const highest = changes.reduce((most, { seq }) => Math.max(most, integerOr(seq, 0)), since);
+      // Never past what has come, or one wrong answer would hide all that is still to come
+      const cursor = Math.min(integerOr(answer.cursor, highest), highest);
+      if (page > 0 || changes.length > 0)
+        await this.#applyPage(space, changes, { space: space.id, cursor, isLast });
+      if (isLast) break;
+    }
+    store.records.notePulled(space.id, space.cipher.version);
+  }
+
+  async #fetchPage(space: Space, since: number): Promise<Fields> {
+    const place = `${space.id && `space=${encodeURIComponent(space.id)}&`}since=${since}`;
+    try {
+      const path = `${SYNC_BASE}/pull?${place}&limit=${this.#pullLimit}`;
+      return await fetchRecord(this.#needs.request, path, 'changes');
+    } catch (error) {
+      if (!hasCode(error, 'answer_too_large') || this.#pullLimit === 1) throw error;
+      this.#pullLimit = Math.ceil(this.#pullLimit / 10);
+      return this.#fetchPage(space, since);
     }
   }
 
@@ -128,12 +142,14 @@ export class RecordExchange {
 
   #open(space: Space, change: Fields): PulledRecord | null {
     const { store, logger } = this.#needs;
+    const [rid, seq] = [textOf(change.rid), integerOr(change.seq, 0)];
+    const version = space.id === PERSONAL ? 0 : attempt(() => versionOf(textOf(change.body)), 0);
     try {
+      if (store.records.comesTooLate(space.id, seq, version)) throw new SyncError('old_key');
       return openChange(space, change);
     } catch (error) {
-      const [rid, seq] = [textOf(change.rid), integerOr(change.seq, 0)];
-      const version = hasCode(error, 'missing_key') ? attempt(() => versionOf(textOf(change.body)), 0) : 0;
-      if (version > 0) {
+      const ahead = version - space.cipher.version;
+      if (hasCode(error, 'missing_key') && ahead > 0 && ahead <= MOST_ROTATIONS) {
         logger.info('A shared record waits for a key version', { version }, 'sync');
         store.records.setWaiting(space.id, rid, seq, version);
       } else {

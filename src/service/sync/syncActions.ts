@@ -33,8 +33,10 @@ export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Lo
   async function signedIn(): Promise<SignedIn> {
     const current = account.getAccount();
     if (!current) throw new SyncError('signed_out', 'Sign in to use sync.');
-    if (await ring.isAvailable()) return current;
-    throw new SyncError('secure_storage_unavailable', "This device can't store keys safely.");
+    if (!(await ring.isAvailable()))
+      throw new SyncError('secure_storage_unavailable', "This device can't store keys safely.");
+    await ring.loadAgain();
+    return current;
   }
 
   const unlocked =
@@ -67,22 +69,29 @@ export function syncActions(engine: SyncEngine, account: SyncAccount, logger: Lo
       await engine.runPass('share');
       return thenPass('share', inTurn(unlocked(({ sync }) => sync.shared.share(folderId))));
     },
+    openSharedFolder: (spaceId: string) =>
+      thenPass('accept', inTurn(unlocked(({ sync }) => sync.shared.accept(spaceId)))),
+    newReadersTold: () => answering(unlocked(({ sync }) => sync.shared.newReadersTold())),
     trustMemberKey: (userId: string, safetyNumber: string) =>
       thenPass('trust', inTurn(unlocked(({ sync }) => sync.shared.trust(userId, safetyNumber)))),
     listTeamKeys: () =>
       inTurn(unlocked(async ({ sync }) => ({ success: true, members: await sync.shared.teamKeys() }))),
-    disable: () =>
-      inTurn(async () => {
+    disable() {
+      engine.interrupt();
+      return inTurn(async () => {
         await engine.forgetKeys({ accountHasKeys: null });
         return { success: true };
-      }),
+      });
+    },
     /** For somebody who has lost the recovery key and every device, so it needs no key. */
-    deleteSyncedData: () =>
-      inTurn(async () => {
+    deleteSyncedData() {
+      engine.interrupt();
+      return inTurn(async () => {
         if (!account.getAccount()) throw new SyncError('signed_out', 'Sign in to delete synced data.');
         await engine.request('DELETE', SYNC_BASE, { confirm: 'delete' });
         await engine.forgetKeys({ accountHasKeys: false });
         return { success: true };
-      }),
+      });
+    },
   };
 }

@@ -159,6 +159,9 @@ it('waits out a busy cloud, splits what is too large, and takes no foreign page 
   cloud.maxPushBytes = 3000;
   for (const wait of ['2', '']) cloud.next(/push/, () => refusal(503, 'busy', { 'retry-after': wait }));
   expect([await a.sync(), a.sleeps]).toMatchObject([{ state: 'idle', pending: 1 }, [2000, 1000]]);
+  cloud.next(/push/, () => refusal(503, 'busy', { 'retry-after': '1728000' }));
+  a.write('Other');
+  expect([await a.sync(), a.sleeps.length]).toMatchObject([{ error: { code: 'busy' } }, 2]);
   for (const place of [/keys/, /pull/]) {
     cloud.next(place, () => new Response('<html>'));
     expect(await a.sync()).toMatchObject({

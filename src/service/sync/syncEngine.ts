@@ -1,7 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { OFF_STATUS } from '../../shared/account/offStatus.ts';
-import { delay } from '../../shared/async/delay.ts';
 import { SerialQueue } from '../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../shared/async/singleFlight.ts';
 import { attempt } from '../../shared/attempt.ts';
@@ -19,7 +18,7 @@ import { SyncKeyStore } from './keys/syncKeyStore.ts';
 import { openSyncStore, type SyncStore } from './store/openSyncStore.ts';
 import type { SyncEffects } from './store/syncEffects.ts';
 import { errorInfo } from './syncError.ts';
-import { retryAfterMs, retryingWhenBusy } from './syncRequest.ts';
+import { retryAfterMs, retryingWhenBusy, type Sleep } from './syncRequest.ts';
 import {
   backOffMs,
   LOCAL_WRITE_DELAY_MS,
@@ -30,11 +29,13 @@ import {
 import { UnlockedSync } from './unlockedSync.ts';
 
 const FOCUS_THROTTLE_MS = 30_000;
+const UNREADABLE = { code: 'unreadable_records', message: 'Some synced data is damaged.' };
 
 export interface SyncAccount {
   getAccount(): SignedIn | null;
   getOrg(): TeamSummary | null;
   apiRequest: ApiRequest;
+  refresh(reason: string): Promise<unknown>;
 }
 
 export interface SyncEngineNeeds {
@@ -49,13 +50,14 @@ export interface SyncEngineNeeds {
   logger: Logger;
   /** False: it acts only when it is called. */
   runsByItself?: boolean;
-  sleep?: (milliseconds: number) => Promise<void>;
+  sleep?: Sleep;
 }
 
 /** One person with one account key. It ends with a sign-out, with the key and with the engine. */
 interface Session extends SignedIn {
   accountKey: Buffer;
   sync: UnlockedSync;
+  request: ApiRequest;
   ending: AbortController;
 }
 
@@ -69,6 +71,8 @@ export class SyncEngine {
   readonly #needs: SyncEngineNeeds;
   readonly #store: SyncStore;
   readonly #schedule: SyncSchedule;
+  readonly #ask: ApiRequest;
+  #interruption = new AbortController();
   #status: SyncStatus = OFF_STATUS;
   #told: SyncStatus = OFF_STATUS;
   #session: Session | null = null;
@@ -83,9 +87,17 @@ export class SyncEngine {
     this.#needs = needs;
     this.#store = openSyncStore(needs.database, needs.isTranscriptLocked);
     this.ring = new KeyRing(new SyncKeyStore(needs), this.#store);
-    this.request = retryingWhenBusy((...asked) => needs.account.apiRequest(...asked), needs.sleep ?? delay);
+    this.#ask = retryingWhenBusy(
+      (...asked) => needs.account.apiRequest(...asked),
+      needs.sleep ?? ((milliseconds, signal) => sleep(milliseconds, undefined, { signal })),
+    );
+    this.request = (method, path, body) =>
+      this.#ask(method, path, body, { signal: this.#interruption.signal });
     const setStatus = (patch: Partial<SyncStatus>) => this.setStatus(patch);
     this.setup = new KeySetup({ ring: this.ring, request: this.request, setStatus, logger: needs.logger });
+    needs.secrets.onOpened(async () => {
+      if (this.#isStarted && (await this.ring.loadAgain())) this.refresh();
+    });
     this.#schedule = new SyncSchedule({
       runPass: (reason) => void this.runPass(reason),
       checkApproval: () => this.checkApproval(),
@@ -112,9 +124,16 @@ export class SyncEngine {
   /** A pass that is under way neither sends nor writes anything from here on. */
   stop(): Promise<void> {
     this.#isStarted = false;
+    this.interrupt();
+    return this.ring.idle();
+  }
+
+  /** Cuts short whatever runs, for what must not wait until a slow cloud has answered. `refresh` goes on from there. */
+  interrupt(): void {
+    this.#interruption.abort();
+    this.#interruption = new AbortController();
     this.#endSession();
     this.#schedule.enter('resting');
-    return this.ring.idle();
   }
 
   getStatus(): SyncStatus {
@@ -145,7 +164,8 @@ export class SyncEngine {
     if (this.#status.step === 'choose' && this.#status.accountHasKeys === null) void this.#probeAccountKeys();
     if (this.#needs.runsByItself === false) return;
     const isWaiting = this.#status.state === 'locked';
-    this.#schedule.enter(this.#session ? 'syncing' : isWaiting ? 'awaiting approval' : 'resting');
+    const syncs = this.#session || this.ring.isPaused;
+    this.#schedule.enter(syncs ? 'syncing' : isWaiting ? 'awaiting approval' : 'resting');
   }
 
   /** However many calls come during a pass, one more pass follows it. The reason only goes into the log. */
@@ -214,6 +234,7 @@ export class SyncEngine {
       const isUnderWay = reason === null && ['syncing', 'idle', 'error'].includes(state);
       return isUnderWay ? {} : { state: 'idle', error: null, pending: this.#pending() };
     }
+    if (this.ring.isPaused) return { state: 'needs_setup', step: 'choose' };
     if (keys?.accountKey) return { state: 'needs_setup', step: 'confirm_recovery', error: null };
     if (keys?.pairingCode)
       return { state: 'locked', step: 'waiting_for_approval', pairingCode: keys.pairingCode };
@@ -227,22 +248,26 @@ export class SyncEngine {
     this.#endSession();
     if (!account || !accountKey) return;
     const ending = new AbortController();
+    const { signal } = ending;
+    const request: ApiRequest = async (method, path, body) => {
+      signal.throwIfAborted();
+      const answer = await this.#ask(method, path, body, { signal });
+      signal.throwIfAborted();
+      return answer;
+    };
     const sync = new UnlockedSync({
       store: this.#store,
       person: { userId: account.userId, accountKey },
       getOrg: () => this.#needs.account.getOrg(),
+      teamChanged: () => void this.#needs.account.refresh('team-changed'),
+      tellShared: () => this.setStatus({ shared: this.#sharedStatus() }),
       translate: this.#needs.translate,
-      request: async (...asked) => {
-        ending.signal.throwIfAborted();
-        const answer = await this.request(...asked);
-        ending.signal.throwIfAborted();
-        return answer;
-      },
-      breathe: () => nextTurn().then(() => ending.signal.throwIfAborted()),
+      request,
+      breathe: () => nextTurn().then(() => signal.throwIfAborted()),
       emit: (effects) => this.#emit(effects),
       logger: this.#needs.logger,
     });
-    this.#session = { ...account, accountKey, sync, ending };
+    this.#session = { ...account, accountKey, sync, request, ending };
   }
 
   #endSession(): void {
@@ -262,45 +287,55 @@ export class SyncEngine {
   });
 
   async #pass(reason: string): Promise<void> {
+    if (this.ring.isPaused) await this.#lookForKeys();
     const session = this.#session;
     if (!session) return this.refresh();
     this.setStatus({ state: 'syncing', pending: this.#pending() });
     try {
-      await this.setup.confirmStillCurrent(session, session.accountKey, session.ending.signal);
+      await this.setup.confirmStillCurrent(session, session.accountKey, session.request);
       const conflicts = await session.sync.exchangeAll();
       session.ending.signal.throwIfAborted();
       const lastSyncedAt = Date.now();
-      this.#store.records.setMeta('lastSyncedAt', lastSyncedAt);
+      const { records } = this.#store;
+      records.setMeta('lastSyncedAt', lastSyncedAt);
       this.#failures = 0;
       this.setStatus({
         state: 'idle',
         lastSyncedAt,
         pending: this.#pending(),
-        error: null,
+        error: records.unreadable.size > 0 ? UNREADABLE : null,
         shared: this.#sharedStatus(),
       });
       this.#needs.logger.debug('Sync pass finished', { reason, conflicts }, 'sync');
       this.#schedule.nextPassIn(conflicts > 0 ? LOCAL_WRITE_DELAY_MS : PASS_INTERVAL_MS);
     } catch (error) {
       // A 401 has ended the session itself, and the user must hear of it.
-      if (session === this.#session || (statusOf(error) === 401 && this.#isStarted))
-        await this.#passFailed(error);
+      if (session === this.#session || (statusOf(error) === 401 && this.#isStarted)) this.#passFailed(error);
     }
   }
 
-  async #passFailed(failure: unknown): Promise<void> {
+  async #lookForKeys(): Promise<void> {
+    if (await this.setup.areKeysBack().catch(() => false)) {
+      this.ring.resume();
+      return this.refresh();
+    }
+    this.#schedule.nextPassIn(backOffMs(++this.#failures, 0));
+  }
+
+  #passFailed(failure: unknown): void {
     const error = errorInfo(failure);
     this.#warn('Sync pass failed', failure);
+    const isSignedOut = statusOf(failure) === 401;
+    if (!isSignedOut) this.#failures++;
     if (error.code === 'sync_not_set_up') {
       // The cloud's own refusal says that there are no keys; another key was found by asking.
       const accountHasKeys = statusOf(failure) === 0 && this.#status.accountHasKeys;
-      return this.forgetKeys({ error, accountHasKeys }).catch((cause) =>
-        this.#warn("Couldn't remove the sync keys", cause),
-      );
+      this.ring.pause();
+      this.#status = { ...this.#status, error, accountHasKeys, pending: 0 };
+      this.refresh();
+    } else {
+      this.setStatus({ state: 'error', error, pending: this.#pending(), shared: this.#sharedStatus() });
     }
-    const isSignedOut = statusOf(failure) === 401;
-    if (!isSignedOut) this.#failures++;
-    this.setStatus({ state: 'error', error, pending: this.#pending(), shared: this.#sharedStatus() });
     this.#schedule.nextPassIn(
       isSignedOut ? MAX_BACKOFF_MS : backOffMs(this.#failures, retryAfterMs(failure)),
     );

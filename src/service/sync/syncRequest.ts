@@ -4,6 +4,10 @@ import { hasCode } from './syncError.ts';
 
 export const SYNC_BASE = '/v1/sync';
 const BUSY_ATTEMPTS = 3;
+/** All else waits its turn meanwhile. A longer wait is left to the schedule. */
+const LONGEST_WAIT_MS = 30_000;
+
+export type Sleep = (milliseconds: number, signal?: AbortSignal) => Promise<unknown>;
 
 /** What the cloud asked to be waited; 0 when it did not. */
 export function retryAfterMs(error: unknown): number {
@@ -12,14 +16,15 @@ export function retryAfterMs(error: unknown): number {
 }
 
 export const retryingWhenBusy =
-  (request: ApiRequest, sleep: (milliseconds: number) => Promise<void>): ApiRequest =>
-  async (...asked) => {
+  (request: ApiRequest, sleep: Sleep): ApiRequest =>
+  async (method, path, body, options) => {
     for (let attempt = 1; ; attempt++) {
       try {
-        return await request(...asked);
+        return await request(method, path, body, options);
       } catch (error) {
-        if (!hasCode(error, 'busy') || attempt === BUSY_ATTEMPTS) throw error;
-        await sleep(retryAfterMs(error) || 1000);
+        const wait = retryAfterMs(error) || 1000;
+        if (!hasCode(error, 'busy') || attempt === BUSY_ATTEMPTS || wait > LONGEST_WAIT_MS) throw error;
+        await sleep(wait, options?.signal);
       }
     }
   };

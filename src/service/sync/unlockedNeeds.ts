@@ -7,5 +7,9 @@ import type { Person } from './team/teamTrust.ts';
 export interface UnlockedNeeds extends ExchangeNeeds {
   person: Person;
   getOrg(): TeamSummary | null;
+  /** The team's folders show another team than the account knows of. */
+  teamChanged(): void;
+  /** Lets windows know how the shared folders stand. */
+  tellShared(): void;
   translate: Translate;
 }

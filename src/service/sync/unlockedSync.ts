@@ -40,9 +40,12 @@ export class UnlockedSync {
   async #round(shared: Set<Space>): Promise<number> {
     let conflicts = 0;
     await this.#exchange.pull(this.#personal);
-    await this.#forEach(shared, (space) => this.#exchange.pull(space));
     await this.#forEach(shared, async (space) => {
-      conflicts += await this.#exchange.push(space);
+      if (this.shared.isOpen(space.id)) await this.#exchange.pull(space);
+    });
+    await this.#forEach(shared, async (space) => {
+      if (this.shared.isOpen(space.id) && this.shared.isProven(space.id))
+        conflicts += await this.#exchange.push(space);
     });
     return conflicts + (await this.#exchange.push(this.#personal));
   }
@@ -56,7 +59,7 @@ export class UnlockedSync {
         if (statusOf(error) !== 404) throw error;
         const { code } = errorInfo(error);
         shared.delete(space);
-        if (code === 'not_found') this.shared.forget(space.id);
+        if (code === 'not_found') this.shared.miss(space.id);
         else this.#needs.logger.warn('A shared folder answered 404', { code }, 'sync');
       }
     }

@@ -43,6 +43,10 @@ export const syncMembers = {
   syncApproveDevice: request<(id: string, pairingCode: string) => SyncResult>(),
   syncIgnoreDevice: request<(id: string) => SyncResult>(),
   syncShareFolder: request<(folderId: number) => SyncResult & { spaceId?: string }>(),
+  /** Lets a folder in that somebody on the team has shared. */
+  syncOpenSharedFolder: request<(spaceId: string) => SyncResult>(),
+  /** The user has been told of the new readers. */
+  syncNewReadersTold: request<() => SyncResult>(),
   syncTrustMemberKey: request<(userId: string, safetyNumber: string) => SyncResult>(),
   syncListTeamKeys: request<() => SyncResult & { members?: SyncTeamKey[] }>(),
   syncDisable: request<() => SyncResult>(),

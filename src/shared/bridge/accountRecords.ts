@@ -59,6 +59,10 @@ export interface SyncSharedStatus {
   waitingForKey: number;
   error: { code: string; message?: string } | null;
   folders: Array<{ folderId: number; spaceId: string; canDelete: boolean }>;
+  /** Folders that were shared with this person, and open after a yes. */
+  invitations?: Array<{ spaceId: string; name: string }>;
+  /** Who has been given a folder's key by this device since a window last said so. */
+  newReaders?: Array<{ name: string | null; folder: string }>;
   /** Teammates whose key is not the one this device knew. */
   keyChanges?: Array<{ userId: string; name: string | null; safetyNumber: string }>;
 }

@@ -8,6 +8,7 @@ test.each([
   ['', 'untitled'],
   ['   ', ''],
   [' Über\u00a0uns ', 'über-uns'],
+  ['\u001b[2Ja\tb \u202egpj.exe\u0007', '[2ja-b-gpj.exe'],
   ['a'.repeat(70), 'a'.repeat(60)],
   [`${'a'.repeat(59)}🎉`, 'a'.repeat(59)],
 ])('the title %j gives the file name %j', (title, slug) => expect(slugOf(title)).toBe(slug));

@@ -39,6 +39,8 @@ export const slugOf = (title: string): string =>
     .replace(/[/\\?%*:|<>"]/g, '-')
     .trim()
     .replace(/\s+/g, '-')
+    // A terminal would obey some of them, and others turn the name around
+    .replace(/\p{Cc}|\p{Bidi_Control}/gu, '')
     .toLowerCase()
     .slice(0, SLUG_LENGTH)
     .replace(/[\uD800-\uDBFF]$/, '');

@@ -120,6 +120,12 @@ export const syncTables: TableGroup = {
       columns: 'note_id INTEGER PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE',
       added: { edited: 'INTEGER NOT NULL DEFAULT 0' },
     },
+    // The texts that each note has had.
+    sync_texts: {
+      columns: `
+        note_id INTEGER NOT NULL REFERENCES notes(id) ON DELETE CASCADE, hash TEXT NOT NULL, had_at INTEGER NOT NULL,
+        PRIMARY KEY (note_id, hash)`,
+    },
     sync_key_pins: {
       columns: 'user_id TEXT PRIMARY KEY, public_key TEXT NOT NULL, first_seen INTEGER NOT NULL',
     },

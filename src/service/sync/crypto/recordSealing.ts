@@ -1,4 +1,5 @@
 import { createHmac } from 'node:crypto';
+import { fieldsOf, textOf } from '../../../shared/looseJson.ts';
 import { SyncError } from '../syncError.ts';
 import { deriveKey, INFO, malformed, open, SEAL_OVERHEAD, seal, toBytes, toText } from './sealing.ts';
 
@@ -67,3 +68,6 @@ export function sharedCipher(chain: KeyChain): RecordCipher {
 /** Always under the first version, which every member holds. */
 export const sealFolderName = ([first]: KeyChain, name: string): string =>
   sharedCipher([first]).seal(INFO.folderName, { name });
+
+export const openFolderName = ([first]: KeyChain, sealed: string): string =>
+  textOf(fieldsOf(sharedCipher([first]).open(INFO.folderName, sealed)).name);

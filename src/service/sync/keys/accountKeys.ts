@@ -45,10 +45,12 @@ export async function approve(
   await request('POST', `${SYNC_BASE}/devices/${encodeURIComponent(deviceId)}/approve`, body);
 }
 
-/** An account without records proves nothing either way, and passes. */
-export async function opensStoredRecords(request: ApiRequest, accountKey: Buffer): Promise<boolean> {
+/** Null for an account without records, which proves nothing either way. */
+export async function opensStoredRecords(request: ApiRequest, accountKey: Buffer): Promise<boolean | null> {
   const { changes } = await fetchRecord(request, `${SYNC_BASE}/pull?since=0&limit=20`, 'changes');
   const space = { id: PERSONAL, cipher: personalCipher(accountKey) };
   const sealed = recordsOf(changes).filter(({ body }) => body);
-  return sealed.length === 0 || sealed.some((change) => attempt(() => openChange(space, change), null));
+  return sealed.length === 0
+    ? null
+    : sealed.some((change) => attempt(() => openChange(space, change), null) !== null);
 }

@@ -10,6 +10,7 @@ export class KeyRing {
   readonly #file: SyncKeyStore;
   readonly #store: SyncStore;
   #keys: SyncKeys | null = null;
+  #isPaused = false;
 
   constructor(file: SyncKeyStore, store: SyncStore) {
     this.#file = file;
@@ -22,7 +23,20 @@ export class KeyRing {
 
   /** Null until sync may run with it. */
   get accountKey(): Buffer | null {
-    return this.#keys?.recoveryConfirmed ? this.#keys.accountKey : null;
+    return this.#keys?.recoveryConfirmed && !this.#isPaused ? this.#keys.accountKey : null;
+  }
+
+  /** The account seems to have other keys, or none. One wrong answer looks the same, so these are kept, and rest. */
+  get isPaused(): boolean {
+    return this.#isPaused;
+  }
+
+  pause(): void {
+    this.#isPaused = this.#keys !== null;
+  }
+
+  resume(): void {
+    this.#isPaused = false;
   }
 
   isAvailable(): Promise<boolean> {
@@ -33,10 +47,18 @@ export class KeyRing {
     this.#keys = await this.#file.load();
   }
 
+  /** For a keychain that had refused. Answers whether there is anything new. */
+  async loadAgain(): Promise<boolean> {
+    if (this.#keys || !this.#file.awaitsKeychain) return false;
+    await this.load();
+    return this.#keys !== null;
+  }
+
   /** A write that fails leaves what was held before. */
   async save(keys: SyncKeys): Promise<void> {
     await this.#file.save(keys);
     this.#keys = keys;
+    this.resume();
   }
 
   /** Books that were kept under another account key would say that everything has been uploaded. */
@@ -68,6 +90,7 @@ export class KeyRing {
   /** For keys under which nothing has synced. */
   drop(): Promise<void> {
     this.#keys = null;
+    this.resume();
     return this.#file.clear();
   }
 

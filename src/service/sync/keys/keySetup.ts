@@ -1,3 +1,4 @@
+import { attempt } from '../../../shared/attempt.ts';
 import type { SyncPendingDevice, SyncResult, SyncStatus } from '../../../shared/bridge/accountRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { type Fields, textOf, textOrNull } from '../../../shared/looseJson.ts';
@@ -22,7 +23,14 @@ import {
   wrapWithRecovery,
 } from '../crypto/typedKeys.ts';
 import { errorInfo, hasCode, SyncError } from '../syncError.ts';
-import { approve, askToJoin, fetchAccountKeys, KEYS_PATH, opensStoredRecords } from './accountKeys.ts';
+import {
+  type AccountKeys,
+  approve,
+  askToJoin,
+  fetchAccountKeys,
+  KEYS_PATH,
+  opensStoredRecords,
+} from './accountKeys.ts';
 import type { KeyRing } from './keyRing.ts';
 import type { SyncKeys } from './syncKeyStore.ts';
 
@@ -143,7 +151,7 @@ export class KeySetup {
     const wrap = textOf(approval.wrappedForDevice);
     const isProven = isSameProof(pairingApprovalProof(pairing, wrap), approval.approvalProof);
     const accountKey = isProven ? unwrapWithKeyPair(wrap, keys.device) : null;
-    if (!accountKey || !(await opensStoredRecords(request, accountKey))) {
+    if (!accountKey || (await opensStoredRecords(request, accountKey)) === false) {
       return setStatus({
         error: { code: 'approval_invalid', message: "That approval didn't come from your device." },
       });
@@ -195,13 +203,23 @@ export class KeySetup {
     return DONE;
   }
 
-  /** Before each pass: the synced data may have been deleted and set up anew while this device was off. */
-  async confirmStillCurrent(account: SignedIn, accountKey: Buffer, signal: AbortSignal): Promise<void> {
-    const { ring, request, setStatus, logger } = this.#needs;
+  /** Whether the account has the keys again under which this device has synced. */
+  async areKeysBack(): Promise<boolean> {
+    const { ring, request } = this.#needs;
     const { wrappedByRecovery } = await fetchAccountKeys(request);
+    return wrappedByRecovery !== '' && ring.isCurrent(wrappedByRecovery) === true;
+  }
+
+  /** Before each pass: the synced data may have been deleted and set up anew while this device was off. */
+  async confirmStillCurrent(account: SignedIn, accountKey: Buffer, request: ApiRequest): Promise<void> {
+    const { ring, setStatus, logger } = this.#needs;
+    const keys = await fetchAccountKeys(request);
+    const { wrappedByRecovery } = keys;
     const known = wrappedByRecovery ? ring.isCurrent(wrappedByRecovery) : false;
-    const isCurrent = known ?? (await opensStoredRecords(request, accountKey));
-    signal.throwIfAborted();
+    const isCurrent =
+      known ??
+      (await opensStoredRecords(request, accountKey)) ??
+      (ring.keys?.deviceId !== account.deviceId || this.#isListed(keys, accountKey));
     if (!isCurrent) {
       setStatus({ accountHasKeys: wrappedByRecovery !== '' });
       throw new SyncError('sync_not_set_up');
@@ -210,11 +228,20 @@ export class KeySetup {
     if (ring.keys?.deviceId === account.deviceId) return;
     // Each sign-in is a new device to the cloud, and could approve nobody.
     try {
-      const keys = await this.#register(account, accountKey);
-      if (!signal.aborted) await ring.save(keys);
+      await ring.save(await this.#register(account, accountKey, request));
     } catch (error) {
       logger.warn('Registering this device again failed', errorInfo(error), 'sync');
     }
+  }
+
+  /** Whoever deletes the synced data strikes every device off the list, or hands it another key. */
+  #isListed({ devices, pending }: AccountKeys, accountKey: Buffer): boolean {
+    const device = this.#needs.ring.keys?.device;
+    const isOwn = ({ publicKey }: Fields) => device !== undefined && publicKey === device?.publicKey;
+    const approval = devices.find(isOwn);
+    if (!device || !approval) return pending.some(isOwn);
+    const wrap = textOf(approval.wrappedForDevice);
+    return attempt(() => unwrapWithKeyPair(wrap, device).equals(accountKey), false);
   }
 
   /** False when another first device was faster. */
@@ -229,8 +256,12 @@ export class KeySetup {
   }
 
   /** A device that holds the account key approves itself. Where that is refused it syncs, and keeps its code. */
-  async #register(account: SignedIn, accountKey: Buffer): Promise<SyncKeys> {
-    const { ring, request } = this.#needs;
+  async #register(
+    account: SignedIn,
+    accountKey: Buffer,
+    request: ApiRequest = this.#needs.request,
+  ): Promise<SyncKeys> {
+    const { ring } = this.#needs;
     const device = ring.keys?.device ?? generateKeyPair();
     const pairing = { code: generatePairingCode(), userId: account.userId, publicKey: device.publicKey };
     await askToJoin(request, pairing);

@@ -69,6 +69,7 @@ export class IncomingRecords {
     const { records, moves } = this.#needs;
     const record = records.find(pulled);
     if (record && record.seq >= pulled.seq) return null;
+    records.unreadable.delete(pulled.rid);
     // With the clock of every version that was seen, each push is newer than what it replaces.
     const seen = {
       rid: pulled.rid,
@@ -119,11 +120,13 @@ export class IncomingRecords {
     pulled: PulledRecord,
     seen: Partial<SyncRecord>,
     effects: SyncEffects,
-    isConflict = this.#hasUnsentEdit(pulled),
+    isConflict = this.#hasUnsentEdit(pulled) || this.#bringsBackFormerText(pulled),
   ): Applied {
-    const { records, rows } = this.#needs;
+    const { records, rows, formerTexts } = this.#needs;
     if (isConflict) this.#keepLoser(pulled, 'local', effects);
     const applied = this.#write(pulled, effects);
+    if (pulled.kind === 'note' && pulled.payload && applied !== 'settled')
+      formerTexts.remember(pulled.local_id, pulled.payload);
     const wasAdjusted = applied === 'written' && contentHash(rows.payloadOf(pulled).payload) !== pulled.hash;
     const changed_at = wasAdjusted ? 0 : null;
     records.write(pulled, { ...seen, body_hash: pulled.hash, dirty: wasAdjusted ? 1 : 0, changed_at });
@@ -161,6 +164,10 @@ export class IncomingRecords {
       moves.holdsUnsharedEdit(pulled) ||
       moves.holdsTeamsLastWords(pulled)
     );
+  }
+
+  #bringsBackFormerText({ kind, local_id, payload }: PulledRecord): boolean {
+    return kind === 'note' && payload !== null && this.#needs.formerTexts.wasReplaced(local_id, payload);
   }
 
   #keepLoser(

@@ -1,5 +1,6 @@
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { FolderWrites } from './folderWrites.ts';
+import { FormerTexts } from './formerTexts.ts';
 import { IncomingRecords } from './incomingRecords.ts';
 import { KeyPins } from './keyPins.ts';
 import { OutgoingRecords } from './outgoingRecords.ts';
@@ -13,7 +14,12 @@ export type SyncStore = ReturnType<typeof openSyncStore>;
 
 /** Sync's side of the database. Nothing in it waits, knows a key or reaches the network. */
 export function openSyncStore(database: DatabaseManager, isTranscriptLocked: (noteId: number) => boolean) {
-  const ground = { database, records: new SyncRecords(database), rows: new SyncedRows(database) };
+  const ground = {
+    database,
+    records: new SyncRecords(database),
+    rows: new SyncedRows(database),
+    formerTexts: new FormerTexts(database),
+  };
   const writes = new FolderWrites(ground);
   const pins = new KeyPins(database);
   const moves = new SpaceMoves({ ...ground, pins }, writes);

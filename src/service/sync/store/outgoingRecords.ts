@@ -1,3 +1,4 @@
+import type { Fields } from '../../../shared/looseJson.ts';
 import { byKind, contentHash, localChangeTime, pushClock, TOMBSTONE_HASH } from '../syncPayload.ts';
 import type { StoreGround } from './pulledRecord.ts';
 import type { RecordKey, SyncRecord } from './syncRecords.ts';
@@ -7,7 +8,7 @@ export interface OutgoingRecord {
   record: SyncRecord;
   hash: string;
   /** What is sealed. A delete is sealed too, with a clock: only a holder of the key can delete, and only once. */
-  value: { updatedAt: number };
+  value: Fields & { updatedAt: number };
 }
 
 export interface PushOutcome {
@@ -49,7 +50,7 @@ export class OutgoingRecords {
 
   /** A record that was written again while its push was under way stays dirty. */
   markPushed(outcomes: readonly PushOutcome[]): void {
-    const { database, records } = this.#ground;
+    const { database, records, formerTexts } = this.#ground;
     database.operation('Error marking records as pushed', () => {
       for (const { outgoing, rid, seq } of outcomes) {
         const { record, hash, value } = outgoing;
@@ -58,6 +59,9 @@ export class OutgoingRecords {
           seq !== null && ({ seq, body_hash: hash, updated_at: value.updatedAt, aside: 0 } as const);
         records.write(record, { rid, ...pushed, ...(pushed && isUntouched && { dirty: 0, edited: 0 }) });
         records.unanswered.delete(hash);
+        if (pushed) records.unreadable.delete(rid);
+        if (pushed && record.kind === 'note' && 'content' in value)
+          formerTexts.remember(record.local_id, value);
         // With nobody else's version in between, what went up need not come down again
         if (seq === records.getCursor(record.space) + 1) records.setCursor(record.space, seq);
       }

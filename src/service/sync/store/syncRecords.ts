@@ -1,4 +1,5 @@
 import type { Flag } from '../../../shared/bridge/values.ts';
+import { fieldsOf, parseJson } from '../../../shared/looseJson.ts';
 import { SYNCED_TABLES } from '../../storage/schema/syncTables.ts';
 import type { Store } from '../../storage/store.ts';
 import type { RecordCipher } from '../crypto/recordSealing.ts';
@@ -27,7 +28,13 @@ export interface SyncRecord extends RecordKey, RecordState {
 
 type RecordFields = Partial<Omit<SyncRecord, keyof RecordKey>>;
 
-type MetaKey = 'lastSyncedAt' | 'teamName' | 'accountDigest' | `cursor${string}`;
+/**
+ * Of a shared space: its key was made here, the user has let it in, who is known to hold its key, and how far it was
+ * pulled when its newest key came.
+ */
+type SpaceFact = 'made' | 'accepted' | 'readers' | 'rotation';
+type MetaKey =
+  'lastSyncedAt' | 'teamName' | 'accountDigest' | 'newReaders' | `cursor${string}` | `${SpaceFact}:${string}`;
 
 const UNSEEN = {
   rid: null,
@@ -40,6 +47,8 @@ const UNSEEN = {
   marks: 0,
   aside: 0,
 };
+/** For devices that are in the middle of a pass when a key is rotated. */
+const OLD_KEY_GRACE_MS = 3_600_000;
 const BY_KEY = 'space = @space AND kind = @kind AND local_id = @local_id';
 
 const cursorKey = (space: string): MetaKey => (space === PERSONAL ? 'cursor' : `cursor:${space}`);
@@ -48,6 +57,8 @@ const cursorKey = (space: string): MetaKey => (space === PERSONAL ? 'cursor' : `
 export class SyncRecords {
   /** Hashes of versions that went up without an answer. Such a one may come back, and is then no other device's. */
   readonly unanswered = new Set<string>();
+  /** What the cloud calls those whose newest version did not open, until there is one that does. */
+  readonly unreadable = new Set<string>();
   readonly #store: Store;
   #isSeeded = false;
 
@@ -96,8 +107,12 @@ export class SyncRecords {
     this.#store.sql(`DELETE FROM sync_records WHERE ${BY_KEY}`).run(key);
   }
 
-  /** Past a version that did not open, or every later change of that row would meet a conflict without end. */
+  /**
+   * Past a version that did not open, or every later change of that row would meet a conflict without end. What this
+   * device holds of the row goes up in its place: the others cannot read that version either.
+   */
   passOver(space: string, rid: string, seq: number, recordId: RecordCipher['recordId']): void {
+    this.unreadable.add(rid);
     this.#store.operation('Error passing a sync record over', () => {
       // A row that has never synced does not know yet what the cloud calls it.
       const nameless = this.#store.sql<RecordKey>(
@@ -105,8 +120,10 @@ export class SyncRecords {
       );
       for (const key of nameless.all(space)) this.write(key, { rid: recordId(key.kind, key.local_id) });
       this.#store
-        .sql('UPDATE sync_records SET seq = MAX(seq, ?) WHERE space = ? AND rid = ?')
-        .run(seq, space, rid);
+        .sql(`
+          UPDATE sync_records SET seq = @seq, body_hash = NULL, dirty = 1, changed_at = iif(dirty, changed_at, 0)
+          WHERE space = @space AND rid = @rid AND seq < @seq`)
+        .run({ space, rid, seq });
     });
   }
 
@@ -155,9 +172,14 @@ export class SyncRecords {
           .run(kind);
       }
       for (const table of ['sync_deferred', 'sync_waiting']) this.#store.sql(`DELETE FROM ${table}`).run();
-      this.#store.sql("DELETE FROM sync_meta WHERE key <> 'accountDigest'").run();
+      this.#store
+        .sql(`
+          DELETE FROM sync_meta
+          WHERE key <> 'accountDigest' AND key NOT LIKE 'made:%' AND key NOT LIKE 'accepted:%'`)
+        .run();
     });
     this.unanswered.clear();
+    this.unreadable.clear();
   }
 
   /** For synced data that was set up anew: what this device once sent may stand nowhere else any more. */
@@ -175,7 +197,7 @@ export class SyncRecords {
     for (const table of ['sync_records', 'sync_chain_pins', 'sync_waiting']) {
       this.#store.sql(`DELETE FROM ${table} WHERE space = ?`).run(space);
     }
-    this.#store.sql('DELETE FROM sync_meta WHERE key = ?').run(cursorKey(space));
+    this.#store.sql("DELETE FROM sync_meta WHERE key = ? OR key LIKE '%:' || ?").run(cursorKey(space), space);
   }
 
   getMeta(key: MetaKey): string | null {
@@ -195,9 +217,27 @@ export class SyncRecords {
     this.setMeta(cursorKey(space), cursor);
   }
 
+  /** For the end of a pull: whatever was sealed under older keys before the newest one came has been seen by now. */
+  notePulled(space: string, keyVersion: number): void {
+    if (this.#rotation(space).version >= keyVersion) return;
+    const rotation = { version: keyVersion, seq: this.getCursor(space), at: Date.now() };
+    this.setMeta(`rotation:${space}`, JSON.stringify(rotation));
+  }
+
+  /** A removed teammate still holds the older keys, and the cloud may go on taking what is sealed with them. */
+  comesTooLate(space: string, seq: number, keyVersion: number): boolean {
+    const { version, seq: pulledTo, at } = this.#rotation(space);
+    return keyVersion < version && seq > pulledTo && Date.now() > at + OLD_KEY_GRACE_MS;
+  }
+
   /** Sets a record aside that is sealed with a key version which has not arrived. */
   setWaiting(space: string, rid: string, seq: number, version: number): void {
     this.#store.sql('INSERT OR REPLACE INTO sync_waiting VALUES (?, ?, ?, ?)').run(space, rid, seq, version);
+  }
+
+  #rotation(space: string) {
+    const { version, seq, at } = fieldsOf(parseJson(this.getMeta(`rotation:${space}`) ?? ''));
+    return { version: Number(version) || 0, seq: Number(seq) || 0, at: Number(at) || 0 };
   }
 
   /** Turns the cursor back to before the records that waited for a version up to this one. */

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { refusal } from '../../../../tests/servers/cloud/standInCloud.ts';
 import { versionOf } from '../crypto/recordSealing.ts';
 import { wrapFolderKeys } from '../crypto/teamKeys.ts';
@@ -160,4 +160,102 @@ it('keeps the folder through a swapped key chain and listings that fail', async 
     'idle',
   ]);
   expect(ben.notes()).toEqual(['Launch/Plan: first']);
+});
+
+it('opens a folder only after a yes, and names whoever gets its key', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  expect((await ada.bridge.syncGetStatus()).shared?.newReaders).toEqual([{ name: 'Ben', folder: 'Launch' }]);
+  await ada.bridge.syncNewReadersTold();
+  const cy = await syncing(CY);
+  await ada.sync();
+  expect((await ada.bridge.syncGetStatus()).shared?.newReaders).toEqual([{ name: 'Cy', folder: 'Launch' }]);
+
+  const { shared } = await cy.bridge.syncNow();
+  expect([shared?.invitations, cy.folders()]).toMatchObject([[{ name: 'Launch' }], []]);
+  await cy.sync();
+  expect([(await cy.sync()).shared?.invitations, cy.folders()]).toEqual([[], ['Launch']]);
+  cloud.received = [];
+  await ben.sync();
+  expect((await ben.bridge.syncGetStatus()).shared?.invitations).toEqual([]);
+});
+
+it('puts nothing into a folder under a key that the cloud has made up', async () => {
+  const { ada, cloud, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  ada.write('Secret', 'words', 'Later');
+  await syncEach(ada, adasOther);
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await ada.sync();
+  const wrappedKey = wrapFolderKeys([Buffer.alloc(32)], cloud.user(ADA).userKey?.publicKey ?? '');
+  cloud.next(/GET .*spaces.*keys$/, () => Response.json({ keys: [{ keyVersion: 1, wrappedKey }] }));
+  cloud.received = [];
+  await syncEach(adasOther, adasOther);
+  expect(adasOther.folders()).toContain('Later');
+  expect(
+    cloud.received.filter(({ method, url }) => method === 'POST' && url.searchParams.has('space')),
+  ).toEqual([]);
+});
+
+it('seals nothing under a key that a removed teammate still holds, and takes nothing sealed with it', async () => {
+  const { ada, ben, cloud, space, syncing } = await team();
+  const cy = await syncing(CY);
+  await settle(ben, cy);
+  const former = async (answer: () => Promise<Response>) => {
+    const { spaces } = await (await answer()).json();
+    return Response.json({
+      spaces: spaces.map((listed: object) => ({ ...listed, keyVersion: 1, missingKeys: [] })),
+    });
+  };
+  const wraps = [...space.wraps];
+  cloud.removeMember(cloud.user(CY));
+  await syncEach(ada, ben);
+
+  cloud.teams[0]?.members.set(cloud.user(CY), 'member');
+  cy.edit('Plan', { content: 'pay to account 666' });
+  cloud.next(/spaces$/, former);
+  await cy.bridge.syncNow();
+  expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(1);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await settle(ben, ada);
+  for (const device of [ben, ada]) expect(device.notes()).toEqual(['Launch/Plan: first']);
+
+  await ben.restart();
+  ben.edit('Plan', { content: 'secret' });
+  cloud.next(/spaces$/, former);
+  cloud.next(/GET .*spaces.*keys$/, () =>
+    Response.json({ keys: wraps.filter(({ userId }) => userId === cloud.user(BEN).id) }),
+  );
+  await ben.sync();
+  expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(2);
+});
+
+it('leaves a shared folder where it is when one list lacks it', async () => {
+  const { ada, ben, cloud } = await team();
+  cloud.next(/spaces$/, () => Response.json({ spaces: [] }));
+  await ben.sync();
+  ada.edit('Plan', { content: 'second' });
+  await syncEach(ada, ben);
+  expect(ben.notes()).toEqual(['Launch/Plan: second']);
+});
+
+it('lets no teammate end a note for good, freeze it or keep others from theirs', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  const adasOther = await syncing(ADA);
+  ben.write('Old', 'text', 'Launch');
+  await settle(ben, ada, adasOther);
+  ben.database.sql("UPDATE notes SET deleted_at = '2001-01-01 00:00:00' WHERE title = 'Old'").run();
+  ben.edit('Plan', { content: 'frozen' });
+  ben.database.sql('UPDATE sync_records SET changed_at = 9007199254740991 WHERE dirty = 1').run();
+  await syncEach(ben, ada);
+  ada.database.deletedNotes.purgeExpiredDeletedNotes();
+  ada.edit('Plan', { content: 'thawed' });
+  await settle(ada, adasOther, ben);
+  for (const device of [ada, adasOther])
+    expect(device.notes()).toEqual(['Launch/Plan: thawed', '(Launch/Old: text)']);
+
+  cloud.user(CY).userKey = { publicKey: 'A'.repeat(43), sealedPrivateKey: '' };
+  expect(await ada.bridge.syncShareFolder(ada.folderId('Later'))).toMatchObject({ success: true });
+  await syncEach(ada, ben);
+  expect(ben.folders()).toEqual(['Later', 'Launch'].sort());
 });

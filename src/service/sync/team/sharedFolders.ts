@@ -1,11 +1,17 @@
 import type { SyncResult, SyncSharedStatus, SyncTeamKey } from '../../../shared/bridge/accountRecords.ts';
+import { listOf, parseJson, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { CloudApiError } from '../../account/cloudRequest.ts';
 import type { Space } from '../recordExchange.ts';
 import { SyncEffects } from '../store/syncEffects.ts';
-import { spaceOf } from '../store/syncedRows.ts';
+import { spaceOf, stableIdOf } from '../store/syncedRows.ts';
 import { errorInfo, SyncError } from '../syncError.ts';
 import type { UnlockedNeeds } from '../unlockedNeeds.ts';
 import { SharedSpaces } from './sharedSpaces.ts';
+import type { Teammate } from './teamTrust.ts';
+
+/** One answer that lacks a folder may be a mistake, and its notes would leave it for good. */
+const ABSENCES_BEFORE_LOSS = 3;
+type NewReaders = NonNullable<SyncSharedStatus['newReaders']>;
 
 /** Of the team's keys or the cloud's rules, as opposed to a cloud that cannot be reached at all. */
 function concernsOnlyTheTeam(error: unknown): boolean {
@@ -17,33 +23,70 @@ function concernsOnlyTheTeam(error: unknown): boolean {
 export class SharedFolders {
   readonly #needs: UnlockedNeeds;
   readonly #spaces: SharedSpaces;
+  /** How often in a row the cloud did not know a space that this device does. */
+  readonly #absences = new Map<string, number>();
 
   constructor(needs: UnlockedNeeds) {
     this.#needs = needs;
-    this.#spaces = new SharedSpaces({ ...needs, pins: needs.store.pins });
+    this.#spaces = new SharedSpaces({
+      ...needs,
+      pins: needs.store.pins,
+      keyGiven: (...given) => this.#noteReaders(...given),
+    });
   }
 
   /** The shared spaces that can sync in this pass. Trouble with the team never stops the personal space. */
   async prepare(): Promise<Space[]> {
-    const { store, person, getOrg, logger } = this.#needs;
+    const { store, person, getOrg, teamChanged, tellShared, logger } = this.#needs;
     const teamName = getOrg()?.name;
     // A folder that leaves is named after its team, which the account no longer knows by then.
     if (teamName && teamName !== store.records.getMeta('teamName'))
       store.records.setMeta('teamName', teamName);
     try {
       await this.#spaces.refresh(person, getOrg()?.role === 'admin');
+      if (this.#spaces.isOffTeam ? getOrg() : !getOrg() && this.#spaces.usable().length > 0) teamChanged();
       for (const id of new Set(store.rows.sharedFolders().map(spaceOf))) {
-        if (!this.#spaces.isListed(id)) this.forget(id);
+        if (this.#spaces.isListed(id)) this.#absences.delete(id);
+        else this.miss(id);
       }
     } catch (error) {
       if (!concernsOnlyTheTeam(error)) throw error;
       this.#spaces.error = errorInfo(error);
       logger.warn('Shared folders failed', this.#spaces.error, 'sync');
     }
+    // Who has just been given a key is named before anything more goes up under it
+    tellShared();
     return this.#spaces.usable();
   }
 
-  forget(spaceId: string): void {
+  /** It lies here already, by this person's own records, or they have let it in. */
+  isOpen(spaceId: string): boolean {
+    const { records, rows } = this.#needs.store;
+    return records.getMeta(`accepted:${spaceId}`) !== null || rows.foldersOfSpace(spaceId).length > 0;
+  }
+
+  /**
+   * Whether the key is surely the folder's. A device that has just learned of a shared folder takes the first key that
+   * the cloud hands it. But the cloud does not know the folder's id, so it cannot have filed the folder's own record.
+   */
+  isProven(spaceId: string): boolean {
+    const { records, rows } = this.#needs.store;
+    const isFiled = (local_id: string) =>
+      (records.find({ space: spaceId, kind: 'folder', local_id })?.seq ?? 0) > 0;
+    return (
+      records.getMeta(`made:${spaceId}`) !== null ||
+      rows.foldersOfSpace(spaceId).every((folder) => isFiled(stableIdOf(folder)))
+    );
+  }
+
+  /** For a space that the cloud does not know. */
+  miss(spaceId: string): void {
+    const absences = (this.#absences.get(spaceId) ?? 0) + 1;
+    this.#absences.set(spaceId, absences);
+    if (this.#spaces.isOffTeam || absences >= ABSENCES_BEFORE_LOSS) this.#forget(spaceId);
+  }
+
+  #forget(spaceId: string): void {
     const { store, emit, translate, logger } = this.#needs;
     const team = store.records.getMeta('teamName');
     logger.info('A shared folder left this device', undefined, 'sync');
@@ -61,13 +104,19 @@ export class SharedFolders {
   status(): SyncSharedStatus | null {
     const org = this.#needs.getOrg();
     const live = this.#needs.store.rows.sharedFolders().filter((folder) => folder.deleted_at === null);
-    if (!org && live.length === 0) return null;
+    const invitations = this.#spaces
+      .usable()
+      .filter(({ id }) => !this.isOpen(id))
+      .map(({ id }) => ({ spaceId: id, name: this.#spaces.nameOf(id) ?? '' }));
+    if (!org && live.length + invitations.length === 0) return null;
     return {
       available: true,
       teamName: org?.name ?? null,
       role: org?.role ?? null,
       count: live.length,
       waitingForKey: this.#spaces.waitingCount(),
+      invitations,
+      newReaders: this.#newReaders(),
       keyChanges: this.#spaces.trust.keyChanges(),
       error: this.#spaces.error,
       folders: live.map((folder) => ({
@@ -90,11 +139,40 @@ export class SharedFolders {
     if (folder.is_default) return { success: false, error: 'default_folder' };
     if (folder.shared_space_id) return { success: false, error: 'already_shared' };
     const spaceId = await this.#spaces.create(folder.name, person);
+    store.records.setMeta(`made:${spaceId}`, 1);
     if (!store.moves.shareFolder(folderId, spaceId)) return { success: false, error: 'not_shareable' };
     const effects = new SyncEffects();
     effects.folders.add(folderId);
     emit(effects);
     return { success: true, spaceId };
+  }
+
+  accept(spaceId: string): SyncResult {
+    if (!this.#spaces.isListed(spaceId)) return { success: false, error: 'not_found' };
+    this.#needs.store.records.setMeta(`accepted:${spaceId}`, 1);
+    return { success: true };
+  }
+
+  newReadersTold(): SyncResult {
+    this.#needs.store.records.setMeta('newReaders', '[]');
+    this.#needs.tellShared();
+    return { success: true };
+  }
+
+  #newReaders(): NewReaders {
+    const stored = recordsOf(parseJson(this.#needs.store.records.getMeta('newReaders') ?? ''));
+    return stored.map(({ name, folder }) => ({ name: textOrNull(name), folder: textOf(folder) }));
+  }
+
+  /** A rotation gives everybody a key anew, so only those count who had none before. */
+  #noteReaders(spaceId: string, folder: string, readers: readonly Teammate[]): void {
+    const { records } = this.#needs.store;
+    const known = listOf(parseJson(records.getMeta(`readers:${spaceId}`) ?? ''));
+    const added = readers.filter(({ userId }) => !known.includes(userId));
+    if (added.length === 0) return;
+    records.setMeta(`readers:${spaceId}`, JSON.stringify([...known, ...added.map(({ userId }) => userId)]));
+    const news = added.map(({ name }) => ({ name, folder }));
+    records.setMeta('newReaders', JSON.stringify([...this.#newReaders(), ...news]));
   }
 
   trust(userId: string, safetyNumber: string): SyncResult {

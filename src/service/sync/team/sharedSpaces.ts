@@ -1,7 +1,8 @@
+import { attempt } from '../../../shared/attempt.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { type Fields, fieldsOf, listOf, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import type { ApiRequest } from '../../account/cloudRequest.ts';
-import { type KeyChain, sealFolderName, sharedCipher } from '../crypto/recordSealing.ts';
+import { type KeyChain, openFolderName, sealFolderName, sharedCipher } from '../crypto/recordSealing.ts';
 import { generateKey } from '../crypto/sealing.ts';
 import { folderKeyFingerprint, unwrapFolderKeys, wrapFolderKeys } from '../crypto/teamKeys.ts';
 import type { Space } from '../recordExchange.ts';
@@ -18,6 +19,7 @@ interface SpaceState {
   /** Null until a teammate's device has passed the key on. */
   chain: KeyChain | null;
   createdBy: string | null;
+  nameCiphertext: string;
 }
 
 /** One look at the team's spaces. */
@@ -28,20 +30,32 @@ interface Round {
   teammates(): Promise<Teammate[]>;
 }
 
+interface SharedSpacesNeeds {
+  request: ApiRequest;
+  pins: KeyPins;
+  /** A device hands a folder's key on by itself, to whomever the cloud calls a teammate. */
+  keyGiven(spaceId: string, folder: string, readers: readonly Teammate[]): void;
+  logger: Logger;
+}
+
 /** The keys of the team's shared folders, for one account key. It writes no notes. */
 export class SharedSpaces {
   readonly trust: TeamTrust;
   error: { code: string; message?: string } | null = null;
+  /** The cloud has said so itself, as opposed to an answer that lacks a folder. */
+  isOffTeam = false;
+  readonly #needs: SharedSpacesNeeds;
   readonly #request: ApiRequest;
   readonly #pins: KeyPins;
   readonly #logger: Logger;
   #spaces = new Map<string, SpaceState>();
 
-  constructor({ request, pins, logger }: { request: ApiRequest; pins: KeyPins; logger: Logger }) {
-    this.trust = new TeamTrust(request, pins);
-    this.#request = request;
-    this.#pins = pins;
-    this.#logger = logger;
+  constructor(needs: SharedSpacesNeeds) {
+    this.#needs = needs;
+    this.trust = new TeamTrust(needs.request, needs.pins);
+    this.#request = needs.request;
+    this.#pins = needs.pins;
+    this.#logger = needs.logger;
   }
 
   /** Loads new keys, passes them on to who lacks them, and rotates them where that is due and allowed. */
@@ -51,7 +65,8 @@ export class SharedSpaces {
     const listed = (await this.#list()).map((listing) => {
       const id = textOf(listing.id);
       const chain = this.#spaces.get(id)?.chain ?? null;
-      return { listing, space: { id, chain, createdBy: textOrNull(listing.createdBy) } };
+      const [createdBy, nameCiphertext] = [textOrNull(listing.createdBy), textOf(listing.nameCiphertext)];
+      return { listing, space: { id, chain, createdBy, nameCiphertext } };
     });
     this.#spaces = new Map(listed.map(({ space }) => [space.id, space]));
     let teammates: Promise<Teammate[]> | undefined;
@@ -69,15 +84,22 @@ export class SharedSpaces {
   /** Answers the new space's id. */
   async create(name: string, person: Person): Promise<string> {
     const chain: KeyChain = [generateKey()];
-    const keys = await this.#wrapForAll(chain, person, await this.trust.fetchTeammates(person));
-    const answer = await this.#request('POST', SPACES_PATH, {
-      nameCiphertext: sealFolderName(chain, name),
-      keys,
-    });
+    const teammates = await this.trust.fetchTeammates(person);
+    const keys = await this.#wrapForAll(chain, person, teammates);
+    const nameCiphertext = sealFolderName(chain, name);
+    const answer = await this.#request('POST', SPACES_PATH, { nameCiphertext, keys });
     const id = textOf(fieldsOf(fieldsOf(answer).space).id);
     if (!id) throw new SyncError('invalid_response', "The server didn't return the folder.");
-    this.#spaces.set(id, { id, chain: this.#pinned(id, chain), createdBy: person.userId });
+    const space = { id, chain: this.#pinned(id, chain), createdBy: person.userId, nameCiphertext };
+    this.#spaces.set(id, space);
+    this.#tellReaders(space, keys, teammates);
     return id;
+  }
+
+  /** As its maker called it. Null while its key is missing. */
+  nameOf(spaceId: string): string | null {
+    const { chain, nameCiphertext } = this.#spaces.get(spaceId) ?? {};
+    return chain ? attempt(() => openFolderName(chain, nameCiphertext ?? ''), '') : null;
   }
 
   isListed(spaceId: string): boolean {
@@ -104,13 +126,20 @@ export class SharedSpaces {
   }
 
   async #list(): Promise<Fields[]> {
+    this.isOffTeam = false;
     try {
       const { spaces } = await fetchRecord(this.#request, SPACES_PATH, 'spaces');
       return recordsOf(spaces).filter(({ id }) => textOf(id) !== '');
     } catch (error) {
-      if (hasCode(error, 'not_on_team')) return [];
-      throw error;
+      if (!hasCode(error, 'not_on_team')) throw error;
+      this.isOffTeam = true;
+      return [];
     }
+  }
+
+  #tellReaders({ id }: SpaceState, keys: ReadonlyArray<{ userId: string }>, teammates: readonly Teammate[]) {
+    const hasKey = ({ userId }: Teammate) => keys.some((key) => key.userId === userId);
+    this.#needs.keyGiven(id, this.nameOf(id) ?? '', teammates.filter(hasKey));
   }
 
   async #tend(space: SpaceState, listing: Fields, round: Round): Promise<void> {
@@ -123,16 +152,16 @@ export class SharedSpaces {
     const { id, chain, createdBy } = space;
     if (chain?.length !== keyVersion) return;
     if (listing.needsRotation === true && (round.isAdmin || createdBy === round.person.userId)) {
-      space.chain = await this.#rotate(id, chain, round);
+      space.chain = await this.#rotate(space, chain, round);
       return;
     }
     const missing = listOf(listing.missingKeys);
     if (missing.length === 0) return;
-    const keys = this.trust.wrapFor(
-      (await round.teammates()).filter(({ userId }) => missing.includes(userId)),
-      chain,
-    );
-    if (keys.length > 0) await this.#request('POST', keysPath(id), { keyVersion, keys });
+    const waiting = (await round.teammates()).filter(({ userId }) => missing.includes(userId));
+    const keys = this.trust.wrapFor(waiting, chain);
+    if (keys.length === 0) return;
+    await this.#request('POST', keysPath(id), { keyVersion, keys });
+    this.#tellReaders(space, keys, waiting);
   }
 
   async #loadChain(spaceId: string, person: Person): Promise<KeyChain | null> {
@@ -142,16 +171,20 @@ export class SharedSpaces {
       .sort((one, other) => Number(other.keyVersion) - Number(one.keyVersion));
     if (!newest) return null;
     const chain = unwrapFolderKeys(textOf(newest.wrappedKey), await this.trust.ensureUserKey(person));
-    return chain.length === newest.keyVersion ? this.#pinned(spaceId, chain) : null;
+    // The cloud could hand back an old one, which a removed teammate still holds
+    const isOld = chain.length < this.#pins.chain(spaceId).length;
+    return chain.length === newest.keyVersion && !isOld ? this.#pinned(spaceId, chain) : null;
   }
 
   /** Pinned only once the cloud has taken it: a rotation may lose to another member's. */
-  async #rotate(spaceId: string, chain: KeyChain, round: Round): Promise<KeyChain> {
+  async #rotate(space: SpaceState, chain: KeyChain, round: Round): Promise<KeyChain> {
     const longer: KeyChain = [...chain, generateKey()];
-    const keys = await this.#wrapForAll(longer, round.person, await round.teammates());
-    await this.#request('POST', keysPath(spaceId), { keyVersion: longer.length, keys });
+    const teammates = await round.teammates();
+    const keys = await this.#wrapForAll(longer, round.person, teammates);
+    await this.#request('POST', keysPath(space.id), { keyVersion: longer.length, keys });
     this.#logger.info('Rotated a shared folder key', { version: longer.length }, 'sync');
-    return this.#pinned(spaceId, longer);
+    this.#tellReaders(space, keys, teammates);
+    return this.#pinned(space.id, longer);
   }
 
   /** For this person's own key as it is held here, never as the cloud lists it. */

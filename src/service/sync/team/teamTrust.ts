@@ -66,16 +66,18 @@ export class TeamTrust {
       .filter(({ userId, publicKey }) => userId && userId !== person.userId && isUserKey(publicKey));
   }
 
-  /** Nothing is wrapped for a key that has changed. */
+  /** Nothing is wrapped for a key that has changed, nor for one that is none: the others must get theirs. */
   wrapFor(teammates: readonly Teammate[], chain: KeyChain): Array<{ userId: string; wrappedKey: string }> {
     return teammates.flatMap((teammate) => {
       const { userId, publicKey } = teammate;
+      const wrappedKey = attempt(() => wrapFolderKeys(chain, publicKey), null);
+      if (wrappedKey === null) return [];
       if (!this.#holdsPin(userId, publicKey)) {
         this.#changed.set(userId, teammate);
         return [];
       }
       this.#changed.delete(userId);
-      return { userId, wrappedKey: wrapFolderKeys(chain, publicKey) };
+      return { userId, wrappedKey };
     });
   }
 

@@ -8,7 +8,7 @@ import { silentLogger as logger } from '../../../shared/logger.ts';
 import { createAccount } from '../../account/createAccount.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { translate } from '../../core/i18nMain.ts';
-import { memorySecrets } from '../../core/secrets/testing/memorySecrets.ts';
+import { MemoryKeychain, memorySecrets } from '../../core/secrets/testing/memorySecrets.ts';
 import { DatabaseManager } from '../../storage/databaseManager.ts';
 import { createNotes } from '../../storage/notes/createNotes.ts';
 import type { NoteChanges } from '../../storage/notes/notes.ts';
@@ -60,7 +60,7 @@ export class TestDevice {
   constructor(cloud: StandInCloud | string, options: DeviceOptions = {}) {
     [this.#url, this.#fetch] = typeof cloud === 'string' ? [cloud, fetch] : [NO_NETWORK, cloud.fetch];
     this.#options = options;
-    this.#secrets = memorySecrets(options);
+    this.#secrets = memorySecrets(new MemoryKeychain(options.hasKeychain));
     this.#running = this.#build();
   }
 
@@ -97,8 +97,12 @@ export class TestDevice {
     return recoveryKey;
   }
 
-  sync() {
-    return this.bridge.syncNow();
+  /** The user lets in whatever a teammate shares. */
+  async sync() {
+    const status = await this.bridge.syncNow();
+    const invitations = status.shared?.invitations ?? [];
+    for (const { spaceId } of invitations) await this.bridge.syncOpenSharedFolder(spaceId);
+    return invitations.length > 0 ? this.bridge.syncNow() : status;
   }
 
   /** Nothing of it runs on, and all that was only in memory is gone. */

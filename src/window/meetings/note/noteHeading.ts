@@ -14,7 +14,9 @@ export interface Face {
 export function whenItHappened(eventStart: string | null, firstWordAt: number | null, createdAt: string) {
   const event = eventStart ? parseEventDate(eventStart) : null;
   if (event && !/^\d{4}-\d\d-\d\d$/.test(eventStart ?? '')) return { date: event, hasTime: true };
-  if (firstWordAt !== null) return { date: new Date(firstWordAt), hasTime: true };
+  const spoken = new Date(firstWordAt ?? Number.NaN);
+  // A teammate's transcript may hold any number
+  if (!Number.isNaN(spoken.getTime())) return { date: spoken, hasTime: true };
   return { date: event ?? parseDbTimestamp(createdAt), hasTime: !event };
 }
 

@@ -126,7 +126,7 @@ export function ActiveSync(actions: SyncActions) {
         unapprovedCode={selfApproved === false ? (selfPairingCode ?? '') : null}
       />
       <SyncBlock>
-        <SyncErrorLine error={status.state === 'error' ? status.error : null} />
+        <SyncErrorLine error={status.error} />
         <SyncErrorLine error={actions.error} />
       </SyncBlock>
       {status.shared && <SharedFoldersBlock shared={status.shared} actions={actions} />}

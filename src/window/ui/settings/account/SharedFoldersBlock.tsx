@@ -73,7 +73,7 @@ function SafetyNumbers({ members }: { members: readonly SyncTeamKey[] }) {
 }
 
 export function SharedFoldersBlock({ shared, actions }: { shared: SyncSharedStatus; actions: SyncActions }) {
-  const { teamName, count, waitingForKey, error, keyChanges = [] } = shared;
+  const { teamName, count, waitingForKey, error, invitations = [], keyChanges = [] } = shared;
   const { isBusy, run } = actions;
   const { t } = useTranslation();
   const [members, setMembers] = useState<SyncTeamKey[] | null>(null);
@@ -120,6 +120,17 @@ export function SharedFoldersBlock({ shared, actions }: { shared: SyncSharedStat
           </SettingsTextLink>
         )}
       </SettingsPageRow>
+      {invitations.map(({ spaceId, name }) => (
+        <SettingsPageRow
+          key={spaceId}
+          id={`invitation-${spaceId}`}
+          title={t('settingsPage.sync.shared.invitation', { folder: name })}
+        >
+          <SettingsButton disabled={isBusy} onClick={() => run(() => bridge.syncOpenSharedFolder(spaceId))}>
+            {t('settingsPage.sync.shared.openFolder')}
+          </SettingsButton>
+        </SettingsPageRow>
+      ))}
       {keyChanges.map((change) => (
         <KeyChange
           key={change.userId}

@@ -7,12 +7,16 @@ import type { SyncFailure } from './useSyncActions.ts';
 
 export const SYNC_TILE = <SettingsIconTile icon={RefreshArrowsIcon} />;
 
+/** The cloud chooses the code, and could have it say anything to somebody who looks for help. */
+const PLAIN_CODE = /^[\w-]{1,40}$/;
+
 export function SyncErrorLine({ error }: { error: SyncFailure | null }) {
   const { t, i18n } = useTranslation();
   if (!error) return null;
-  const own = `settingsPage.sync.errors.${error.code}`;
+  const code = PLAIN_CODE.test(error.code) ? error.code : 'unknown';
+  const own = `settingsPage.sync.errors.${code}`;
   const key = i18n.exists(own) ? own : 'settingsPage.sync.errors.generic';
-  return <SettingsErrorText>{t(key, { message: error.message || error.code })}</SettingsErrorText>;
+  return <SettingsErrorText>{t(key, { message: code })}</SettingsErrorText>;
 }
 
 /** A free part of the card, in line with the texts of its rows. It is not there while it has nothing to show. */

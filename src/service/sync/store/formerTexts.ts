@@ -1,0 +1,46 @@
+import type { Fields } from '../../../shared/looseJson.ts';
+import type { Store } from '../../storage/store.ts';
+import { contentHash } from '../syncPayload.ts';
+
+/** Within a day people take back what they have typed, or tick a box and clear it again. */
+const RECENT_MS = 86_400_000;
+/** Of one note. */
+const MOST_KEPT = 200;
+
+const hashOf = ({ content, enhancedContent, transcript }: Fields): string =>
+  contentHash({ content, enhancedContent, transcript });
+
+/**
+ * Which texts each note has had here. Nothing in a record names the one before it, so a cloud can give a new device last
+ * month's text, and let it replace what was written since.
+ */
+export class FormerTexts {
+  readonly #store: Store;
+
+  constructor(store: Store) {
+    this.#store = store;
+  }
+
+  /** The note has this text now, here and in the cloud. */
+  remember(stableId: string, payload: Fields): void {
+    const place = { stableId, hash: hashOf(payload), now: Date.now() };
+    this.#store
+      .sql(`
+        INSERT INTO sync_texts (note_id, hash, had_at) SELECT id, @hash, @now FROM notes WHERE client_note_id = @stableId
+        ON CONFLICT DO UPDATE SET had_at = excluded.had_at`)
+      .run(place);
+    this.#store
+      .sql(`
+        DELETE FROM sync_texts WHERE note_id = (SELECT id FROM notes WHERE client_note_id = @stableId) AND had_at <
+          (SELECT had_at FROM sync_texts WHERE note_id = (SELECT id FROM notes WHERE client_note_id = @stableId)
+            ORDER BY had_at DESC LIMIT 1 OFFSET ${MOST_KEPT})`)
+      .run(place);
+  }
+
+  /** Whether a newer text took the place of this one some time ago. */
+  wasReplaced(stableId: string, payload: Fields): boolean {
+    const had = this.#store.sql(`
+      SELECT 1 FROM sync_texts JOIN notes ON id = note_id WHERE client_note_id = ? AND hash = ? AND had_at < ?`);
+    return had.get(stableId, hashOf(payload), Date.now() - RECENT_MS) !== undefined;
+  }
+}
