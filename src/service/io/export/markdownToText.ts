@@ -2,6 +2,7 @@ import type { Nodes } from 'mdast';
 import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
+import { isTooKnotted } from '../../../shared/notes/isTooKnotted.ts';
 
 /** Their marks go, and what stands between the marks stays. */
 const MARKED = new Set<Nodes['type']>(['heading', 'emphasis', 'strong', 'delete', 'link']);
@@ -34,6 +35,7 @@ export function markdownToText(markdown: string): string {
     return node.type === 'blockquote' ? text.replace(/^ *> ?/gm, '') : text;
   }
 
+  if (isTooKnotted(markdown)) return markdown.trim();
   const tree = fromMarkdown(markdown, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
   return plain(tree, [0, markdown.length]).trim();
 }

@@ -90,6 +90,18 @@ test.each<[string, JSONContent[], string]>([
   expect(saved(editor)).toBe(markdown);
 });
 
+test.each([
+  `${'_'.repeat(50_000)}a${'_'.repeat(50_000)}`,
+  '*a **b '.repeat(20_000),
+  Array.from({ length: 300 }, (_, depth) => `${'  '.repeat(depth)}- a`).join('\n'),
+  `${'- '.repeat(5000)}a`,
+])('what would take minutes to read stays as it is: %.20s…', (markdown) => {
+  const startedAt = performance.now();
+  const editor = open(markdown);
+  expect(performance.now() - startedAt).toBeLessThan(10_000);
+  expect([saved(editor), rewritten(editor)]).toEqual([markdown, markdown]);
+});
+
 test('tasks and plain items of one list come in as lists of their own, and mentions as people', () => {
   const { content } = open('- plain\n- [x] Call — [@Ana](mention:ana%40a.example)').getJSON();
   expect(content.map(({ type }) => type)).toEqual(['bulletList', 'taskList', 'paragraph']);

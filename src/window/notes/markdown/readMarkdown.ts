@@ -4,6 +4,7 @@ import type { Link, List, ListItem, Nodes, PhrasingContent, RootContent } from '
 import { fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
+import { isTooKnotted } from '../../../shared/notes/isTooKnotted.ts';
 import { MENTION_HREF_PREFIX, parseMentionEmail } from '../../../shared/notes/mentionMarkdown.ts';
 
 /** A block of the document, and where it stands in the text. */
@@ -142,6 +143,8 @@ const readChildren = (nodes: RootContent[], markdown: string): JSONContent[] =>
 
 /** Each two line ends beyond those that part two blocks stand for an empty paragraph. */
 export function readMarkdown(markdown: string): ReadBlock[] {
+  if (isTooKnotted(markdown))
+    return [{ json: { type: 'sourceBlock', content: plain(markdown) }, start: 0, end: markdown.length }];
   const blocks = readBlocks(fromMarkdown(markdown, OPTIONS).children, markdown);
   return blocks.flatMap((block, index) => {
     const gap = markdown.slice(blocks[index - 1]?.end ?? 0, block.start);
