@@ -157,7 +157,7 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await panel.getByText('You asked: Make it later').waitFor();
   expect(questions.at(-1)?.user).toContain('"selectedText":"Thursday"');
 
-  await panel.locator('input:enabled:focus').waitFor();
+  await panel.locator('textarea:enabled:focus').waitFor();
   await desktop.run('xdotool', ['type', 'Thanks\n']);
   await panel.getByText('You asked: Thanks').waitFor();
   const stored = () =>
@@ -239,7 +239,7 @@ it('keeps a chat of the control panel over a restart', async () => {
   await desktop.speak(speech);
   await look('chat-voice-draft', page);
   await page.getByRole('button', { name: 'Stop' }).click();
-  await expect.poll(() => page.locator('input:focus').inputValue()).toBe('the oak?');
+  await expect.poll(() => page.locator('textarea:focus').inputValue()).toBe('the oak?');
   await page.keyboard.press('Home');
   await page.keyboard.type('What about ');
   await page.keyboard.press('Enter');

@@ -29,7 +29,7 @@ const bearer = (key: string) => ({ authorization: `Bearer ${key}` });
 /** For each host the headers that open it; any one will do. */
 const CREDENTIALS: Readonly<Record<string, Record<string, string>>> = {
   'api.openai.com': bearer(KEYS.openai),
-  'api.anthropic.com': { 'x-api-key': KEYS.anthropic },
+  'api.anthropic.com': { ...bearer(KEYS.anthropic), 'x-api-key': KEYS.anthropic },
   'generativelanguage.googleapis.com': { 'x-goog-api-key': KEYS.gemini },
   'api.groq.com': bearer(KEYS.groq),
   'api.x.ai': bearer(KEYS.xai),

@@ -8,7 +8,10 @@ const COMMON_FIELDS = ['file', 'model', 'language', 'prompt', 'response_format']
 /** Each provider refuses the fields of the others. */
 const FIELDS: Readonly<Record<string, readonly string[]>> = {
   'api.openai.com': ['file', 'model', 'languages[]', 'prompt', 'keywords[]', 'stream', 'response_format'],
-  'api.mistral.ai': ['file', 'model', 'language', 'context_bias', 'diarize', 'timestamp_granularities'],
+  'api.mistral.ai': [
+    ...['file', 'model', 'language', 'context_bias', 'diarize', 'timestamp_granularities'],
+    'stream',
+  ],
   'api.groq.com': COMMON_FIELDS,
   'inference.tinfoil.sh': COMMON_FIELDS,
   'api.x.ai': ['file', 'language', 'format', 'keyterm'],
@@ -42,8 +45,12 @@ async function transcribeForm(request: SeenRequest, world: World): Promise<Respo
     return eventStream([...deltas, { type: 'transcript.text.done', text }, '[DONE]']);
   }
   const segment = { text, start: 0.5, end: 62 };
-  if (form.get('diarize') === 'true')
-    return Response.json({ text, segments: [{ ...segment, speaker_id: 'speaker_1' }] });
+  if (hostname === 'api.mistral.ai') {
+    const speaker = form.get('diarize') === 'true' && { speaker_id: 'speaker_1' };
+    const segments = form.has('timestamp_granularities') ? [{ ...segment, ...speaker }] : [];
+    const usage = { prompt_tokens: 1, completion_tokens: 1, total_tokens: 2 };
+    return Response.json({ model: form.get('model'), text, language: null, segments, usage });
+  }
   const timed = form.get('response_format') === 'verbose_json' || form.has('timestamp_granularities');
   return Response.json({ text, ...(timed && { segments: [segment] }) });
 }
@@ -63,18 +70,22 @@ const ANTHROPIC_PAGE = 20;
 
 function modelList({ url }: SeenRequest, { models }: World): Response {
   const { hostname, searchParams } = url;
+  const asked = (name: string, usual: number) => Number(searchParams.get(name) ?? usual);
   if (hostname.endsWith('googleapis.com')) {
-    const page = models.slice(0, Number(searchParams.get('pageSize') ?? GEMINI_PAGE));
+    const from = asked('pageToken', 0);
+    const end = from + asked('pageSize', GEMINI_PAGE);
     return Response.json({
-      models: page.map((id) => ({ name: `models/${id}` })),
-      ...(page.length < models.length && { nextPageToken: 'more' }),
+      models: models.slice(from, end).map((id) => ({ name: `models/${id}` })),
+      ...(end < models.length && { nextPageToken: String(end) }),
     });
   }
-  const page = hostname.includes('anthropic')
-    ? Number(searchParams.get('limit') ?? ANTHROPIC_PAGE)
-    : undefined;
+  const from = models.indexOf(searchParams.get('after_id') ?? '') + 1;
+  const end = hostname.includes('anthropic') ? from + asked('limit', ANTHROPIC_PAGE) : models.length;
+  const page = models.slice(from, end);
   return Response.json({
-    data: models.slice(0, page).map((id) => ({ id, type: 'chat', endpoints: ['/v1/chat/completions'] })),
+    data: page.map((id) => ({ id, type: 'chat', endpoints: ['/v1/chat/completions'] })),
+    has_more: end < models.length,
+    last_id: page.at(-1) ?? null,
   });
 }
 

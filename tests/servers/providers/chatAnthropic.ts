@@ -43,6 +43,9 @@ const blockEvents = (index: number, content_block: object, deltas: object[]) => 
   { type: 'content_block_stop', index },
 ];
 
+/** Both are served; no model takes a temperature by the newer one. */
+const VERSIONS = ['2023-06-01', '2026-10-21'];
+
 export const anthropicRoute: Route = {
   method: 'POST',
   host: 'api.anthropic.com',
@@ -50,10 +53,10 @@ export const anthropicRoute: Route = {
   answer: strictly(body, (given, { url, headers }, world) => {
     const refusal = goneModel(world, url.hostname, given.model);
     if (refusal) return refusal;
-    if (headers.get('anthropic-version') !== '2023-06-01')
-      return complain(world, 'anthropic-version is required');
-    if (/^claude-[a-z]+-5/.test(given.model) && 'temperature' in given)
-      return complain(world, 'temperature is not supported');
+    const version = headers.get('anthropic-version') ?? '';
+    if (!VERSIONS.includes(version)) return complain(world, 'anthropic-version is required');
+    const takesTemperature = version === VERSIONS[0] && !/^claude-[a-z]+-5/.test(given.model);
+    if (!takesTemperature && 'temperature' in given) return complain(world, 'temperature is not supported');
     const made = world.reply(questionOf(given));
     const { text = '', cutOff, toolCall } = made;
     const stop_reason = toolCall ? 'tool_use' : cutOff ? 'max_tokens' : 'end_turn';

@@ -94,6 +94,7 @@ export const chatCompletionsRoute: Route = {
       object,
       created: 1,
       model: given.model,
+      system_fingerprint: null,
       choices: [{ index: 0, ...choice }],
     });
     if (!given.stream) {

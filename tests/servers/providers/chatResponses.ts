@@ -25,7 +25,9 @@ const item = z.looseObject({
 });
 const body = z.strictObject({
   model: z.string().min(1),
-  input: z.array(item).min(1),
+  input: z
+    .union([z.string().min(1), z.array(item).min(1)])
+    .transform((given) => (typeof given === 'string' ? [{ role: 'user' as const, content: given }] : given)),
   store: z.boolean().optional(),
   stream: z.boolean().optional(),
   max_output_tokens: z.int().min(16).optional(),
@@ -77,6 +79,7 @@ export const responsesRoute: Route = {
         };
     const response = {
       id: 'resp_1',
+      object: 'response',
       created_at: 1,
       model: given.model,
       status: cutOff ? 'incomplete' : 'completed',

@@ -29,9 +29,10 @@ function tunnelSockets(): void {
 it("OpenAI's client reads a transcript, whole and streamed, and knows a wrong key", async () => {
   const { transcriptions } = openai().audio;
   const { heard } = server().world;
-  expect(await transcriptions.create({ file, model: 'whisper-1' })).toEqual({ text: heard });
+  const model = 'gpt-transcribe';
+  expect(await transcriptions.create({ file, model })).toEqual({ text: heard });
   let streamed = '';
-  for await (const event of await transcriptions.create({ file, model: 'gpt-4o-transcribe', stream: true })) {
+  for await (const event of await transcriptions.create({ file, model, stream: true })) {
     if (event.type === 'transcript.text.delta') streamed += event.delta;
   }
   expect(streamed).toBe(heard);
@@ -39,11 +40,15 @@ it("OpenAI's client reads a transcript, whole and streamed, and knows a wrong ke
 });
 
 it("OpenAI's client holds a realtime session", async () => {
-  const session = new OpenAIRealtimeWS({ model: 'gpt-4o-transcribe', options: { agent: agent() } }, openai());
+  const session = new OpenAIRealtimeWS(
+    { model: 'gpt-live-transcribe', options: { agent: agent() } },
+    openai(),
+  );
   await session.emitted('session.created');
   const input = {
     format: { type: 'audio/pcm', rate: 24_000 },
-    transcription: { model: 'gpt-4o-transcribe' },
+    transcription: { model: 'gpt-live-transcribe' },
+    turn_detection: null,
   } as const;
   session.send({ type: 'session.update', session: { type: 'transcription', audio: { input } } });
   await session.emitted('session.updated');
@@ -56,7 +61,7 @@ it("OpenAI's client holds a realtime session", async () => {
 
 it("Deepgram's client hears a stream", async () => {
   const client = new DeepgramClient({ apiKey: KEYS.deepgram });
-  const session = await client.listen.v1.connect({ model: 'nova-3', agent: agent() });
+  const session = await client.listen.v1.connect({ model: 'nova-3', language: 'multi', agent: agent() });
   session.connect();
   await session.waitForOpen();
   session.sendMedia(SOUND);

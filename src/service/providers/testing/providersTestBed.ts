@@ -8,6 +8,7 @@ import {
   type ProviderServer,
   startProviderServer,
 } from '../../../../tests/servers/providers/providerServer.ts';
+import type { Route } from '../../../../tests/servers/providers/routes.ts';
 import { API_ENDPOINTS } from '../../../shared/config/apiEndpoints.ts';
 import type { SecretSlot } from '../../../shared/config/secretSlots.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
@@ -32,10 +33,10 @@ const plainClient: AttestedClient = {
 };
 
 /** The providers' stand-ins for a whole test file, reached as a company's proxy would be. */
-export function withProviderServer(): () => ProviderServer {
+export function withProviderServer(moreRoutes: readonly Route[] = []): () => ProviderServer {
   let server: ProviderServer;
   beforeAll(async () => {
-    server = await startProviderServer();
+    server = await startProviderServer(moreRoutes);
     for (const [name, value] of Object.entries(server.env)) vi.stubEnv(name, value);
     trustSystemAuthorities([server.env.NODE_EXTRA_CA_CERTS]);
     await followSystemProxy(logger);

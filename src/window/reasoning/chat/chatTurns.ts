@@ -103,6 +103,8 @@ export class ChatTurns {
   readonly #needs: ChatTurnsNeeds;
   readonly #tools: ToolActivity;
   readonly #running = new Set<Turn>();
+  /** Whose tools are shown. */
+  #toolUser: Turn | undefined;
 
   constructor(needs: ChatTurnsNeeds) {
     this.#needs = needs;
@@ -150,9 +152,9 @@ export class ChatTurns {
   follow(): void {
     const turn = [...this.#running].find((running) => this.#speaks(running));
     this.#needs.show({ agentState: turn?.agentState ?? 'idle' });
-    this.#tools.clear();
+    if (turn !== this.#toolUser) this.#tools.clear();
     const tool = turn?.agentState === 'tool-executing' && turn.reply.toolCalls.at(-1);
-    if (tool) this.#tools.begin(tool.name);
+    if (tool) this.#showTool(turn, tool.name);
     if (turn?.hasBegun) this.#append(turn, { isStreaming: true });
   }
 
@@ -234,13 +236,18 @@ export class ChatTurns {
     else if (event.type === 'tool_call') {
       reply.toolCalls = [...reply.toolCalls, { ...event.call, status: 'executing' }];
       this.#enter(turn, 'tool-executing');
-      if (this.#speaks(turn)) this.#tools.begin(event.call.name);
+      if (this.#speaks(turn)) this.#showTool(turn, event.call.name);
     } else {
       reply.toolCalls = reply.toolCalls.map((call) =>
         call.id === event.callId ? { ...call, ...event.outcome } : call,
       );
       this.#enter(turn, 'streaming');
     }
+  }
+
+  #showTool(turn: Turn, name: string): void {
+    this.#toolUser = turn;
+    this.#tools.begin(name);
   }
 
   async #complete(turn: Turn): Promise<void> {
