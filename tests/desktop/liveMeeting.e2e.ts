@@ -12,6 +12,7 @@ import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const PATIENTLY = { timeout: 60_000 };
+const AFTER_THE_PASS = { timeout: 180_000, interval: 500 };
 /** So small a recogniser mishears any one word. */
 const WORDS = {
   question: /weather|price|house/,
@@ -27,6 +28,9 @@ const theySay = (name: string) => desktop.run('paplay', ['-d', 'vspeaker', inHom
 const userSays = () => desktop.speak(inHome('answer.wav'));
 const wordsOf = (lines: readonly TranscriptSegment[], side: string) =>
   lines.flatMap(({ source, text }) => (source === side ? text.toLowerCase() : [])).join(' ');
+
+const storedLines = async (noteId: number) =>
+  parseTranscriptSegments((await orvane.bridge.getNote(noteId))?.transcript);
 
 async function launch({ env, settings }: LaunchOptions = {}): Promise<void> {
   orvane = await launchOrvane(desktop, {
@@ -107,9 +111,8 @@ it('writes both sides down while they speak, none twice, and keeps lines and sou
   await meeting.untilHeard('system', /(weather|price|house).*(children|mountains|summer)/);
   await meeting.stop();
 
-  const note = await orvane.bridge.getNote(meeting.noteId);
-  const lines = parseTranscriptSegments(note?.transcript);
-  expect(note?.note_type).toBe('meeting');
+  const lines = await storedLines(meeting.noteId);
+  expect((await orvane.bridge.getNote(meeting.noteId))?.note_type).toBe('meeting');
   expect(wordsOf(lines, 'mic')).not.toMatch(/morning|weather|price|house|children|mountains|summer/);
   expect(wordsOf(lines, 'system')).not.toMatch(WORDS.answer);
   expect(await keptTracks(meeting.noteId)).toEqual({ mic: true, system: true });
@@ -190,4 +193,25 @@ it('comes back after its streaming provider was out of reach, with what was said
   await expect.poll(async () => (await meeting.state()).systemPartial, PATIENTLY).toBe('Said');
   await meeting.stop();
   expect(await meeting.heard('system')).toBe('said during the outage.');
+  const pass = () => orvane.bridge.getMeetingAudioStatus(meeting.noteId);
+  await expect.poll(async () => (await pass()).reprocessedAt, AFTER_THE_PASS).toBeTruthy();
+  expect(wordsOf(await storedLines(meeting.noteId), 'system')).toBe('said during the outage.');
+});
+
+it('records without its provider, says so, and has the words written down from the sound', async () => {
+  const provider = await startProviderServer();
+  await provider.stop();
+  const meeting = await startMeeting({
+    env: { ...provider.env, OPENAI_API_KEY: KEYS.openai },
+    settings: { meetingTranscriptionMode: 'providers', meetingCloudTranscriptionProvider: 'openai' },
+  });
+  await expect
+    .poll(async () => (await meeting.state()).linesMissing, PATIENTLY)
+    .toEqual({ reason: 'no-connection' });
+  await theySay('remark');
+  await userSays();
+  await meeting.stop();
+  const written = async (side: string) => wordsOf(await storedLines(meeting.noteId), side);
+  await expect.poll(() => written('system'), AFTER_THE_PASS).toMatch(WORDS.remark);
+  expect(await written('mic')).toMatch(WORDS.answer);
 });

@@ -75,7 +75,7 @@ export function formatFallbackTitleDate(date: Date, locale?: string): string {
   if (Number.isNaN(date.getTime())) return '';
   const day = { weekday: 'short', day: 'numeric', month: 'short' } as const;
   try {
-    return date.toLocaleString(locale, { ...day, hour: '2-digit', minute: '2-digit' });
+    return date.toLocaleString(locale, { ...day, hour: 'numeric', minute: '2-digit' });
   } catch {
     return date.toLocaleString();
   }

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { VoiceCluster, VoiceDirectoryResult } from '../../../shared/bridge/speakerRecords.ts';
 import { like, voice } from '../testing/madeVectors.ts';
 import { speakersTestBed } from '../testing/speakersTestBed.ts';
@@ -139,6 +139,18 @@ describe('confirming a card', () => {
     await bed.settle();
   });
 
+  it('gives a known person the new name in earlier meetings too, until it is undone', async () => {
+    const earlier = bed.meeting([ANN]);
+    await done(bed.ask('voiceDirectoryApply', { clusterId: await firstCard(), name: 'Bo' }));
+    bed.meeting([ANN]);
+    const naming = { clusterId: await firstCard(), name: 'Bodil Lund', profileId: 1 };
+    const { applyId } = await done(bed.ask('voiceDirectoryApply', naming));
+    expect(bed.labels(earlier)).toEqual(['Bodil Lund']);
+    await done(bed.ask('voiceDirectoryUndo', { kind: 'apply', id: applyId }));
+    expect(bed.labels(earlier)).toEqual(['Bo']);
+    await bed.settle();
+  });
+
   it('is undone after a restart, but for all that the user has changed since', async () => {
     const ann = bed.person('ann', like(ANN, 0.5, 2));
     const [saved, renamed] = [bed.meeting([ANN]), bed.meeting([ANN])];
@@ -209,6 +221,15 @@ it('keeps split voices apart and skipped ones away through every build, until th
   await done(bed.ask('voiceDirectoryUndo', { kind: 'skip', id: skipId }));
   await done(bed.ask('voiceDirectorySplit', { clusterId: await firstCard(), members: [member(1)] }));
   expect(notesOf(await cards(true))).toEqual([[2, 3], [1]]);
+});
+
+it('reads only the transcripts that have changed since the last build', async () => {
+  const [, changed] = times(3, () => bed.meeting([ANN]));
+  const read = vi.spyOn(bed.database.voiceDirectory, 'readTranscript');
+  await cards();
+  bed.edit(changed ?? 0, { text: 'Other words' });
+  await cards();
+  expect(read.mock.calls.slice(3)).toEqual([[changed]]);
 });
 
 it('builds once for unchanged data, shares a running build, and can be cancelled', async () => {

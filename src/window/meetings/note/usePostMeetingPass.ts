@@ -121,7 +121,8 @@ export function usePostMeetingPass(noteId: number, phase: RecordingPhase, onOver
   }
 
   return {
-    hasAudio: audio?.hasAudio ?? null,
+    // Whatever a pass is about has its sound in the archive, which may have been empty at the last look
+    hasAudio: event ? true : (audio?.hasAudio ?? null),
     state: event?.state ?? null,
     busy: resolveTranscriptBusyState({ isRecording, event, audioStatus: audio }),
     isRebuilding,

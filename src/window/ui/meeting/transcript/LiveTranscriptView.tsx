@@ -67,7 +67,7 @@ function MissingLines({ missing }: { missing: MeetingLinesMissing }) {
   const { t } = useTranslation();
   const texts = MISSING_LINES[missing.reason];
   return (
-    <Callout icon={WarningIcon} tone="warning" title={t(`${texts}.title`)} className="my-4">
+    <Callout icon={WarningIcon} tone="warning" title={t(`${texts}.title`)} className="mx-2.5 my-4">
       {t(`${texts}.description`)}
       {missing.reason === 'failing' && <bdi className="block text-muted-foreground">{missing.error}</bdi>}
     </Callout>
