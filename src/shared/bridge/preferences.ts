@@ -10,6 +10,7 @@ export interface StartupPreferences {
   localTranscriptionProvider: LocalTranscriptionProvider;
   model?: string;
   language?: string;
+  spokenLanguages?: readonly string[];
   useCleanupModel: boolean;
   cleanupMode: InferenceMode;
   cleanupModel?: string;

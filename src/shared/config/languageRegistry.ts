@@ -18,6 +18,15 @@ export const SPOKEN_LANGUAGES: readonly LanguageRegistryEntry[] = registry.langu
 /** Told about a language that has no instruction of its own; `{{code}}` stands for the language. */
 export const GENERIC_LANGUAGE_INSTRUCTION = registry._genericTemplate;
 
+const languageOf = (tag: string): LanguageRegistryEntry | undefined =>
+  SPOKEN_LANGUAGES.find(({ code }) => code === tag) ??
+  SPOKEN_LANGUAGES.find(({ code }) => code.split('-')[0] === tag.split('-')[0]);
+
+/** The registry's languages for tags such as those of a system. */
+export const spokenLanguagesOf = (tags: readonly string[]): string[] => [
+  ...new Set(tags.flatMap((tag) => languageOf(tag)?.code ?? [])),
+];
+
 /** What speech models call a language: "zh" for "zh-TW", and nothing when they are to detect it. */
 export const getBaseLanguageCode = (code: string): string | null =>
   code === 'auto' ? null : code.split('-')[0] || null;

@@ -18,6 +18,7 @@ function planSpeech({
   localTranscriptionProvider,
   model,
   language,
+  spokenLanguages = [],
 }: StartupPreferences): StartupPlan {
   const cloud = { LOCAL_TRANSCRIPTION_PROVIDER: null, LOCAL_WHISPER_MODEL: null, PARAKEET_MODEL: null };
   if (!useLocalWhisper) return { settings: cloud, unneeded: ['whisper', 'parakeet'] };
@@ -29,6 +30,7 @@ function planSpeech({
       LOCAL_WHISPER_MODEL: whisper ? model : null,
       PARAKEET_MODEL: whisper ? null : model,
       ...(language && { DICTATION_LANGUAGE: language }),
+      SPOKEN_LANGUAGES: spokenLanguages.join(' ') || null,
     },
     unneeded: [whisper ? 'parakeet' : 'whisper'],
   };

@@ -16,6 +16,7 @@ const startupPreferencesOf = (settings: StoredSettings): StartupPreferences => (
   localTranscriptionProvider: settings.localTranscriptionProvider,
   model: settings[MODEL_SETTINGS[settings.localTranscriptionProvider]] || undefined,
   language: settings.preferredLanguage || undefined,
+  spokenLanguages: settings.spokenLanguages,
   useCleanupModel: settings.useCleanupModel,
   cleanupMode: settings.cleanupMode,
   cleanupModel: settings.cleanupModel,

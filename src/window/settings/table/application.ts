@@ -1,4 +1,5 @@
 import type { CalendarAccount } from '../../../shared/bridge/calendarRecords.ts';
+import { spokenLanguagesOf } from '../../../shared/config/languageRegistry.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
 import { normalizeUiLanguage } from '../../../shared/uiLanguage.ts';
 import { i18n, startLanguage } from '../i18n.ts';
@@ -76,6 +77,8 @@ export const notes = {
 export const user = {
   onboardingUseCases: list(isText, 'What the user wants the application for'),
   onboardingUseCaseNote: text('', "The same in the user's own words"),
-  spokenLanguages: list(isText, 'Languages that the user speaks'),
+  spokenLanguages: list(isText, 'Languages that the user speaks', {
+    fallback: (entry) => spokenLanguagesOf([navigator.language, entry('uiLanguage') ?? navigator.language]),
+  }),
   typingWordsPerMinute: wholeNumber(40, 'Typing speed, for the time that dictation saves'),
 };

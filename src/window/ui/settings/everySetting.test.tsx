@@ -101,6 +101,7 @@ const ROWS: Case[] = [
   ['Microphone', select('Built-in Audio'), { microphoneSelectionMode: 'built-in', preferBuiltInMic: true }],
   ['Keep the microphone ready', select('1 minute'), { micWarmHoldSeconds: 60 }],
   ['You speak', select('French'), { preferredLanguage: 'fr' }],
+  ['Languages you speak', select('French'), { spokenLanguages: ['en-US', 'fr'] }],
   ['Chinese script', select('Traditional (繁體)'), { chineseScriptPreference: 'traditional' }],
   switched('Tidy up what you say', { useCleanupModel: false }),
   switched('Show words as you speak', { showTranscriptionPreview: true }),
@@ -327,7 +328,6 @@ const WITHOUT_A_ROW: Record<string, SettingKey[]> = {
     'meetingProcessDetection',
     'onboardingUseCases',
     'onboardingUseCaseNote',
-    'spokenLanguages',
   ],
 };
 

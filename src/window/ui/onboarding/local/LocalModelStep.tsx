@@ -8,6 +8,8 @@ import { useSettingsStore } from '../../../settings/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { SettingsTextLink } from '../../settings/shared/index.ts';
 import { LanguageSelector } from '../../settings/widgets/LanguageSelector.tsx';
+import { DETECT_LANGUAGE } from '../../settings/widgets/languageOptions.ts';
+import { SpokenLanguages } from '../../settings/widgets/SpokenLanguages.tsx';
 import { ContinueButton, FooterSlotPortal, SkipButton } from '../frame/OnboardingShell.tsx';
 import { OnboardingCard } from '../frame/pieces.tsx';
 import { JobProgress, StepPage } from '../frame/StepPage.tsx';
@@ -19,16 +21,24 @@ function SpokenLanguage() {
   const { preferredLanguage, setPreferredLanguage } = useSettingsStore();
   const label = t('onboarding.rehaul.local.dictateIn');
   return (
-    <div className="flex items-center justify-between gap-4 px-4.5 py-2.5">
-      <span className="font-medium text-sm">{label}</span>
-      <div className="w-56">
-        <LanguageSelector
-          variant="field"
-          ariaLabel={label}
-          value={preferredLanguage}
-          onChange={setPreferredLanguage}
-        />
+    <div className="flex flex-col gap-2.5 px-4.5 py-2.5">
+      <div className="flex items-center justify-between gap-4">
+        <span className="font-medium text-sm">{label}</span>
+        <div className="w-56">
+          <LanguageSelector
+            variant="field"
+            ariaLabel={label}
+            value={preferredLanguage}
+            onChange={setPreferredLanguage}
+          />
+        </div>
       </div>
+      {preferredLanguage === DETECT_LANGUAGE && (
+        <div className="flex items-center justify-between gap-4">
+          <span className="text-sm">{t('settingsView.dictation.spokenLanguages')}</span>
+          <SpokenLanguages />
+        </div>
+      )}
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { MIC_WARM_HOLD_CHOICES, useSettingsStore } from '../../../settings/index
 import { GlobeIcon } from '../../kit/icons/index.ts';
 import { forMachine, SettingsCardSection, SettingsPageRow, SettingsSelectRow } from '../shared/index.ts';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
+import { SpokenLanguages } from '../widgets/SpokenLanguages.tsx';
 import { MicrophoneLevelMeter } from './MicrophoneLevelMeter.tsx';
 import { MicrophonePicker } from './MicrophonePicker.tsx';
 
@@ -58,6 +59,16 @@ export function MicrophoneSection({ active }: { active: boolean }) {
           onChange={state.setPreferredLanguage}
         />
       </SettingsPageRow>
+      {isDetected && (
+        <SettingsPageRow
+          nested
+          id="spoken-languages"
+          title={t('settingsView.dictation.spokenLanguages')}
+          description={t('settingsView.dictation.spokenLanguagesDescription')}
+        >
+          <SpokenLanguages />
+        </SettingsPageRow>
+      )}
       <SettingsSelectRow
         nested
         id="chinese-script"

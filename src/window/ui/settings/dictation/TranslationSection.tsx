@@ -3,8 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/index.ts';
 import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
-import { CloseIcon, GlobeIcon, PlusIcon } from '../../kit/icons/index.ts';
-import { onFirstClick } from '../../kit/onFirstClick.ts';
+import { GlobeIcon } from '../../kit/icons/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
@@ -17,11 +16,10 @@ import {
   SettingsWarningStrip,
   sheetCaption,
 } from '../shared/index.ts';
+import { LanguageChips } from '../widgets/LanguageChips.tsx';
 import { LanguageSelector } from '../widgets/LanguageSelector.tsx';
-import { DETECT_LANGUAGE, spokenLanguageName } from '../widgets/languageOptions.ts';
 
 function TranslationTargets({ disabled }: { disabled: boolean }) {
-  const { t } = useTranslation();
   const {
     translationTargets: targets,
     translationTargetLanguage: active,
@@ -41,43 +39,15 @@ function TranslationTargets({ disabled }: { disabled: boolean }) {
   }
 
   return (
-    <div className="flex flex-wrap justify-end gap-1.5">
-      {targets.map((code) => (
-        <span key={code} className="group relative flex">
-          <button
-            type="button"
-            lang={code}
-            disabled={disabled}
-            aria-pressed={code === active}
-            className="settings-chip settings-focus"
-            onClick={() => setTranslationTargetLanguage(code)}
-          >
-            {spokenLanguageName(code)}
-          </button>
-          {targets.length > 1 && !disabled && (
-            <button
-              type="button"
-              aria-label={t('dictationTranslation.removeTarget', { language: spokenLanguageName(code) })}
-              className="settings-focus absolute -end-1 -top-1.5 grid size-4 place-items-center rounded-full bg-foreground text-background opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
-              onClick={onFirstClick(() => remove(code))}
-            >
-              <CloseIcon size={10} strokeWidth={3} />
-            </button>
-          )}
-        </span>
-      ))}
-      {!disabled && targets.length < MAX_TRANSLATION_TARGETS && (
-        <LanguageSelector
-          variant="chip"
-          icon={PlusIcon}
-          placeholder={t('settingsView.dictation.addLanguage')}
-          ariaLabel={t('dictationTranslation.addTarget')}
-          without={[DETECT_LANGUAGE, ...targets]}
-          value=""
-          onChange={add}
-        />
-      )}
-    </div>
+    <LanguageChips
+      codes={targets}
+      most={MAX_TRANSLATION_TARGETS}
+      disabled={disabled}
+      active={active}
+      onPick={setTranslationTargetLanguage}
+      onAdd={add}
+      onRemove={remove}
+    />
   );
 }
 

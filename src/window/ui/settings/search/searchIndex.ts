@@ -97,6 +97,12 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
       description: 'settingsView.dictation.languageDescription',
       keywords: 'language',
     },
+    {
+      anchor: 'spoken-languages',
+      title: 'settingsView.dictation.spokenLanguages',
+      description: 'settingsView.dictation.spokenLanguagesDescription',
+      keywords: 'language',
+    },
     { anchor: 'chinese-script', title: 'settingsView.dictation.chineseScript' },
     {
       anchor: 'tidy-up',
