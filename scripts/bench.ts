@@ -3,6 +3,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { realSpeech } from '../tests/realModels.ts';
 import { atRest } from './bench/atRest.ts';
 import { clickToSound } from './bench/clickToSound.ts';
 import { controlPanelFigures } from './bench/controlPanel.ts';
@@ -18,6 +19,7 @@ import { pressToSound } from './bench/pressToSound.ts';
 import { releaseToCleanedText } from './bench/releaseToCleanedText.ts';
 import { releaseToText } from './bench/releaseToText.ts';
 import { searchByMeaning } from './bench/searchByMeaning.ts';
+import { speechFigures } from './bench/speech.ts';
 import { buildStage, makeSettings, type Stage } from './bench/stage.ts';
 import { startToPill } from './bench/startToPill.ts';
 import { fillDatabase, storageFigures } from './bench/storage.ts';
@@ -61,6 +63,10 @@ const GROUPS: Record<string, () => Promise<void>> = {
   io: async () => print(...(await inAndOutFigures())),
   sync: async () => print(...(await syncFigures())),
   insights: async () => print(...(await insightsFigures())),
+  async speech() {
+    if (realSpeech) print(...(await speechFigures()));
+    else console.log('No speech figures: ORVANE_TEST_MATERIAL names no real models and speech');
+  },
 };
 
 const chosen = process.argv.slice(2);

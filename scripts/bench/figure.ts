@@ -1,6 +1,6 @@
 export interface Figure {
   name: string;
-  unit: 'ms' | 'MB' | '%' | 'times';
+  unit: 'ms' | 'MB' | '%' | 'times' | 'words' | 'texts';
   /** The most that it should be. None for what is only there to be compared with. */
   aim?: number;
   /** One for each run. */

@@ -24,7 +24,7 @@ export interface Stage {
   /** Presses the dictation key or lets go of it; answers when. */
   dictationKey(direction: 'down' | 'up'): number;
   /** `configuration` is the folder of a user's settings and data, if not that of the desktop's own user. */
-  start(configuration?: string): Application;
+  start(configuration?: string, env?: NodeJS.ProcessEnv): Application;
   /** Settles when a dictation can begin. */
   startReady(): Promise<Application>;
   stop(): Promise<void>;
@@ -47,7 +47,7 @@ export async function buildStage(): Promise<Stage> {
   mkdirSync(join(cache, 'whisper-models'), { recursive: true });
   writeFileSync(join(cache, 'whisper-models', 'ggml-base.bin'), '');
 
-  const start = (configuration = desktop.env.XDG_CONFIG_HOME) =>
+  const start: Stage['start'] = (configuration = desktop.env.XDG_CONFIG_HOME, env = {}) =>
     startApplication(desktop, ['--hidden'], {
       XDG_CONFIG_HOME: configuration,
       ORVANE_RESOURCES: resources,
@@ -56,6 +56,7 @@ export async function buildStage(): Promise<Stage> {
       ACTIVATION_MODE: 'push',
       SMALL_RECOGNISER_ANSWER: ANSWER,
       SMALL_RECOGNISER_DELAY_MS: `${SERVER_MS}`,
+      ...env,
     });
   return {
     desktop,

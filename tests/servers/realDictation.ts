@@ -1,0 +1,109 @@
+import { execFile } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { fakeHub } from '../../src/service/core/hub/testing/fakeHub.ts';
+import { SidecarPidFiles } from '../../src/service/core/processes/sidecarPidFiles.ts';
+import { registerSpeechChannels } from '../../src/service/speech/speechChannels.ts';
+import { VoiceActivitySettings } from '../../src/service/speech/voiceActivitySettings.ts';
+import { WhisperManager } from '../../src/service/speech/whisper/whisperManager.ts';
+import { silentLogger as logger } from '../../src/shared/logger.ts';
+import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
+import { LocalModelDownloadStatus } from '../../src/shared/speech/localModelDownloadStatus.ts';
+import { DictationLanguage } from '../../src/window/recording/engine/dictationLanguage.ts';
+import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
+import { createWhisperEngine } from '../../src/window/recording/transcription/localEngines.ts';
+import { heardNothing } from '../../src/window/recording/transcription/speechEngine.ts';
+import { neverCancelled } from '../../src/window/recording/types.ts';
+import * as rules from '../../src/window/text/index.ts';
+import { realModels } from '../realModels.ts';
+
+const execute = promisify(execFile);
+
+/** The environment in which the application finds the real speech models, with copies of none. */
+export function withRealModels(folder: string): Record<'ORVANE_RESOURCES' | 'ORVANE_CACHE_ROOT', string> {
+  if (!realModels) throw new Error('ORVANE_TEST_MATERIAL names no folder with real models');
+  const [resources, cache] = [join(folder, 'resources'), join(folder, 'cache')];
+  mkdirSync(join(resources, 'bin'), { recursive: true });
+  mkdirSync(cache);
+  symlinkSync(join(realModels, 'whisper-vad'), join(resources, 'bin/whisper-vad'));
+  symlinkSync(join(realModels, 'whisper-models'), join(cache, 'whisper-models'));
+  return { ORVANE_RESOURCES: resources, ORVANE_CACHE_ROOT: cache };
+}
+
+export interface RealDictation {
+  /** The text that a dictation with this sound would bring. Empty when nobody was heard. */
+  hear(soundFile: string): Promise<{ text: string; ms: number }>;
+  stop(): Promise<void>;
+}
+
+/** The way of a recording through the window's engine and the real speech server, without a desktop. */
+export async function realDictation(changes: Partial<RecordingSettings> = {}): Promise<RealDictation> {
+  const home = mkdtempSync(join(tmpdir(), 'orvane-dictation-'));
+  Object.assign(process.env, { HOME: home, ...withRealModels(home) });
+  const whisper = new WhisperManager({ logger, userData: home, pidFiles: new SidecarPidFiles(home) });
+  const { hub, call } = fakeHub();
+  registerSpeechChannels(hub, {
+    logger,
+    whisper,
+    voiceActivity: new VoiceActivitySettings(),
+    downloads: new LocalModelDownloadStatus(),
+    controlPanel: () => null,
+    openPath: async () => false,
+    trackTelemetry: () => undefined,
+  });
+  const getSettings = () =>
+    ({
+      whisperModel: 'base',
+      preferredLanguage: 'auto',
+      chineseScriptPreference: 'as-transcribed',
+      customDictionary: [],
+      snippets: [],
+      ...changes,
+    }) as unknown as RecordingSettings;
+  const engine = createWhisperEngine({
+    bridge: {
+      transcribeLocalWhisper: async (...request) => Object(await call('transcribeLocalWhisper', ...request)),
+      transcribeLocalParakeet: () => Promise.reject(new Error('Not here')),
+    },
+    language: new DictationLanguage({
+      request: { translationRequested: false, translationApplied: false },
+      getSettings,
+      rules,
+      processTranscriptionCore: async (text) => text.trim(),
+    }),
+    getSettings,
+    logger,
+  });
+  await call('whisperServerStart', 'base');
+  return {
+    async hear(soundFile) {
+      const format = ['-ar', '16000', '-ac', '1', '-f', 's16le', '-'];
+      const { stdout } = await execute('ffmpeg', ['-v', 'error', '-i', soundFile, ...format], {
+        encoding: 'buffer',
+        maxBuffer: 64 << 20,
+      });
+      const recording = {
+        audio: new Blob([]),
+        rawWav: pcm16ToWav(stdout),
+        durationSeconds: stdout.length / 32_000,
+        analyticsOccurredAt: '',
+        routeKind: null,
+      };
+      const startedAt = performance.now();
+      const text = await engine(recording, neverCancelled).then(
+        (result) => result.text,
+        (failure: Error) => {
+          if (heardNothing(failure)) return '';
+          throw failure;
+        },
+      );
+      return { text, ms: performance.now() - startedAt };
+    },
+    async stop() {
+      await whisper.serverManager.shutDown();
+      rmSync(home, { recursive: true, force: true });
+    },
+  };
+}
