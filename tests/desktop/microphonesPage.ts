@@ -48,6 +48,7 @@ const manager = new AudioManager({
   followsSystemDefaultMic,
   createHistory: () => ({ saveDiscardedTranscription: async () => undefined }) as never,
   createTranscription: () => ({
+    listenAlong: () => null,
     warmUp: () => undefined,
     abort: () => undefined,
     processAudio: async () => undefined,

@@ -68,6 +68,7 @@ async function record(preparedMs: number, lastingMs: number): Promise<RecordedSo
     followsSystemDefaultMic: () => true,
     createHistory: () => ({}) as never,
     createTranscription: () => ({
+      listenAlong: () => null,
       warmUp: () => undefined,
       processAudio: async (recording) => hand(recording),
     }),

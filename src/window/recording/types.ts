@@ -3,7 +3,7 @@
 import type { ScreenContextImage } from '../../shared/bridge/systemAccess.ts';
 import type { AgentSelectionContext } from '../../shared/reasoning/agentSelectionContext.ts';
 import type { FailureText } from '../../shared/reasoning/replyErrors.ts';
-import type { PcmTap } from './audio/pcmTap.ts';
+import type { EarlyTranscript, PcmTap } from './audio/pcmTap.ts';
 import type { SegmentRecorder } from './audio/segmentRecorder.ts';
 import type { LivePreview } from './batch/livePreview.ts';
 import type { LocalSpeechGateState } from './rules/speechGate.ts';
@@ -102,6 +102,8 @@ export interface BatchAudioMetadata {
   salvagedRecording?: boolean;
   /** The transcript that an online model committed while the user spoke. */
   streamedText?: string;
+  /** Has transcribed a long recording while it lasted, but for its end. */
+  early?: EarlyTranscript;
   /** The whole recording as 16 kHz mono 16-bit WAV. */
   rawWav?: Uint8Array<ArrayBuffer>;
   /** How loud it was; absent when nothing measured all of it. */

@@ -51,6 +51,10 @@ export class ActiveRecording {
     return this.#needs.capture.livePreview;
   }
 
+  get early() {
+    return this.#needs.capture.pcmTap?.early;
+  }
+
   /** Nothing when speech from before the meter could hide a silent rest. */
   get speechGate(): LocalSpeechGateState | null {
     return this.#meteredFromStart ? this.meter.speechGate : null;

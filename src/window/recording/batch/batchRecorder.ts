@@ -1,7 +1,7 @@
 import type { Logger } from '../../../shared/logger.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
 import type { Dictation } from '../engine/dictation.ts';
-import type { Recorder, RunningRecording } from '../engine/parts.ts';
+import type { Recorder, RunningRecording, TranscriptionPart } from '../engine/parts.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import { discardPreRoll } from '../microphone/preparedMicCapture.ts';
 import type { RecordingBridge } from '../recordingBridge.ts';
@@ -24,6 +24,7 @@ interface BatchRecorderNeeds {
   microphone: MicrophoneAccess;
   onRecorderLost(dictation: Dictation): void;
   handover: RecordingHandover;
+  transcription: Pick<TranscriptionPart, 'listenAlong'>;
 }
 
 /** Records a whole dictation and hands it over once, after the stop. */
@@ -35,9 +36,10 @@ export class BatchRecorder implements Recorder {
   }
 
   async open(dictation: Dictation): Promise<RunningRecording> {
-    const { microphone, handover, getSettings } = this.#needs;
+    const { microphone, handover, getSettings, transcription } = this.#needs;
     const capture = await microphone.take(dictation.signal);
     const recording = this.#record(capture, dictation);
+    capture.pcmTap?.transcribe(transcription.listenAlong(dictation));
     capture.livePreview?.begin(livePreviewOptions(getSettings(), dictation.voiceAgentRequested));
     return {
       stream: capture.stream,

@@ -58,6 +58,7 @@ export class RecordingHandover {
     if (typeof streamedText === 'string') finished.streamedText = streamedText;
     const wav = await recording.wav();
     if (wav) finished.rawWav = wav;
+    if (recording.early) finished.early = recording.early;
     if (salvaged) finished.salvagedRecording = true;
     if (recording.speechGate) finished.speechGate = recording.speechGate;
     return finished;

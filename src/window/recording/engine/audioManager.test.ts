@@ -78,6 +78,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
       saveDiscardedTranscription: async () => undefined,
     }),
     createTranscription: () => ({
+      listenAlong: () => null,
       warmUp: () => undefined,
       async processAudio(recording, dictation) {
         const text = await wordsOf(recording.audio);

@@ -1,5 +1,6 @@
 import type { PasteOptions } from '../../../shared/bridge/textInsertion.ts';
 import type { AudioPlatform } from '../audio/audioPlatform.ts';
+import type { EarlyTranscript } from '../audio/pcmTap.ts';
 import type { PcmWorklet } from '../audio/pcmWorklet.ts';
 import type { MicrophoneAccess } from '../microphone/microphoneAccess.ts';
 import type { BatchRecording, DictationRecording, DictationTranscriptionResult } from '../types.ts';
@@ -57,6 +58,8 @@ export interface ReasoningPart {
 export interface TranscriptionPart {
   /** Has the engine ready by the time the user has spoken. */
   warmUp(): void;
+  /** What transcribes a dictation while it is spoken. Null where the engine gains nothing by it. */
+  listenAlong(dictation: Dictation): EarlyTranscript | null;
   processAudio(recording: BatchRecording, dictation: Dictation): Promise<void>;
 }
 

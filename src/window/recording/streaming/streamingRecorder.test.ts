@@ -84,7 +84,11 @@ function setScene() {
       saveDiscardedTranscription: async () => note('kept as discarded'),
       reportDictationCompleted: () => undefined,
     }),
-    createTranscription: () => ({ warmUp: () => undefined, processAudio: transcribe }),
+    createTranscription: () => ({
+      listenAlong: () => null,
+      warmUp: () => undefined,
+      processAudio: transcribe,
+    }),
     createStreaming: (surroundings) =>
       new StreamingRecorder({
         ...surroundings,

@@ -6,8 +6,10 @@ import type { EngineCore, HistoryPart, TranscriptionPart } from '../engine/parts
 import { withSalvageWarning } from '../rules/finishedRecording.ts';
 import { getLocalSpeechGateDecision } from '../rules/speechGate.ts';
 import type { BatchRecording, DictationTranscriptionResult, RecordingError } from '../types.ts';
+import { EarlyTranscription } from './earlyTranscription.ts';
 import {
   createParakeetEngine,
+  createWhisperEar,
   createWhisperEngine,
   parakeetModelOf,
   whisperModelOf,
@@ -64,6 +66,12 @@ export class Transcription implements TranscriptionPart {
     } else if (engine === this.#parakeet) {
       bridge.parakeetServerStart(parakeetModelOf(getSettings())).catch(() => undefined);
     }
+  }
+
+  listenAlong(dictation: Dictation): EarlyTranscription | null {
+    if (this.#chooseEngine() !== this.#whisper) return null;
+    const needs = { ...this.#needs, languageOf: this.#needs.core.languageOf };
+    return new EarlyTranscription(createWhisperEar(needs, dictation), needs.logger);
   }
 
   /** Whatever the engines say after a cancellation is neither reported nor saved. */

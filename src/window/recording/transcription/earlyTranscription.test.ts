@@ -1,0 +1,94 @@
+import { expect, it, vi } from 'vitest';
+import { codedError } from '../../../shared/codedError.ts';
+import { silentLogger } from '../../../shared/logger.ts';
+import { EarlyTranscription } from './earlyTranscription.ts';
+
+const FRAMES_A_SECOND = 20;
+const frame = (amplitude: number) =>
+  Int16Array.from({ length: 800 }, (_, at) => (at % 2 ? 1 : -1) * amplitude);
+
+/** Seconds of sound, each with its loudness. */
+async function dictate(
+  sound: Array<[seconds: number, amplitude: number]>,
+  answers: Array<string | Error> = [],
+) {
+  const hear = vi.fn(async (_wav: Uint8Array, _seconds: number | null) => {
+    const answer = answers.shift() ?? 'Words.';
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
+  const early = new EarlyTranscription(hear, silentLogger);
+  for (const [seconds, amplitude] of sound) {
+    for (let at = 0; at < seconds * FRAMES_A_SECOND; at++) early.take(frame(amplitude));
+  }
+  const heardWhileSpoken = hear.mock.calls.map(([, seconds]) => seconds);
+  return { heardWhileSpoken, outcome: await early.finish().catch((failure) => failure.message), hear };
+}
+
+const SPEECH = 3000;
+const nothing = new Error('No audio detected');
+
+it.each<[string, Array<[number, number]>, number[]]>([
+  [
+    'at the first long pause after 20 seconds',
+    [
+      [12, SPEECH],
+      [1, 10],
+      [9, SPEECH],
+      [1, 10],
+      [5, SPEECH],
+    ],
+    [22.2],
+  ],
+  [
+    'in a loud room too',
+    [
+      [12, SPEECH],
+      [3, 500],
+      [7, SPEECH],
+      [1, 550],
+      [5, SPEECH],
+    ],
+    [22.2],
+  ],
+  [
+    'at no short pause',
+    [
+      [22, SPEECH],
+      [0.3, 10],
+      [5, SPEECH],
+    ],
+    [],
+  ],
+  [
+    'at no pause of a short dictation',
+    [
+      [9, SPEECH],
+      [1, 10],
+      [9, SPEECH],
+    ],
+    [],
+  ],
+])('cuts %s', async (_name, sound, pieces) => {
+  expect((await dictate(sound)).heardWhileSpoken).toEqual(pieces);
+});
+
+it.each<[string, Array<string | Error>, string | null]>([
+  ['all its words', ['One.', 'two.'], 'One. two.'],
+  ['no blank in Japanese', ['今日は晴れです。', '明日は雨です。'], '今日は晴れです。明日は雨です。'],
+  ['what was said around a silent piece', [nothing, 'two.'], 'two.'],
+  ['nothing when nobody spoke', [nothing, nothing], 'No audio detected'],
+  ['no text when a piece failed', ['One.', new Error('Gone')], null],
+  [
+    'no text when the dictionary may have drowned a piece',
+    [codedError('No audio detected', { code: 'X' }), 'two.'],
+    null,
+  ],
+])('gives a long dictation %s', async (_name, answers, outcome) => {
+  const long: Array<[number, number]> = [
+    [22, SPEECH],
+    [1, 10],
+    [5, SPEECH],
+  ];
+  expect((await dictate(long, answers)).outcome).toEqual(outcome);
+});

@@ -1,0 +1,65 @@
+import type { Logger } from '../../../shared/logger.ts';
+import { joinSpeech } from '../../../shared/speech/joinSpeech.ts';
+import type { EarlyTranscript } from '../audio/pcmTap.ts';
+import { PCM_SAMPLE_RATE } from '../audio/pcmWorklet.ts';
+import { buildWav } from '../audio/wavBuilder.ts';
+import { endsInPause, HALF_PAUSE, levelOf } from '../rules/dictationPauses.ts';
+import { type DictationFailure, heardNothing, NOTHING_HEARD } from './speechEngine.ts';
+
+type Frame = Int16Array<ArrayBuffer>;
+
+/** Answers the words of a recording. Fails where it hears nothing. */
+export type Hear = (bytes: Uint8Array<ArrayBuffer>, seconds: number | null) => Promise<string>;
+
+/** Has a long dictation transcribed at its pauses while it is spoken, so that at its end only the rest is left. */
+export class EarlyTranscription implements EarlyTranscript {
+  readonly #hear: Hear;
+  readonly #logger: Logger;
+  readonly #pieces: Array<Promise<string>> = [];
+  #frames: Frame[] = [];
+  #levels: number[] = [];
+
+  constructor(hear: Hear, logger: Logger) {
+    this.#hear = hear;
+    this.#logger = logger;
+  }
+
+  /** Frames come as the microphone's worklet makes them. */
+  take(frame: Frame): void {
+    this.#frames.push(frame);
+    this.#levels.push(levelOf(frame));
+    if (!endsInPause(this.#levels)) return;
+    const rest = this.#frames.splice(-HALF_PAUSE);
+    this.#transcribe();
+    this.#frames = rest;
+    this.#levels = rest.map(levelOf);
+  }
+
+  /**
+   * The text of the whole dictation. Null for a short one, and where a piece has failed: then the whole has to be heard.
+   */
+  async finish(): Promise<string | null> {
+    if (this.#pieces.length === 0) return null;
+    this.#transcribe();
+    const texts = await Promise.all(this.#pieces).catch((failure) => {
+      this.#logger.warn('A piece of a long dictation failed', { error: String(failure) }, 'audio');
+      return null;
+    });
+    const text = texts && joinSpeech(texts);
+    if (text === '') throw new Error(NOTHING_HEARD);
+    return text;
+  }
+
+  #transcribe(): void {
+    const samples = this.#frames.reduce((sum, frame) => sum + frame.length, 0);
+    const hearing = this.#hear(buildWav(this.#frames, PCM_SAMPLE_RATE), samples / PCM_SAMPLE_RATE);
+    const piece = hearing.catch((failure: DictationFailure) => {
+      // An echo of the dictionary says the same, but has a code: it may have drowned what was said.
+      if (heardNothing(failure) && !failure.code) return '';
+      throw failure;
+    });
+    // Nobody waits for it before the end.
+    piece.catch(() => undefined);
+    this.#pieces.push(piece);
+  }
+}
