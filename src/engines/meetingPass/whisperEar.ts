@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
+import { askOwnServer } from '../../service/core/processes/ownServer.ts';
 import { delay } from '../../shared/async/delay.ts';
 import { FLUID_EMISSION_LAG_SECONDS, SAMPLE_RATE } from '../../shared/meetings/words/timedWords.ts';
 import { type WhisperResponse, whisperTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
@@ -24,10 +25,15 @@ export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>)
   const [first = program, ...args] = existsSync(SETPRIV)
     ? [SETPRIV, '--pdeathsig', 'TERM', ...command]
     : command;
-  const server = spawn(first, args, { stdio: ['ignore', 'ignore', 'inherit'], windowsHide: true });
-  const address = `http://127.0.0.1:${port}`;
+  const requestPath = `/${crypto.randomUUID()}`;
+  const server = spawn(first, args, {
+    env: { ...process.env, WHISPER_REQUEST_PATH: requestPath },
+    stdio: ['ignore', 'ignore', 'inherit'],
+    windowsHide: true,
+  });
+  const address = `http://127.0.0.1:${port}${requestPath}`;
   const close = () => void server.kill();
-  await untilListening(server, address).catch((failure) => {
+  await untilListening(server, port).catch((failure) => {
     close();
     throw failure;
   });
@@ -48,15 +54,10 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-async function untilListening(server: ChildProcess, address: string): Promise<void> {
+async function untilListening(server: ChildProcess, port: number): Promise<void> {
   await once(server, 'spawn');
   const deadline = Date.now() + START_TIMEOUT_MS;
-  while (
-    !(await fetch(`${address}/health`).then(
-      (answer) => answer.text().then(() => true),
-      () => false,
-    ))
-  ) {
+  while ((await askOwnServer(server.pid, port)) === null) {
     if (server.exitCode !== null || server.signalCode !== null)
       throw new Error(`whisper-server exited ${server.exitCode}`);
     if (Date.now() > deadline) throw new Error("whisper-server didn't start in time");
@@ -70,9 +71,7 @@ async function post(
   samples: Int16Array,
 ): Promise<WhisperResponse> {
   const body = new FormData();
-  // Their figures would cost one more run of the encoder for every chunk.
-  for (const [name, value] of Object.entries({ ...fields, no_language_probabilities: 'true' }))
-    body.set(name, value);
+  for (const [name, value] of Object.entries(fields)) body.set(name, value);
   const wav = pcm16ToWav(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), SAMPLE_RATE);
   body.set('file', new Blob([wav], { type: 'audio/wav' }), 'audio.wav');
   const answer = await fetch(`${address}/inference`, { method: 'POST', body });

@@ -12,6 +12,8 @@ const HEALTH_CHECK_TIMEOUT_MS = 2000;
 export class SilentServerError extends Error {}
 
 interface Question {
+  /** Of a server that answers nobody else. */
+  key?: string | undefined;
   /** Posted as JSON; without one the path is just asked for. */
   body?: unknown;
   /** How long the server may say nothing. */
@@ -25,7 +27,7 @@ interface Question {
 export function askLocalServer(
   port: number,
   path: string,
-  { body, silenceMs, signal, onText }: Question,
+  { key, body, silenceMs, signal, onText }: Question,
 ): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
     const json = body === undefined ? undefined : JSON.stringify(body);
@@ -37,6 +39,7 @@ export function askLocalServer(
       method: json ? 'POST' : 'GET',
       headers: {
         ...CLOSED_BY_CLIENT.headers,
+        ...(key && { Authorization: `Bearer ${key}` }),
         ...(json && { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(json) }),
       },
       timeout: silenceMs,

@@ -12,7 +12,7 @@ const STARTUP_OUTPUT_LIMIT = 1 << 20;
 export interface ServerNames {
   /** As messages call it. */
   server: string;
-  /** Its note for the next start. */
+  /** Its note for the next start, and its scope in the log. */
   pidFile: string;
   /** In reports of a helper that died. */
   helper: string;
@@ -45,6 +45,7 @@ export class ServerProcess {
   startupOutput = '';
   protected readonly logger: Logger;
   readonly #name: string;
+  readonly #scope: string;
   #starting = true;
   #healthTimer: NodeJS.Timeout | undefined;
 
@@ -54,6 +55,7 @@ export class ServerProcess {
     { logger, pidFiles, watchHelperProcess }: ServerProcessNeeds,
   ) {
     this.#name = name;
+    this.#scope = pidFile;
     this.logger = logger;
     this.process = launchChild(program, args, {
       cwd,
@@ -72,7 +74,7 @@ export class ServerProcess {
       this.ready = false;
     });
     this.process.on('close', (code) => {
-      logger.debug(`${name} process exited`, { code }, 'whisper');
+      logger.debug(`${name} process exited`, { code }, pidFile);
       clearInterval(this.#healthTimer);
       this.exitCode = code;
       this.closed = true;
@@ -96,7 +98,7 @@ export class ServerProcess {
         if (this.closed || this.process.killed) throw this.deathError();
         if (await isReady()) {
           this.ready = !this.closed;
-          this.logger.debug(`${this.#name} ready`, { startupMs: Date.now() - startedAt }, 'whisper');
+          this.logger.debug(`${this.#name} ready`, { startupMs: Date.now() - startedAt }, this.#scope);
           return;
         }
         await delay(STARTUP_POLL_INTERVAL_MS);
@@ -126,7 +128,7 @@ export class ServerProcess {
   async stop(): Promise<void> {
     clearInterval(this.#healthTimer);
     this.ready = false;
-    this.logger.debug(`Stopping ${this.#name}`, { pid: this.process.pid }, 'whisper');
+    this.logger.debug(`Stopping ${this.#name}`, { pid: this.process.pid }, this.#scope);
     await gracefulStopProcess(this.process);
   }
 
@@ -139,6 +141,6 @@ export class ServerProcess {
 
   #log(stream: string, data: Buffer): void {
     const text = data.toString().trim();
-    if (text) this.logger.debug(`${this.#name} ${stream}`, text, 'whisper');
+    if (text) this.logger.debug(`${this.#name} ${stream}`, text, this.#scope);
   }
 }

@@ -11,9 +11,11 @@ export function watchChats(inference: Pick<LocalInference, 'turnAt'>, fetch: Pro
     const inTurn = inference.turnAt(address.host, String(request?.body ?? ''), request?.signal ?? undefined);
     if (!inTurn) return fetch(url, request);
     return new Promise((resolve, reject) => {
-      inTurn(async (port) => {
+      inTurn(async ({ port, key }) => {
         address.port = String(port);
-        const response = await fetch(address.href, request);
+        const headers = new Headers(request?.headers);
+        headers.set('authorization', `Bearer ${key}`);
+        const response = await fetch(address.href, { ...request, headers });
         if (!response.body) return resolve(response);
         const { readable, writable } = new TransformStream();
         resolve(new Response(readable, response));

@@ -5,7 +5,8 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { makePrivateFolder } from '../../core/files/privateFolder.ts';
 import { probeLocalServer, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import { platformToken, programName, resolveBinaryPath } from '../../core/processes/helperPrograms.ts';
-import { findAvailablePort, mayListen } from '../../core/processes/ports.ts';
+import { askOwnServer } from '../../core/processes/ownServer.ts';
+import { findAvailablePort } from '../../core/processes/ports.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { type AssertWanted, SharedServer } from '../../core/processes/sharedServer.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
@@ -122,7 +123,7 @@ export class QdrantManager {
     const server = new QdrantChild(program, configuration, folder, port, this.#needs);
     this.#shared.current = server;
     try {
-      const isReady = async () => (await server.isAnswering()) && (await mayListen(server.process.pid, port));
+      const isReady = async () => (await askOwnServer(server.process.pid, port, '/healthz')) !== null;
       await server.becomeReady(isReady, STARTUP_TIMEOUT_MS, assertWanted);
     } catch (failure) {
       logger.debug('Qdrant startup error (non-fatal)', { error: messageOf(failure) });

@@ -12,6 +12,12 @@ import {
 const PREFLIGHT_TIMEOUT_MS = 10_000;
 const CHAT_TIMEOUT_MS = 300_000;
 
+/** Where the server listens, and what it wants to see. */
+export interface ServerAccess {
+  port: number;
+  key: string;
+}
+
 export interface Chat {
   messages: ReadonlyArray<{ role: 'system' | 'user'; content: string }>;
   temperature: number;
@@ -29,25 +35,32 @@ const thinkingOf = ({ disableThinking }: Chat) =>
   disableThinking === false ? {} : { chat_template_kwargs: { enable_thinking: false } };
 
 /** A measure only makes a decision more exact, so one that fails is an empty record and never the user's failure. */
-async function measure(port: number, path: string, body?: object): Promise<Record<string, unknown>> {
+async function measure(
+  { port, key }: ServerAccess,
+  path: string,
+  body?: object,
+): Promise<Record<string, unknown>> {
   try {
-    const { status, text } = await askLocalServer(port, path, { body, silenceMs: PREFLIGHT_TIMEOUT_MS });
+    const { status, text } = await askLocalServer(port, path, { key, body, silenceMs: PREFLIGHT_TIMEOUT_MS });
     return status === 200 ? Object(JSON.parse(text)) : {};
   } catch {
     return {};
   }
 }
 
-export async function askContextSize(port: number): Promise<number | null> {
-  const { n_ctx } = Object((await measure(port, '/props')).default_generation_settings);
+export async function askContextSize(server: ServerAccess): Promise<number | null> {
+  const { n_ctx } = Object((await measure(server, '/props')).default_generation_settings);
   return Number.isFinite(n_ctx) && n_ctx > 0 ? n_ctx : null;
 }
 
 /** Of the prompt as it will be sent, with the model's template around it. */
-export async function askPromptTokens(port: number, chat: Chat): Promise<number | null> {
-  const { prompt } = await measure(port, '/apply-template', { messages: chat.messages, ...thinkingOf(chat) });
+export async function askPromptTokens(server: ServerAccess, chat: Chat): Promise<number | null> {
+  const { prompt } = await measure(server, '/apply-template', {
+    messages: chat.messages,
+    ...thinkingOf(chat),
+  });
   if (typeof prompt !== 'string') return null;
-  const { tokens } = await measure(port, '/tokenize', { content: prompt });
+  const { tokens } = await measure(server, '/tokenize', { content: prompt });
   return Array.isArray(tokens) ? tokens.length : null;
 }
 
@@ -77,10 +90,11 @@ function parseWholeReply(text: string): ChatReply {
   }
 }
 
-export async function askCompletion(port: number, chat: Chat): Promise<string> {
+export async function askCompletion({ port, key }: ServerAccess, chat: Chat): Promise<string> {
   const { messages, temperature, maxTokens, onDelta, signal } = chat;
   const stream = onDelta && createStreamCollector(onDelta);
   const { status, text } = await askLocalServer(port, '/v1/chat/completions', {
+    key,
     body: { messages, temperature, max_tokens: maxTokens, stream: !!stream, ...thinkingOf(chat) },
     silenceMs: CHAT_TIMEOUT_MS,
     signal,

@@ -113,17 +113,17 @@ export class LlamaServerManager {
 
   /** The window that the server says it has; a model's own limit may have made it smaller than was asked for. */
   async usableContextSize(): Promise<number | null> {
-    return this.running && askContextSize(this.running.port);
+    return this.running && askContextSize(this.running);
   }
 
   async countPromptTokens(chat: Chat): Promise<number | null> {
-    return this.running && askPromptTokens(this.running.port, chat);
+    return this.running && askPromptTokens(this.running, chat);
   }
 
   async inference(chat: Chat): Promise<string> {
     const { running } = this;
     if (!running) throw new Error('llama-server is not running');
-    return this.whileInUse(() => askCompletion(running.port, chat));
+    return this.whileInUse(() => askCompletion(running, chat));
   }
 
   #serves({ modelPath, draftModelPath, contextSize }: ServerWish): boolean {

@@ -1,10 +1,11 @@
 import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
-import { mayListen } from '../../core/processes/ports.ts';
+import { askOwnServer } from '../../core/processes/ownServer.ts';
 import { getSafeTempDir } from '../../core/processes/safeTempDir.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { argumentsOf, environmentOf, type Rung, type ServerWish } from './startLadder.ts';
 
 const NAMES = { server: 'llama-server', pidFile: 'llama', helper: 'llama-server' };
+const HEALTH = '/health';
 const HEALTH_CHECK_FAILURE_THRESHOLD = 3;
 const OUT_OF_MEMORY =
   ' — the process was killed by the OS, likely due to insufficient memory. Try a smaller/more quantized model, or reduce the context size.';
@@ -15,18 +16,22 @@ export class LlamaServerChild extends ServerProcess {
   readonly wish: ServerWish;
   readonly rung: Rung;
   readonly port: number;
+  /** Every request needs it. Web pages and other accounts reach the port too. */
+  readonly key: string;
 
   constructor(wish: ServerWish, rung: Rung, port: number, needs: ServerProcessNeeds) {
-    const env = environmentOf(rung.program, process.env, process.platform);
+    const key = crypto.randomUUID();
+    // Command lines can be read by other accounts.
+    const env = { ...environmentOf(rung.program, process.env, process.platform), LLAMA_API_KEY: key };
     super(NAMES, { program: rung.program, args: argumentsOf(rung, port), cwd: getSafeTempDir(), env }, needs);
     this.wish = wish;
     this.rung = rung;
     this.port = port;
+    this.key = key;
   }
 
   waitUntilReady(timeoutMs: number, assertWanted: () => void): Promise<void> {
-    // A stranger who answers there would be sent what the user says.
-    const isReady = async () => (await this.#isHealthy()) && (await mayListen(this.process.pid, this.port));
+    const isReady = async () => (await askOwnServer(this.process.pid, this.port, HEALTH)) === 200;
     return this.becomeReady(isReady, timeoutMs, assertWanted);
   }
 
@@ -58,6 +63,6 @@ export class LlamaServerChild extends ServerProcess {
   }
 
   async #isHealthy(): Promise<boolean> {
-    return (await probeLocalServer(this.port, '/health')) === 200;
+    return (await probeLocalServer(this.port, HEALTH)) === 200;
   }
 }

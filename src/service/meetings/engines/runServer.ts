@@ -10,6 +10,7 @@ interface ServerRun {
   program: string;
   ports: readonly [first: number, last: number];
   argsFor(port: number): readonly string[];
+  env?: NodeJS.ProcessEnv;
   pidFile: 'reprocess-whisper' | 'reprocess-sherpa';
   isReady(server: RunServer): boolean | Promise<boolean>;
   signal: AbortSignal | undefined;
@@ -19,9 +20,9 @@ export class RunServer extends ServerProcess {
   readonly port: number;
   readonly #name: string;
 
-  constructor({ program, argsFor, pidFile }: ServerRun, port: number, needs: ServerProcessNeeds) {
+  constructor({ program, argsFor, env = {}, pidFile }: ServerRun, port: number, needs: ServerProcessNeeds) {
     const name = basename(program);
-    const launch = { program, args: argsFor(port), cwd: getSafeTempDir() };
+    const launch = { program, args: argsFor(port), cwd: getSafeTempDir(), env };
     super({ server: name, pidFile, helper: pidFile }, launch, needs);
     this.port = port;
     this.#name = name;

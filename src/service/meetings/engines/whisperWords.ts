@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { get, type IncomingMessage, request } from 'node:http';
+import { type IncomingMessage, request } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { baseLanguage, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
@@ -9,7 +9,7 @@ import { type WhisperResponse, whisperTokensToWords } from '../../../shared/meet
 import { WHISPER_WORD_FIELDS, whisperWordArgs } from '../../../shared/meetings/words/whisperRun.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { CLOSED_BY_CLIENT, SERVER_HOST } from '../../core/processes/askLocalServer.ts';
-import { mayListen } from '../../core/processes/ports.ts';
+import { askOwnServer } from '../../core/processes/ownServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { engineThreads, type WordOptions } from './engineDeps.ts';
 import { runLimitMs, TimeLimitError } from './runHelper.ts';
@@ -29,32 +29,30 @@ export async function whisperWords(
   { signal, language }: WordOptions,
   needs: ServerProcessNeeds,
 ): Promise<TimedWord[]> {
+  const requestPath = `/${crypto.randomUUID()}`;
   const run = {
     program,
+    env: { WHISPER_REQUEST_PATH: requestPath },
     ports: WHISPER_PORTS,
     argsFor: (port: number) =>
       whisperWordArgs({ ...model, port, threads: engineThreads(), language: baseLanguage(language) }),
     pidFile: 'reprocess-whisper',
-    // Its output reaches a pipe only when it ends, so it is asked whether it listens. A stranger who answers in its
-    // place would be sent what was said.
-    isReady: async ({ port, process }: RunServer) =>
-      (await httpAnswers(port)) && (await mayListen(process.pid, port)),
+    // Its output reaches a pipe only when it ends, so it is asked whether it listens.
+    isReady: async ({ port, process }: RunServer) => (await askOwnServer(process.pid, port)) !== null,
     signal,
   } as const;
-  return whisperTokensToWords(await withServer(run, needs, ({ port }) => postMultipart(port, wav, signal)));
-}
-
-function httpAnswers(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const probe = get({ ...CLOSED_BY_CLIENT, host: SERVER_HOST, port, timeout: 1000 });
-    probe.on('response', (response) => response.resume().on('close', () => resolve(true)));
-    probe.on('timeout', () => probe.destroy(new Error('timeout')));
-    probe.on('error', () => resolve(false));
-  });
+  return whisperTokensToWords(
+    await withServer(run, needs, ({ port }) => postMultipart(port, requestPath, wav, signal)),
+  );
 }
 
 /** The file goes from the disk to the server without ever being in memory as a whole. */
-async function postMultipart(port: number, wav: string, signal?: AbortSignal): Promise<WhisperResponse> {
+async function postMultipart(
+  port: number,
+  requestPath: string,
+  wav: string,
+  signal?: AbortSignal,
+): Promise<WhisperResponse> {
   const boundary = `----OrvaneReprocess${Date.now().toString(16)}`;
   const part = (headers: string) => `--${boundary}\r\nContent-Disposition: form-data; ${headers}\r\n\r\n`;
   const fields = Object.entries(WHISPER_WORD_FIELDS).map(
@@ -67,7 +65,7 @@ async function postMultipart(port: number, wav: string, signal?: AbortSignal): P
     'Content-Type': `multipart/form-data; boundary=${boundary}`,
     'Content-Length': Buffer.byteLength(head + tail) + (await stat(wav)).size,
   };
-  const address = { host: SERVER_HOST, port, path: '/inference', method: 'POST' };
+  const address = { host: SERVER_HOST, port, path: `${requestPath}/inference`, method: 'POST' };
   const timeout = runLimitMs(wav);
   const sending = request({ ...address, ...CLOSED_BY_CLIENT, headers, timeout, signal });
   sending.on('timeout', () => sending.destroy(new TimeLimitError('whisper-server', timeout)));
