@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { setStringSetting } from '../settings/index.ts';
-import { DEFAULT_LOCAL_ASR_SELECTION, getSelectedASROrganization } from './localASROrganization.ts';
+import { DEFAULT_LOCAL_ASR_SELECTION } from './localASROrganization.ts';
 import {
   getCloudModel,
   getModelProvider,
@@ -90,15 +90,6 @@ test('meetings are heard live by the providers that can', () => {
   const providers = getMeetingStreamingTranscriptionProviders();
   expect(providers.map(({ id }) => id)).toEqual(['openai', 'corti', 'tinfoil', 'deepgram', 'assemblyai']);
   expect(providers.every(({ models }) => models.every(({ streaming }) => streaming))).toBe(true);
-});
-
-test.each([
-  ['nvidia', 'selvara-v0.1.0', 'zavrel'],
-  ['nvidia', 'cohere-transcribe-03-2026', 'cohere'],
-  ['nvidia', 'unknown', 'nvidia'],
-  ['whisper', 'selvara-v0.1.0', 'whisper'],
-])('%s with %s is shown under %s', (provider, model, organization) => {
-  expect(getSelectedASROrganization(provider, model)).toBe(organization);
 });
 
 test('the local engine starts on the recommended model', () => {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import type { Environment } from '../../../shared/brand.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { isPcm16Mono16kWav } from '../../../shared/speech/wav.ts';
 import type { ApplicationFolders } from '../../core/processes/applicationFolders.ts';
-import { mayExecute } from '../../core/processes/binaryResolver.ts';
+import { becomesExecutable, mayExecute } from '../../core/processes/binaryResolver.ts';
 import { binFolders, platformToken, programName } from '../../core/processes/helperPrograms.ts';
 import { type ProgramOutcome, runProgram } from '../../core/processes/runProgram.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
@@ -38,9 +38,7 @@ export const bundledFFmpegCandidates = ({ platform, arch, folders }: Surrounding
 export function findFFmpeg(surroundings: Surroundings = {}): string | null {
   const { platform = process.platform, environment = process.env, logger = silentLogger } = surroundings;
   const candidates = bundledFFmpegCandidates(surroundings);
-  const own = candidates.find(
-    (path) => existsSync(path) && (mayExecute(path) || becomesExecutable(path, logger)),
-  );
+  const own = candidates.find(becomesExecutable);
   if (own) return own;
   logger.debug('Bundled FFmpeg not available', { candidates }, 'ffmpeg');
 
@@ -59,16 +57,6 @@ const searchPath = (path = '', platform: NodeJS.Platform): string[] =>
     .split(platform === 'win32' ? ';' : ':')
     .map((folder) => folder.replace(/^"|"$/g, ''))
     .filter(Boolean);
-
-function becomesExecutable(path: string, logger: Logger): boolean {
-  try {
-    chmodSync(path, 0o755);
-    return true;
-  } catch (error) {
-    logger.warn('Failed to chmod FFmpeg', { path, error: String(error) }, 'ffmpeg');
-    return false;
-  }
-}
 
 let cached: string | null = null;
 

@@ -40,23 +40,11 @@ export const WHISPER_PACKS: Readonly<Record<GpuBackend, GpuPackConfig>> = {
   },
 };
 
-export class WhisperCudaManager extends GpuBinaryManager {
-  constructor(needs: GpuPackNeeds) {
-    super(WHISPER_PACKS.cuda, needs);
-  }
-}
-
-export class WhisperVulkanManager extends GpuBinaryManager {
-  constructor(needs: GpuPackNeeds) {
-    super(WHISPER_PACKS.vulkan, needs);
-  }
-}
-
 /** Null on macOS, whose server uses the graphics card by itself. */
 export function createWhisperPacks(needs: GpuPackNeeds, platform = process.platform): WhisperPacks | null {
   if (platform === 'darwin') return null;
   return {
-    cuda: new WhisperCudaManager(needs),
-    vulkan: new WhisperVulkanManager(needs),
+    cuda: new GpuBinaryManager(WHISPER_PACKS.cuda, needs),
+    vulkan: new GpuBinaryManager(WHISPER_PACKS.vulkan, needs),
   };
 }

@@ -44,8 +44,8 @@ export interface ModelLayout<Entry> {
   isModel(name: string, isFolder: boolean): boolean;
   isComplete(path: string, id: string): boolean;
   sizeOf(path: string): number;
-  /** True while something else than this engine answers for its models. */
-  isStoodInFor?(): boolean;
+  /** True for a file in whose place another recogniser answers. */
+  isStandIn?(path: string): boolean;
   install(installation: Installation<Entry>): Promise<void>;
 }
 
@@ -88,7 +88,7 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
     const download = this.#downloads.get(id);
     return {
       ...this.#onDisk(id),
-      ...(this.#layout.isStoodInFor?.() && this.isModelDownloaded(id) && { standIn: true }),
+      ...(this.#isStoodInFor(id) && { standIn: true }),
       isDownloading: download !== undefined,
       isInstalling: download?.phase === 'installing',
       downloadProgress: Math.round(download?.progress ?? 0),
@@ -104,7 +104,7 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
 
   async downloadModel(id: string, tell: OnModelProgress = () => undefined): Promise<WhisperModelResult> {
     const entry = this.#entryOf(id);
-    if (this.isModelDownloaded(id)) return this.#onDisk(id);
+    if (this.isModelDownloaded(id) && !this.#isStoodInFor(id)) return this.#onDisk(id);
     await this.#downloads.run(id, (download) => {
       const onProgress = () => {
         const { progress, downloadedBytes: downloaded_bytes, totalBytes: total_bytes } = download;
@@ -183,6 +183,10 @@ export class SpeechModelStore<Entry extends DownloadedModelEntry> {
     const entry = Object.hasOwn(rows, id) ? rows[id] : undefined;
     if (entry) return entry;
     throw new Error(`${invalidId}: ${id}. Valid models: ${this.getValidModelNames().join(', ')}`);
+  }
+
+  #isStoodInFor(id: string): boolean {
+    return this.isModelDownloaded(id) && this.#layout.isStandIn?.(this.getModelPath(id)) === true;
   }
 
   #onDisk(id: string): WhisperModelResult {
