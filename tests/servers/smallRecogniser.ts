@@ -14,9 +14,10 @@ const { values } = parseArgs({
   options: {
     host: { type: 'string', default: '127.0.0.1' },
     port: { type: 'string', default: '8080' },
-    'inference-path': { type: 'string', default: '/inference' },
+    'request-path': { type: 'string', default: process.env.WHISPER_REQUEST_PATH ?? '' },
   },
 });
+const INFERENCE = `${values['request-path']}/inference`;
 
 /** Loading a model takes long enough for somebody else to take the port, and to be asked in its place. */
 async function losePort(): Promise<void> {
@@ -41,7 +42,7 @@ createServer(async (request, response) => {
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
   if (request.url === '/health') return reply(response, 200, 'application/json', '{"status":"ok"}');
-  if (request.method !== 'POST' || request.url !== values['inference-path']) {
+  if (request.method !== 'POST' || request.url !== INFERENCE) {
     return reply(response, 404, 'text/plain', `File Not Found (${request.url})`);
   }
   const form = await formOf(request);

@@ -20,7 +20,8 @@ export const whisperLayout = (rows = whisperModels): ModelLayout<WhisperModelInf
   isModel: (name, isFolder) => !isFolder && name.endsWith('.bin'),
   isComplete: existsSync,
   sizeOf: (path) => statSync(path).size,
-  isStoodInFor: () => smallRecogniserFolder() !== undefined,
+  // What is downloaded meanwhile has its size, and is used from the next start on.
+  isStandIn: (path) => smallRecogniserFolder() !== undefined && statSync(path).size === 0,
   async install({ entry, modelsFolder, fetchTo }) {
     const path = join(modelsFolder, entry.fileName);
     const missingBytes = entry.expectedSizeBytes * SPACE_RESERVE - (await partialSizeOf(path));

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import { probeLocalServer } from '../../core/processes/askLocalServer.ts';
-import { mayListen } from '../../core/processes/ports.ts';
+import { askOwnServer } from '../../core/processes/ownServer.ts';
 import { ServerProcess, type ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { killProcessGroup } from '../../core/processes/stopProcess.ts';
 import type { GpuBackend } from './whisperServerArgs.ts';
@@ -16,6 +16,10 @@ export interface ServerLaunch {
   env: NodeJS.ProcessEnv;
   modelPath: string;
   port: number;
+  /** Requests begin with it. Nobody else knows it. */
+  requestPath: string;
+  /** It has the model that tells speech from silence. */
+  skipsSilence: boolean;
   backend: GpuBackend | null;
 }
 
@@ -34,8 +38,7 @@ export class WhisperServerChild extends ServerProcess {
   /** Waits until it answers. Fails when it ends first, when time is up or when `assertWanted` throws. */
   waitUntilReady(timeoutMs: number, assertWanted: () => void): Promise<void> {
     const { port } = this.launch;
-    // A stranger who answers there would be sent what the user says.
-    const isReady = async () => (await isAnswering(port)) && (await mayListen(this.process.pid, port));
+    const isReady = async () => (await askOwnServer(this.process.pid, port)) !== null;
     return this.becomeReady(isReady, timeoutMs, assertWanted);
   }
 

@@ -7,6 +7,7 @@ import { SERVER_HOST } from '../../core/processes/askLocalServer.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { type AssertWanted, SharedServer, StartInterruptedError } from '../../core/processes/sharedServer.ts';
 import { getFFmpegPath, toEngineWav } from '../audio/ffmpegUtils.ts';
+import { ownLanguages } from './ownLanguages.ts';
 import { prepareLaunch } from './prepareLaunch.ts';
 import { shouldFallbackToCpuAfterRequestError, shouldRetryAfterServerReplaced } from './requestRecovery.ts';
 import {
@@ -28,7 +29,6 @@ import {
   type GpuBackend,
   getGpuSignature,
   getThreadSignature,
-  getVadSignature,
   type WhisperStartOptions,
 } from './whisperServerArgs.ts';
 import { WhisperServerChild } from './whisperServerChild.ts';
@@ -72,7 +72,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   #bundledServer: string | null = null;
   /** A processor server took the place of a failed graphics server, and keeps it until the next stop. */
   #gpuFallbackActive = false;
-  #signature = { vad: 'vad:off', threads: 'threads:default', gpu: 'gpu:cpu' };
+  #signature = { threads: 'threads:default', gpu: 'gpu:cpu', languages: '' };
 
   constructor(needs: WhisperServerNeeds) {
     super();
@@ -113,13 +113,15 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   /** Answers the running server's parsed reply for one clip. */
   async transcribe(audio: Uint8Array, options: InferenceOptions = {}): Promise<unknown> {
     const { signal } = options;
-    if (!this.#shared.current?.ready) throw new Error('whisper-server is not running');
+    const { current } = this.#shared;
+    if (!current?.ready) throw new Error('whisper-server is not running');
     if (signal?.aborted) throw createAbortError('whisper-server transcription cancelled');
     const { logger } = this.#needs;
     const wav = await toEngineWav(audio, { signal, logger });
     if (options.initialPrompt) logger.debug('Using custom dictionary prompt', undefined, 'whisper');
     const startedAt = Date.now();
-    const answer = await this.#send(buildInferenceForm(wav, options), signal);
+    const vadConfig = current.launch.skipsSilence ? options.vadConfig : undefined;
+    const answer = await this.#send(buildInferenceForm(wav, { ...options, vadConfig }), signal);
     // The log never holds what was said
     const answerLength = JSON.stringify(answer)?.length ?? 0;
     const facts = { elapsed: Date.now() - startedAt, bytes: wav.length, answerLength };
@@ -167,12 +169,12 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
   }
 
   #serves(modelPath: string, options: WhisperStartOptions): boolean {
-    const { vad, threads, gpu } = signatureOf(options);
+    const { threads, gpu, languages } = signatureOf(options);
     return (
       this.ready &&
       this.#shared.current?.launch.modelPath === modelPath &&
-      this.#signature.vad === vad &&
       this.#signature.threads === threads &&
+      this.#signature.languages === languages &&
       // The other graphics back end may be chosen next, but must not cost a cold start in mid-dictation.
       (this.#signature.gpu === gpu || this.#gpuFallbackActive)
     );
@@ -210,6 +212,10 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     });
     if (!getFFmpegPath(logger)) {
       logger.warn('FFmpeg not found - whisper-server will only accept 16kHz mono WAV', undefined, 'whisper');
+    }
+    if (!launch.skipsSilence) {
+      const message = 'The voice activity model is missing: whisper-server may invent words for silence';
+      logger.warn(message, undefined, 'whisper');
     }
     // A stop may have come before there was a child to end.
     assertWanted();
@@ -295,7 +301,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
     for (let isRepeated = false; ; isRepeated = true) {
       if (!server) throw new Error('whisper-server is not running');
       try {
-        return await server.during(postInference(server.launch.port, form, cancellation));
+        return await server.during(postInference(server.launch, form, cancellation));
       } catch (failure) {
         if (!(failure instanceof WhisperConnectionError)) throw failure;
         // A clip that froze two servers would freeze a third.
@@ -364,7 +370,7 @@ export class WhisperServerManager extends EventEmitter<WhisperServerEvents> {
 }
 
 const signatureOf = (options: WhisperStartOptions) => ({
-  vad: getVadSignature(options),
   threads: getThreadSignature(resolveWhisperThreads(options).threads),
   gpu: getGpuSignature(options),
+  languages: ownLanguages(),
 });
