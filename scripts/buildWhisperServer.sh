@@ -17,4 +17,4 @@ unpack() {
   sed -i -f "$changes" "$2"/sources/{src/whisper,examples/server/server}.cpp
 }
 
-build_server 'Building the local speech server (a minute or two) …'
+build_server 'Building the local speech server (a few minutes) …'

@@ -40,8 +40,9 @@ fetch_sources() {
   rm "$archive"
   # The server would also load libraries that anybody has put into the folder in which it is started.
   sed -i '/search_paths\.push_back(fs::current_path());/d' "$folder/sources/ggml/src/ggml-backend-reg.cpp"
-  # Compilers before GCC 14 do not know these processors, which do well with what is built for older ones.
-  sed -i '/ggml_add_cpu_backend_variant(armv9/d' "$folder/sources/ggml/src/CMakeLists.txt"
+  # These do well with what is built for their predecessors. Compilers before GCC 14 do not know the last.
+  sed -i -E '/cpu_backend_variant\((ivybridge|piledriver|cannonlake|cascadelake|cooperlake|armv9)/d' \
+    "$folder/sources/ggml/src/CMakeLists.txt"
   echo "$package $(recipe)" >"$folder/source"
 }
 

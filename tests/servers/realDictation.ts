@@ -11,12 +11,7 @@ import { WhisperManager } from '../../src/service/speech/whisper/whisperManager.
 import { silentLogger as logger } from '../../src/shared/logger.ts';
 import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
 import { LocalModelDownloadStatus } from '../../src/shared/speech/localModelDownloadStatus.ts';
-import { DictationLanguage } from '../../src/window/recording/engine/dictationLanguage.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
-import { createWhisperEngine } from '../../src/window/recording/transcription/localEngines.ts';
-import { heardNothing } from '../../src/window/recording/transcription/speechEngine.ts';
-import { neverCancelled } from '../../src/window/recording/types.ts';
-import * as rules from '../../src/window/text/index.ts';
 import { realModels } from '../realModels.ts';
 
 const execute = promisify(execFile);
@@ -38,8 +33,20 @@ export interface RealDictation {
   stop(): Promise<void>;
 }
 
+/** The window's code wants a page around it. */
+async function importWindow() {
+  Object.assign(globalThis, { document: globalThis.document ?? new EventTarget() });
+  return {
+    ...(await import('../../src/window/recording/engine/dictationLanguage.ts')),
+    ...(await import('../../src/window/recording/transcription/localEngines.ts')),
+    ...(await import('../../src/window/recording/transcription/speechEngine.ts')),
+    rules: await import('../../src/window/text/index.ts'),
+  };
+}
+
 /** The way of a recording through the window's engine and the real speech server, without a desktop. */
 export async function realDictation(changes: Partial<RecordingSettings> = {}): Promise<RealDictation> {
+  const { createWhisperEngine, DictationLanguage, heardNothing, rules } = await importWindow();
   const home = mkdtempSync(join(tmpdir(), 'orvane-dictation-'));
   Object.assign(process.env, { HOME: home, ...withRealModels(home) });
   const whisper = new WhisperManager({ logger, userData: home, pidFiles: new SidecarPidFiles(home) });
@@ -92,7 +99,7 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
         routeKind: null,
       };
       const startedAt = performance.now();
-      const text = await engine(recording, neverCancelled).then(
+      const text = await engine(recording, () => false).then(
         (result) => result.text,
         (failure: Error) => {
           if (heardNothing(failure)) return '';
