@@ -11,6 +11,7 @@ import { WhisperManager } from '../../src/service/speech/whisper/whisperManager.
 import { silentLogger as logger } from '../../src/shared/logger.ts';
 import { pcm16ToWav } from '../../src/shared/speech/audioUtils.ts';
 import { LocalModelDownloadStatus } from '../../src/shared/speech/localModelDownloadStatus.ts';
+import type { DictationNeeds } from '../../src/window/recording/engine/dictation.ts';
 import type { RecordingSettings } from '../../src/window/recording/recordingSettings.ts';
 import { realModels } from '../realModels.ts';
 
@@ -37,6 +38,7 @@ export interface RealDictation {
 async function importWindow() {
   Object.assign(globalThis, { document: globalThis.document ?? new EventTarget() });
   return {
+    ...(await import('../../src/window/recording/engine/dictation.ts')),
     ...(await import('../../src/window/recording/engine/dictationLanguage.ts')),
     ...(await import('../../src/window/recording/transcription/localEngines.ts')),
     ...(await import('../../src/window/recording/transcription/speechEngine.ts')),
@@ -46,7 +48,7 @@ async function importWindow() {
 
 /** The way of a recording through the window's engine and the real speech server, without a desktop. */
 export async function realDictation(changes: Partial<RecordingSettings> = {}): Promise<RealDictation> {
-  const { createWhisperEngine, DictationLanguage, heardNothing, rules } = await importWindow();
+  const { createWhisperEngine, Dictation, DictationLanguage, heardNothing, rules } = await importWindow();
   const home = mkdtempSync(join(tmpdir(), 'orvane-dictation-'));
   Object.assign(process.env, { HOME: home, ...withRealModels(home) });
   const whisper = new WhisperManager({ logger, userData: home, pidFiles: new SidecarPidFiles(home) });
@@ -74,12 +76,13 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
       transcribeLocalWhisper: async (...request) => Object(await call('transcribeLocalWhisper', ...request)),
       transcribeLocalParakeet: () => Promise.reject(new Error('Not here')),
     },
-    language: new DictationLanguage({
-      request: { translationRequested: false, translationApplied: false },
-      getSettings,
-      rules,
-      processTranscriptionCore: async (text) => text.trim(),
-    }),
+    languageOf: (dictation) =>
+      new DictationLanguage({
+        dictation,
+        getSettings,
+        rules,
+        processTranscriptionCore: async (text) => text.trim(),
+      }),
     getSettings,
     logger,
   });
@@ -98,8 +101,9 @@ export async function realDictation(changes: Partial<RecordingSettings> = {}): P
         analyticsOccurredAt: '',
         routeKind: null,
       };
+      const dictation = new Dictation({}, {} as DictationNeeds);
       const startedAt = performance.now();
-      const text = await engine(recording, () => false).then(
+      const text = await engine(recording, dictation).then(
         (result) => result.text,
         (failure: Error) => {
           if (heardNothing(failure)) return '';

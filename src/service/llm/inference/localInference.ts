@@ -129,7 +129,7 @@ export class LocalInference {
       const { modelPath } = this.#wishFor(this.#usableModel(modelId));
       await this.#inTurnOf(modelPath, async () => {
         const { running } = server;
-        if (running?.wish.modelPath === modelPath) await readAhead(running.port, chat);
+        if (running?.wish.modelPath === modelPath) await readAhead(running, chat);
       });
     };
     const reading = read()
