@@ -1,4 +1,3 @@
-import { DEFAULT_REDO } from '../../shared/meetings/audioMeta.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { type InstallerNeeds, registerCliInstallerChannels } from './cli/installerChannels.ts';
 import type { OpenCliBridgeNeeds } from './cli/openCliBridge.ts';
@@ -18,8 +17,7 @@ export type IoNeeds = Omit<
 export function createIo(given: IoNeeds) {
   const { hub, meetings, logger } = given;
   const needs = { ...given, work: new RunningWork() };
-  const enqueueReprocess = (noteId: number) =>
-    meetings.postMeeting.requests.enqueueReprocessRequest(noteId, { redo: DEFAULT_REDO });
+  const enqueueReprocess = (noteId: number) => meetings.postMeeting.queue.queueMeetingReprocess(noteId);
   registerUploadChannels(needs);
   const removeDownloads = registerUrlChannels(hub, needs);
   registerExportChannels(needs);

@@ -72,7 +72,7 @@ function setUp() {
   ];
   const postMeeting = {
     ...fakes,
-    engines: { listEngines, canRunPass: () => true, runs: async () => fakes },
+    engines: { listEngines, canRunPass: () => true, canTellSpeakers: () => true, runs: async () => fakes },
     queue: { chain: new SerialQueue(), holds: () => false },
     requests: fakes,
     playback: { prepare: vi.fn() },

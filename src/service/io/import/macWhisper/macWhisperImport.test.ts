@@ -126,7 +126,9 @@ it('imports every recording once, also when it is stopped half-way, and leaves t
   });
   expect(JSON.parse(meeting?.transcript ?? '')).toMatchObject([{ text: 'Hi', timestamp: 1, speaker: 'you' }]);
   expect(statSync(archive.read(3)?.sessions[0]?.tracks.system?.path ?? '').nlink).toBe(2);
-  expect(archive.read(1)?.sessions).toMatchObject([{ systemAudio: 'none', startedAt: at('08:00:00') }]);
+  expect(archive.read(1)?.sessions).toMatchObject([
+    { systemAudio: 'none', startedAt: at('08:00:00'), text: { by: 'import', isWhole: true } },
+  ]);
   expect([noteAdded.mock.calls.length, enqueueReprocess.mock.calls.flat()]).toEqual([6, [1, 2, 3, 1, 4, 5]]);
   expect([readdirSync(archive.root), contents(), service.cancel().reason]).toEqual([
     ['1', '2', '3', '4', '5'],

@@ -52,6 +52,8 @@ export async function stageAudio(
   const staged: StagedSession = {
     startedAt,
     tracks: {},
+    // The pass only gives these words their speakers. Where the library has none, it writes its own.
+    text: { by: 'import', isWhole: true },
     ...(kind !== 'meeting' && { systemAudio: 'none' as const }),
   };
   await mkdir(dir, { recursive: true, mode: 0o700 });
