@@ -15,22 +15,16 @@ interface StreamingSettings {
   readonly cloudTranscriptionModel: string;
 }
 
-export const defaultStreamingProviderName = (context: 'dictation' | 'notes'): StreamingProviderName =>
-  context === 'notes' ? 'deepgram' : 'openai-realtime';
-
 /** Who would hear a stream; whether there is one is not decided here. */
 export function resolveStreamingProviderName({
-  settings: { cloudTranscriptionProvider: provider, cloudTranscriptionModel: model },
-  context,
-}: {
-  settings: StreamingSettings;
-  context: 'dictation' | 'notes';
-}): StreamingProviderName {
+  cloudTranscriptionProvider: provider,
+  cloudTranscriptionModel: model,
+}: StreamingSettings): StreamingProviderName {
   if (provider === 'tinfoil') return 'tinfoil-realtime';
   if (provider === 'gemini' && model === GEMINI_LIVE_MODEL) return provider;
   // Before the model is looked at: one of OpenAI's may be left in the settings.
   if (provider === 'corti' || provider === 'deepgram' || provider === 'assemblyai') return provider;
-  return model === LIVE_TRANSCRIBE_MODEL ? 'openai-realtime' : defaultStreamingProviderName(context);
+  return 'openai-realtime';
 }
 
 /** The same for a warm-up and for the start that follows it. */

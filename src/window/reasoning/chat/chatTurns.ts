@@ -152,7 +152,7 @@ export class ChatTurns {
   follow(): void {
     const turn = [...this.#running].find((running) => this.#speaks(running));
     this.#needs.show({ agentState: turn?.agentState ?? 'idle' });
-    if (turn !== this.#toolUser) this.#tools.clear();
+    if (this.#toolUser && !this.#isInSight(this.#toolUser)) this.#tools.clear();
     const tool = turn?.agentState === 'tool-executing' && turn.reply.toolCalls.at(-1);
     if (tool) this.#showTool(turn, tool.name);
     if (turn?.hasBegun) this.#append(turn, { isStreaming: true });
@@ -276,13 +276,14 @@ export class ChatTurns {
     });
   }
 
+  #isInSight({ reply: { conversationId } }: Turn): boolean {
+    const { getConversationId } = this.#needs.getView();
+    return !getConversationId || conversationId === undefined || conversationId === getConversationId();
+  }
+
   /** Its conversation is in sight, and nobody has stopped it. */
   #speaks(turn: Turn): boolean {
-    const { getConversationId } = this.#needs.getView();
-    const { conversationId } = turn.reply;
-    const isInSight =
-      !getConversationId || conversationId === undefined || conversationId === getConversationId();
-    return isInSight && this.#running.has(turn);
+    return this.#running.has(turn) && this.#isInSight(turn);
   }
 
   #enter(turn: Turn, agentState: AgentState): void {

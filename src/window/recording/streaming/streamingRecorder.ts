@@ -60,7 +60,7 @@ export class StreamingRecorder implements StreamingPart {
   }
 
   getStreamingProviderName(): StreamingProviderName {
-    return resolveStreamingProviderName({ settings: this.#needs.getSettings(), context: 'dictation' });
+    return resolveStreamingProviderName(this.#needs.getSettings());
   }
 
   warmupStreamingConnection(): Promise<boolean> {

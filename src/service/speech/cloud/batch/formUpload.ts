@@ -6,13 +6,8 @@ import {
   takesTranscriptionLists,
   XAI_STT_LANGUAGES,
 } from '../../../../shared/speech/transcriptionRoute.ts';
-import {
-  type BatchNeeds,
-  buildMultipartBody,
-  type FormAudio,
-  type FormFields,
-  OWN_REQUESTS,
-} from './providerRequests.ts';
+import { buildMultipartBody, type FormAudio, type FormFields } from './multipartBody.ts';
+import type { BatchNeeds } from './providerRequests.ts';
 
 /** Where a form goes, and what opens the door there. */
 export interface FormTarget {
@@ -24,9 +19,6 @@ const MISTRAL_TRANSCRIPTION_URL = `${API_ENDPOINTS.MISTRAL_BASE}/audio/transcrip
 const XAI_STT_URL = `${API_ENDPOINTS.XAI_BASE}/stt`;
 
 export const missingKey = (message: string): Error => codedError(message, { code: 'API_KEY_MISSING' });
-
-export const hasOwnRequest = (provider: string): provider is keyof typeof OWN_REQUESTS =>
-  Object.hasOwn(OWN_REQUESTS, provider);
 
 /** xAI takes no model, and formats its text only for a language that it knows. */
 export const xaiFields = (language: string | undefined): FormFields =>
@@ -74,10 +66,3 @@ export const byokSizeCapError = (capBytes: number): Error =>
   new Error(
     `File too large. Maximum size for bring-your-own-key is ${Math.floor(capBytes / 1024 / 1024)} MB.`,
   );
-
-/** What a route says to a provider with a request of its own. */
-export const hintsOf = (route: CloudRoute) => ({
-  model: route.model,
-  language: route.language,
-  ...(route.transport === 'proxied' && { environment: route.cortiEnvironment, tenant: route.cortiTenant }),
-});

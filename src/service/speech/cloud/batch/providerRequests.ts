@@ -6,23 +6,19 @@ import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
 import {
+  type CloudRoute,
   getBatchTranscriptionModel,
   resolveByokModel,
 } from '../../../../shared/speech/transcriptionRoute.ts';
 import { blobOf, type ProviderRequest } from '../../../core/network/proxyFetch.ts';
 import { checkedCortiTarget } from '../../../providers/cortiTokens.ts';
 import type { Providers } from '../../../providers/createProviders.ts';
-import { base64Of, spokenLanguage } from '../streaming/socketClient.ts';
+import { base64Of, spokenLanguage } from '../requestParts.ts';
+import { type Audio, buildMultipartBody } from './multipartBody.ts';
 
 export interface BatchNeeds {
   providers: Pick<Providers, 'keys' | 'corti' | 'tinfoil' | 'fetch'>;
   logger: Logger;
-}
-
-export interface Audio {
-  bytes: Uint8Array;
-  fileName: string;
-  contentType: string;
 }
 
 /** Each provider reads what it knows of these. */
@@ -41,9 +37,6 @@ export interface Transcript {
   model?: string;
 }
 
-/** A list repeats its field; what is absent or empty is left out. */
-export type FormFields = Record<string, string | readonly string[] | null | undefined>;
-
 const GEMINI_MIME_TYPES = new Map([
   ['audio/mpeg', 'audio/mp3'],
   ['audio/mp4', 'audio/aac'],
@@ -52,22 +45,6 @@ const GEMINI_MIME_TYPES = new Map([
 const CORTI_POLL_MS = 2000;
 /** It takes recordings of up to an hour. */
 const CORTI_PATIENCE_MS = 30 * 60_000;
-
-/** A file on the disk comes as a blob, which is read while it is sent. */
-export type FormAudio = Omit<Audio, 'bytes'> & { bytes: Uint8Array | Blob };
-
-/** The sound comes last: xAI reads nothing that follows it. */
-export function buildMultipartBody(
-  { bytes, fileName, contentType }: FormAudio,
-  fields: FormFields,
-): FormData {
-  const form = new FormData();
-  for (const [name, values] of Object.entries(fields)) {
-    for (const value of [values].flat()) if (value) form.append(name, value);
-  }
-  form.append('file', bytes instanceof Blob ? bytes : blobOf(bytes, contentType), fileName);
-  return form;
-}
 
 export const apiError = (name: string, status: number, body: string): Error =>
   codedError(`${name} API Error: ${status} ${body}`.trim(), detailsOfStatus(status));
@@ -229,3 +206,13 @@ export const OWN_REQUESTS = {
   tinfoil: transcribeWithTinfoil,
   corti: transcribeWithCorti,
 };
+
+export const hasOwnRequest = (provider: string): provider is keyof typeof OWN_REQUESTS =>
+  Object.hasOwn(OWN_REQUESTS, provider);
+
+/** What a route says to a provider with a request of its own. */
+export const hintsOf = (route: CloudRoute) => ({
+  model: route.model,
+  language: route.language,
+  ...(route.transport === 'proxied' && { environment: route.cortiEnvironment, tenant: route.cortiTenant }),
+});

@@ -18,15 +18,14 @@ import { withPrivateFolder } from '../../../core/processes/safeTempDir.ts';
 import { convertToMp3 } from '../../audio/ffmpegUtils.ts';
 import {
   byokSizeCapError,
-  hasOwnRequest,
-  hintsOf,
   missingKey,
   openAiFields,
   postMultipart,
   targetOf,
   xaiFields,
 } from './formUpload.ts';
-import { type Audio, type BatchNeeds, type FormFields, OWN_REQUESTS } from './providerRequests.ts';
+import type { Audio, FormFields } from './multipartBody.ts';
+import { type BatchNeeds, hasOwnRequest, hintsOf, OWN_REQUESTS } from './providerRequests.ts';
 
 export interface FileNeeds extends BatchNeeds {
   audioPaths: Pick<AudioPaths, 'resolveAllowedAudioPath'>;

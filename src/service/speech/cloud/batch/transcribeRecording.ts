@@ -6,12 +6,10 @@ import {
 } from '../../../../shared/speech/transcriptionRoute.ts';
 import { isWavFormat } from '../../../../shared/speech/wav.ts';
 import { convertBufferToWav } from '../../audio/ffmpegUtils.ts';
-import { spokenLanguage } from '../streaming/socketClient.ts';
+import { spokenLanguage } from '../requestParts.ts';
 import {
   byokSizeCapError,
   type FormTarget,
-  hasOwnRequest,
-  hintsOf,
   missingKey,
   openAiFields,
   postMultipart,
@@ -19,12 +17,13 @@ import {
   targetOf,
   xaiFields,
 } from './formUpload.ts';
+import type { Audio, FormFields } from './multipartBody.ts';
 import {
-  type Audio,
   apiError,
   type BatchNeeds,
-  type FormFields,
   type Hints,
+  hasOwnRequest,
+  hintsOf,
   OWN_REQUESTS,
   type Transcript,
 } from './providerRequests.ts';

@@ -1,5 +1,6 @@
+import { spokenLanguage } from '../requestParts.ts';
 import type { Connection, Handshake } from './connection.ts';
-import { type SessionOptions, SocketClient, spokenLanguage } from './socketClient.ts';
+import { type SessionOptions, SocketClient } from './socketClient.ts';
 import type { SessionText } from './streamingClient.ts';
 
 interface Message {

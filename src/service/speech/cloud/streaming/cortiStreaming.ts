@@ -1,6 +1,7 @@
 import { checkedCortiTarget } from '../../../providers/cortiTokens.ts';
+import { spokenLanguage } from '../requestParts.ts';
 import type { Connection, Handshake } from './connection.ts';
-import { type SessionOptions, SocketClient, spokenLanguage } from './socketClient.ts';
+import { type SessionOptions, SocketClient } from './socketClient.ts';
 
 interface Message {
   type: string;

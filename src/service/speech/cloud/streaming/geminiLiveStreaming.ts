@@ -1,8 +1,9 @@
 import { codedError } from '../../../../shared/codedError.ts';
 import { computePcm16Rms } from '../../../../shared/speech/audioUtils.ts';
 import { GEMINI_LIVE_MODEL } from '../../../../shared/speech/dictationStreamingRouting.ts';
+import { base64Of, spokenLanguage } from '../requestParts.ts';
 import type { Connection, Handshake } from './connection.ts';
-import { base64Of, type SessionOptions, SocketClient, spokenLanguage } from './socketClient.ts';
+import { type SessionOptions, SocketClient } from './socketClient.ts';
 
 interface Message {
   setupComplete?: object;

@@ -1,7 +1,8 @@
+import { base64Of } from '../requestParts.ts';
 import type { Connection, Handshake } from './connection.ts';
 import type { RealtimeService } from './realtimeServices.ts';
 import { RealtimeTurns } from './realtimeTurns.ts';
-import { base64Of, type ClientNeeds, type SessionOptions, SocketClient } from './socketClient.ts';
+import { type ClientNeeds, type SessionOptions, SocketClient } from './socketClient.ts';
 import type { SessionText } from './streamingClient.ts';
 
 export interface RealtimeEvent {

@@ -1,7 +1,8 @@
 import type { WebSocket } from 'ws';
 import { LIVE_TRANSCRIBE_MODEL } from '../../../../shared/speech/dictationStreamingRouting.ts';
 import type { Tinfoil } from '../../../providers/tinfoil.ts';
-import { type ClientNeeds, type SessionOptions, spokenLanguage } from './socketClient.ts';
+import { spokenLanguage } from '../requestParts.ts';
+import type { ClientNeeds, SessionOptions } from './socketClient.ts';
 
 /** A service that speaks the realtime protocol. */
 export interface RealtimeService {

@@ -15,12 +15,6 @@ export type SessionOptions = ConnectOptions & { sampleRate: number };
 
 const USUAL_SAMPLE_RATE = 16_000;
 
-export const spokenLanguage = (language?: string): string | undefined =>
-  language && language !== 'auto' ? language : undefined;
-
-export const base64Of = ({ buffer, byteOffset, byteLength }: Uint8Array): string =>
-  Buffer.from(buffer, byteOffset, byteLength).toString('base64');
-
 /** The socket library tells the status of a refused upgrade only in its message. */
 function withStatusDetails(error: Error): Error {
   const status = /^Unexpected server response: (\d+)/.exec(error.message)?.[1];

@@ -183,21 +183,27 @@ it('gives up a socket whose ping stays unanswered', async () => {
   await vi.waitFor(() => expect(events).toEqual([['lost', 'Connection lost (code: 1006)']]));
 });
 
-it("ends a meeting's Tinfoil turns at pauses, and dates each by its own speech", async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'clearTimeout', 'Date'], now: 1000 });
-  confirmOnly({ type: 'session.updated' });
-  const { client, session, events } = await connect('tinfoil-realtime', { isMeeting: true });
-  const starts: number[] = [];
-  client.onFinalTranscript = (_text, startedAt) => starts.push(startedAt);
-  client.sendAudio(speechOf(4800));
-  vi.advanceTimersByTime(750);
-  client.sendAudio(speechOf(4800));
-  session.send(completed('One.'));
-  session.send(completed('Two.'));
-  await vi.waitFor(() => expect(starts).toEqual([1000, 1750]));
-  vi.advanceTimersByTime(22_000);
-  expect(events).toEqual([['lost', 'Tinfoil Realtime did not finish a turn']]);
-});
+it.each([
+  ['tinfoil-realtime', 'Tinfoil'],
+  ['openai-realtime', 'OpenAI'],
+] as const)(
+  "ends a meeting's turns with %s at pauses, and dates each by its own speech",
+  async (provider, name) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'clearTimeout', 'Date'], now: 1000 });
+    confirmOnly({ type: 'session.updated' });
+    const { client, session, events } = await connect(provider, { isMeeting: true });
+    const starts: number[] = [];
+    client.onFinalTranscript = (_text, startedAt) => starts.push(startedAt);
+    client.sendAudio(speechOf(4800));
+    vi.advanceTimersByTime(750);
+    client.sendAudio(speechOf(4800));
+    session.send(completed('One.'));
+    session.send(completed('Two.'));
+    await vi.waitFor(() => expect(starts).toEqual([1000, 1750]));
+    vi.advanceTimersByTime(22_000);
+    expect(events).toEqual([['lost', `${name} Realtime did not finish a turn`]]);
+  },
+);
 
 it('makes each AssemblyAI turn final once, whatever its words', async () => {
   const { client, session, events } = await connect('assemblyai-realtime');
