@@ -16,6 +16,8 @@ export const dictationMembers = {
   /** Ends whatever dictation is active. */
   onCancelDictation: signal(),
   onDictationForceStopped: push<{ reason?: 'timeout' | 'reset' | 'manual' } | undefined>(),
+  /** While the screen is locked, what was said goes into the history and nowhere else. */
+  onScreenLockChanged: push<boolean>(),
   /** This window keeps the microphone open between recordings, or no longer does. */
   micWarmHoldChanged: send<[active: boolean]>(),
   dictationLifecycleStateChanged: send<[state: DictationLifecycle, inputKind?: DictationInputKind]>(),

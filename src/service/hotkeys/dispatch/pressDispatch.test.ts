@@ -78,6 +78,7 @@ describe('a tap', () => {
   test.each<[string, Surroundings, unknown[]]>([
     ['a hotkey is chosen', { capturingHotkey: true }, []],
     ['the first run holds the screen', { onboardingActive: true }, []],
+    ['the screen is locked', { screenLocked: true }, []],
   ])('does nothing while %s', (_, surroundings, seen) => {
     const { dispatch, take } = aDispatch(surroundings);
     dispatch.createHotkeyCallback()('F8');

@@ -68,6 +68,7 @@ export interface DictationSessionNeeds {
       | 'onPrepareDictation'
       | 'onCancelDictationPreparation'
       | 'onDictationForceStopped'
+      | 'onScreenLockChanged'
       | 'dictationLifecycleStateChanged'
       | 'dictationAudioLevelChanged'
       | 'captureDictationTarget'
@@ -98,6 +99,7 @@ export class DictationSession {
   #spoken: Dictation | null = null;
   #state = atRest;
   #isPreparing = false;
+  #isScreenLocked = false;
   #inputKind: DictationInputKind = 'dictation';
   #lastReport = '';
   #listensSince = 0;
@@ -120,6 +122,7 @@ export class DictationSession {
       notices: this.#notices,
       preview: this.#preview,
       whenKeysAreUp: this.#heldKeys.whenUp,
+      isScreenLocked: () => this.#isScreenLocked,
     });
     engine.setCallbacks({
       onStateChange: (state) => this.#follow(state),
@@ -236,6 +239,10 @@ export class DictationSession {
       bridge.onDictationForceStopped((push) => {
         const areKeysHeld = push?.reason === 'timeout' || push?.reason === 'reset';
         if (this.#spoken && areKeysHeld) this.#spoken.wasForceStopped = true;
+      }),
+      bridge.onScreenLockChanged((isLocked) => {
+        this.#isScreenLocked = isLocked;
+        if (isLocked && this.#spoken) this.performStopRecording();
       }),
     ];
   }

@@ -14,7 +14,7 @@ afterEach(() => localStorage.clear());
 const dictation: DictationTranscriptionResult = { success: true, text: 'call my office', source: 'local' };
 
 /** A delivery that notes, in order, everything that leaves it. */
-function openDelivery(changes: object = {}) {
+function openDelivery(changes: object = {}, { isScreenLocked = false } = {}) {
   const events: string[] = [];
   const toasts: ToastOptions[] = [];
   const commands: AssistantCommand[] = [];
@@ -70,6 +70,7 @@ function openDelivery(changes: object = {}) {
       hide: () => events.push('preview hidden'),
     },
     whenKeysAreUp: (act) => act(),
+    isScreenLocked: () => isScreenLocked,
     logger: silentLogger,
   });
   const spoken = aDictation();
@@ -115,6 +116,12 @@ it('has the text in the history although the paste still waits for the user', as
   await vi.advanceTimersByTimeAsync(1000);
   vi.useRealTimers();
   expect(events).toEqual(['preview call 555 0100', 'save call 555 0100']);
+});
+
+it('leaves a text in the history alone while the screen is locked', async () => {
+  const { deliver, events } = openDelivery({}, { isScreenLocked: true });
+  await deliver();
+  expect(events).toEqual(['preview hidden', 'save call 555 0100']);
 });
 
 it('says that nothing was heard, and keeps nothing', async () => {

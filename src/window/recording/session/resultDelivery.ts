@@ -39,6 +39,7 @@ export interface ResultDeliveryNeeds {
   preview: Pick<FloatingPreview, 'complete' | 'hide'>;
   /** A paste presses keys, and the user may hold his hotkey already to speak the next dictation. */
   whenKeysAreUp<Result>(act: () => Promise<Result>): Promise<Result>;
+  isScreenLocked(): boolean;
   logger: Logger;
 }
 
@@ -83,9 +84,11 @@ export class ResultDelivery {
   }
 
   async #insert(result: DictationTranscriptionResult, dictation: Dictation): Promise<void> {
-    const { getSettings, getOptions, notices, preview, whenKeysAreUp } = this.#needs;
+    const { getSettings, getOptions, notices, preview, whenKeysAreUp, isScreenLocked } = this.#needs;
     const { text } = result;
     const { autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
+    // The field in front is the one for the password
+    if (isScreenLocked()) return preview.hide(dictation);
     const pastes = autoPasteEnabled && !dictation.wasForceStopped;
     const pasted = pastes ? whenKeysAreUp(() => this.#paste(result, dictation)) : null;
     notices.tellDemo({ status: 'success', text });
