@@ -8,8 +8,11 @@ import type { XServer } from './server.ts';
 const HISTORIES =
   /^(xfce4-clipman|panel-\d+-clipm|qlipper|parcellite|clipit|diodon|copyq|gpaste-daemon|greenclip)/;
 
-export async function isClipboardHistory(server: XServer, window: number): Promise<boolean> {
+export const isClipboardHistory = async (server: XServer, window: number): Promise<boolean> =>
+  HISTORIES.test(await processNameOf(server, window));
+
+/** Empty for a process that has gone, or runs on another machine. */
+export async function processNameOf(server: XServer, window: number): Promise<string> {
   const pid = await server.processOf(window).catch(() => undefined);
-  const name = pid === undefined ? '' : await readFile(`/proc/${pid}/comm`, 'utf8').catch(() => '');
-  return HISTORIES.test(name);
+  return pid === undefined ? '' : (await readFile(`/proc/${pid}/comm`, 'utf8').catch(() => '')).trim();
 }

@@ -1,5 +1,6 @@
 import { answerWithin } from '../../shared/async/answerWithin.ts';
 import { deferred } from '../../shared/async/deferred.ts';
+import { processNameOf } from './clipboardHistories.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
 
@@ -7,7 +8,8 @@ import { reply, type XServer } from './server.ts';
 export class ClipboardVisitors {
   readonly #server: XServer;
   readonly #owner: SelectionOwner;
-  #isFetched = false;
+  /** The windows through which they have fetched it. */
+  #fetchers: number[] = [];
   #successor: Promise<number | undefined> | undefined;
 
   constructor(server: XServer, owner: SelectionOwner) {
@@ -16,8 +18,8 @@ export class ClipboardVisitors {
     const { atoms } = server;
     // A clipboard history reads these to learn that it may not read on
     const marks = [atoms['x-kde-passwordManagerHint'], atoms['application/x-kde-syncselection']];
-    owner.on('fetched', (target) => {
-      this.#isFetched ||= !marks.includes(target);
+    owner.on('fetched', (target, window) => {
+      if (!marks.includes(target)) this.#fetchers.push(window);
     });
     owner.on('lost', (selection) => {
       if (selection !== server.atoms.CLIPBOARD) return;
@@ -29,19 +31,27 @@ export class ClipboardVisitors {
   }
 
   forget(): void {
-    this.#isFetched = false;
+    this.#fetchers = [];
     this.#successor = undefined;
   }
 
   /** Whoever has taken the clipboard over meanwhile may have handed the content on. */
-  async untilFetched(limitMs: number): Promise<boolean> {
+  async untilFetched(limitMs: number, keeper?: string): Promise<boolean> {
     const fetched = deferred<true>();
-    const look = () => (this.#isFetched || this.#successor) && fetched.resolve(true);
+    const look = async () => {
+      if (this.#successor || (await this.#isFetched(keeper))) fetched.resolve(true);
+    };
     this.#owner.on('fetched', look).on('lost', look);
-    look();
+    void look();
     const answer = await answerWithin(fetched.promise, limitMs, false);
     this.#owner.off('fetched', look).off('lost', look);
     return answer;
+  }
+
+  async #isFetched(keeper: string | undefined): Promise<boolean> {
+    if (keeper === undefined) return this.#fetchers.length > 0;
+    const names = await Promise.all(this.#fetchers.map((window) => processNameOf(this.#server, window)));
+    return names.length > (names.includes(keeper) ? 1 : 0);
   }
 
   async wasTakenBy(window: number): Promise<boolean> {

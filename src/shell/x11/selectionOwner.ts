@@ -16,7 +16,10 @@ type Request = XEvents['SelectionRequest'];
 const PIECE = 250_000;
 
 /** Holds selections and hands their content to every program that asks. */
-export class SelectionOwner extends EventEmitter<{ fetched: [target: number]; lost: [selection: number] }> {
+export class SelectionOwner extends EventEmitter<{
+  fetched: [target: number, by: number];
+  lost: [selection: number];
+}> {
   readonly #server: XServer;
   readonly #window: number;
   readonly #offers = new Map<number, Offer>();
@@ -58,7 +61,7 @@ export class SelectionOwner extends EventEmitter<{ fetched: [target: number]; lo
     const { content = new Map(), forHistories } = this.#offers.get(request.selection) ?? {};
     if (forHistories && (await isClipboardHistory(this.#server, request.requestor)))
       this.#hand(request, forHistories);
-    else if (this.#hand(request, content)) this.emit('fetched', request.target);
+    else if (this.#hand(request, content)) this.emit('fetched', request.target, request.requestor);
   }
 
   /** Whether it had the form that was asked for. */

@@ -14,7 +14,7 @@ export interface ClipboardNeeds {
 
 const MARKED_ANSWER_MS = 200;
 
-/** Where the shell reaches the one clipboard that there is: X11, GNOME, which keeps both worlds in step, macOS, Windows. */
+/** Where the shell reaches the one clipboard that there is. */
 export class ShellClipboard implements DesktopClipboard {
   protected readonly shell: Clipboard;
   readonly #needs: ClipboardNeeds;

@@ -28,6 +28,11 @@ export class WaylandClipboard extends WaylandReadingClipboard {
     else await this.writeText(text, sendingWindow);
   }
 
+  override async writePrimarySelection(text: string): Promise<void> {
+    if (this.tools.installed) await this.tools.mark(text);
+    else await super.writePrimarySelection(text);
+  }
+
   /** `wl-copy` stays by itself. */
   override async handOver(): Promise<void> {
     if (!this.tools.installed) await super.handOver();

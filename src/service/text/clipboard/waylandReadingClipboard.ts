@@ -24,11 +24,6 @@ export class WaylandReadingClipboard extends ShellClipboard {
     return this.tools.installed ? this.tools.readMarked() : super.readPrimarySelection();
   }
 
-  override async writePrimarySelection(text: string): Promise<void> {
-    if (this.tools.installed) await this.tools.mark(text);
-    else await super.writePrimarySelection(text);
-  }
-
   protected override readAll(): Promise<ClipboardContent> {
     return this.tools.installed ? this.tools.read() : super.readAll();
   }

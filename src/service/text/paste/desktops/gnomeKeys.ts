@@ -7,7 +7,7 @@ import { adviseConsent, type ConsentedKeys, consentedWays } from './consentedWay
 import type { DesktopKeys, PasteWay } from './desktopKeys.ts';
 
 /** Without its answer the keys are those that paste anywhere, but take a mark away. */
-const ACCESSIBILITY_MS = 200;
+const ACCESSIBILITY_MS = 300;
 
 export class GnomeKeys implements DesktopKeys {
   readonly restoreAfterMs = RESTORE_DELAYS.linux;
@@ -19,11 +19,15 @@ export class GnomeKeys implements DesktopKeys {
 
   async findTarget(): Promise<LinuxPasteTarget> {
     const { programs } = this.#needs;
-    const window = await findActiveWindow(programs);
-    if (window.windowClass !== null) return describeTarget(window, { isWayland: true });
-    // A native program is in front. The window that was named then, if any, is one of the desktop's own
-    const pid = Number(await findAccessibleProgram(programs, ACCESSIBILITY_MS)) || null;
-    return describeTarget({ ...unknownWindow, pid }, { isWayland: true });
+    const [window, native] = await Promise.all([
+      findActiveWindow(programs),
+      findAccessibleProgram(programs, ACCESSIBILITY_MS),
+    ]);
+    // While a native program is in front, a window of the desktop's own may be named, which has no class
+    const isX11Program = window.windowClass !== null;
+    return describeTarget(isX11Program ? window : { ...unknownWindow, pid: Number(native) || null }, {
+      isWayland: true,
+    });
   }
 
   async *ways(target: LinuxPasteTarget): AsyncGenerator<PasteWay> {
