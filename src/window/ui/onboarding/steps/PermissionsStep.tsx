@@ -106,14 +106,14 @@ function MacRows({ permissions }: { permissions: Permissions }) {
 /** Some Linux desktops ask before a program may type into others. */
 function TypingRow({ isNext }: { isNext: boolean }) {
   const { t } = useTranslation();
-  const { askedBy, isGranted, isRefused, request } = useTypingAccess();
+  const { askedBy, isGranted, explanation, request } = useTypingAccess();
   if (!askedBy) return null;
   return (
     <>
       <PermissionRow
         icon={KeyboardIcon}
         title={t('typingPermission.title')}
-        description={t(isRefused ? 'typingPermission.refused' : 'typingPermission.question')}
+        description={t(explanation)}
         granted={isGranted}
         required={isNext}
         onRequest={request}

@@ -181,13 +181,13 @@ function useYdotoolStatus() {
 /** For a desktop that asks its user, who may have said no. */
 function TypingPermission({ typing }: { typing: ReturnType<typeof useTypingAccess> }) {
   const { t } = useTranslation();
-  const { isGranted, isRefused, request } = typing;
+  const { isGranted, explanation, request } = typing;
   return (
     <SettingsCard>
       <PermissionRow
         icon={KeyboardIcon}
         title={t('typingPermission.title')}
-        description={t(`typingPermission.${isGranted ? 'granted' : isRefused ? 'refused' : 'question'}`)}
+        description={t(explanation)}
         granted={isGranted}
         onRequest={request}
       />

@@ -1,11 +1,11 @@
 import { classNames } from '../../kit/classNames.ts';
 
-const Part = ({ className }: { className: string }) => (
-  <span className={classNames('block rounded-full bg-surface-3', className)} />
+const Text = ({ className }: { className: string }) => (
+  <span className={classNames('block h-1.5 rounded-full', className)} />
 );
-const Title = () => <Part className="h-1.5 w-14 bg-muted-foreground/50" />;
+const Title = () => <Text className="w-14 bg-muted-foreground/60" />;
 const Button = ({ isYes }: { isYes?: boolean }) => (
-  <Part className={classNames('h-4 w-9 rounded-sm!', isYes && 'bg-accent')} />
+  <span className={classNames('block h-4 w-9 rounded-sm', isYes ? 'bg-accent' : 'bg-surface-3')} />
 );
 
 const GnomeQuestion = () => (
@@ -16,7 +16,7 @@ const GnomeQuestion = () => (
       <Button isYes />
     </span>
     <span className="flex items-center justify-between rounded-md border border-border px-2.5 py-2">
-      <Part className="h-1.5 w-20" />
+      <Text className="w-20 bg-surface-3" />
       <span className="flex h-3.5 w-6 justify-end rounded-full bg-accent p-0.5">
         <span className="size-2.5 rounded-full bg-white" />
       </span>
@@ -27,7 +27,7 @@ const GnomeQuestion = () => (
 const KdeQuestion = () => (
   <>
     <Title />
-    <Part className="h-1.5 w-28" />
+    <Text className="w-28 bg-surface-3" />
     <span className="flex justify-end gap-1.5">
       <Button isYes />
       <Button />
