@@ -6,8 +6,8 @@ import { RESTORE_DELAYS } from '../pasteDelays.ts';
 import { adviseConsent, type ConsentedKeys, consentedWays } from './consentedWays.ts';
 import type { DesktopKeys, PasteWay } from './desktopKeys.ts';
 
-/** Without its answer the keys are those that paste anywhere, but take a mark away. */
-const ACCESSIBILITY_MS = 300;
+/** An unknown program gets keys that paste in terminals too, but they cost a marked text its mark. */
+const ACCESSIBILITY_MS = 1000;
 
 export class GnomeKeys implements DesktopKeys {
   readonly restoreAfterMs = RESTORE_DELAYS.linux;
