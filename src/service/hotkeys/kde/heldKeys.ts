@@ -1,17 +1,23 @@
 /** Longer than desktops wait before a held key repeats. */
 const FIRST_REPEAT_MS = 1000;
+/** A busy desktop pauses the repeats for a while. After more than this the release must have got lost. */
+const LOST_RELEASE_MS = 10_000;
 
 /** Tells a key that repeats because it is held from one that is pressed again. */
 export function createHeldKeys(now = () => performance.now()) {
   const lastPresses = new Map<string, number>();
+  /** Older desktops never do. */
+  let tellsReleases = false;
   return {
-    /** False for a repeat. Without a release, which older desktops never report, only for a moment. */
+    /** False for a repeat. */
     press(key: string): boolean {
-      const isRepeat = now() - (lastPresses.get(key) ?? Number.NEGATIVE_INFINITY) < FIRST_REPEAT_MS;
+      const longest = tellsReleases ? LOST_RELEASE_MS : FIRST_REPEAT_MS;
+      const isRepeat = now() - (lastPresses.get(key) ?? Number.NEGATIVE_INFINITY) < longest;
       lastPresses.set(key, now());
       return !isRepeat;
     },
     release(key: string): void {
+      tellsReleases = true;
       lastPresses.delete(key);
     },
   };
