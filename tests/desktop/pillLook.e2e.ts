@@ -78,6 +78,11 @@ it('covers nothing beside the pill, also while the desktop shows no see-through 
   await desktop.run('pkill', ['-x', '-P', `${process.pid}`, 'picom']);
   await expect.poll(isCut).toBe(true);
   expect(await seen(BESIDE)).toEqual(background);
+  const manager = () => desktop.run('xprop', ['-root', '_OPENBOX_PID']);
+  const before = await manager();
+  desktop.start('openbox', ['--replace']);
+  await expect.poll(manager).not.toBeOneOf([before, expect.stringContaining('no such')]);
+  await expect.poll(() => seen(BESIDE)).toEqual(background);
   desktop.start('picom', ['--backend', 'xrender', '--config', '/dev/null']);
   await expect.poll(isCut).toBe(false);
   await expect.poll(() => seen(BESIDE)).toEqual(background);

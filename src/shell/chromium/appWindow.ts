@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { holds, samePlace, sameRect, sameSize, toPage, toScreen, wholePixels } from '../geometry.ts';
 import type {
   EditCommand,
@@ -29,6 +30,7 @@ export interface AppWindowNeeds {
   /** Screen pixels for one pixel of a page. */
   scale: number;
   activeWindow: ActiveWindow;
+  way: DesktopWay;
   /** Answers how to stop that. */
   hearPresses(listener: (at: Point) => void): () => void;
   followPointer(window: ShellWindow, place?: (wanted: Rect) => Point): Promise<void>;
@@ -145,7 +147,9 @@ export class AppWindow extends EventEmitter<ShellWindowEvents> implements ShellW
     this.#desktop.activate();
   }
   blur(): void {
-    if (this.focused) void this.#needs.activeWindow.giveFocusBack();
+    if (!this.focused || this.#desktop.isManagedForKeyboard) return;
+    if (this.#needs.way.findsNextWindow) void this.#desktop.stepAside();
+    else void this.#needs.activeWindow.giveFocusBack();
   }
   raise(): void {
     this.#desktop.raise();

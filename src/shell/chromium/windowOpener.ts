@@ -1,6 +1,6 @@
 import { type Deferred, deferred } from '../../shared/async/deferred.ts';
 import { PRODUCT_NAME, PRODUCT_SLUG } from '../../shared/brand.ts';
-import type { FloatingWay } from '../desktops/desktopWay.ts';
+import type { DesktopWay } from '../desktops/desktopWay.ts';
 import { toScreen, wholePixels } from '../geometry.ts';
 import type { Rect, WindowSpec } from '../index.ts';
 import type { ActiveWindow } from '../x11/activeWindow.ts';
@@ -24,7 +24,7 @@ export interface WindowOpenerNeeds {
   scale: number;
   compositor: Compositor;
   activeWindow: ActiveWindow;
-  floating: FloatingWay;
+  way: DesktopWay;
   icon: Uint8Array | undefined;
   followPointer: AppWindowNeeds['followPointer'];
   trackPointer: AppWindowNeeds['trackPointer'];
@@ -130,7 +130,8 @@ export class WindowOpener {
   }
 
   #dress(desktop: DesktopWindow, spec: WindowSpec, page: Page): void {
-    const { floating, icon } = this.#needs;
+    const { icon } = this.#needs;
+    const { floating } = this.#needs.way;
     const floats = (spec.level ?? 'none') !== 'none';
     desktop.hints.setFrameless();
     desktop.hints.setKind(spec.kind ?? 'normal');

@@ -1,4 +1,4 @@
-import type { WindowKind } from '../index.ts';
+import type { Point, Rect, WindowKind } from '../index.ts';
 
 /** How a window floats: above all others, on every workspace, without a frame and without ever taking the focus. */
 export interface FloatingWay {
@@ -8,6 +8,8 @@ export interface FloatingWay {
   isManaged: boolean;
   /** How long it leaves the screen when it changes its size, or was called opaque. Zero: it stays. */
   renewalMs: number;
+  /** For a window manager that places even a managed one by its own rules: has it moved there. */
+  moveManaged?(window: number, corner: Point): Promise<void>;
 }
 
 /** What one desktop needs otherwise than the next. */
@@ -15,4 +17,11 @@ export interface DesktopWay {
   floating: FloatingWay;
   /** Whether the browser may talk to the desktop. If not, the shell tells it what it has to know. */
   browserHearsDesktop: boolean;
+  /**
+   * Whether the program before gets the focus when a window leaves the screen. Only the desktop itself knows which one
+   * that was, where some programs do not speak X11.
+   */
+  findsNextWindow: boolean;
+  /** What panels leave of each display, where X11 programs cannot see them. */
+  readRooms?(): Promise<Rect[]>;
 }

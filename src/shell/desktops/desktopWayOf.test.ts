@@ -3,6 +3,7 @@ import { getLinuxSessionInfo } from '../../shared/linuxSession.ts';
 import { desktopWayOf } from './desktopWayOf.ts';
 import { gnome, gnomeOnX11 } from './gnome.ts';
 import { plasma } from './plasma.ts';
+import { sway } from './sway.ts';
 import { wlroots } from './wlroots.ts';
 import { x11 } from './x11.ts';
 
@@ -15,7 +16,7 @@ it.each([
   ['Ubuntu', { ...wayland, XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' }, gnome],
   ['GNOME after Sway', { ...wayland, DESKTOP_SESSION: 'gnome', SWAYSOCK: '/run/sway' }, gnome],
   ['KDE', { ...wayland, XDG_CURRENT_DESKTOP: 'KDE' }, plasma],
-  ['Sway', { ...wayland, SWAYSOCK: '/run/sway' }, wlroots],
+  ['Sway', { ...wayland, SWAYSOCK: '/run/sway' }, sway],
   ['Hyprland', { ...wayland, HYPRLAND_INSTANCE_SIGNATURE: 'a' }, wlroots],
   ['an unknown one on Wayland', { ...wayland, XDG_CURRENT_DESKTOP: 'New' }, plasma],
 ])('finds the way of %s', (_name, environment, way) => {

@@ -46,7 +46,7 @@ it('is nobody’s window but ours, until it takes the keyboard', async () => {
 
   pill.setFocusable(true);
   pill.focus();
-  await vi.waitFor(async () => expect(await facts()).toEqual(['no', true, true]), 3000);
+  await vi.waitFor(async () => expect(await facts()).toEqual(['no', true, true]));
   await vi.waitFor(async () => expect(await pill.evaluate('document.hasFocus()')).toBe(true));
   await desktop.key('a');
   await vi.waitFor(async () =>
@@ -54,7 +54,7 @@ it('is nobody’s window but ours, until it takes the keyboard', async () => {
   );
   pill.blur();
   pill.setFocusable(false);
-  await vi.waitFor(async () => expect(await facts()).toEqual(['yes', true, false]), 3000);
+  await vi.waitFor(async () => expect(await facts()).toEqual(['yes', true, false]));
   expect(pill.getBounds()).toEqual(larger);
   await pill.hide();
   await vi.waitFor(async () => expect(await facts()).toEqual(['yes', false, false]));

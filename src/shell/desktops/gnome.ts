@@ -16,4 +16,5 @@ export const gnomeOnX11: DesktopWay = { ...x11, browserHearsDesktop };
 export const gnome: DesktopWay = {
   floating: { kind: 'normal', isManaged: false, renewalMs: 80 },
   browserHearsDesktop,
+  findsNextWindow: true,
 };

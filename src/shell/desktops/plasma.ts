@@ -4,4 +4,5 @@ import type { DesktopWay } from './desktopWay.ts';
 export const plasma: DesktopWay = {
   floating: { kind: 'normal', isManaged: false, renewalMs: 0 },
   browserHearsDesktop: true,
+  findsNextWindow: true,
 };

@@ -7,4 +7,5 @@ import type { DesktopWay } from './desktopWay.ts';
 export const wlroots: DesktopWay = {
   floating: { kind: 'notification', isManaged: false, renewalMs: 0 },
   browserHearsDesktop: true,
+  findsNextWindow: false,
 };

@@ -4,4 +4,5 @@ import type { DesktopWay } from './desktopWay.ts';
 export const x11: DesktopWay = {
   floating: { kind: 'toolbar', isManaged: true, renewalMs: 0 },
   browserHearsDesktop: true,
+  findsNextWindow: false,
 };

@@ -42,6 +42,16 @@ it('answers the button that was chosen, or the one that stands for closing', asy
   expect(await answer(dialogs.message({ ...box, defaultButton: 1 }), 'Delete', 'Return')).toBe(1);
 });
 
+it('takes its dialogs along when it ends', async () => {
+  const ending = new DesktopDialogs(() => undefined);
+  const box = ending.message({ title: 'Forgotten', message: 'Nobody is left to hear the answer' });
+  const isOpen = () => desktop.run('xdotool', ['search', '--name', 'Forgotten']).then(Boolean, () => false);
+  await expect.poll(isOpen).toBe(true);
+  await ending.stop();
+  expect(await box).toBe(0);
+  await expect.poll(isOpen).toBe(false);
+});
+
 it('uses the file dialogs of the desktop, and others where it has none', async () => {
   const portal = sessionBus();
   const requests: unknown[] = [];

@@ -121,6 +121,21 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     });
   }
 
+  /** It leaves the window manager's care, and with it the focus, as soon as it is told to take no keyboard. */
+  get isManagedForKeyboard(): boolean {
+    return this.#isManaged && this.#floating?.isManaged === false;
+  }
+
+  /** Lets the focus go to whoever had it before, by leaving the screen for a moment. */
+  stepAside(): Promise<void> {
+    return this.#requests.run(async () => {
+      if (this.#phase === 'hidden') return;
+      await this.#disappear();
+      this.#server.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0]);
+      await this.#appear();
+    });
+  }
+
   has(state: WindowState): boolean {
     return this.#states.has(state);
   }
@@ -231,6 +246,8 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     this.#bounds = bounds;
     this.hints.setPlacement(bounds, this.#limits);
     this.#server.x.MoveResizeWindow(this.id, bounds.x, bounds.y, bounds.width, bounds.height);
+    if (this.#isManaged && this.#phase === 'shown')
+      this.#floating?.moveManaged?.(this.id, bounds).catch(() => undefined);
     this.#obeyUntil = Date.now() + OBEY_MS;
     setTimeout(() => this.#read(), OBEY_MS);
     this.#read();
@@ -274,6 +291,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     if (this.#isManaged) await this.#wmState((state) => state !== WITHDRAWN);
     this.#phase = 'shown';
     this.#stayOnTop();
+    if (this.#isManaged) await this.#floating?.moveManaged?.(this.id, normalBounds).catch(() => undefined);
     this.#read();
     await placed;
   }
