@@ -15,6 +15,14 @@ interface LiveTranscriptNeeds {
   logger: Logger;
 }
 
+export interface LiveText {
+  text: string;
+  /** The provider has said that this is all. */
+  isWhole: boolean;
+  /** Where the service names it. */
+  model: string | undefined;
+}
+
 /** One dictation's session with its provider: the sound goes in, and the text so far stands here. */
 export class LiveTranscript {
   finalText = '';
@@ -57,8 +65,8 @@ export class LiveTranscript {
     else if (!this.#stopping) this.#needs.binding.send(frame);
   }
 
-  /** All sound has been sent. Answers the dictation's text, and the model where the service names it. */
-  async finish(): Promise<{ text: string; model: string | undefined }> {
+  /** All sound has been sent. Answers all that the provider has said in the end. */
+  async finish(): Promise<LiveText> {
     const { finalize } = this.#needs.binding;
     if (finalize && !this.#stopping && this.failure === undefined) {
       finalize();
@@ -67,7 +75,8 @@ export class LiveTranscript {
     const answer = await this.#stop();
     this.#unsubscribe();
     // A break or a slow provider can leave the last turn without its final, and the user has seen its words.
-    return { text: this.heard || answer.text || '', model: answer.model };
+    const isWhole = answer.success && !answer.incomplete;
+    return { text: this.heard || answer.text || '', isWhole, model: answer.model };
   }
 
   /** Nothing more is heard of it; settles when the service has let go too. */

@@ -10,12 +10,11 @@ import {
   toDictationFailure,
 } from '../transcription/speechEngine.ts';
 import type { DictationRecording, DictationTranscriptionResult } from '../types.ts';
+import type { LiveText } from './liveTranscript.ts';
 
 /** What a streamed dictation has left when its session is over. */
-export interface Streamed {
-  text: string;
+export interface Streamed extends LiveText {
   provider: string;
-  model: string | undefined;
   /** What kept the provider from listening at all. */
   startFailure: DictationFailure | null;
   /** What broke the stream, if anything did. */
@@ -49,12 +48,12 @@ async function refined(
 
 /** Where that fails too, the recording waits in the history. */
 async function fromRecording(
-  { recording, failure, durationSeconds }: Streamed,
+  { recording, failure, isWhole, durationSeconds }: Streamed,
   dictation: Dictation,
   { cloud, history, logger }: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult | null> {
   if (!recording) return null;
-  if (durationSeconds <= WORTH_KEEPING_SECONDS && failure === undefined) {
+  if (durationSeconds <= WORTH_KEEPING_SECONDS && failure === undefined && isWhole) {
     recording.release?.();
     return null;
   }
@@ -76,20 +75,44 @@ async function fromRecording(
   }
 }
 
-/** The finished text of a streamed dictation, from its recording where the stream gave none. Null when there is none. */
+/** A provider that owes a part may still hear all of it in the recording. Null when it does not. */
+async function heardAnew(
+  { recording }: Streamed,
+  dictation: Dictation,
+  { cloud, logger }: OutcomeNeeds,
+): Promise<DictationTranscriptionResult | null> {
+  if (!recording) return null;
+  try {
+    return await cloud(recording, dictation);
+  } catch (error) {
+    const failure = toDictationFailure(error);
+    if (failure.selectionEditFatal || dictation.isCancelled) throw failure;
+    logger.warn('A part of the text is missing', { error: failure.message }, 'streaming');
+    return null;
+  }
+}
+
+/**
+ * The finished text of a streamed dictation, from its recording where the stream gave none or not all of it. Null when
+ * there is none.
+ */
 export async function streamedOutcome(
   streamed: Streamed,
   dictation: Dictation,
   needs: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult | null> {
-  const { recording, failure } = streamed;
-  const result = await (streamed.text ? refined : fromRecording)(streamed, dictation, needs);
+  const { recording, failure, text, isWhole } = streamed;
+  // A broken connection has ended the recording too, and would keep the user waiting once more
+  const isOwedMore = text !== '' && !isWhole && failure === undefined;
+  const anew = isOwedMore ? await heardAnew(streamed, dictation, needs) : null;
+  const result = anew ?? (await (text ? refined : fromRecording)(streamed, dictation, needs));
+  const isPart = failure !== undefined || (isOwedMore && !anew);
   return (
     result && {
       ...result,
       clientTranscriptionId: crypto.randomUUID(),
       ...(recording && { recording, analyticsOccurredAt: recording.analyticsOccurredAt }),
-      ...(failure !== undefined && { warning: 'truncated' }),
+      ...(isPart && { warning: 'truncated' }),
     }
   );
 }

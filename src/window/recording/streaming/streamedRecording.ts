@@ -6,10 +6,12 @@ import { codedError } from '../../../shared/codedError.ts';
 import type { StreamingProviderName } from '../../../shared/speech/dictationStreamingRouting.ts';
 import type { Dictation } from '../engine/dictation.ts';
 import { type DictationFailure, toDictationFailure } from '../transcription/speechEngine.ts';
-import { LiveTranscript } from './liveTranscript.ts';
+import { type LiveText, LiveTranscript } from './liveTranscript.ts';
 import { StreamedAudio, type StreamedAudioNeeds } from './streamedAudio.ts';
 import type { Streamed } from './streamedOutcome.ts';
 import type { StreamingProviderBinding } from './streamingProviders.ts';
+
+const NOTHING: LiveText = { text: '', isWhole: false, model: undefined };
 
 export interface StreamedRecordingNeeds extends StreamedAudioNeeds {
   dictation: Dictation;
@@ -57,7 +59,7 @@ export class StreamedRecording {
     const recorded = await this.audio.end(dictation.routeKind);
     logger.info('Recording stopped', { durationSeconds: recorded.durationSeconds }, 'streaming');
     const startFailure = await this.#connected.promise;
-    const heard = startFailure ? { text: '', model: undefined } : await this.live.finish();
+    const heard = startFailure ? NOTHING : await this.live.finish();
     this.leaveProvider();
     const timing = {
       totalStopMs: Math.round(performance.now() - stoppedAt),

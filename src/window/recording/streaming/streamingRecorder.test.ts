@@ -250,6 +250,31 @@ it.each([
   expect((await settled()).filter((event) => /^(result|kept|copy)/.test(event))).toEqual(outcome);
 });
 
+it.each([
+  ['hears the recording', 'Cancel the order. Wait until Monday.', undefined],
+  ['gives what it has, and says so', null, 'truncated'],
+])('takes no part of a text for the whole: %s', async (_what, whole, warning) => {
+  const { binding, engine, begin, push, cloud, settled } = setScene();
+  binding.stop = async () => ({ success: true, incomplete: true });
+  if (whole) cloud.mockResolvedValue({ success: true, text: whole, source: 'openai' });
+  await begin();
+  push('final', 'Wait until Monday.');
+  engine.stopRecording();
+  expect((await settled()).filter((event) => event.startsWith('result'))).toEqual([
+    `result: ${whole ? `${whole}, openai` : `Wait until Monday., openai-realtime-streaming, ${warning}`}`,
+  ]);
+});
+
+it('takes a short word that the provider still owes for no slip of the finger', async () => {
+  const { binding, engine, begin, cloud, settled } = setScene();
+  binding.stop = async () => ({ success: true, incomplete: true });
+  cloud.mockResolvedValue({ success: true, text: 'Yes', source: 'openai' });
+  await begin();
+  await pass(700);
+  engine.stopRecording();
+  expect(await settled()).toContain('result: Yes, openai');
+});
+
 it('keeps the recording of a stream that broke before its first word, and leaves the reason standing', async () => {
   const { begin, push, settled } = setScene();
   await begin();
