@@ -143,6 +143,22 @@ it('writes an answer where the caret stands, and shows no panel for it', async (
   expect(await pill.evaluate('innerWidth')).toBe(208);
 });
 
+it('stops a command that thinks unseen at Escape in any program, and hears a dictation meanwhile', async () => {
+  const closeField = await openTextField(desktop);
+  const thinking = new Promise<void>((resolve) => {
+    providers.answerNext(/openai/, () => {
+      resolve();
+      return new Promise(() => undefined);
+    });
+  });
+  await Promise.all([thinking, ask('Think for ever')]);
+  providers.world.heard = 'Meanwhile.';
+  await orvane.waitFor('Watching the field', await orvane.say(speech));
+  await desktop.key('Escape');
+  await pill.getByRole('button', { name: 'F8' }).waitFor();
+  expect(await closeField()).toBe('Meanwhile.');
+});
+
 it('answers a spoken question from the notes, and goes on by voice and by keys', async () => {
   const panel = panelOf(pill);
   // It stands there for two seconds only

@@ -39,7 +39,12 @@ export function VoicePanels({ transcript, processing, direction, assistant, chil
       onPreferredHeightChange={transcript.requestHeight}
       onClosingFadeComplete={assistant?.lifecycle.completeContentFade}
     >
-      {mode === 'assistant' && children}
+      {assistant?.mounted && (
+        // A dictation may need the surface while an answer is still made unseen
+        <div className="panel-surface-chat" hidden={mode !== 'assistant'}>
+          {children}
+        </div>
+      )}
       {mode === 'live-transcript' && (
         <LiveTranscriptPanelView transcript={transcript} processing={processing} />
       )}
