@@ -104,12 +104,12 @@ test('a cough is no speaker, a word over silence no word, and one far from every
     turns: [
       [0, 15, 'speaker_0'],
       [16, 18, 'speaker_2'],
-      [25, 45, 'speaker_1'],
+      [40, 45, 'speaker_1'],
     ],
     words: [
       [1, 'One'],
       [17, 'ahem'],
-      [26, 'Two'],
+      [41, 'Two'],
       [47.1, 'Three'],
       [90, 'Thanks!'],
     ],

@@ -2,7 +2,8 @@ import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.t
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { isAudible, levelsBetween } from '../../../shared/meetings/words/loudness.ts';
 
-const NEGLIGIBLE_CLUSTER_SECONDS = 15;
+/** In made meetings a piece of another voice reached 2 seconds, and somebody who spoke twice 9. */
+const NEGLIGIBLE_CLUSTER_SECONDS = 5;
 const NEGLIGIBLE_CLUSTER_SHARE = 0.01;
 const ROOM_QUIET_SHARE = 0.8;
 const ROOM_MIN_QUIET_SECONDS = 20;
