@@ -11,9 +11,7 @@ function comeIntoSight(): void {
   if (windowRoleOf(location.search) !== 'control-panel') void bridge.showDictationPanel();
 }
 
-const WITHDRAWAL_MS = 20_000;
-
-/** It is told once, at a start that nobody may be watching. */
+/** Told once, at a start that nobody may be watching, so each notice stands until it is closed. */
 function useWithdrawalToast(): void {
   const { t } = useTranslation();
   const { toast } = useToast();
@@ -32,7 +30,7 @@ function useWithdrawalToast(): void {
               title: t('reasoning.withdrawn.title'),
               description: t('reasoning.withdrawn.model', withdrawal),
             };
-      toast({ ...text, duration: WITHDRAWAL_MS });
+      toast({ ...text, duration: 0 });
     }
   }, [pending, t, toast]);
 }

@@ -46,9 +46,20 @@ export function formatUploadSize(bytes: number): string {
   return bytes < MEBIBYTE ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / MEBIBYTE).toFixed(1)} MB`;
 }
 
-/** This provider tells speakers apart itself, so no local model is needed. */
-export const providerDiarizesUpload = (config: UploadTranscriptionConfig): boolean =>
-  cloudProviderOf(config) === 'mistral';
+/** They neither tell speakers apart nor give the times by which a local model could. */
+export const PROVIDERS_WITHOUT_SPEAKERS: ReadonlySet<string | null> = new Set([
+  'openai',
+  'xai',
+  'gemini',
+  'corti',
+  'tinfoil',
+]);
+
+/** One provider tells speakers apart itself. */
+export function needsSpeakerModels(config: UploadTranscriptionConfig): boolean {
+  const provider = cloudProviderOf(config);
+  return provider !== 'mistral' && !PROVIDERS_WITHOUT_SPEAKERS.has(provider);
+}
 
 export function hasProviderCredentials(settings: SettingsState): boolean {
   const provider = selectResolvedUploadTranscription(settings).cloudTranscriptionProvider;

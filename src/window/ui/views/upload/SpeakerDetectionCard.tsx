@@ -2,7 +2,7 @@ import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { UploadTranscriptionConfig } from '../../../../shared/bridge/audioFiles.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
-import { cloudProviderOf } from '../../../upload/uploadSettings.ts';
+import { cloudProviderOf, PROVIDERS_WITHOUT_SPEAKERS } from '../../../upload/uploadSettings.ts';
 import { SPEAKER_COUNTS, type SpeakerDetection } from '../../../upload/useSpeakerDetection.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Input, Toggle } from '../../kit/controls/index.ts';
@@ -13,17 +13,12 @@ interface Note {
   warns?: boolean;
 }
 
-const NO_SPEAKERS: Note = { text: 'notes.upload.noSpeakersNote', warns: true };
-
 const PROVIDER_NOTES: Readonly<Record<string, Note>> = {
-  openai: NO_SPEAKERS,
-  xai: NO_SPEAKERS,
-  gemini: NO_SPEAKERS,
-  corti: NO_SPEAKERS,
-  tinfoil: NO_SPEAKERS,
   mistral: { text: 'notes.upload.mistralDiarizeNote' },
   groq: { text: 'notes.upload.groqDiarizeNote', warns: true },
 };
+
+const NO_SPEAKERS: Note = { text: 'notes.upload.noSpeakersNote', warns: true };
 
 const MODEL_NOTES: Partial<Record<SpeakerDetection['models'], Note>> = {
   fetching: { text: 'notes.upload.downloadingModels' },
@@ -41,7 +36,8 @@ export function SpeakerDetectionCard({ config, speakers }: SpeakerDetectionCardP
   const { enabled, models } = speakers;
   const isFetching = models === 'fetching';
   const provider = cloudProviderOf(config) ?? '';
-  const notes = [enabled && PROVIDER_NOTES[provider], MODEL_NOTES[models]];
+  const providerNote = PROVIDERS_WITHOUT_SPEAKERS.has(provider) ? NO_SPEAKERS : PROVIDER_NOTES[provider];
+  const notes = [enabled && providerNote, MODEL_NOTES[models]];
   return (
     <SettingsPanel>
       <SettingsPanelRow>
