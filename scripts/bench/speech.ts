@@ -34,11 +34,15 @@ function readClips(): Clip[] {
   });
 }
 
+/** The model writes them as it likes, so they don't count. */
+const NUMBER =
+  /^(\d.*|zero|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\w+teen|(twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|double|dollars|percent|(?:four|fif|six|seven|eigh|nine|ten|eleven|twelf)(?:teen)?th|first|second|third)$/;
+const SHORT_FORMS: Readonly<Record<string, string>> = { mister: 'mr', doctor: 'dr' };
+
 const wordsOf = (text: string): string[] =>
-  text
-    .toLowerCase()
-    .replaceAll('’', "'")
-    .match(/[\p{L}\p{N}]+(?:'\p{L}+)*/gu) ?? [];
+  (text.toLowerCase().replaceAll('’', "'").match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? [])
+    .map((word) => SHORT_FORMS[word] ?? word)
+    .filter((word) => !NUMBER.test(word));
 
 /** The fewest words to change, add or take away that make one text of the other. */
 function wrongWords(expected: string, heard: string): number {

@@ -67,6 +67,16 @@ describe('settings', () => {
     });
   });
 
+  it('goes by the threads that a start was given, and keeps those that the file names', async () => {
+    await start({ WHISPER_THREADS: '2' }).saveAllKeysToEnvFile();
+    expect(settings()).not.toContain('WHISPER_THREADS');
+    writeFileSync(settingsFile(), 'WHISPER_THREADS=6\n');
+    const [given, next]: Array<Record<string, string>> = [{ WHISPER_THREADS: '2' }, {}];
+    await start(given).saveAllKeysToEnvFile();
+    start(next);
+    expect([given?.WHISPER_THREADS, next?.WHISPER_THREADS]).toEqual(['2', '6']);
+  });
+
   it('writes what a burst of changes ended with', async () => {
     const environment = start();
     environment.saveDictationKey('F8');

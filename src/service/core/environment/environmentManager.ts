@@ -36,6 +36,9 @@ const SAVED: Saved = { success: true };
 /** A full disk has room again at some time. */
 const WRITE_AGAIN_MS = 5000;
 
+/** No control writes it. The file keeps what was typed there, and a start that is given another number goes by that. */
+const THREADS_KEY = 'WHISPER_THREADS';
+
 const PANEL_START_POSITIONS: readonly PanelStartPosition[] = ['bottom-right', 'center', 'bottom-left'];
 
 interface EnvironmentManagerNeeds {
@@ -78,7 +81,9 @@ export class EnvironmentManager {
     this.#env = env;
     this.#logger = logger;
     this.file = new EnvironmentFile(join(userData, '.env'));
-    for (const [key, value] of readEnvironmentSync(this.file.path)) env[key] = value;
+    for (const [key, value] of readEnvironmentSync(this.file.path)) {
+      if (key !== THREADS_KEY || !env[key]) env[key] = value;
+    }
     this.crypto = crypto;
     this.#sealedFiles = new SealedFiles(userData, crypto);
     this.#secrets = new SecretKeyStore({
@@ -138,6 +143,7 @@ export class EnvironmentManager {
       return formatEnvironment([
         ...PERSISTED_KEYS.map((key) => [key, isSecretKey(key) ? secrets.get(key) : this.#env[key]] as const),
         [LOG_LEVEL_KEY, standing.get(LOG_LEVEL_KEY)],
+        [THREADS_KEY, standing.get(THREADS_KEY)],
       ]);
     });
     return { success: true, path: this.file.path };
