@@ -40,6 +40,8 @@ describe('the real server', () => {
       backend: 'cpu',
     });
     expect(starts()).toEqual(['cpu 16384']);
+    const { port } = await call('llamaServerStatus');
+    expect((await fetch(`http://127.0.0.1:${port}/props`)).status).toBe(401);
     await call('llamaServerStop');
     expect(existsSync(join(home, 'sidecar-pids/llama.pid'))).toBe(false);
   });

@@ -163,6 +163,29 @@ describe('the built-in engine', () => {
     expect(bestSpeechModel(machine(downloaded), language, environment)?.model).toBe(best);
   });
 
+  test('lets no stranger hear the meeting who has taken the port', async () => {
+    const asked = join(scratchFolder(), 'asked');
+    const stranger = program(`
+      const { appendFileSync } = require('fs');
+      const answer = (request, response) => { appendFileSync('${asked}', request.method + ' '); response.end('{}'); };
+      require('http').createServer(answer).listen(Number(args[0]), '127.0.0.1');
+      setTimeout(() => process.exit(), 60000);`);
+    const server = program(`
+      const port = args[args.indexOf('--port') + 1];
+      require('child_process').spawnSync('sh', ['-c', '${stranger} ' + port + ' >/dev/null 2>&1 &']);
+      setInterval(() => {}, 1000);`);
+    const deps = machine(['base']);
+    const helper = deps.helper && { ...deps.helper, wordOptions: () => [`--whisper-server=${server}`] };
+    const cancel = new AbortController();
+    const run = createTranscriptionEngines({ ...deps, helper })
+      .transcribeWords(FLUID_ENGINE_ID, talk, { signal: cancel.signal })
+      .catch(() => undefined);
+    await vi.waitUntil(() => existsSync(asked) && readFileSync(asked, 'utf8').length > 15, 30_000);
+    cancel.abort();
+    await run;
+    expect(readFileSync(asked, 'utf8')).not.toContain('POST');
+  });
+
   test('takes its speech server with it when it is cancelled', async () => {
     const deps = machine(['base']);
     const pidFile = join(scratchFolder(), 'pid');

@@ -109,6 +109,13 @@ describe('the real server', () => {
     });
     expect(answer).toEqual({ success: true, text: 'Words from the real server.' });
     expect(manager.checkWhisperInstallation()).toEqual({ installed: true, working: true, path: program });
+    // Web pages and other accounts reach the port too.
+    const body = new FormData();
+    body.set('model', bed.model);
+    const answers = ['inference', 'load'].map((path) =>
+      fetch(`http://127.0.0.1:${bed.port}/${path}`, { method: 'POST', body }),
+    );
+    expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([404, 404]);
   });
 });
 
