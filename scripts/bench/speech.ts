@@ -40,7 +40,12 @@ const NUMBER =
 const SHORT_FORMS: Readonly<Record<string, string>> = { mister: 'mr', doctor: 'dr' };
 
 const wordsOf = (text: string): string[] =>
-  (text.toLowerCase().replaceAll('’', "'").match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? [])
+  (
+    text
+      .toLowerCase()
+      .replaceAll('’', "'")
+      .match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? []
+  )
     .map((word) => SHORT_FORMS[word] ?? word)
     .filter((word) => !NUMBER.test(word));
 
