@@ -28,7 +28,7 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
     (await programs.run(program, args, { timeoutMs: COPY_MS })).code === 0;
   const press = async (): Promise<boolean> => {
     // It may be a terminal
-    if (signatureOf(target) === '') return false;
+    if (target.kind !== 'x11-window' && signatureOf(target) === '') return false;
     const permission = await keyboard.permission();
     if (permission === 'granted') {
       await keyboard.press('copy');
