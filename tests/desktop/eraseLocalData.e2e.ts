@@ -19,6 +19,7 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 const DATA = '.config/Orvane';
 const ERASED = [
   `${DATA}/transcriptions.db`,
+  `${DATA}/unwritten-notes.json`,
   `${DATA}/.env`,
   `${DATA}/audio`,
   `${DATA}/meeting-audio/1/microphone.webm`,

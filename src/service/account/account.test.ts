@@ -136,7 +136,8 @@ it("keeps a team's demand for consent through a 401, but not through a sign-out"
   team.members.set(cloud.user('ben@example.org'), 'member');
   team.org.policy.consent = 'required';
   expect(await call('teamLeave')).toMatchObject({ code: 'last_admin' });
-  await account.refresh();
+  // What the team's page shows holds at once
+  await call('teamGet');
   cloud.devices.clear();
   expect(await account.refresh()).toMatchObject({
     signedIn: false,

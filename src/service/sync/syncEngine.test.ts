@@ -114,6 +114,17 @@ it('fills an erased database again, and deletes nothing elsewhere', async () => 
   expect(a.notes()).toEqual(['Personal/Plan: ']);
 });
 
+it('notices after an erased database that the account was set up anew, though it holds no record yet', async () => {
+  const { syncing } = syncTestBed();
+  const [a, b] = [await syncing(), await syncing()];
+  await b.halt();
+  rmSync(join(b.userData, 'transcriptions.db'));
+  await b.restart();
+  await a.bridge.syncDeleteSyncedData();
+  await a.turnSyncOn();
+  expect(await b.sync()).toMatchObject({ step: 'choose', error: { code: 'sync_not_set_up' } });
+});
+
 it('rests when signed out, registers again after a sign-in, and starts afresh for another person', async () => {
   const { cloud, syncing } = syncTestBed();
   const a = await syncing();

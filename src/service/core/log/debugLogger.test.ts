@@ -105,15 +105,6 @@ it('goes on with the console when its folder cannot be made', async () => {
   complaint.mockRestore();
 });
 
-it('describes a process without showing its whole environment', async () => {
-  const log = logger('debug');
-  log.writeBelow({ userData, system: {} });
-  log.logProcessStart('ffmpeg', ['-i'], { cwd: '/', env: { PATH: 'x'.repeat(300), SECRET: 's' } });
-  const text = (await linesOf(log)).join('\n');
-  expect(text).toContain(`"PATH_preview": "${'x'.repeat(200)}..."`);
-  expect(text).not.toContain('SECRET');
-});
-
 it('is silent in a packaged Windows build unless asked', () => {
   const cases = [
     hasConsole('win32', true, []),

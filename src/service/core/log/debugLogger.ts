@@ -4,7 +4,7 @@ import { inspect } from 'node:util';
 import type { Environment } from '../../../shared/brand.ts';
 import { LOG_LEVELS, type Logger, type LogLevel, parseLogLevel } from '../../../shared/logger.ts';
 import { isPackaged } from '../processes/applicationFolders.ts';
-import { describeAudio, describeFFmpeg, describeProcess, type ProcessOptions } from './debugRecords.ts';
+import { describeFFmpeg } from './debugRecords.ts';
 import { resolveLogLevel } from './logLevel.ts';
 import { formatArgs, formatLine, type LogLine, tagsOf } from './logText.ts';
 
@@ -79,12 +79,6 @@ export class DebugLogger implements Logger {
     this.debug(stage, details, 'reasoning');
   }
 
-  logWhisperPipeline(stage: string, details?: unknown): void {
-    this.debug(`Whisper Pipeline - ${stage}`, details, 'whisper');
-  }
-  logSTTPipeline(stage: string, details?: unknown): void {
-    this.debug(`STT Pipeline - ${stage}`, details, 'stt');
-  }
   logFFmpegDebug(context: string, path?: string, further?: Record<string, unknown>): void {
     if (!this.isEnabled()) return;
     this.debug(
@@ -92,16 +86,6 @@ export class DebugLogger implements Logger {
       describeFFmpeg(context, path, this.#folder?.bundledFFmpeg?.() ?? [], further),
       'ffmpeg',
     );
-  }
-  logAudioData(context: string, audio: unknown): void {
-    if (this.isEnabled()) this.debug('Audio Data Debug', describeAudio(context, audio), 'audio');
-  }
-  logProcessStart(command: string, args: readonly string[], options?: ProcessOptions): void {
-    if (this.isEnabled()) this.debug('Starting process', describeProcess(command, args, options), 'process');
-  }
-  logProcessOutput(name: string, stream: string, data: unknown): void {
-    const text = this.isEnabled() ? String(data).trim() : '';
-    if (text) this.debug(`${name} ${stream}`, text, 'process');
   }
 
   /** A line that a window hands over; anything but a record is dropped. */

@@ -1,8 +1,7 @@
-// Facts for diagnosing sound and transcription. They look at the disk at once, so they are gathered only while debug is on.
+// Facts for diagnosing ffmpeg. They look at the disk at once, so they are gathered only while debug is on.
 
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
-import type { Environment } from '../../../shared/brand.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { mayExecute } from '../processes/binaryResolver.ts';
 
@@ -60,44 +59,5 @@ export function describeFFmpeg(
     ...(exists && describeFile(ffmpegPath)),
     ...(ffmpegPath && describeFolder(dirname(ffmpegPath))),
     pathChecks: candidates.map((path) => ({ path, exists: existsSync(path), normalized: normalize(path) })),
-  };
-}
-
-export function describeAudio(context: string, audio: unknown) {
-  const facts = (audio ?? {}) as { type?: string; size?: number; constructor?: { name: string } };
-  const bytes =
-    audio instanceof ArrayBuffer ? new Uint8Array(audio) : audio instanceof Uint8Array ? audio : undefined;
-  return {
-    context,
-    type: facts.type || 'unknown',
-    size: facts.size ?? 0,
-    constructor: (audio && facts.constructor?.name) || 'unknown',
-    ...(bytes && {
-      byteLength: bytes.byteLength,
-      firstBytes: Array.from(bytes.subarray(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join(' '),
-    }),
-  };
-}
-
-export interface ProcessOptions {
-  cwd?: string;
-  env?: Environment;
-}
-
-export function describeProcess(
-  command: string,
-  args: readonly string[],
-  { cwd, env = {} }: ProcessOptions = {},
-) {
-  return {
-    command,
-    args,
-    cwd: cwd ?? process.cwd(),
-    env: {
-      FFMPEG_PATH: env.FFMPEG_PATH,
-      FFMPEG_EXECUTABLE: env.FFMPEG_EXECUTABLE,
-      FFMPEG_BINARY: env.FFMPEG_BINARY,
-      PATH_preview: env.PATH === undefined ? undefined : `${env.PATH.slice(0, 200)}...`,
-    },
   };
 }

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { DiarizationEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
+import { useSpeakerModels } from '../../../meetings/recording/useSpeakerModels.ts';
 import { isDiarizerUsable } from '../../../meetings/reprocess/index.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import type { JobTag, ModelJob } from '../../../settings/jobs/jobs.ts';
@@ -10,8 +11,10 @@ import {
   forMachine,
   laneRunStep,
   RunSteps,
+  SettingsButton,
   SettingsCardSection,
   SettingsPageHeader,
+  SettingsPageRow,
   SettingsPageSection,
   SettingsSegmentedRow,
   SettingsSelectRow,
@@ -97,6 +100,7 @@ function StartingSection() {
 function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[] }) {
   const { t } = useTranslation();
   const state = useSettingsStore();
+  const { models, fetchModels } = useSpeakerModels();
   const isPreset = SPEAKER_MATCH_PRESETS.some(([likeness]) => likeness === state.speakerAutoApplyThreshold);
 
   return (
@@ -114,6 +118,13 @@ function SpeakersSection({ diarizers }: { diarizers: readonly DiarizationEngine[
         checked={state.speakerDiarizationEnabled}
         onChange={state.setSpeakerDiarizationEnabled}
       />
+      {models !== 'ready' && (
+        <SettingsPageRow id="speaker-models" title={t('notes.speaker.pill.noModels')}>
+          <SettingsButton busy={models === 'fetching'} onClick={fetchModels}>
+            {t('common.download')}
+          </SettingsButton>
+        </SettingsPageRow>
+      )}
       {diarizers.length > 1 && (
         <SettingsSelectRow
           id="diarizer"
