@@ -95,7 +95,7 @@ export function SharedFoldersBlock({ shared, actions }: { shared: SyncSharedStat
       <p>
         {t(teamName ? 'settingsPage.sync.shared.withTeam' : 'settingsPage.sync.shared.withYourTeam', {
           team: teamName,
-          count,
+          count: count + invitations.length,
         })}
       </p>
       <p>{t('settingsPage.sync.shared.hint')}</p>
