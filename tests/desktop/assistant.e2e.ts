@@ -11,6 +11,7 @@ import type { ModelQuestion, ModelReply } from '../servers/providers/routes.ts';
 import { openTextField } from './openTextField.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { playBrowser } from './playBrowser.ts';
+import { untilTrue } from './untilTrue.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const PICTURES = join(import.meta.dirname, '../../build/pictures');
@@ -92,7 +93,7 @@ async function look(name: string, ...pages: Page[]): Promise<void> {
 
 const transcriptIn = (page: Page) => page.getByRole('log', { name: 'Preview' });
 const panelOf = (page: Page) => page.getByRole('region', { name: 'Voice Assistant' });
-const untilSmall = (page: Page) => page.waitForFunction('innerWidth === 208');
+const untilSmall = (page: Page) => untilTrue(page, 'innerWidth === 208');
 
 function ask(words: string): Promise<number> {
   providers.world.heard = words;
@@ -191,7 +192,7 @@ it('moves the panel by its head, and copies the answer', async () => {
   await expect.poll(() => head.evaluate((element) => element.matches(':hover'))).toBe(true);
   await pill.evaluate("addEventListener('mousedown', () => { window.isHeld = true })");
   await desktop.run('xdotool', ['mousedown', '1']);
-  await pill.waitForFunction('window.isHeld');
+  await untilTrue(pill, 'window.isHeld');
   // The service answers in order, so by now the window follows the pointer
   await orvane.bridge.getAppVersion();
   await desktop.run('xdotool', ['mousemove_relative', '--', '-200', '-50']);

@@ -9,6 +9,7 @@ import { formOf, refusal } from '../servers/providers/routes.ts';
 import { startApplication } from './application.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
+import { untilTrue } from './untilTrue.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const HEARD = 'Grüße from the cloud.';
@@ -128,7 +129,7 @@ it('pastes what a stream had heard when its connection is cut, and says that it 
   await desktop.key('F8');
   await orvane.waitFor('Streaming start timing', from);
   await desktop.speak(speech);
-  await pill.waitForFunction('previews.length > 0');
+  await untilTrue(pill, 'previews.length > 0');
   for (const { socket } of providers.sessions) socket.terminate();
   await told(/partial/i);
   await orvane.waitFor('Paste successful', from);

@@ -7,6 +7,7 @@ import { startApplication } from './application.ts';
 import { type Hands, handsOn } from './hands.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
+import { untilTrue } from './untilTrue.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 let desktop: VirtualDesktop;
@@ -181,7 +182,7 @@ it('takes a file from another program where its page wants one, and otherwise st
     { x: 500, y: 400 },
   ];
 
-  const isOver = () => panel.waitForFunction('window.overs > 1');
+  const isOver = () => untilTrue(panel, 'window.overs > 1');
   await panel.evaluate(`window.overs = 0;
     addEventListener('dragover', () => { window.overs += 1; });
     document.ondragover = (event) => event.preventDefault();

@@ -4,6 +4,7 @@ import { installTestModel, OFFLINE, ONLINE } from '../../src/service/speech/test
 import { installSmallRecogniser } from '../servers/installSmallRecogniser.ts';
 import { openTextField } from './openTextField.ts';
 import { launchOrvane } from './orvane.ts';
+import { untilTrue } from './untilTrue.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 
 const SENTENCE = 'we will open the window and read the first page of the book';
@@ -41,7 +42,7 @@ it.each([
       await desktop.key('F8');
       await orvane.waitFor('Recording started');
       await desktop.speak(inHome('spoken.wav'));
-      await pill.waitForFunction("shown !== ''");
+      await untilTrue(pill, "shown !== ''");
       await desktop.key('F8');
       await orvane.waitFor('Paste successful');
       expect((await closeField()).toLowerCase()).toContain('open the window');

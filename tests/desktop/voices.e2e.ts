@@ -8,6 +8,7 @@ import { addAudio } from '../data/livedInHome.ts';
 import { installEngines } from '../servers/installEngines.ts';
 import { installVoiceModels, makeConversation } from '../servers/models/madeVoices.ts';
 import { launchOrvane, type Orvane } from './orvane.ts';
+import { untilTrue } from './untilTrue.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
 import { watchPlayback } from './watchPlayback.ts';
 
@@ -23,7 +24,7 @@ async function start(): Promise<void> {
   panel = await orvane.window('control-panel');
   panel.setDefaultTimeout(PATIENCE.timeout);
   // Its window comes after its page, and until then nothing in it has the focus
-  await panel.waitForFunction('document.hasFocus()');
+  await untilTrue(panel, 'document.hasFocus()');
 }
 
 beforeAll(async () => {
