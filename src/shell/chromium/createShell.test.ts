@@ -106,7 +106,7 @@ describe('A window', () => {
   it('lets the desktop show through where its page paints nothing', async () => {
     const pill = await openLoaded({ path: '/pill', transparent: true, focusable: false });
     await pill.showInactive();
-    await vi.waitFor(async () => expect(await pixel(320, 250)).toEqual(RED), 3000);
+    await vi.waitFor(async () => expect(await pixel(320, 250)).toEqual(RED));
     expect(await pixel(400, 250)).toEqual([0x30, 0x60, 0xa0]);
     expect(pill.focused).toBe(false);
     pill.destroy();
@@ -244,6 +244,13 @@ describe('A window', () => {
     await desktop.run('xprop', ['-id', `${pill.nativeId}`, ...wish]);
     await delay(500);
     expect(await state()).toEqual(wished);
+    // As it does late on a busy machine
+    await pill.hide();
+    await desktop.run('xdotool', ['windowmap', `${pill.nativeId}`]);
+    const facts = () => desktop.run('xwininfo', ['-id', `${pill.nativeId}`]);
+    await vi.waitFor(async () => expect(await facts()).toContain('IsUnMapped'));
+    await pill.showInactive();
+    await vi.waitFor(async () => expect(await state()).toEqual(wished));
     await desktop.run('xdotool', ['windowunmap', `${pill.nativeId}`]);
     await vi.waitFor(async () => expect(await property(pill, 'WM_STATE')).toContain('Normal'), 3000);
     await vi.waitFor(async () => expect(await state()).toEqual(wished));

@@ -76,6 +76,7 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     });
     this.#stops = [
       server.listen('ConfigureNotify', (event) => event.wid === id && this.#read()),
+      server.listen('MapNotify', ({ wid }) => wid === id && this.#stayHidden()),
       server.listen('PropertyNotify', ({ wid, atom, state }) => {
         if (wid === id) this.#propertyChanged(atom, state === NEW_VALUE);
         else if (wid === server.root && atom === server.atoms._NET_ACTIVE_WINDOW) this.#stayOnTop();
@@ -313,6 +314,14 @@ export class DesktopWindow extends EventEmitter<{ bounds: []; states: []; focus:
     });
     // shown again too early, it would lose the states that the window manager is still clearing away
     await this.#wmState((state) => state === WITHDRAWN);
+  }
+
+  /** On a busy machine the browser's own wish to show a new window can come after we have taken that over. */
+  #stayHidden(): void {
+    if (this.#phase !== 'hidden') return;
+    void this.#requests.run(async () => {
+      if (this.#phase === 'hidden') await this.#disappear();
+    });
   }
 
   /** Beneath another window it would get no clicks, also where a compositor shows it on top. */
