@@ -71,6 +71,17 @@ it('gives a dictation in the history its recording when only that is missing', a
   expect(kept()).toEqual([]);
 });
 
+it('gives a dictation all of its recording when only a piece of it could be stored', async () => {
+  const { safe, archive, audio } = start();
+  for (const [segment, piece] of ['one', 'two'].entries())
+    safe.keepRecording(STARTED_AT, segment, Buffer.from(piece));
+  const { id } = archive.saveTranscription('One', null, { analyticsOccurredAt: STARTED_AT });
+  await archive.saveTranscriptionAudio(id, Buffer.from('one'));
+  await start().safe.recover();
+  expect(String(await audio.getAudioBuffer(id))).toBe('one+two');
+  expect(database.history.getTranscriptions()).toHaveLength(1);
+});
+
 it('keeps a recording that cannot be stored yet, and brings it back when it can', async () => {
   const inTheWay = join(userData, 'audio');
   writeFileSync(inTheWay, '');

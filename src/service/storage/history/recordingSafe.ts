@@ -94,7 +94,8 @@ export class RecordingSafe {
     const rows = history.getTranscriptions(LATEST_ROWS, { includeDiscarded: true });
     // Its row is stored first, so it may be there without the recording.
     const row = rows.find(({ timestamp }) => timestamp === toDbTimestamp(startedAt));
-    if (!audio || row?.has_audio) return;
+    // Several pieces are there still when they could not be joined, and the row has only one of them
+    if (!audio || (row?.has_audio && this.#pathsOf(moment).length < 2)) return;
     const { id } =
       row ??
       archive.saveTranscription('', null, {

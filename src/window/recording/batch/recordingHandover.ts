@@ -59,7 +59,11 @@ export class RecordingHandover {
     const wav = await recording.wav();
     if (wav) finished.rawWav = wav;
     if (recording.early) finished.early = recording.early;
-    if (salvaged) finished.salvagedRecording = true;
+    if (salvaged) {
+      finished.salvagedRecording = true;
+      // The next start can still join what lies on the disk
+      finished.release = undefined;
+    }
     if (recording.speechGate) finished.speechGate = recording.speechGate;
     return finished;
   }

@@ -383,6 +383,8 @@ describe('a recording whose microphone is replaced', () => {
     recorder().finish('rest');
     await settle();
     expect(transcribed).toMatchObject([{ text: 'the longer part', recording: { salvagedRecording: true } }]);
+    // What lies on the disk is all there is of the rest
+    expect(transcribed[0]?.recording.release).toBeUndefined();
   });
 
   it.each([
