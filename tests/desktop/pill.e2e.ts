@@ -54,7 +54,7 @@ it('forgets a dictation at Escape, and goes away when its menu is told to hide i
   await expect.poll(() => application.log.split('Recording started').length).toBe(3);
   await application.cancel();
   await application.untilIdle();
-  expect(application.log.split('Recording stopped')).toHaveLength(2);
+  expect(application.rows("SELECT text FROM transcriptions WHERE status <> 'discarded'")).toEqual([]);
   // The notices leave first, and the pill comes back after them
   await expect.poll(hands.bounds).toMatchObject({ width: 208 });
   await expect.poll(windowUnderPointer).not.toBe(bareDesktop);
