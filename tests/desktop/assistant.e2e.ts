@@ -179,7 +179,8 @@ it('answers a spoken question from the notes, and goes on by voice and by keys',
   await panel.getByText('You asked: Thanks').waitFor();
   const stored = () =>
     orvane.rows('SELECT COUNT(*) AS messages FROM agent_messages GROUP BY conversation_id');
-  await expect.poll(stored).toEqual([{ messages: 8 }]);
+  // With the command that was never answered
+  await expect.poll(stored).toEqual([{ messages: 9 }]);
 });
 
 it('moves the panel by its head, and copies the answer', async () => {
