@@ -130,7 +130,7 @@ async function onDesktop(clips: readonly Clip[]): Promise<Figure[]> {
   const stage = await buildStage();
   try {
     await makeSettings(stage);
-    const application = stage.start(undefined, withRealModels(stage.desktop.home));
+    const application = stage.start(undefined, withRealModels(join(stage.desktop.home, 'real')));
     await application.waitFor('whisper-server started');
     await delay(1000);
     const wavs = clips.filter((_, index) => index % Math.floor(clips.length / SENTENCES) === 0);
