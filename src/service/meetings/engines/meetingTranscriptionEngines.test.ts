@@ -180,7 +180,7 @@ describe('the built-in engine', () => {
     const run = createTranscriptionEngines({ ...deps, helper })
       .transcribeWords(FLUID_ENGINE_ID, talk, { signal: cancel.signal })
       .catch(() => undefined);
-    await vi.waitUntil(() => existsSync(asked) && readFileSync(asked, 'utf8').length > 15, 30_000);
+    await vi.waitUntil(() => existsSync(asked) && /POST|(GET ){4}/.test(readFileSync(asked, 'utf8')), 30_000);
     cancel.abort();
     await run;
     expect(readFileSync(asked, 'utf8')).not.toContain('POST');
