@@ -60,6 +60,7 @@ export class StreamedAudio {
     this.#safeCopy = new SafeCopy(this.#needs, this.#startedAt);
     this.#listenTo(capture.stream);
     if (!(await this.#frames.ready)) throw new Error('Streaming audio pipeline is unavailable');
+    signal.throwIfAborted();
     return capture.stream;
   }
 

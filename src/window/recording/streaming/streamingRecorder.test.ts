@@ -325,6 +325,22 @@ it.each(['cancel', 'cleanup'])('never records after a %s while the microphone op
   expect([await settled(), audio.mediaDevices.openCount]).toEqual([[], 0]);
 });
 
+it('lets go of the microphone after a cancel while the audio graph loads, and streams the next dictation', async () => {
+  const { engine, audio, start, begin, push, settled } = setScene();
+  const graph = deferred<void>();
+  audio.workletModule = graph.promise;
+  const started = start();
+  await pass();
+  engine.cancelRecording();
+  graph.resolve();
+  expect(await started).toBe(false);
+  expect([await settled(), audio.mediaDevices.openCount]).toEqual([['copy released'], 0]);
+  await begin();
+  push('final', 'Next');
+  engine.stopRecording();
+  expect(await settled()).toContain('result: Next, openai-realtime-streaming');
+});
+
 it('delivers nothing of a dictation that is cancelled while its text settles, and nothing of it reaches the next', async () => {
   const { engine, begin, push, settled } = setScene();
   await begin();

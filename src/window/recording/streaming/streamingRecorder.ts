@@ -82,6 +82,7 @@ export class StreamingRecorder implements StreamingPart {
         abandon: () => audio.close(),
       };
     } catch (error) {
+      audio.forget();
       audio.close();
       throw error;
     }

@@ -174,6 +174,8 @@ export class FakeAudio {
   readonly recorders: FakeRecorder[] = [];
   readonly contexts: FakeAudioContext[] = [];
   readonly worklets: FakeWorkletNode[] = [];
+  /** What the audio graph waits for before it can be built. */
+  workletModule = Promise.resolve();
   /** Streams that the idle hold made of its master's clones. */
   readonly clones: FakeStream[] = [];
 
@@ -200,6 +202,7 @@ export class FakeAudio {
 
   #createContext(): FakeAudioContext {
     const context = new FakeAudioContext();
+    context.audioWorklet.addModule = () => this.workletModule;
     this.contexts.push(context);
     return context;
   }
