@@ -79,7 +79,7 @@ export class DictationNotices {
         onClick: () => retry(dictation),
       },
     ];
-    const readable = dictation.liveText || transcript.trim();
+    const readable = transcript.trim() || dictation.liveText;
     if (readable && onShowTranscript) {
       actions.push({
         label: this.text('errorActions.viewTranscript'),

@@ -184,6 +184,21 @@ it('gives the text to read when it could not be pasted', async () => {
   expect(transcripts).toEqual(['hello there']);
 });
 
+it('gives the finished text of a streamed dictation to read, not what was heard by then', async () => {
+  const { push, paste, toasts, transcripts, finishRecording } = await openSession(STREAMED, {
+    dictationRealtimeStart: () => ({ success: true }),
+    dictationRealtimeStop: () => ({ success: true }),
+  });
+  paste.fails = true;
+  await push('onToggleDictation');
+  await push('onDictationRealtimePartial', 'hello' as never);
+  await push('onDictationRealtimeFinal', 'hello there' as never);
+  await push('onToggleDictation');
+  await finishRecording();
+  toasts[0]?.actions?.[1]?.onClick();
+  expect(transcripts).toEqual(['hello there']);
+});
+
 it.each([
   ['closes the preview', false, ['hideDictationPreview']],
   ['leaves the preview to a dictation that has begun meanwhile', true, []],
@@ -270,8 +285,10 @@ it('takes a tap for the stop that it was meant to be when the recording has just
   await push('onToggleDictation');
   await push('onDictationRealtimeError', 'Connection lost' as never);
   expect(shown().isRecording).toBe(false);
+  await push('onPrepareDictation', { inputKind: 'dictation' });
   await push('onToggleDictation');
-  expect([shown().isRecording, audio.mediaDevices.openCount, cues]).toEqual([false, 0, ['start', 'stop']]);
+  expect(shown()).toMatchObject({ isRecording: false, isPreparing: false });
+  expect([audio.mediaDevices.openCount, cues]).toEqual([0, ['start', 'stop']]);
   await push('onToggleDictation');
   expect(shown().isRecording).toBe(true);
 });

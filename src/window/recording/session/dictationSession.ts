@@ -151,7 +151,9 @@ export class DictationSession {
     const isLateStop = performance.now() - this.#endedByItselfAt < LATE_STOP_MS;
     this.#endedByItselfAt = Number.NEGATIVE_INFINITY;
     if (this.#spoken) this.performStopRecording();
-    else if (!isLateStop) await this.performStartRecording(kind);
+    // The microphone may have been made ready for it
+    else if (isLateStop) this.cancelRecording();
+    else await this.performStartRecording(kind);
   }
 
   /** Answers whether it records; if not, the user knows why. */
