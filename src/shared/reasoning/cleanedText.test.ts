@@ -44,5 +44,8 @@ test('leaves what was spoken so', () => {
   expect(cleanedText('here is the plan we meet at noon', 'Here is the plan: we meet at noon.')).toBe(
     'Here is the plan: we meet at noon.',
   );
+  expect(
+    cleanedText("uh here's what i need milk eggs and bread", "Here's what I need: milk, eggs and bread."),
+  ).toBe("Here's what I need: milk, eggs and bread.");
   expect(cleanedText('quote we meet at noon', '"We meet at noon."')).toBe('"We meet at noon."');
 });

@@ -1,4 +1,4 @@
-import { keepsWords } from './keepsWords.ts';
+import { keepsWords, wordsOf } from './keepsWords.ts';
 import { hasTextContent } from './translationChain.ts';
 
 const TRANSCRIPT_TAG = /<\/?transcript>/gi;
@@ -7,14 +7,20 @@ const LABEL =
 const FENCED = /^```\w*\n([\s\S]*?)\n?```$/;
 const QUOTED = /^["“„«]([^"“”„«»]*)["”“»]$/;
 
-const startsLike = (spoken: string, label: string) =>
-  spoken.toLowerCase().startsWith(label.slice(0, 4).toLowerCase());
+const SPOKEN_SHARE = 0.75;
+
+/** Whether the user has begun like this himself, perhaps after an "um". */
+function isSpoken(label: string, spoken: string): boolean {
+  const words = [...wordsOf(label)];
+  const begin = [...wordsOf(spoken)].slice(0, 2 * words.length);
+  return words.filter((word) => begin.includes(word)).length >= SPOKEN_SHARE * words.length;
+}
 
 /** Takes off what a model wraps around its answer, unless it was spoken. */
 export function unwrapAnswer(spoken: string, answer: string): string {
   let text = answer.replace(TRANSCRIPT_TAG, '').trim();
   const label = LABEL.exec(text)?.[0] ?? '';
-  if (label && !startsLike(spoken, label)) text = text.slice(label.length).trim() || text;
+  if (label && !isSpoken(label, spoken)) text = text.slice(label.length).trim() || text;
   if (!spoken.includes('```')) text = FENCED.exec(text)?.[1]?.trim() || text;
   const mayQuote = /["“„«]|quote/i.test(spoken);
   return (!mayQuote && QUOTED.exec(text)?.[1]?.trim()) || text;
