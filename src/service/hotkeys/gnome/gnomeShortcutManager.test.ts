@@ -84,6 +84,12 @@ beforeAll(async () => {
     'binding',
     '<Primary><Alt>K',
   ]);
+  await desktop.run('gsettings', [
+    'set',
+    `${SETTINGS}.custom-keybinding:${FOLDER}/orvane-cancel/`,
+    'binding',
+    'Escape',
+  ]);
   const needs = {
     platform: 'linux',
     environment: desktop.env,
@@ -100,6 +106,10 @@ afterAll(async () => {
 beforeEach(() => {
   answer = 0;
   asked = [];
+});
+
+test('a cancel key that a run has left bound is free again', async () => {
+  await expect.poll(() => get(`${FOLDER}/orvane-cancel/`, 'binding')).toBe("''");
 });
 
 test('a tapped hotkey is one of the keybindings that GNOME shows', async () => {

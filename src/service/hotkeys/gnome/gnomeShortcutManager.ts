@@ -48,7 +48,12 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     }
     const portal = await GnomeGlobalShortcutsPortal.open(bus, needs);
     const keybindings = new GnomeKeybindings(desktopTools(needs.environment));
-    return new GnomeShortcutManager({ bus, presses, portal, keybindings }, needs.logger);
+    const manager = new GnomeShortcutManager({ bus, presses, portal, keybindings }, needs.logger);
+    // A run that broke off in a recording has left it bound, and every other program without it
+    manager.releaseCancelKey().catch((error: unknown) => {
+      needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
+    });
+    return manager;
   }
 
   supportsPushToTalk(): boolean {
@@ -86,9 +91,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   }
 
   releaseCancelKey(): Promise<void> {
-    return this.#changes.run(async () => {
-      if (this.#knowsCancelKey) await this.#parts.keybindings.silence('cancel');
-    });
+    return this.#changes.run(() => this.#parts.keybindings.silence('cancel'));
   }
 
   async close(): Promise<void> {
