@@ -65,7 +65,7 @@ function keepInRecording(
   if (heard.length === 0 && segments.length > 0) return segments;
   const isWeaker = keeps === 'edits' && heard.length * 2 < lines.flatMap(writtenWords).length;
   const keepsAll = keeps === 'all' || isWeaker;
-  const isLost = lostAnswers(heard);
+  const isLost = lostAnswers(heard, keeps === 'none');
   const kept = lines.filter(
     (placed) => keepsAll || (keeps === 'edits' && placed.line.textEdited) || isLost(placed),
   );
@@ -86,13 +86,16 @@ function keepInRecording(
   );
 }
 
-/** A pass is given long stretches, and passes over a single "Yes." that the live text has. */
-function lostAnswers(heard: readonly SpokenWord[]): (placed: PlacedLine) => boolean {
+/**
+ * A pass is given long stretches, and passes over a single "Yes." that the live text has. One that was kept must outlast
+ * the next pass too, unless the user has asked for other words than those of the last.
+ */
+function lostAnswers(heard: readonly SpokenWord[], onlyLive: boolean): (placed: PlacedLine) => boolean {
   const all = new TimeIndex(heard);
   return (placed) => {
     const { line, start, end } = placed;
     const words = writtenWords(placed);
-    if (!isEpochStamp(line.timestamp) || words.length > SHORT_ANSWER_WORDS) return false;
+    if ((onlyLive && !isEpochStamp(line.timestamp)) || words.length > SHORT_ANSWER_WORDS) return false;
     const around = all.touching(start - SPEAKER_REACH_SECONDS, end + SPEAKER_REACH_SECONDS);
     const isAnswered = around.some(
       (word) => word.source === sourceOf(placed) && word.end > start - 1 && word.start < end + 1,
