@@ -5,10 +5,16 @@ import { isTranscriptBusyRefusal } from '../reprocess/index.ts';
 import type { PostMeetingPass } from './usePostMeetingPass.ts';
 import { useRefusalToast } from './useRefusalToast.ts';
 
-/** Keeps what a pass replaces that the user has asked for, until the note is closed. */
-export function useRebuildUndo({ id, transcript }: NoteItem, { state }: Pick<PostMeetingPass, 'state'>) {
+/** Keeps what a pass replaces that the user has asked for, until the note is closed or records on. */
+export function useRebuildUndo(
+  { id, transcript }: NoteItem,
+  { state }: Pick<PostMeetingPass, 'state'>,
+  isRecording: boolean,
+) {
   const refuse = useRefusalToast();
   const [before, setBefore] = useState<string | null>(null);
+  // It lacks the new lines, and the pass that follows them would offer it once more
+  if (isRecording && before !== null) setBefore(null);
   const isReplaced = state === 'done' && before !== null && before !== transcript;
   async function undo(): Promise<void> {
     const answer = await bridge.updateNote(id, { transcript: before }).catch(() => null);

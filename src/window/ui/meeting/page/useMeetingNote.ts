@@ -148,7 +148,7 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     player,
     whyUnplayable,
     pass,
-    rebuild: useRebuildUndo(note, pass),
+    rebuild: useRebuildUndo(note, pass, isRecording),
     transcript,
     marks,
     insights,
