@@ -101,7 +101,7 @@ export interface MeetingAudioStatus {
 export type MeetingLinesMissing =
   | { reason: 'no-connection' }
   | { reason: 'no-model' }
-  /** The local speech server's own words. */
+  /** The speech server's or the provider's own words. */
   | { reason: 'failing'; error: string };
 
 export interface MeetingSystemAudioInterruption {

@@ -435,6 +435,16 @@ describe('a meeting over a streaming provider', () => {
     expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'deepgram-realtime', isWhole: true });
   });
 
+  it('leaves to the pass what a broken connection had heard and not written', async () => {
+    const bed = liveMeetingTestBed();
+    await bed.start(STREAMING);
+    await bed.play(1000, { mic: user });
+    bed.clients[0]?.drop();
+    await bed.play(2000, { mic: user });
+    await bed.stop();
+    expect(bed.stopped[0]?.archiveTracks.mic?.text).toEqual({ by: 'deepgram-realtime', isWhole: false });
+  });
+
   it.each([
     ['is lost', true],
     ['is missing at the start', false],

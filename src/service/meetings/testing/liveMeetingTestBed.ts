@@ -54,8 +54,9 @@ function fakeClient(network: { isUp: boolean }): FakeClient {
     sendAudio: (frame) => client.isConnected && client.audio.push(frame) > 0,
     cleanup: () => void Object.assign(client, { isConnected: false }),
     async disconnect() {
+      const incomplete = !client.isConnected && client.audio.length > 0;
       client.cleanup();
-      return { text: completedSegments.join(' ') };
+      return { text: completedSegments.join(' '), incomplete };
     },
     say(text, startedAt) {
       completedSegments.push(text);

@@ -4,9 +4,10 @@ import type { MeetingLinesMissing, MeetingTrackKind } from '../../../../shared/b
 import type { Logger } from '../../../../shared/logger.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { MEETING_STREAM_SAMPLE_RATE } from '../../../../shared/speech/audioUtils.ts';
-import type { StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
+import type { SessionText, StreamingClient } from '../../../speech/cloud/streaming/streamingClient.ts';
+import { computeChunkStats, isAudible } from '../../sound/meetingMicGate.ts';
 import type { MeetingChunk, PushToOwner } from '../records.ts';
-import { mayPassByItself } from './connectionTrouble.ts';
+import { isConnectionTrouble, mayPassByItself } from './connectionTrouble.ts';
 import {
   type CloudSpeech,
   getMeetingConnectionKey,
@@ -42,9 +43,9 @@ const MEETING_SYSTEM_VAD_THRESHOLD = 0.3;
 const allConnected = (clients: Clients): boolean =>
   clients.size > 0 && [...clients.values()].every((client) => client.isConnected);
 
-async function disconnectAll(clients: Iterable<StreamingClient>, inOrder: boolean): Promise<string[]> {
+async function disconnectAll(clients: Iterable<StreamingClient>, inOrder: boolean): Promise<SessionText[]> {
   const ends = await Promise.allSettled([...clients].map((client) => client.disconnect(inOrder)));
-  return ends.map((end) => (end.status === 'fulfilled' ? end.value.text : ''));
+  return ends.map((end) => (end.status === 'fulfilled' ? end.value : { text: '', incomplete: true }));
 }
 
 /**
@@ -59,6 +60,9 @@ export class MeetingStreams {
   #listener: StreamListener | null = null;
   readonly #closing = deferred<void>();
   #isRecovering = false;
+  /** Of these the provider has got speech since its last words. */
+  readonly #unwritten = new Set<MeetingTrackKind>();
+  #hasLostWords = false;
   #missing: MeetingLinesMissing | null = null;
   #isClosed = false;
 
@@ -94,15 +98,18 @@ export class MeetingStreams {
     else void this.#recoverConnection(opening);
   }
 
-  /** Whether the provider got all the sound. Known once they are closed. */
-  get gotAllSound(): boolean {
-    return !Object.values(this.#kept).some((kept) => kept.hasSoundLeft);
+  /** Whether the provider got all the sound and wrote it down. Known once they are closed. */
+  get hasAllText(): boolean {
+    return !this.#hasLostWords && !Object.values(this.#kept).some((kept) => kept.hasSoundLeft);
   }
 
   send(source: MeetingTrackKind, chunk: MeetingChunk): void {
     if (this.#isClosed || !this.#sources.includes(source)) return;
     const client = this.#clients.get(source);
-    if (client?.isConnected && sendMeetingStreamingAudio(client, chunk)) return;
+    if (client?.isConnected && sendMeetingStreamingAudio(client, chunk)) {
+      if (isAudible(computeChunkStats(chunk.bytes))) this.#unwritten.add(source);
+      return;
+    }
     if (this.#isRecovering || !client?.isConnected) this.#kept[source].keep(chunk);
   }
 
@@ -119,7 +126,15 @@ export class MeetingStreams {
     this.#isClosed = true;
     this.#closing.resolve();
     this.#clients = new Map();
-    return disconnectAll(clients.values(), inOrder);
+    return this.#end(clients, inOrder);
+  }
+
+  /** A broken one takes along what was sent and not yet written: minutes, where its path has died without a word. */
+  async #end(clients: Clients, inOrder: boolean): Promise<string[]> {
+    const sources = [...clients.keys()];
+    const ends = await disconnectAll(clients.values(), inOrder);
+    this.#hasLostWords ||= sources.some((source, at) => ends[at]?.incomplete && this.#unwritten.has(source));
+    return ends.map(({ text }) => text);
   }
 
   get #push(): PushToOwner {
@@ -152,8 +167,10 @@ export class MeetingStreams {
       if (this.#clients.get(source) === client && this.#listener) void this.#recoverConnection();
     };
     client.onPartialTranscript = (text) => this.#listener?.onPartial(source, text);
-    client.onFinalTranscript = (text, startedAt) =>
+    client.onFinalTranscript = (text, startedAt) => {
+      this.#unwritten.delete(source);
       this.#listener?.onFinal(source, client.completedSegments.at(-1) ?? text, startedAt);
+    };
     client.onError = ({ message }) => !this.#isClosed && this.#push('onMeetingTranscriptionError', message);
     client.onConnectionLost = recover;
     client.onSessionExpired = ({ proactive }) => {
@@ -187,7 +204,7 @@ export class MeetingStreams {
         // What a short break costs comes back with the connection.
         if (opening || attempt > 1)
           this.#tellOfMissing(
-            mayPassByItself(failure) ? { reason: 'no-connection' } : { reason: 'failing', error },
+            isConnectionTrouble(failure) ? { reason: 'no-connection' } : { reason: 'failing', error },
           );
         await answerWithin(this.#closing.promise, RECONNECT_PAUSES_MS[attempt] ?? LATER_PAUSE_MS, undefined);
       }
@@ -211,7 +228,7 @@ export class MeetingStreams {
     }
     const old = this.#clients;
     this.#clients = fresh;
-    void disconnectAll(old.values(), true);
+    void this.#end(old, true);
     if (!this.#sources.includes('system')) void this.dropSystem();
     this.#needs.logger.info('Meeting streams reconnected', undefined, 'meeting');
   }

@@ -31,7 +31,7 @@ export class StreamingTranscriber implements MeetingTranscriber {
   }
 
   get hasWrittenAll(): boolean {
-    return this.#needs.streams.gotAllSound;
+    return this.#needs.streams.hasAllText;
   }
 
   async start(): Promise<void> {
