@@ -44,8 +44,7 @@ export class UnlockedSync {
       if (this.shared.isOpen(space.id)) await this.#exchange.pull(space);
     });
     await this.#forEach(shared, async (space) => {
-      if (this.shared.isOpen(space.id) && this.shared.isProven(space.id))
-        conflicts += await this.#exchange.push(space);
+      if (this.shared.mayWrite(space.id)) conflicts += await this.#exchange.push(space);
     });
     return conflicts + (await this.#exchange.push(this.#personal));
   }

@@ -70,6 +70,11 @@ export class SyncRecords {
     return this.#store.sql<SyncRecord>(`SELECT * FROM sync_records WHERE ${BY_KEY}`).get(key) ?? null;
   }
 
+  /** Whether anything has come from the space or was to go there, also where no row of it is left. */
+  knowsSpace(space: string): boolean {
+    return this.#store.sql('SELECT 1 FROM sync_records WHERE space = ?').get(space) !== undefined;
+  }
+
   /** Of one row, in all spaces. */
   findEdited({ kind, local_id }: RecordKey): SyncRecord[] {
     return this.#store

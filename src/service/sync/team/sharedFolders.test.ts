@@ -1,10 +1,14 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { refusal } from '../../../../tests/servers/cloud/standInCloud.ts';
+import { refusal, type StandInCloud } from '../../../../tests/servers/cloud/standInCloud.ts';
 import { versionOf } from '../crypto/recordSealing.ts';
 import { wrapFolderKeys } from '../crypto/teamKeys.ts';
 import { ADA, BEN, CY, settle, syncEach, syncTestBed } from '../testing/syncTestBed.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
+
+/** Since the test has begun to look. */
+const sharedWrites = ({ received }: StandInCloud) =>
+  received?.filter(({ method, url }) => method === 'POST' && url.searchParams.has('space'));
 
 /** Ada has shared "Launch", with the note "Plan", with Ben. */
 async function team() {
@@ -179,6 +183,17 @@ it('opens a folder only after a yes, and names whoever gets its key', async () =
   expect((await ben.bridge.syncGetStatus()).shared?.invitations).toEqual([]);
 });
 
+it('takes an empty folder from the team when it is deleted, and offers it to nobody again', async () => {
+  const { ada, ben } = await team();
+  await ada.bridge.syncShareFolder(ada.folderId('Empty'));
+  await settle(ada, ben);
+  expect(ben.folders()).toEqual(['Empty', 'Launch']);
+  await ada.bridge.deleteFolder(ada.folderId('Empty'));
+  const { pending, shared } = await ada.bridge.syncNow();
+  await ben.sync();
+  expect([pending, shared?.invitations, ben.folders()]).toEqual([0, [], ['Launch']]);
+});
+
 it('puts nothing into a folder under a key that the cloud has made up', async () => {
   const { ada, cloud, syncing } = await team();
   const adasOther = await syncing(ADA);
@@ -191,9 +206,7 @@ it('puts nothing into a folder under a key that the cloud has made up', async ()
   cloud.received = [];
   await syncEach(adasOther, adasOther);
   expect(adasOther.folders()).toContain('Later');
-  expect(
-    cloud.received.filter(({ method, url }) => method === 'POST' && url.searchParams.has('space')),
-  ).toEqual([]);
+  expect(sharedWrites(cloud)).toEqual([]);
 });
 
 it('seals nothing under a key that a removed teammate still holds, and takes nothing sealed with it', async () => {
@@ -228,6 +241,20 @@ it('seals nothing under a key that a removed teammate still holds, and takes not
   );
   await ben.sync();
   expect(versionOf(space.log.since(0).at(-1)?.body ?? '')).toBe(2);
+});
+
+it('writes nothing into a folder while its newest key cannot be fetched', async () => {
+  const { ada, ben, cloud, syncing } = await team();
+  await syncing(CY);
+  cloud.removeMember(cloud.user(CY));
+  await ada.sync();
+  cloud.next(/GET .*spaces.*keys$/, () => refusal(503, 'unavailable'));
+  ben.edit('Plan', { content: 'second' });
+  cloud.received = [];
+  await ben.sync();
+  expect(sharedWrites(cloud)).toEqual([]);
+  await settle(ben, ada);
+  expect(ada.notes()).toEqual(['Launch/Plan: second']);
 });
 
 it('leaves a shared folder where it is when one list lacks it', async () => {

@@ -59,17 +59,29 @@ export class SharedFolders {
     return this.#spaces.usable();
   }
 
-  /** It lies here already, by this person's own records, or they have let it in. */
+  /**
+   * This person has made it, has let it in, or has it by their own records. It stays open when its folder was deleted for
+   * good, or the team would never hear of that.
+   */
   isOpen(spaceId: string): boolean {
-    const { records, rows } = this.#needs.store;
-    return records.getMeta(`accepted:${spaceId}`) !== null || rows.foldersOfSpace(spaceId).length > 0;
+    const { records } = this.#needs.store;
+    return (
+      records.getMeta(`made:${spaceId}`) !== null ||
+      records.getMeta(`accepted:${spaceId}`) !== null ||
+      records.knowsSpace(spaceId)
+    );
+  }
+
+  /** A device that could not fetch the newest key still reads, but a removed teammate would read what it writes. */
+  mayWrite(spaceId: string): boolean {
+    return this.isOpen(spaceId) && this.#isProven(spaceId) && this.#spaces.holdsNewestKey(spaceId);
   }
 
   /**
    * Whether the key is surely the folder's. A device that has just learned of a shared folder takes the first key that
    * the cloud hands it. But the cloud does not know the folder's id, so it cannot have filed the folder's own record.
    */
-  isProven(spaceId: string): boolean {
+  #isProven(spaceId: string): boolean {
     const { records, rows } = this.#needs.store;
     const isFiled = (local_id: string) =>
       (records.find({ space: spaceId, kind: 'folder', local_id })?.seq ?? 0) > 0;

@@ -18,6 +18,8 @@ interface SpaceState {
   readonly id: string;
   /** Null until a teammate's device has passed the key on. */
   chain: KeyChain | null;
+  /** The newest one, as the cloud says. */
+  keyVersion: number;
   createdBy: string | null;
   nameCiphertext: string;
 }
@@ -65,8 +67,9 @@ export class SharedSpaces {
     const listed = (await this.#list()).map((listing) => {
       const id = textOf(listing.id);
       const chain = this.#spaces.get(id)?.chain ?? null;
+      const keyVersion = Number.isInteger(listing.keyVersion) ? Number(listing.keyVersion) : 1;
       const [createdBy, nameCiphertext] = [textOrNull(listing.createdBy), textOf(listing.nameCiphertext)];
-      return { listing, space: { id, chain, createdBy, nameCiphertext } };
+      return { listing, space: { id, chain, keyVersion, createdBy, nameCiphertext } };
     });
     this.#spaces = new Map(listed.map(({ space }) => [space.id, space]));
     let teammates: Promise<Teammate[]> | undefined;
@@ -90,7 +93,13 @@ export class SharedSpaces {
     const answer = await this.#request('POST', SPACES_PATH, { nameCiphertext, keys });
     const id = textOf(fieldsOf(fieldsOf(answer).space).id);
     if (!id) throw new SyncError('invalid_response', "The server didn't return the folder.");
-    const space = { id, chain: this.#pinned(id, chain), createdBy: person.userId, nameCiphertext };
+    const space = {
+      id,
+      chain: this.#pinned(id, chain),
+      keyVersion: 1,
+      createdBy: person.userId,
+      nameCiphertext,
+    };
     this.#spaces.set(id, space);
     this.#tellReaders(space, keys, teammates);
     return id;
@@ -115,6 +124,11 @@ export class SharedSpaces {
     return [...this.#spaces.values()].flatMap(({ id, chain }) =>
       chain ? { id, cipher: sharedCipher(chain) } : [],
     );
+  }
+
+  holdsNewestKey(spaceId: string): boolean {
+    const { chain, keyVersion = 1 } = this.#spaces.get(spaceId) ?? {};
+    return (chain?.length ?? 0) >= keyVersion;
   }
 
   waitingCount(): number {
@@ -143,7 +157,7 @@ export class SharedSpaces {
   }
 
   async #tend(space: SpaceState, listing: Fields, round: Round): Promise<void> {
-    const keyVersion = Number.isInteger(listing.keyVersion) ? Number(listing.keyVersion) : 1;
+    const { keyVersion } = space;
     if ((space.chain?.length ?? 0) < keyVersion) {
       const loaded = await this.#loadChain(space.id, round.person);
       // An older version still opens older records, but never takes the place of a newer one.
