@@ -10,6 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { deferred } from '../../../shared/async/deferred.ts';
 import { type Logger, silentLogger } from '../../../shared/logger.ts';
 import { SecretCrypto } from '../secrets/secretCrypto.ts';
 import { fillEnvironment } from './environmentFile.ts';
@@ -243,6 +244,24 @@ describe('provider keys', () => {
     expect(locked.getGroqKey()).toBe('gsk');
     await locked.idle();
     expect((await restarted()).getXaiKey()).toBe('new');
+  });
+
+  it('writes a key that the disk has refused as soon as it can be', async () => {
+    const environment = await restarted();
+    await environment.idle();
+    const folder = join(userData, 'secure-keys');
+    rmSync(folder, { recursive: true });
+    writeFileSync(folder, '');
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const refused = deferred<unknown>();
+    environment.onUnwritten = refused.resolve;
+    environment.saveGroqKey('gsk');
+    await refused.promise;
+    rmSync(folder);
+    vi.advanceTimersByTime(5000);
+    await environment.idle();
+    expect((await restarted()).getGroqKey()).toBe('gsk');
   });
 
   it('leaves nothing behind when all data is cleared', async () => {

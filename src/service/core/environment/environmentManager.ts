@@ -60,7 +60,7 @@ type SecretAccessors = { [Row in SecretSlotRow as Row['get']]: () => string } & 
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the accessors are installed below, from the table that types them
 export class EnvironmentManager {
   readonly file: EnvironmentFile;
-  /** Hears why the settings could not be written. They are written again until that works. */
+  /** Hears why settings or keys could not be written. They are written again until that works. */
   onUnwritten: (failure: unknown) => void = () => undefined;
   /** Hears of stored keys that a closed keychain had kept back. */
   onKeysOpened: () => void = () => undefined;
@@ -92,6 +92,7 @@ export class EnvironmentManager {
       sealedFiles: this.#sealedFiles,
       rewriteSettings: () => this.saveAllKeysToEnvFile(),
       removeSettingLines: (keys) => this.#removeLines(keys),
+      writeLater: (failure, write) => void this.#writeLater(failure, write),
     });
     crypto.onOpened(() => void this.#catchUp());
   }
@@ -261,9 +262,13 @@ export class EnvironmentManager {
     this.saveAllKeysToEnvFile().catch((error) => {
       this.#logger.error(...failure, error);
       clearTimeout(this.#writeAgain);
-      this.#writeAgain = setTimeout(() => this.#writeSoon(...failure), WRITE_AGAIN_MS).unref();
-      this.onUnwritten(error);
+      this.#writeAgain = this.#writeLater(error, () => this.#writeSoon(...failure));
     });
+  }
+
+  #writeLater(failure: unknown, write: () => void): NodeJS.Timeout {
+    this.onUnwritten(failure);
+    return setTimeout(write, WRITE_AGAIN_MS).unref();
   }
 
   #removeLines(keys: readonly string[]): Promise<void> {

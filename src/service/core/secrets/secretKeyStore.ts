@@ -20,6 +20,8 @@ interface SecretKeyStoreNeeds {
   /** Writes the settings file anew, without the keys that are sealed by then. */
   rewriteSettings(): Promise<unknown>;
   removeSettingLines(keys: readonly string[]): Promise<void>;
+  /** Tells the user of a failure, and calls `write` once it may have passed. */
+  writeLater(failure: unknown, write: () => void): void;
 }
 
 const factsOf = (error: unknown) => {
@@ -62,6 +64,9 @@ export class SecretKeyStore {
       // That the keychain is missing stands in the log already
       if (error instanceof NoEncryptionError) return this.#leaveUnsealed(key, value);
       logger.error('Failed to persist encrypted secret', { key, ...factsOf(error) }, 'environment');
+      this.#needs.writeLater(error, () => {
+        if (this.get(key) === value) this.save(key, value);
+      });
     });
   }
 
