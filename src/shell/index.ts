@@ -230,11 +230,8 @@ export interface Clipboard {
   /** For a text on its way into another program: clipboard histories go on seeing what stood there before. */
   lend(text: string, before: ClipboardContent): Promise<void>;
   clear(of?: Selection): Promise<void>;
-  /**
-   * Settles when a program has fetched what was last written. False: nobody has within the time. A process named
-   * `keeper` keeps a copy of all that is copied, so that its first fetch doesn't count.
-   */
-  untilFetched(limitMs: number, keeper?: string): Promise<boolean>;
+  /** Settles when a program has fetched what was last written. False: nobody has within the time. */
+  untilFetched(limitMs: number): Promise<boolean>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */
   wasTakenBy(nativeId: number): Promise<boolean>;
 }

@@ -81,6 +81,21 @@ it('lends a text to every program but those that write down what is copied', asy
   expect([await read('xclip'), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
 });
 
+it('takes the copy that a window manager keeps for no paste', async () => {
+  const manager = await XServer.connect();
+  const reader = new SelectionReader(manager);
+  const { CLIPBOARD, UTF8_STRING } = manager.atoms;
+  const read = async () => (await reader.read(CLIPBOARD, UTF8_STRING))?.toString();
+  const { title } = process;
+  process.title = 'cinnamon';
+  await clipboard.lend('spoken', {});
+  expect([await read(), await clipboard.untilFetched(100)]).toEqual(['spoken', false]);
+  // For a program that does not speak X11
+  expect([await read(), await clipboard.untilFetched(100)]).toEqual(['spoken', true]);
+  process.title = title;
+  manager.stop();
+});
+
 it('takes no answer that comes late for the one that it waits for', async () => {
   const slow = await XServer.connect();
   const { CLIPBOARD, STRING, UTF8_STRING } = slow.atoms;

@@ -87,8 +87,8 @@ export class X11Clipboard implements Clipboard {
     await this.#server.sync();
   }
 
-  untilFetched(limitMs: number, keeper?: string): Promise<boolean> {
-    return this.#visitors.untilFetched(limitMs, keeper);
+  untilFetched(limitMs: number): Promise<boolean> {
+    return this.#visitors.untilFetched(limitMs);
   }
 
   wasTakenBy(nativeId: number): Promise<boolean> {

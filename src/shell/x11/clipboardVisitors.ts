@@ -4,6 +4,9 @@ import { processNameOf } from './clipboardHistories.ts';
 import type { SelectionOwner } from './selectionOwner.ts';
 import { reply, type XServer } from './server.ts';
 
+/** Window managers that fetch a copy of all that is copied at once, by the names of their processes. */
+const KEEPERS = ['gnome-shell', 'mutter', 'cinnamon', 'muffin', 'budgie-wm', 'gala'];
+
 /** What other programs have done with the content that we last offered. */
 export class ClipboardVisitors {
   readonly #server: XServer;
@@ -36,10 +39,10 @@ export class ClipboardVisitors {
   }
 
   /** Whoever has taken the clipboard over meanwhile may have handed the content on. */
-  async untilFetched(limitMs: number, keeper?: string): Promise<boolean> {
+  async untilFetched(limitMs: number): Promise<boolean> {
     const fetched = deferred<true>();
     const look = async () => {
-      if (this.#successor || (await this.#isFetched(keeper))) fetched.resolve(true);
+      if (this.#successor || (await this.#isFetched())) fetched.resolve(true);
     };
     this.#owner.on('fetched', look).on('lost', look);
     void look();
@@ -48,10 +51,10 @@ export class ClipboardVisitors {
     return answer;
   }
 
-  async #isFetched(keeper: string | undefined): Promise<boolean> {
-    if (keeper === undefined) return this.#fetchers.length > 0;
+  /** Under Wayland a keeper also fetches for the native program that pastes, so only its first fetch doesn't count. */
+  async #isFetched(): Promise<boolean> {
     const names = await Promise.all(this.#fetchers.map((window) => processNameOf(this.#server, window)));
-    return names.length > (names.includes(keeper) ? 1 : 0);
+    return names.length > KEEPERS.filter((keeper) => names.includes(keeper)).length;
   }
 
   async wasTakenBy(window: number): Promise<boolean> {

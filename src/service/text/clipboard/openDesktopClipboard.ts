@@ -1,14 +1,15 @@
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { desktopOf, type LinuxDesktop } from '../linuxDesktop.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
-import { GnomeClipboard } from './gnomeClipboard.ts';
 import { type ClipboardNeeds, ShellClipboard } from './shellClipboard.ts';
 import { WaylandClipboard } from './waylandClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
 
 const CLIPBOARDS: Record<LinuxDesktop, new (needs: ClipboardNeeds) => DesktopClipboard> = {
   x11: ShellClipboard,
-  gnome: GnomeClipboard,
+  // It keeps the clipboards of X11 and of native programs in step, so that the one is enough. `wl-copy` would take the
+  // focus from the program in front
+  gnome: ShellClipboard,
   // It hands what an X11 program copies to native ones at once, and a second writer gets in the way of that. The other way
   // it hands on only while an X11 program is in front
   kde: WaylandReadingClipboard,
