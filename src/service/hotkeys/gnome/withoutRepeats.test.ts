@@ -14,9 +14,12 @@ const held = (from: number, to: number): number[] => {
 test.each([
   ['a tap', held(0, 80), [0]],
   ['a key that is held', held(0, 2000), [0]],
-  ['two taps', [0, 1500], [0, 1500]],
+  ['a held key whose repeats begin late', held(0, 2000).filter((run) => run === 0 || run > 1500), [0]],
+  ['a held key whose repeats pause', held(0, 9000).filter((run) => run < 1000 || run > 5000), [0]],
+  ['a held key whose repeats are uneven', [...held(0, 1000), 1200, 1450, 1650, 1660], [0]],
+  ['two taps', [0, 2500], [0, 2500]],
   ['two quick taps', [0, 400], [0, 550]],
-  ['a tap after a long hold', [...held(0, 2000), 2300], [0, 2450]],
+  ['a tap after a long hold', [...held(0, 2000), 2300], [0, 2600]],
 ])('%s', (_, runs, expected) => {
   const pressed: number[] = [];
   const start = performance.now();
