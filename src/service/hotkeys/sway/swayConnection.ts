@@ -1,21 +1,28 @@
+import { EventEmitter } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import type { Logger } from '../../../shared/logger.ts';
 
 const MAGIC = 'i3-ipc';
 const HEAD = MAGIC.length + 8;
 const MESSAGES = { command: 0, subscribe: 2 } as const;
-const BINDING_EVENT = 0x80000005;
+const EVENTS = { workspace: 0x80000000, binding: 0x80000005 } as const;
+
+interface SwayEvents {
+  /** The command of every binding that was pressed or let go, those of the user's own too. */
+  pressed: [command: string];
+  /** The user's configuration was read anew. What was bound from outside is gone. */
+  reloaded: [];
+}
 
 /** The running compositor's own door: commands go in, and the keys that were bound through it come out. */
-export class SwayConnection {
+export class SwayConnection extends EventEmitter<SwayEvents> {
   readonly #socket: Socket;
   readonly #replies: Array<(reply: string) => void> = [];
-  readonly #tell: (command: string) => void;
   #received = Buffer.alloc(0);
 
-  private constructor(socket: Socket, tell: (command: string) => void) {
+  private constructor(socket: Socket) {
+    super();
     this.#socket = socket;
-    this.#tell = tell;
     socket.on('data', (piece) => this.#read(piece));
     // Nobody answers any more
     socket.on('close', () => {
@@ -23,13 +30,12 @@ export class SwayConnection {
     });
   }
 
-  /** `tell` hears the command of every binding that was pressed or let go, those of the user's own too. */
-  static async open(path: string, tell: (command: string) => void, logger: Logger): Promise<SwayConnection> {
+  static async open(path: string, logger: Logger): Promise<SwayConnection> {
     const socket = connect(path);
     await new Promise<void>((resolve, reject) => socket.once('connect', resolve).once('error', reject));
     socket.on('error', (error) => logger.warn('Sway no longer answers', { error: String(error) }, 'hotkey'));
-    const connection = new SwayConnection(socket, tell);
-    await connection.#ask('subscribe', '["binding"]');
+    const connection = new SwayConnection(socket);
+    await connection.#ask('subscribe', JSON.stringify(Object.keys(EVENTS)));
     return connection;
   }
 
@@ -62,8 +68,10 @@ export class SwayConnection {
       const type = this.#received.readUInt32LE(MAGIC.length + 4);
       const text = this.#received.toString('utf8', HEAD, end);
       this.#received = this.#received.subarray(end);
-      if (type === BINDING_EVENT) this.#tell(JSON.parse(text).binding.command);
-      else this.#replies.shift()?.(text);
+      if (type === EVENTS.binding) this.emit('pressed', JSON.parse(text).binding.command);
+      else if (type === EVENTS.workspace) {
+        if (JSON.parse(text).change === 'reload') this.emit('reloaded');
+      } else this.#replies.shift()?.(text);
     }
   }
 }

@@ -1,67 +1,92 @@
-import { once } from 'node:events';
-import { createServer, type Socket } from 'node:net';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { silentLogger as logger } from '../../../shared/logger.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { silentLogger } from '../../../shared/logger.ts';
 import { SwayShortcutManager } from './swayShortcutManager.ts';
 
 const HEAD = 14;
+const WORKSPACE_EVENT = 0x80000000;
+const BINDING_EVENT = 0x80000005;
 
-function message(type: number, text: string): Buffer {
+let folder: string;
+let server: Server;
+let client: Socket;
+let commands: string[];
+let sway: SwayShortcutManager;
+
+function send(type: number, content: unknown): void {
+  const payload = Buffer.from(JSON.stringify(content));
   const head = Buffer.alloc(HEAD);
   head.write('i3-ipc');
-  head.writeUInt32LE(Buffer.byteLength(text), 6);
+  head.writeUInt32LE(payload.length, 6);
   head.writeUInt32LE(type, 10);
-  return Buffer.concat([head, Buffer.from(text)]);
+  client.write(Buffer.concat([head, payload]));
 }
 
-/** Stands for the compositor: does whatever it is told, and tells of the keys that the test presses. */
-async function startCompositor() {
-  const told: string[] = [];
-  const sockets: Socket[] = [];
-  const server = createServer((socket) => {
-    sockets.push(socket);
-    socket.on('data', (piece) => {
-      for (let rest = piece; rest.length > 0; ) {
-        const end = HEAD + rest.readUInt32LE(6);
-        told.push(rest.toString('utf8', HEAD, end));
-        socket.write(message(rest.readUInt32LE(10), '[{"success":true}]'));
-        rest = rest.subarray(end);
-      }
-    });
+/** Stands for the compositor, which obeys every command. */
+function serve(socket: Socket): void {
+  client = socket;
+  let received = Buffer.alloc(0);
+  socket.on('data', (piece) => {
+    received = Buffer.concat([received, piece]);
+    while (received.length >= HEAD) {
+      const end = HEAD + received.readUInt32LE(6);
+      const type = received.readUInt32LE(10);
+      if (type === 0) commands.push(received.toString('utf8', HEAD, end));
+      received = received.subarray(end);
+      send(type, [{ success: true }]);
+    }
   });
-  const SWAYSOCK = join(tmpdir(), `${crypto.randomUUID()}.sock`);
-  server.listen(SWAYSOCK);
-  await once(server, 'listening');
-  onTestFinished(() => void server.close());
-  const press = (command: string) =>
-    sockets[0]?.write(message(0x80000005, JSON.stringify({ change: 'run', binding: { command } })));
-  return { environment: { SWAYSOCK }, told, press };
 }
 
-test('binds both ends of a press, and frees the cancel key that a run has left bound', async () => {
-  const { environment, told, press } = await startCompositor();
-  const sway = await SwayShortcutManager.open({ platform: 'linux', environment, translate: String, logger });
-  expect(told.splice(0)).toEqual([
-    '["binding"]',
-    'unbindsym --no-repeat Escape',
-    'unbindsym --release Escape',
-  ]);
-  const pressed = vi.fn();
-  expect(await sway.registerKeybinding('dictation', 'Control+F8', pressed, 'push')).toBe('bound');
-  const commands = ['nop orvane dictation down', 'nop orvane dictation up'];
-  expect(told.splice(0)).toEqual([
-    `bindsym --no-repeat Ctrl+F8 ${commands[0]}`,
-    `bindsym --release Ctrl+F8 ${commands[1]}`,
-  ]);
-  for (const command of ['exec foot', ...commands]) press(command);
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvane-sway-test-'));
+  commands = [];
+  const SWAYSOCK = join(folder, 'socket');
+  server = createServer(serve);
+  await new Promise<void>((resolve) => server.listen(SWAYSOCK, resolve));
+  const needs = { platform: 'linux', translate: String, logger: silentLogger } as const;
+  sway = await SwayShortcutManager.open({ ...needs, environment: { SWAYSOCK } });
+  // What an earlier run may have left bound
+  expect(commands.splice(0)).toEqual(['unbindsym --no-repeat Escape']);
+});
+afterEach(async () => {
+  await sway.close();
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('hotkeys tell both ends of a press, and outlast a new reading of the configuration', async () => {
+  const press = vi.fn();
+  expect(await sway.registerKeybinding('dictation', 'Control+F8', press, 'push')).toBe('bound');
+  const bindings = [
+    'bindsym --no-repeat Ctrl+F8 nop orvane dictation down',
+    'bindsym --release Ctrl+F8 nop orvane dictation up',
+  ];
+  expect(commands).toEqual(bindings);
+  send(WORKSPACE_EVENT, { change: 'focus' });
+  send(WORKSPACE_EVENT, { change: 'reload' });
+  await expect.poll(() => commands).toEqual([...bindings, ...bindings]);
+  for (const command of ['exec foot', 'nop orvane dictation down', 'nop orvane dictation up'])
+    send(BINDING_EVENT, { change: 'run', binding: { command } });
   await expect
-    .poll(() => pressed.mock.calls)
+    .poll(() => press.mock.calls)
     .toEqual([
       [undefined, 'down'],
       [undefined, 'up'],
     ]);
-  await sway.close();
-  expect(told).toEqual(['unbindsym --no-repeat Ctrl+F8', 'unbindsym --release Ctrl+F8']);
+});
+
+test('the cancel key is free again at the first press after the application broke off', async () => {
+  const press = vi.fn();
+  await sway.holdCancelKey('Escape', press);
+  const [binding = ''] = commands;
+  const [, command = ''] = /^bindsym --no-repeat Escape '(.+)'$/.exec(binding) ?? [];
+  expect(command).toBe(
+    `nop orvane cancel down; exec kill -0 ${process.pid} || swaymsg -- unbindsym --no-repeat Escape`,
+  );
+  send(BINDING_EVENT, { change: 'run', binding: { command } });
+  await expect.poll(() => press.mock.calls).toEqual([[undefined, 'down']]);
 });
