@@ -140,6 +140,16 @@ it('never takes the window that asks for the one in front', async () => {
   ]);
 });
 
+it('presses nothing on an empty workspace, where the text would be lost', async () => {
+  const swaymsg = { stdout: JSON.stringify({ nodes: [{ type: 'workspace', focused: true }] }) };
+  const sway = { isSway: true, isWlroots: true };
+  const { outcome, presses } = await aPaste(new FakePrograms({ wtype: {}, swaymsg }), sway)();
+  expect([(outcome as Error).message, presses]).toEqual([
+    expect.stringContaining('no program was in front'),
+    [],
+  ]);
+});
+
 it.each([
   ['Gnome-terminal', 'linux-fast-paste --window 7 --terminal'],
   ['XTerm', 'linux-fast-paste --window 7 --shift-insert'],

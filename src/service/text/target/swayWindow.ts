@@ -3,6 +3,7 @@ import { type ActiveWindow, unknownWindow } from './activeWindow.ts';
 
 /** What sway says of a window or of what holds windows. */
 interface Node {
+  type?: string;
   focused?: boolean;
   pid?: number;
   app_id?: string | null;
@@ -19,6 +20,8 @@ export async function findSwayWindow(programs: Pick<OutsidePrograms, 'run'>): Pr
   const { code, stdout } = await programs.run('swaymsg', ['-t', 'get_tree'], { timeoutMs: ANSWER_MS });
   const focused = code === 0 ? findFocused(JSON.parse(stdout)) : null;
   if (!focused) return unknownWindow;
+  // An empty one. While a menu has the keyboard, nothing is called focused
+  if (focused.type === 'workspace') return { ...unknownWindow, isNobody: true };
   const { pid = null, app_id, window, window_properties } = focused;
   const windowClass = (app_id || window_properties?.class)?.toLowerCase() ?? null;
   return { id: window ? String(window) : null, windowClass, pid };

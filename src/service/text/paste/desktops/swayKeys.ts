@@ -5,6 +5,7 @@ import { WlrootsKeys } from './wlrootsKeys.ts';
 /** It tells which window is in front, a native one too. */
 export class SwayKeys extends WlrootsKeys {
   override async findTarget(): Promise<LinuxPasteTarget> {
-    return describeTarget(await findSwayWindow(this.programs), { isWayland: true });
+    const window = await findSwayWindow(this.programs);
+    return { ...describeTarget(window, { isWayland: true }), isNobody: window.isNobody === true };
   }
 }
