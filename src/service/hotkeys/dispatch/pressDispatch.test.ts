@@ -29,7 +29,7 @@ function aDispatch({ platform = 'linux', mode = 'tap', agentPillAvailable = fals
       window: new FakeWindow(1, { path: '/' }),
       placement: { cancelPendingPlacement: () => log.push('cancel placement') },
       showDictationPanel: ({ reposition }) => log.push(reposition ? 'show at the cursor' : 'show'),
-      hideDictationPanel: () => log.push('hide'),
+      hideAtRest: () => log.push('hide at rest'),
     },
     agentPill: { available: agentPillAvailable, showAgentDictationPill: () => log.push('show agent pill') },
     captureTarget: async () => {
@@ -108,7 +108,7 @@ describe('a tap', () => {
 
 describe('a held key', () => {
   test.each([
-    [100, [['onCancelDictationPreparation'], 'hide']],
+    [100, [['onCancelDictationPreparation'], 'hide at rest']],
     [200, [...START, ['onStopDictation']]],
     [400_000, [...START, ['onDictationForceStopped', { reason: 'timeout' }], ['onStopDictation']]],
   ])('let go after %i ms', (duration, rest) => {

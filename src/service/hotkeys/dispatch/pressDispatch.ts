@@ -26,7 +26,7 @@ export interface PressDispatchNeeds {
     readonly window: ShellWindow | null;
     readonly placement: { cancelPendingPlacement(): void };
     showDictationPanel(options: ShowDictationPanelOptions): void;
-    hideDictationPanel(): void;
+    hideAtRest(): void;
   };
   /** Stands in for the pill while the assistant panel holds the pill's window. */
   agentPill: { readonly available: boolean; showAgentDictationPill(): void };
@@ -53,7 +53,7 @@ export class PressDispatch {
     stop: () => this.#tellPill('onStopDictation'),
     cancel: () => {
       this.sendCancelDictationPreparation();
-      this.#needs.pill.hideDictationPanel();
+      this.#needs.pill.hideAtRest();
     },
     discard: () => this.sendCancelDictation(),
     // Keys that are still down would garble a paste, so the pill holds the text back

@@ -16,10 +16,10 @@ test.each([
   ['a key that is held', held(0, 2000), [0]],
   ['a held key whose repeats begin late', held(0, 2000).filter((run) => run === 0 || run > 1500), [0]],
   ['a held key whose repeats pause', held(0, 9000).filter((run) => run < 1000 || run > 5000), [0]],
-  ['a held key whose repeats are uneven', [...held(0, 1000), 1200, 1450, 1650, 1660], [0]],
+  ['a held key on a busy machine', [0, 390, 410, 690, 1090, 1120, 1430, 1590, 2300, 2440], [0]],
   ['two taps', [0, 2500], [0, 2500]],
-  ['two quick taps', [0, 400], [0, 550]],
-  ['a tap after a long hold', [...held(0, 2000), 2300], [0, 2600]],
+  ['two quick taps', [0, 400], [0, 700]],
+  ['a tap after a long hold', [...held(0, 2000), 3000], [0, 3750]],
 ])('%s', (_, runs, expected) => {
   const pressed: number[] = [];
   const start = performance.now();

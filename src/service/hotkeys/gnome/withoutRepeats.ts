@@ -1,10 +1,9 @@
-/** Longer than GNOME waits before a held key repeats, also while it is busy with the start of a recording. */
-const FIRST_REPEAT_MS = 2000;
-/** Longer than it waits between two repeats. */
-const NEXT_REPEAT_MS = 150;
-/** A busy desktop pauses the repeats for a while, and then goes on with them unevenly. */
-const PAUSE_MS = 10_000;
-const UNEVEN_REPEAT_MS = 300;
+/** Between presses further apart than this the keys were let go: before their first repeat, and once they do repeat. */
+const LONGEST_MS = { first: 2000, next: 10_000 } as const;
+/** How soon the next repeat follows: every 30 ms, but each starts a program, which takes its time on a busy machine. */
+const SOON_MS = { first: 300, next: 750 } as const;
+/** Nobody presses a key twice that fast. */
+const FASTEST_TAPS_MS = 150;
 
 /**
  * GNOME runs a keybinding's command again and again while the keys are held, and never says when they are let go. A
@@ -12,19 +11,23 @@ const UNEVEN_REPEAT_MS = 300;
  */
 export function withoutRepeats(press: () => void): () => void {
   let last = Number.NEGATIVE_INFINITY;
-  let repeats = false;
+  let isHeld = false;
   let undecided: ReturnType<typeof setTimeout> | undefined;
   const pressAnew = () => {
-    repeats = false;
+    undecided = undefined;
+    isHeld = false;
     press();
   };
   return () => {
     const now = performance.now();
     const sinceLast = now - last;
     last = now;
+    const state = isHeld ? 'next' : 'first';
+    const isRepeat = undecided !== undefined || sinceLast < (isHeld ? SOON_MS.next : FASTEST_TAPS_MS);
     clearTimeout(undecided);
-    if (sinceLast < NEXT_REPEAT_MS) repeats = true;
-    else if (sinceLast >= (repeats ? PAUSE_MS : FIRST_REPEAT_MS)) pressAnew();
-    else undecided = setTimeout(pressAnew, repeats ? UNEVEN_REPEAT_MS : NEXT_REPEAT_MS);
+    undecided = undefined;
+    if (isRepeat) isHeld = true;
+    else if (sinceLast >= LONGEST_MS[state]) pressAnew();
+    else undecided = setTimeout(pressAnew, SOON_MS[state]);
   };
 }

@@ -21,7 +21,7 @@ async function aMac({ hotkey = 'GLOBE', mode = 'push' as ActivationMode } = {}) 
     window,
     placement: { cancelPendingPlacement: () => undefined },
     showDictationPanel: () => undefined,
-    hideDictationPanel: () => undefined,
+    hideAtRest: () => undefined,
   };
   const common = { push, input, logger: silentLogger, translate, controlPanel: () => window };
   const dispatch = new PressDispatch({

@@ -129,6 +129,14 @@ describe('showing and hiding', () => {
     expect(window.getBounds()).toEqual(bounds);
   });
 
+  it.each([true, false])('stays at rest unless the user wants it away (%s)', async (autoHide) => {
+    const { pill } = createManager();
+    const window = await open(pill);
+    pill.setFloatingIconAutoHide(autoHide);
+    pill.hideAtRest();
+    expect(window.visible).toBe(!autoHide);
+  });
+
   it('shows nothing while the first run holds the screen', async () => {
     const { pill, input } = createManager();
     input.change({ onboardingActive: true });

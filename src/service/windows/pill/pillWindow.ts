@@ -188,6 +188,11 @@ export class PillWindow extends EventEmitter<PillWindowEvents> {
     if (!this.#autoHide) this.showDictationPanel();
   }
 
+  /** Nothing calls for it any more. */
+  hideAtRest(): void {
+    if (this.#autoHide) this.hideDictationPanel();
+  }
+
   /** The assistant panel, and a command still thinking toward one, keep their window. */
   hideDictationPanel(): void {
     const { assistantPanelOpen, assistantPanelBusy } = this.#needs.input.now;
