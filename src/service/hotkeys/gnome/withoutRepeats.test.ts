@@ -15,7 +15,7 @@ test.each([
   ['a tap', held(0, 80), [0]],
   ['a key that is held', held(0, 2000), [0]],
   ['a held key whose repeats begin late', held(0, 2000).filter((run) => run === 0 || run > 1500), [0]],
-  ['a held key whose repeats pause', held(0, 9000).filter((run) => run < 1000 || run > 5000), [0]],
+  ['a held key whose repeats pause', held(0, 9000).filter((run) => run < 1000 || run > 3500), [0]],
   ['a held key on a busy machine', [0, 390, 410, 690, 1090, 1120, 1430, 1590, 2300, 2440], [0]],
   ['two taps', [0, 2500], [0, 2500]],
   ['two quick taps', [0, 400], [0, 700]],

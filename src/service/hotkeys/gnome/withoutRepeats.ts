@@ -1,5 +1,5 @@
 /** Between presses further apart than this the keys were let go: before their first repeat, and once they do repeat. */
-const LONGEST_MS = { first: 2000, next: 10_000 } as const;
+const LONGEST_MS = { first: 2000, next: 3000 } as const;
 /** How soon the next repeat follows: every 30 ms, but each starts a program, which takes its time on a busy machine. */
 const SOON_MS = { first: 300, next: 750 } as const;
 /** Nobody presses a key twice that fast. */
