@@ -44,7 +44,7 @@ beforeAll(async () => {
       window: new FakeWindow(1, { path: '/' }),
       placement: { cancelPendingPlacement: nothing },
       showDictationPanel: nothing,
-      hideDictationPanel: nothing,
+      hideAtRest: nothing,
     },
     controlPanel: () => null,
     agentPill: { available: false, showAgentDictationPill: nothing },
