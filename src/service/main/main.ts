@@ -20,7 +20,6 @@ import { PageRoutes } from './pageRoutes.ts';
 import { surviveStrayErrors } from './processErrors.ts';
 import { applicationIdOf, resolveAppChannel, userDataFolder } from './releaseChannel.ts';
 import { Shutdown } from './shutdown.ts';
-import { relaunchUnderXWayland, shouldForceXWayland } from './xwayland.ts';
 
 /** No server stands behind it: the shell hands each request of a page to `pageFiles`. */
 const ORIGIN = 'https://app.orvane.localhost';
@@ -32,10 +31,6 @@ const argv = process.argv.slice(2);
 const isDevelopment = process.env.NODE_ENV === 'development';
 surviveStrayErrors();
 setupProductionPath();
-if (shouldForceXWayland(argv)) {
-  relaunchUnderXWayland();
-  process.exit(0);
-}
 
 fillEnvironment(bundledEnvPaths());
 const channel = resolveAppChannel(process.env, import.meta.filename.endsWith('.ts'));
