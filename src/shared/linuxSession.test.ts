@@ -15,6 +15,7 @@ it('keeps the names that a session gives itself, and counts a leftover socket as
     desktopEnv: 'gnome:gnome',
     isGnome: true,
     isKde: false,
+    kdeVersion: 0,
     isHyprland: false,
     isSway: false,
     isWlroots: true,

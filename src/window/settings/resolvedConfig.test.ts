@@ -92,7 +92,7 @@ test.each([
     'whisper-large-v3',
     { cloudTranscriptionProvider: 'groq', cloudTranscriptionModel: 'whisper-large-v3' },
   ],
-  ['deepgram', 'nova-3', { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: '' }],
+  ['deepgram', 'nova-3', { cloudTranscriptionProvider: 'openai', cloudTranscriptionModel: 'gpt-transcribe' }],
 ])('with dictation on %s, uploads use a provider that takes files', (provider, model, expected) => {
   const { settings } = openSettings({ cloudTranscriptionProvider: provider, cloudTranscriptionModel: model });
   expect(selectResolvedUploadTranscription(settings.state)).toMatchObject(expected);

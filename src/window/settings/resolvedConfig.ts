@@ -6,6 +6,7 @@ import {
 } from '../../shared/config/inferenceScopes.ts';
 import { inheritsFallbackEndpoint } from '../../shared/reasoning/reasoningRouting.ts';
 import { STREAMING_ONLY_PROVIDERS } from '../../shared/speech/streamingOnlyProviders.ts';
+import { defaultTranscriptionModel, offersTranscriptionModel } from './offeredModels.ts';
 import type { SettingsFields } from './settingsState.ts';
 
 /** One language-model scope with every fallback applied. */
@@ -79,8 +80,15 @@ export const selectResolvedMeetingTranscription = (settings: SettingsFields) => 
   remoteTranscriptionUrl: settings.meetingRemoteTranscriptionUrl || settings.remoteTranscriptionUrl,
 });
 
+/** Follows dictation where it has no choice of its own. Of a file, other models make the text than of live sound. */
 export function selectResolvedUploadTranscription(settings: SettingsFields) {
   const dictationTakesFiles = !STREAMING_ONLY_PROVIDERS.has(settings.cloudTranscriptionProvider);
+  const provider =
+    settings.uploadCloudTranscriptionProvider ||
+    (dictationTakesFiles ? settings.cloudTranscriptionProvider : 'openai');
+  const model =
+    settings.uploadCloudTranscriptionModel || (dictationTakesFiles ? settings.cloudTranscriptionModel : '');
+  const isFitting = provider === 'custom' || offersTranscriptionModel(provider, 'upload', model);
   return {
     localEngineId: settings.uploadLocalEngineId,
     useLocalWhisper: settings.uploadUseLocalWhisper,
@@ -88,11 +96,8 @@ export function selectResolvedUploadTranscription(settings: SettingsFields) {
     localTranscriptionProvider: settings.uploadLocalTranscriptionProvider,
     parakeetModel: settings.uploadParakeetModel || settings.parakeetModel,
     cohereModel: settings.uploadCohereModel || settings.cohereModel,
-    cloudTranscriptionProvider:
-      settings.uploadCloudTranscriptionProvider ||
-      (dictationTakesFiles ? settings.cloudTranscriptionProvider : 'openai'),
-    cloudTranscriptionModel:
-      settings.uploadCloudTranscriptionModel || (dictationTakesFiles ? settings.cloudTranscriptionModel : ''),
+    cloudTranscriptionProvider: provider,
+    cloudTranscriptionModel: isFitting ? model : defaultTranscriptionModel(provider, 'upload'),
     cloudTranscriptionBaseUrl: settings.uploadCloudTranscriptionBaseUrl || settings.cloudTranscriptionBaseUrl,
     cloudTranscriptionMode: settings.uploadCloudTranscriptionMode || settings.cloudTranscriptionMode,
     transcriptionMode: settings.uploadTranscriptionMode,
