@@ -60,12 +60,12 @@ compile() {
   PATH=/usr/lib/ccache:$PATH CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1 "$@"
 }
 
-# Installs Debian packages as root; anybody else is told the one command.
+# Installs Debian packages as root; anybody else is told the one command. One that waits for a trigger is there, too.
 install_packages() {
   local package installed missing=()
   installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' "$@" 2>/dev/null || true)
   for package in "$@"; do
-    [[ $installed =~ (^|$'\n')"installed $package"($'\n'|$) ]] || missing+=("$package")
+    [[ $installed =~ (^|$'\n')(installed|triggers-(awaited|pending))" $package"($'\n'|$) ]] || missing+=("$package")
   done
   [ ${#missing[@]} -eq 0 ] && return
   if [ "$(id -u)" -ne 0 ]; then
