@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { delay } from '../../src/shared/async/delay.ts';
-import type { VirtualDesktop } from './virtualDesktop.ts';
+import type { Desktop } from './desktopSession.ts';
 
 const PROGRAM = new URL('../../dist/service/main.mjs', import.meta.url).pathname;
 const START_SCRIPT = new URL('../../scripts/start', import.meta.url).pathname;
@@ -25,20 +25,20 @@ export interface Application {
 }
 
 export const startApplication = (
-  desktop: VirtualDesktop,
+  desktop: Desktop,
   args: string[] = [],
   env: NodeJS.ProcessEnv = {},
 ): Application => follow(process.execPath, [PROGRAM, ...args], { ...desktop.env, ...env });
 
 /** As a user does who has the sources. */
 export const startWithScript = (
-  desktop: VirtualDesktop,
+  desktop: Desktop,
   args: string[] = [],
   env: NodeJS.ProcessEnv = {},
 ): Application => follow(START_SCRIPT, args, { ...desktop.env, ...env });
 
 /** The processes of the application on this desktop, also those that it has started itself. */
-export async function runningOn(desktop: VirtualDesktop): Promise<number[]> {
+export async function runningOn(desktop: Desktop): Promise<number[]> {
   const ofThisHome = `for id in $(pgrep -f "^[^ ]*node.* ${PROGRAM}"); do
     grep -qz "^HOME=$HOME$" /proc/$id/environ && echo $id; done; true`;
   return (await desktop.run('sh', ['-c', ofThisHome])).split('\n').filter(Boolean).map(Number);

@@ -107,7 +107,7 @@ export async function firstLine(stream: Readable): Promise<string> {
 }
 
 export async function untilReady(what: string, ready: () => Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 30_000; Date.now() < end; await delay(20)) {
+  for (const end = Date.now() + 90_000; Date.now() < end; await delay(20)) {
     if (await ready().catch(() => false)) return;
   }
   throw new Error(`The ${what} of the desktop did not start`);

@@ -9,6 +9,7 @@ import type { Bridge } from '../../src/shared/bridge/index.ts';
 import { type WindowRole, windowRoleOf } from '../../src/shared/windows/windowRole.ts';
 import type { StoredSettings } from '../../src/window/settings/table/index.ts';
 import { type Application, startApplication, startWithScript } from './application.ts';
+import type { Desktop } from './desktopSession.ts';
 import { storeForPages } from './pageStorage.ts';
 import type { VirtualDesktop } from './virtualDesktop.ts';
 
@@ -39,8 +40,8 @@ type Requests = {
     : never;
 };
 
-export interface Orvane extends Application {
-  readonly desktop: VirtualDesktop;
+export interface Orvane<On extends Desktop = VirtualDesktop> extends Application {
+  readonly desktop: On;
   readonly userData: string;
   /** Waits until a window of this role has loaded. Its clicks and keys bypass the desktop; `desktop.key` does not. */
   window(role: WindowRole): Promise<Page>;
@@ -62,7 +63,7 @@ export interface Orvane extends Application {
 
 const LIMIT_MS = 30_000;
 
-export const userDataOf = (desktop: VirtualDesktop): string => join(desktop.home, '.config', 'Orvane');
+export const userDataOf = (desktop: Desktop): string => join(desktop.home, '.config', 'Orvane');
 
 /** The bridge as one window has it, for what the service answers to that window alone. */
 export const bridgeOf = (page: () => Page | Promise<Page>): Requests =>
@@ -83,7 +84,7 @@ const storedForm = (settings: Partial<StoredSettings>) =>
   );
 
 /** Leaves the home as earlier use would have. Only while the application does not run. */
-export async function prepareHome(desktop: VirtualDesktop, options: HomeOptions = {}): Promise<void> {
+export async function prepareHome(desktop: Desktop, options: HomeOptions = {}): Promise<void> {
   const { firstRun = 'finished', settings = {}, storage } = options;
   const entries = {
     ...(firstRun === 'finished' && { onboardingCompleted: 'true' }),
@@ -121,7 +122,10 @@ async function findWindow(browser: Browser, role: WindowRole): Promise<Page | un
 }
 
 /** Settles when the application has started. Whoever launches it quits it. */
-export async function launchOrvane(desktop: VirtualDesktop, options: LaunchOptions = {}): Promise<Orvane> {
+export async function launchOrvane<On extends Desktop>(
+  desktop: On,
+  options: LaunchOptions = {},
+): Promise<Orvane<On>> {
   await prepareHome(desktop, options);
   const userData = userDataOf(desktop);
   const portFile = join(userData, 'browser', 'DevToolsActivePort');

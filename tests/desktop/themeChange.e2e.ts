@@ -1,0 +1,41 @@
+// Cinnamon's window manager takes a window over anew whenever that asks for a frame, and paints nothing meanwhile.
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { launchOrvane, type Orvane } from './orvane.ts';
+import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
+
+const FRAMELESS = /_MOTIF_WM_HINTS\(_MOTIF_WM_HINTS\) = 0x2, 0x0, 0x0,/;
+let desktop: VirtualDesktop;
+let orvane: Orvane;
+
+const setTheme = (name: string) =>
+  writeFile(join(desktop.home, '.xsettingsd'), `Net/ThemeName "${name}"\n`).then(() =>
+    desktop.run('sh', ['-c', 'pkill -HUP -x -P "$1" xsettingsd || true', 'sh', `${process.pid}`]),
+  );
+/** Each line is one time that the window manager has taken a window over or let it go. */
+const takeovers = async (seconds: number) => {
+  const spy = `timeout ${seconds} xprop -spy -root _NET_CLIENT_LIST || true`;
+  return (await desktop.run('sh', ['-c', spy])).trim().split('\n').length - 1;
+};
+
+beforeAll(async () => {
+  desktop = await startVirtualDesktop({ windowManager: 'muffin', compositor: false });
+  desktop.env.XDG_CURRENT_DESKTOP = 'X-Cinnamon';
+  await setTheme('Adwaita');
+  desktop.start('xsettingsd');
+  orvane = await launchOrvane(desktop, { panel: true });
+});
+afterAll(async () => {
+  await orvane?.quit();
+  await desktop?.stop();
+});
+
+it('keeps its windows bare, and the desktop alive, when the theme changes', async () => {
+  const panel = await desktop.window('orvane-control-panel');
+  for (const theme of ['Adwaita-dark', 'Adwaita']) {
+    await setTheme(theme);
+    expect(await takeovers(3)).toBeLessThan(30);
+    expect(await desktop.run('xprop', ['-id', panel, '_MOTIF_WM_HINTS'])).toMatch(FRAMELESS);
+  }
+});
