@@ -66,6 +66,8 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
+      // By hand so far: `tests/desktops/inDebian13 npx vitest run --project wayland`.
+      { test: { ...onDesktop, name: 'wayland', include: ['tests/desktops/*.e2e.ts'] } },
       { test: { ...onDesktop, name: 'desktop-alone', include: [ALONE], sequence: { groupOrder: 2 } } },
     ],
   },

@@ -1,0 +1,4 @@
+import { startGnome } from './gnome.ts';
+import { takeMainRoads } from './mainRoads.ts';
+
+takeMainRoads(startGnome);

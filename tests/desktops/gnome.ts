@@ -1,0 +1,102 @@
+import { SessionBus } from '../../src/shell/freedesktop/sessionBus.ts';
+import { untilReady } from '../desktop/desktopSession.ts';
+import { keyCodesOf } from './keyCodes.ts';
+import { openWaylandSession, type ShownWindow, type WaylandDesktop } from './waylandSession.ts';
+
+const SHELL = { destination: 'org.gnome.Shell', path: '/org/gnome/Shell', interface: 'org.gnome.Shell' };
+const DEVICES = `
+  const { Clutter, GLib } = imports.gi;
+  const seat = Clutter.get_default_backend().get_default_seat();
+  global.keyboard ??= seat.create_virtual_device(Clutter.InputDeviceType.KEYBOARD_DEVICE);
+  global.pointer ??= seat.create_virtual_device(Clutter.InputDeviceType.POINTER_DEVICE);
+  const now = GLib.get_monotonic_time();`;
+
+/** GNOME's shell without a screen. Its own scripts are the hands and the eyes. */
+export async function startGnome(): Promise<WaylandDesktop> {
+  const session = await openWaylandSession({
+    XDG_CURRENT_DESKTOP: 'GNOME',
+    XDG_SESSION_DESKTOP: 'gnome',
+    DESKTOP_SESSION: 'gnome',
+  });
+  const { env, run, start } = session;
+  const set = (schema: string, key: string, value: string) => run('gsettings', ['set', schema, key, value]);
+  let bus: SessionBus | null = null;
+
+  async function evaluate<Answer>(script: string): Promise<Answer> {
+    const [isDone, answer] =
+      (await bus?.call({ ...SHELL, member: 'Eval', signature: 's', body: [script] })) ?? [];
+    if (!isDone) throw new Error(`GNOME's shell: ${answer}`);
+    return JSON.parse(String(answer) || 'null');
+  }
+  const turn = async (codes: number[], isDown: boolean) => {
+    const keys = codes.map((code) => `global.keyboard.notify_key(now, ${code}, ${isDown ? 1 : 0});`);
+    await evaluate(`${DEVICES} ${keys.join('')} null`);
+  };
+
+  async function click(x: number, y: number): Promise<void> {
+    await evaluate(`${DEVICES} global.pointer.notify_absolute_motion(now, ${x}, ${y}); null`);
+    for (const isDown of [1, 0])
+      await evaluate(`${DEVICES} global.pointer.notify_button(now, 1, ${isDown}); null`);
+  }
+  const windows = () =>
+    evaluate<ShownWindow[]>(`global.get_window_actors().map(({ meta_window: shown }) => {
+      const { x, y } = shown.get_frame_rect();
+      return { title: shown.get_title() ?? '', x, y, isInFront: shown.has_focus() };
+    })`);
+  const question = async () => (await windows()).find(({ title }) => title === 'Remote Desktop');
+
+  try {
+    await set('org.gnome.desktop.interface', 'enable-animations', 'false');
+    await set('org.gnome.shell', 'welcome-dialog-last-shown-version', '99');
+    start('gnome-shell', ['--headless', '--wayland', '--unsafe-mode', '--virtual-monitor', '1600x900']);
+    bus = await SessionBus.connect({ address: env.DBUS_SESSION_BUS_ADDRESS as string });
+    // Until then it swallows keys and clicks
+    await untilReady('GNOME', async () => !(await evaluate('Main.layoutManager._startingUp')));
+    for (const name of ['WAYLAND_DISPLAY', 'DISPLAY', 'XAUTHORITY'])
+      env[name] = await evaluate(`imports.gi.GLib.getenv('${name}')`);
+    await run('dbus-update-activation-environment', ['--all']);
+    start('/usr/libexec/gsd-media-keys');
+    start('/usr/libexec/gsd-xsettings');
+    await evaluate('Main.overview.hide()');
+  } catch (failure) {
+    await session.stop();
+    throw failure;
+  }
+
+  return {
+    ...session,
+    async key(name) {
+      const codes = keyCodesOf(name);
+      await turn(codes, true);
+      await turn(codes.toReversed(), false);
+    },
+    click,
+    windows,
+    async agree() {
+      await untilReady('question', async () => Boolean(await question()));
+      const { x, y } = (await question()) as ShownWindow;
+      await click(x + 574, y + 157); // "Allow Remote Interaction"
+      await click(x + 612, y + 22); // "Share"
+    },
+    setDark: async (isDark) =>
+      void (await set('org.gnome.desktop.interface', 'color-scheme', isDark ? 'prefer-dark' : 'default')),
+    async screenshot(path) {
+      const call = {
+        ...SHELL,
+        destination: 'org.gnome.Shell.Screenshot',
+        path: '/org/gnome/Shell/Screenshot',
+      };
+      await bus?.call({
+        ...call,
+        interface: 'org.gnome.Shell.Screenshot',
+        member: 'Screenshot',
+        signature: 'bbs',
+        body: [false, false, path],
+      });
+    },
+    async stop() {
+      bus?.stop();
+      await session.stop();
+    },
+  };
+}

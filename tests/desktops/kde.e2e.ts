@@ -1,0 +1,4 @@
+import { startKde } from './kde.ts';
+import { takeMainRoads } from './mainRoads.ts';
+
+takeMainRoads(startKde);

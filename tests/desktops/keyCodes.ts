@@ -1,0 +1,18 @@
+/** By which the kernel tells keys apart; X11 counts eight more. */
+const KEY_CODES: Record<string, number> = {
+  Escape: 1,
+  Return: 28,
+  ctrl: 29,
+  s: 31,
+  v: 47,
+  F8: 66,
+};
+
+/** Of a key or a chord in xdotool's names. */
+export function keyCodesOf(name: string): number[] {
+  return name.split('+').map((key) => {
+    const code = KEY_CODES[key];
+    if (code === undefined) throw new Error(`No code for the key ${key}`);
+    return code;
+  });
+}

@@ -1,0 +1,4 @@
+import { takeMainRoads } from './mainRoads.ts';
+import { startSway } from './sway.ts';
+
+takeMainRoads(startSway);
