@@ -44,6 +44,12 @@ export async function runningOn(desktop: Desktop): Promise<number[]> {
   return (await desktop.run('sh', ['-c', ofThisHome])).split('\n').filter(Boolean).map(Number);
 }
 
+/** Ends all of them. */
+export async function endRunning(desktop: Desktop): Promise<void> {
+  for (const id of await runningOn(desktop)) process.kill(id);
+  while ((await runningOn(desktop)).length > 0) await delay(100);
+}
+
 function follow(program: string, args: string[], env: NodeJS.ProcessEnv): Application {
   const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });
   let log = '';

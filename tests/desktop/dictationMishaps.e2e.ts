@@ -3,7 +3,7 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
-import { runningOn } from './application.ts';
+import { endRunning } from './application.ts';
 import { openTextField } from './openTextField.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { unlockKeyring } from './unlockKeyring.ts';
@@ -48,8 +48,7 @@ beforeAll(async () => {
 afterEach(async () => {
   await orvane?.quit();
   // It starts again by itself when its browser has ended
-  for (const id of await runningOn(desktop)) process.kill(id);
-  await expect.poll(() => runningOn(desktop)).toEqual([]);
+  await endRunning(desktop);
   // A saved hotkey would hold over the one that the next test starts with
   rmSync(join(orvane.userData, '.env'), { force: true });
 });

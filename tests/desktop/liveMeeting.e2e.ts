@@ -7,6 +7,7 @@ import { parseTranscriptSegments } from '../../src/shared/meetings/transcript/tr
 import type { TranscriptSegment } from '../../src/shared/meetings/transcriptSegment.ts';
 import { KEYS } from '../servers/providers/accounts.ts';
 import { startProviderServer } from '../servers/providers/providerServer.ts';
+import { endRunning, runningOn } from './application.ts';
 import { addEcho, meetingRecorderIn, onSmallRecogniser } from './meetingRecorder.ts';
 import { type LaunchOptions, launchOrvane, type Orvane } from './orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from './virtualDesktop.ts';
@@ -124,6 +125,9 @@ const endings: Record<string, () => Promise<unknown>> = {
   'the browser is killed': async () => {
     await desktop.run('pkill', ['-KILL', '-f', `^[^ ]*chromium --user-data-dir.*${orvane.userData}/browser`]);
     await orvane.ended();
+    // It starts again by itself
+    await expect.poll(() => runningOn(desktop), PATIENTLY).not.toEqual([]);
+    await endRunning(desktop);
     await launch();
   },
   'the user quits': () => orvane.quit().then(() => launch()),
