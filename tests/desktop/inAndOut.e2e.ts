@@ -318,7 +318,7 @@ it('imports an exported CSV from the settings, and nothing the second time', asy
   expect(await orvane.bridge.granolaImportRun()).toMatchObject({ imported: 0, skipped: 2 });
 });
 
-it('transcribes a picked file without making a note, and lets OpenAI tell its speakers apart', async () => {
+it('transcribes a picked file without making a note, and lets a provider tell its speakers apart', async () => {
   const providers = await startProviderServer();
   onTestFinished(() => providers.stop());
   await orvane.quit();
@@ -331,12 +331,12 @@ it('transcribes a picked file without making a note, and lets OpenAI tell its sp
     HUMAN_SPEECH.words,
   );
 
-  await bridge.saveOpenAIKey(KEYS.openai);
+  await bridge.saveMistralKey(KEYS.mistral);
   const upload = uploadOf(file);
   const cloud = {
     useLocalWhisper: false,
-    cloudTranscriptionProvider: 'openai',
-    cloudTranscriptionModel: 'gpt-live-transcribe',
+    cloudTranscriptionProvider: 'mistral',
+    cloudTranscriptionModel: 'voxtral-mini-latest',
   };
   const { note } = await bridge.processUpload({
     ...upload,

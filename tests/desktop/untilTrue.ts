@@ -1,6 +1,10 @@
 import type { Page } from 'playwright-core';
-import { expect } from 'vitest';
+import { vi } from 'vitest';
 
-/** Settles when this expression is true in the page, whose policy lets no script evaluate a text again and again. */
+const PATIENCE = { timeout: 30_000 };
+
+/** Settles when this expression is true in the page, whose policy lets Playwright's own `waitForFunction` run only once. */
 export const untilTrue = (page: Page, expression: string): Promise<void> =>
-  expect.poll(() => page.evaluate(expression).then(Boolean)).toBe(true);
+  vi.waitFor(async () => {
+    if (!(await page.evaluate(expression))) throw new Error(`Still not true: ${expression}`);
+  }, PATIENCE);
