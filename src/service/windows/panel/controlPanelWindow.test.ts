@@ -98,7 +98,7 @@ it.each([
   const { panel, window } = await start({ desktop, isInTray: () => false });
   await panel.createControlPanelWindow();
   window.close();
-  expect(window).toMatchObject({ destroyed: false, ...state });
+  await vi.waitFor(() => expect(window).toMatchObject({ destroyed: false, ...state }));
 });
 
 it('stands beside a meeting and goes back to the size from before, which stays the saved one', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { delay } from '../../../shared/async/delay.ts';
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
@@ -27,6 +28,8 @@ import { BorrowedFrames, type OnboardingFrame } from './borrowedFrames.ts';
 import { offerEditMenu } from './editMenu.ts';
 import { PendingNavigation, type PendingNote } from './pendingNavigation.ts';
 import { readSavedBounds, restoredBounds, type SavedControlPanelBounds } from './savedBounds.ts';
+
+const KEPT_OPEN_MS = 250;
 
 export interface ControlPanelWindowNeeds {
   shell: Pick<Shell, 'open' | 'displays' | 'dialogs'>;
@@ -179,7 +182,8 @@ export class ControlPanelWindow {
   #leave(window: ShellWindow): void {
     const { isInTray, desktop } = this.#needs;
     if (desktop.session.isWlroots || (isInTray?.() ?? true)) this.hideControlPanelToTray();
-    else window.minimize();
+    // The browser brings a window forward once more that it was just kept from closing
+    else void delay(KEPT_OPEN_MS).then(() => window.destroyed || window.minimize());
   }
 
   async #showControlPanel(window: ShellWindow): Promise<void> {
