@@ -9,12 +9,14 @@ import type { LinuxDesktop } from '../linuxDesktop.ts';
 import { RemoteKeyboard } from './remoteKeyboard.ts';
 
 const OBJECT = '/org/freedesktop/portal/desktop';
-const SESSION = `${OBJECT}/session/1`;
+const SESSIONS = `${OBJECT}/session/`;
 const KEYSYMS: Record<number, string> = { 65505: 'Shift', 65507: 'Control', 65379: 'Insert', 118: 'v' };
 const AGREED = { code: 0, devices: 1 };
 
 let desktop: VirtualDesktop;
 let bus: MessageBus;
+/** What ends late of the test before belongs to another session. */
+let session = '';
 let version = 2;
 /** What the user does with the question. */
 let answer = AGREED;
@@ -27,14 +29,14 @@ function servePortal(message: Message): boolean {
   const { member, body, path, sender } = message;
   const reply = (signature = '', ...values: unknown[]) =>
     bus.send(Message.newMethodReturn(message, signature, values));
-  if (path === SESSION) heard.push(member);
+  if (path === session) heard.push(member);
   else if (member === 'NotifyKeyboardKeysym')
     heard.push(`${KEYSYMS[Number(body[2])]} ${body[3] === 1 ? 'down' : 'up'}`);
   else if (member === 'Get') {
     reply('v', new Variant('u', version));
     return true;
   }
-  if (path === SESSION || member === 'NotifyKeyboardKeysym') {
+  if (path?.startsWith(SESSIONS) || member === 'NotifyKeyboardKeysym') {
     reply();
     return true;
   }
@@ -45,7 +47,7 @@ function servePortal(message: Message): boolean {
   reply('o', request);
   const token = version > 1 ? { restore_token: new Variant('s', 'kept') } : {};
   const results = {
-    CreateSession: { session_handle: new Variant('s', SESSION) },
+    CreateSession: { session_handle: new Variant('s', session) },
     Start: { devices: new Variant('u', answer.devices), ...token },
   }[member];
   const response = [member === 'Start' ? answer.code : 0, results ?? {}];
@@ -65,7 +67,8 @@ afterAll(async () => {
   bus.disconnect();
   await desktop.stop();
 });
-beforeEach(() => {
+beforeEach(({ task }) => {
+  session = SESSIONS + task.id.replace(/\W/g, '_');
   version = 2;
   answer = AGREED;
   heard = [];
@@ -133,7 +136,7 @@ it('opens another session when the desktop has ended the one before', async () =
   const keyboard = aKeyboard('kde');
   await keyboard.request();
   heard = [];
-  bus.send(Message.newSignal(SESSION, 'org.freedesktop.portal.Session', 'Closed', 'a{sv}', [{}]));
+  bus.send(Message.newSignal(session, 'org.freedesktop.portal.Session', 'Closed', 'a{sv}', [{}]));
   await expect.poll(() => keyboard.press('plain').then(() => heard)).toContain('asked with kept');
 });
 
