@@ -83,7 +83,8 @@ export class PressDispatch {
         if (platform !== 'darwin') return;
         if (pressed.includes('+')) return this.#startMacCompoundPushToTalk(pressed);
       }
-      if (phase !== 'up' && isNewPress()) this.sendToggleDictation();
+      // Who names the hotkey tells each press once, so that the next sentence can follow at once
+      if (phase !== 'up' && (hotkey !== undefined || isNewPress())) this.sendToggleDictation();
     };
   }
 
