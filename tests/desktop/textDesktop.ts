@@ -34,6 +34,7 @@ export async function startTextDesktop(): Promise<TextDesktop> {
   const text = createTextInsertion({
     platform: 'linux',
     isAccessibilityTrusted: () => true,
+    isScreenLocked: () => false,
     session: () => getLinuxSessionInfo({}),
     shell: { clipboard: new X11Clipboard(ours) },
     logger: { ...silentLogger, debug: (line) => void log.push(String(line)) },

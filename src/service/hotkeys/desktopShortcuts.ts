@@ -15,8 +15,6 @@ export type BindOutcome =
   | 'conflict'
   /** This desktop cannot bind modifiers without another key. */
   | 'modifier-only'
-  /** Nobody will tell when the key is let go: it can be tapped, but not held. */
-  | 'tap-only'
   | 'refused'
   /** The desktop's own service does not answer; the shell may do better. */
   | 'unavailable';
@@ -44,8 +42,14 @@ export interface DesktopShortcuts {
    */
   holdCancelKey?(hotkey: string, press: HotkeyPress): Promise<void>;
   releaseCancelKey?(): Promise<void>;
+  /** For a while: every hotkey is registered again afterwards. Missing where that is like unregistering them. */
+  suspend?(): Promise<void>;
   /** Whether the release of a key can be seen at all. */
   supportsPushToTalk(): boolean;
+  /** Whether it shows releases only once its user has agreed. Until then hotkeys can be tapped. */
+  asksUser?(): boolean;
+  /** Answers whether he agrees to the hotkeys of now. */
+  askUser?(): Promise<boolean>;
   /** Where a desktop keeps the hotkeys in a file of the user. */
   getHyprlandConfigStatus?(): Promise<HyprlandConfigStatus | null>;
   /** Unbinds everything and leaves the desktop's bus. */

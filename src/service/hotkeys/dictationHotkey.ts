@@ -44,7 +44,6 @@ const DESKTOP_MEANS: Record<DesktopShortcuts['desktop'], string> = {
 const UPDATE_REFUSALS: Record<Exclude<BindOutcome, 'bound'>, string> = {
   conflict: 'alreadyRegistered',
   'modifier-only': 'osReserved',
-  'tap-only': 'updateFailedCheckFormat',
   refused: 'updateFailedCheckFormat',
   unavailable: 'registrationFailed',
 };
@@ -81,7 +80,7 @@ export class DictationHotkey {
   /** The desktop binds one hotkey only. False: it cannot be relied on. */
   async restoreOnDesktop(press: HotkeyPress): Promise<boolean> {
     const wanted = await this.getSavedHotkey();
-    const bind = (hotkey: string) => this.#binder.restoreOnDesktop(hotkey, press);
+    const bind = (hotkey: string) => this.#binder.bindOnDesktop('dictation', hotkey, press);
     const outcome = await bind(wanted);
     if (outcome === 'bound') {
       this.#notifyActiveHotkey(wanted);

@@ -113,6 +113,7 @@ test('on Windows the window that chooses a hotkey comes to the front', async () 
 test('a window learns how each hotkey can be used', async () => {
   const { channels, window } = openChannels({ platform: 'darwin' });
   expect(await channels.getHotkeyModeInfo(window, 'F8,GLOBE')).toEqual({
+    consent: 'unneeded',
     isUsingGnome: false,
     isUsingHyprland: false,
     isUsingKDE: false,

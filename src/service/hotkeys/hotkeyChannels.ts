@@ -52,8 +52,10 @@ export function registerHotkeyChannels(hub: Hub, needs: HotkeyChannelNeeds): voi
         pushToTalkUnavailableReason: supportsPushToTalk
           ? null
           : hotkeys.getPushToTalkUnavailableReason(hotkey),
+        consent: hotkeys.consent,
       };
     },
+    requestHotkeyConsent: () => hotkeys.requestConsent(),
     getHyprlandConfigStatus: () => hotkeys.getHyprlandConfigStatus(),
     getActiveDictationKey: () => hotkeys.getSlotHotkeys('dictation').join(',') || null,
     getEffectiveDefaultHotkey: () => hotkeys.getEffectiveDefaultHotkey(),

@@ -337,16 +337,28 @@ describe('on a desktop that binds hotkeys itself', () => {
     expect([...desktop.held.values()]).toEqual(['F7 tap']);
   });
 
-  test('a hotkey that nobody lets be held is tapped instead, at the start and after another one was refused', async () => {
-    const refuseHolding = ({ outcomes }: FakeDesktopShortcuts) => outcomes.set('F7 push', 'tap-only');
-    const started = await onDesktop('F7', refuseHolding, 'push');
-    expect([...started.desktop.held.values(), started.settings.activationMode]).toEqual(['F7 tap', 'tap']);
-
-    const { hotkeys, desktop } = await onDesktop('F7', nothing, 'push');
-    refuseHolding(desktop);
-    desktop.outcomes.set('F9', 'tap-only');
-    expect(await hotkeys.updateHotkey('F9', nothing)).toMatchObject({ success: false });
-    expect([...desktop.held.values(), hotkeys.activationMode]).toEqual(['F7 tap', 'tap']);
+  test('the user is asked about a new hotkey once he has agreed to the first, and may take holding back', async () => {
+    const asked: string[] = [];
+    let agrees = true;
+    const { hotkeys, desktop } = await onDesktop('F7', (desktop) =>
+      Object.assign(desktop, {
+        releases: false,
+        asksUser: () => true,
+        askUser: async () => {
+          asked.push(...desktop.held.values());
+          desktop.releases = agrees;
+          return agrees;
+        },
+      }),
+    );
+    await hotkeys.updateHotkey('F8', nothing);
+    expect([asked, hotkeys.consent]).toEqual([[], 'awaited']);
+    expect([await hotkeys.requestConsent(), hotkeys.consent]).toEqual([true, 'given']);
+    await hotkeys.chooseActivationMode('push');
+    agrees = false;
+    await hotkeys.updateHotkey('F9', nothing);
+    await expect.poll(() => hotkeys.activationMode).toBe('tap');
+    expect([asked, ...desktop.held.values()]).toEqual([['F8 tap', 'F9 push'], 'F9 push']);
   });
 
   test('nothing is bound any more once the application ends', async () => {

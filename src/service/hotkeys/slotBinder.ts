@@ -16,7 +16,6 @@ import { SlotTable } from './slotTable.ts';
 const REFUSAL_TEXTS: Record<Exclude<BindOutcome, 'bound'>, string> = {
   conflict: 'alreadyRegistered',
   'modifier-only': 'osReserved',
-  'tap-only': 'registrationFailed',
   refused: 'registrationFailed',
   unavailable: 'registrationFailed',
 };
@@ -31,13 +30,10 @@ export class SlotBinder {
   mode: ActivationMode = 'tap';
   readonly #needs: ShellBindingNeeds;
   readonly #shell: ShellBinding;
-  readonly #leavePush: () => void;
   #session = SHELL_ONLY;
 
-  /** `leavePush` puts taps in the place of holding, for good. */
-  constructor(needs: ShellBindingNeeds, leavePush: () => void) {
+  constructor(needs: ShellBindingNeeds) {
     this.#needs = needs;
-    this.#leavePush = leavePush;
     this.slots = new SlotTable(needs.platform);
     this.#shell = new ShellBinding(needs, this.slots);
   }
@@ -112,11 +108,6 @@ export class SlotBinder {
     return outcome;
   }
 
-  /** For dictation, at the start. */
-  restoreOnDesktop(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
-    return this.#orTapped(() => this.bindOnDesktop('dictation', hotkey, press));
-  }
-
   /** The first member that another slot answers to. */
   findSlotConflict(slot: HotkeySlot, hotkeys: readonly string[]): Refusal | null {
     for (const hotkey of hotkeys) {
@@ -147,6 +138,7 @@ export class SlotBinder {
   /** While the user chooses a hotkey, every key has to reach the window. */
   async suspend(): Promise<void> {
     await this.unbind('cancel');
+    if (this.desktop?.suspend) return this.desktop.suspend();
     for (const slot of this.#heldSlots()) {
       if (!this.desktop) this.#shell.suspend(slot);
       else if (!(await this.desktop.unregisterKeybinding(slot))) {
@@ -188,16 +180,7 @@ export class SlotBinder {
     const { hotkeys, press } = this.slots.get(slot);
     const [primary] = hotkeys;
     if (!primary || !press) return true;
-    const bind = () => this.#ask(desktop, slot, primary.hotkey, press, this.#modeOf(slot));
-    return (await this.#orTapped(bind)) === 'bound';
-  }
-
-  /** A hotkey that was not chosen just now is rather tapped than dead. */
-  async #orTapped(bind: () => Promise<BindOutcome>): Promise<BindOutcome> {
-    const outcome = await bind();
-    if (outcome !== 'tap-only') return outcome;
-    this.#leavePush();
-    return bind();
+    return (await this.#ask(desktop, slot, primary.hotkey, press, this.#modeOf(slot))) === 'bound';
   }
 
   async #ask(desktop: DesktopShortcuts, ...binding: Parameters<DesktopShortcuts['registerKeybinding']>) {

@@ -13,12 +13,12 @@ interface DictationState {
 interface Windows {
   pill: { readonly window: ShellWindow | null; showDictationPanel(): void };
   input: {
-    readonly now: { onboardingDemoKind: unknown };
+    readonly now: { onboardingDemoKind: unknown; screenLocked: boolean };
     on(event: 'changed', tell: (now: DictationState, before: DictationState) => void): unknown;
   };
 }
 
-export interface TextNeeds extends TextInsertionNeeds {
+export interface TextNeeds extends Omit<TextInsertionNeeds, 'isScreenLocked'> {
   shell: TextInsertionNeeds['shell'] & Pick<Shell, 'windows'>;
   hub: Hub;
   database: Pick<DatabaseManager, 'dictionary'>;
@@ -30,7 +30,10 @@ export type Text = ReturnType<typeof createText>;
 
 /** Brings text into other programs, learns from what the user corrects there, and answers the windows for both. */
 export function createText({ hub, database, windows, ...needs }: TextNeeds) {
-  const text = createTextInsertion(needs);
+  const text = createTextInsertion({
+    ...needs,
+    isScreenLocked: () => windows().input.now.screenLocked,
+  });
   const corrections = new LearnedCorrections({
     monitor: text.monitor,
     dictionary: database.dictionary,

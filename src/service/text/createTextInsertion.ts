@@ -4,7 +4,7 @@ import type { Platform } from '../../shared/platform.ts';
 import type { Clipboard } from '../../shell/index.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
 import { openDesktopClipboard } from './clipboard/openDesktopClipboard.ts';
-import { desktopOf } from './linuxDesktop.ts';
+import { textDesktopOf } from './linuxDesktop.ts';
 import { MediaPlayer } from './media/mediaPlayer.ts';
 import { type OutsidePrograms, outsidePrograms } from './outsidePrograms.ts';
 import { openDesktopKeys } from './paste/desktops/openDesktopKeys.ts';
@@ -29,6 +29,7 @@ export interface TextInsertionNeeds {
   logger: Logger;
   /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
   isAccessibilityTrusted(prompt: boolean): boolean;
+  isScreenLocked(): boolean;
   programs?: OutsidePrograms;
 }
 
@@ -39,7 +40,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
   const { platform, shell, logger, programs = outsidePrograms() } = needs;
   const common = { ...needs, programs };
   const session = needs.session();
-  const desktop = platform === 'linux' ? desktopOf(session) : null;
+  const desktop = platform === 'linux' ? textDesktopOf(session) : null;
   const desktopClipboard = openDesktopClipboard(session, { platform, programs, clipboard: shell.clipboard });
   const ydotool = new Ydotool(programs);
   const accessibility = new MacAccessibility({
@@ -57,7 +58,7 @@ export function createTextInsertion(needs: TextInsertionNeeds) {
     win32: () => new WindowsPaste(programs),
   };
   const keys = createKeys[platform]();
-  const clipboard = new ClipboardManager({ clipboard: desktopClipboard, keys, logger });
+  const clipboard = new ClipboardManager({ ...needs, clipboard: desktopClipboard, keys });
   const monitor = new TextEditMonitor(common);
   const findTarget = () => findPasteTarget(common);
   const selectionNeeds = { platform, programs, clipboard: desktopClipboard, monitor, keyboard, findTarget };

@@ -1,13 +1,7 @@
-import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
+import type { LinuxDesktop, LinuxSessionInfo } from '../../shared/linuxSession.ts';
 
-/** The desktops that differ in how a text gets into the window in front. */
-export type LinuxDesktop = 'x11' | 'gnome' | 'kde' | 'hyprland' | 'sway' | 'wlroots' | 'wayland';
+/** What decides how a text gets into the window in front: on X11 that is the same everywhere. */
+export type TextDesktop = 'x11' | LinuxDesktop;
 
-export function desktopOf(session: LinuxSessionInfo): LinuxDesktop {
-  if (!session.isWayland) return 'x11';
-  if (session.isGnome) return 'gnome';
-  if (session.isKde) return 'kde';
-  if (session.isHyprland) return 'hyprland';
-  if (session.isSway) return 'sway';
-  return session.isWlroots ? 'wlroots' : 'wayland';
-}
+export const textDesktopOf = ({ isWayland, desktop }: LinuxSessionInfo): TextDesktop =>
+  isWayland ? desktop : 'x11';

@@ -10,6 +10,9 @@ export interface HotkeyUpdateResult {
   suggestions?: string[];
 }
 
+/** Whether the user has agreed that the desktop shows when a hotkey is let go. Not every desktop asks him. */
+export type HotkeyConsent = 'unneeded' | 'awaited' | 'given';
+
 export interface HotkeyModeInfo {
   isUsingGnome: boolean;
   isUsingHyprland: boolean;
@@ -17,6 +20,7 @@ export interface HotkeyModeInfo {
   isUsingNativeShortcut: boolean;
   supportsPushToTalk: boolean;
   pushToTalkUnavailableReason: string | null;
+  consent: HotkeyConsent;
 }
 
 /** Keys are texts that list one or more hotkeys, separated by commas. */
@@ -30,6 +34,8 @@ export const hotkeyMembers = {
   unregisterCancelHotkey: request<() => { success: true }>(),
   /** The settings record a new hotkey, so presses mean nothing meanwhile. */
   setHotkeyListeningMode: request<(enabled: boolean) => { success: true; skipped?: true }>(),
+  /** Has the desktop ask its user. */
+  requestHotkeyConsent: request<() => boolean>(),
   getHotkeyModeInfo: request<(hotkey?: string) => HotkeyModeInfo>(),
   getHyprlandConfigStatus: request<() => { canWrite: boolean; path: string } | null>(),
   getActiveDictationKey: request<() => string | null>(),

@@ -1,4 +1,4 @@
-import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
+import type { LinuxDesktop, LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { DesktopWay } from './desktopWay.ts';
 import { gnome, gnomeOnX11 } from './gnome.ts';
 import { plasma } from './plasma.ts';
@@ -6,10 +6,16 @@ import { sway } from './sway.ts';
 import { wlroots } from './wlroots.ts';
 import { x11 } from './x11.ts';
 
-export function desktopWayOf(session: LinuxSessionInfo): DesktopWay {
-  const isGnome = /gnome|ubuntu|unity/.test(session.desktopEnv);
-  if (!session.isWayland) return isGnome ? gnomeOnX11 : x11;
-  if (isGnome) return gnome;
-  if (session.isSway) return sway;
-  return session.isWlroots && !session.isKde ? wlroots : plasma;
+const ON_WAYLAND: Record<LinuxDesktop, DesktopWay> = {
+  gnome,
+  kde: plasma,
+  hyprland: wlroots,
+  sway,
+  wlroots,
+  other: plasma,
+};
+
+export function desktopWayOf({ isWayland, desktop }: LinuxSessionInfo): DesktopWay {
+  if (isWayland) return ON_WAYLAND[desktop];
+  return desktop === 'gnome' ? gnomeOnX11 : x11;
 }

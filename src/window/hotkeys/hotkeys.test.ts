@@ -63,6 +63,7 @@ test('only the answer for the latest hotkey counts', async () => {
             isUsingNativeShortcut: true,
             supportsPushToTalk,
             pushToTalkUnavailableReason: null,
+            consent: 'unneeded',
           }),
         );
       }),
@@ -77,7 +78,7 @@ test('only the answer for the latest hotkey counts', async () => {
   answers[1]?.(false);
   answers[0]?.(true);
   await waitFor(() =>
-    expect(result.current).toEqual({
+    expect(result.current).toMatchObject({
       isUsingHyprland: true,
       isUsingNativeShortcut: true,
       supportsPushToTalk: false,

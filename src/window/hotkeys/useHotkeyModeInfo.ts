@@ -15,13 +15,18 @@ const DEFAULT_INFO: HotkeyModeInfo = {
   isUsingHyprland: false,
   supportsPushToTalk: true,
   pushToTalkUnavailableReason: null,
+  consent: 'unneeded',
   hyprlandConfigStatus: null,
   loaded: false,
 };
 
+export type HotkeyMode = ReturnType<typeof useHotkeyModeInfo>;
+
 /** How this desktop binds hotkeys, and whether this one, or the present one, can be held to talk. */
-export function useHotkeyModeInfo(scope: string, hotkey?: string): HotkeyModeInfo {
+export function useHotkeyModeInfo(scope: string, hotkey?: string) {
   const [info, setInfo] = useState(DEFAULT_INFO);
+  const [answers, setAnswers] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer of the user changes what the service says
   useEffect(() => {
     let stale = false;
     askModeInfo(hotkey).then(
@@ -33,8 +38,16 @@ export function useHotkeyModeInfo(scope: string, hotkey?: string): HotkeyModeInf
     return () => {
       stale = true;
     };
-  }, [scope, hotkey]);
-  return info;
+  }, [scope, hotkey, answers]);
+
+  /** Has the desktop ask its user, which changes what it can do. */
+  async function requestConsent(): Promise<void> {
+    await bridge
+      .requestHotkeyConsent()
+      .catch((error) => logger.error('The desktop was not asked about hotkeys', error, scope));
+    setAnswers((count) => count + 1);
+  }
+  return { ...info, requestConsent };
 }
 
 async function askModeInfo(hotkey: string | undefined): Promise<HotkeyModeInfo> {

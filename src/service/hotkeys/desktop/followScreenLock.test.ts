@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => desktop?.stop());
 
-test.each(['cinnamon', 'gnome', 'freedesktop'])('hears %s lock and unlock the screen', async (name) => {
+test.each(['cinnamon', 'freedesktop'])('hears %s lock and unlock the screen', async (name) => {
   const heard: boolean[] = [];
   const needs = {
     platform: 'linux',

@@ -2,7 +2,7 @@ import { connectDesktopBus } from './connectDesktopBus.ts';
 import type { DesktopNeeds } from './desktopNeeds.ts';
 
 /** As desktops call the part that locks the screen. The session manager's own word for it stays "no" on most of them. */
-const LOCKERS = ['freedesktop', 'gnome', 'cinnamon', 'mate', 'xfce'] as const;
+const LOCKERS = ['freedesktop', 'cinnamon', 'mate', 'xfce'] as const;
 
 /** Tells of each lock and unlock. Answers how to stop. */
 export function followScreenLock(needs: DesktopNeeds, tell: (isLocked: boolean) => void): () => void {

@@ -61,18 +61,13 @@ describe('a tap', () => {
     expect(take()).toEqual(['capture target', 'cancel placement', 'show', ['onToggleDictation']]);
   });
 
-  test('counts once while the key stays down, and again after it was let go', () => {
-    const { dispatch, take } = aDispatch({});
-    const toggles = () => take().filter((entry) => String(entry) === 'onToggleDictation').length;
+  test('is heard while holding is chosen, from a desktop that does not tell yet when keys are let go', () => {
+    const { dispatch, take } = aDispatch({ mode: 'push' });
     const press = dispatch.createHotkeyCallback();
-    for (let repeat = 0; repeat < 20; repeat++) {
-      press();
-      vi.advanceTimersByTime(60);
-    }
-    expect(toggles()).toBe(1);
-    vi.advanceTimersByTime(200);
     press();
-    expect(toggles()).toBe(1);
+    expect(take()).toEqual([PREPARE, ...TAPPED]);
+    press('F8'); // the shell's: a key listener tells both ends of it
+    expect(take()).toEqual([]);
   });
 
   test.each<[string, Surroundings, unknown[]]>([

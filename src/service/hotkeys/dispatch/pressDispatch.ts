@@ -16,7 +16,6 @@ import type { ShowDictationPanelOptions } from '../../windows/pill/pillWindow.ts
 import type { HotkeyPress } from '../desktopShortcuts.ts';
 import { getMacRequiredModifiers } from './macModifiers.ts';
 import { PushToTalk } from './pushToTalk.ts';
-import { createHotkeyRepeatGate } from './repeatGate.ts';
 
 export interface PressDispatchNeeds {
   platform: Platform;
@@ -72,34 +71,32 @@ export class PressDispatch {
 
   /** What the dictation slot is bound with. */
   createHotkeyCallback(): HotkeyPress {
-    const isNewPress = createHotkeyRepeatGate();
     return (hotkey, phase) => {
       const { platform, hotkeys } = this.#needs;
       const pressed = hotkey ?? hotkeys.currentHotkey ?? '';
       if (hotkeys.activationMode === 'push') {
         if (phase === 'down') return this.startPushToTalk(pressed);
         if (phase === 'up') return this.releasePushToTalk(hotkey);
-        // A plain press tells nothing of the release: a key listener does
-        if (platform !== 'darwin') return;
-        if (pressed.includes('+')) return this.#startMacCompoundPushToTalk(pressed);
+        // The shell's press tells nothing of the release: a key listener does. A desktop's plain press is all there is
+        if (platform !== 'darwin' && hotkey !== undefined) return;
+        if (platform === 'darwin' && pressed.includes('+')) return this.#startMacCompoundPushToTalk(pressed);
       }
-      // Who names the hotkey tells each press once, so that the next sentence can follow at once
-      if (phase !== 'up' && (hotkey !== undefined || isNewPress())) this.sendToggleDictation();
+      if (phase !== 'up') this.sendToggleDictation();
     };
   }
 
   /** What the meeting slot is bound with. */
   createMeetingCallback(): HotkeyPress {
-    return this.#oncePerPress(() => {
+    return onPress(() => {
       this.#needs.logger.info('Meeting hotkey triggered', undefined, 'meeting');
       void this.startManualMeeting();
     });
   }
   createVoiceAgentCallback(): HotkeyPress {
-    return this.#oncePerPress(() => this.sendToggleVoiceAgent());
+    return onPress(() => this.sendToggleVoiceAgent());
   }
   createTranslationCallback(): HotkeyPress {
-    return this.#oncePerPress(() => this.sendToggleTranslation());
+    return onPress(() => this.sendToggleTranslation());
   }
 
   sendToggleDictation(): void {
@@ -232,14 +229,13 @@ export class PressDispatch {
     });
   }
 
-  #oncePerPress(act: () => void): HotkeyPress {
-    const isNewPress = createHotkeyRepeatGate();
-    return (_hotkey, phase) => {
-      if (phase !== 'up' && isNewPress()) act();
-    };
-  }
-
   #tellPill<Name extends keyof Messages>(name: Name, ...payload: Messages[Name]): void {
     this.#needs.push.to(this.#needs.pill.window, name, ...payload);
   }
 }
+
+const onPress =
+  (act: () => void): HotkeyPress =>
+  (_hotkey, phase) => {
+    if (phase !== 'up') act();
+  };

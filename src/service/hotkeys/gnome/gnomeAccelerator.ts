@@ -1,5 +1,5 @@
 import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
-import { KEYSYMS } from '../desktop/keysyms.ts';
+import { keysymOf } from '../desktop/keysyms.ts';
 
 const TAGS: Record<Modifier, string> = {
   Control: '<Control>',
@@ -16,7 +16,6 @@ const PORTAL_MODIFIER_NAMES: Record<Modifier, string> = {
 
 /** GNOME tells upper from lower case in a key's name. */
 const HOTKEY_TO_GNOME_KEY_MAP: ReadonlyMap<string, string> = new Map([
-  ...KEYSYMS,
   ['space', 'space'],
   ['tab', 'Tab'],
   ['escape', 'Escape'],
@@ -64,7 +63,7 @@ export function convertToGnomeFormat(hotkey: string): string | null {
   const { modifiers, key } = readDesktopHotkey(hotkey) ?? NO_KEY;
   if (key === null) return null;
   const shifted = modifiers.includes('Shift') ? SHIFTED_PUNCTUATION_TO_GNOME_KEY_MAP.get(key) : undefined;
-  const keysym = shifted ?? keysymOf(key);
+  const keysym = shifted ?? gnomeKeyOf(key);
   if (keysym === null) return null;
   const tags = modifiers.filter((modifier) => !(shifted && modifier === 'Shift')).map((name) => TAGS[name]);
   return tags.join('') + keysym;
@@ -73,14 +72,14 @@ export function convertToGnomeFormat(hotkey: string): string | null {
 /** `CTRL+ALT+k`, as the desktop's portal is asked for a shortcut. */
 export function convertToPortalFormat(hotkey: string): string | null {
   const { modifiers, key } = readDesktopHotkey(hotkey) ?? NO_KEY;
-  const keysym = key === null ? null : keysymOf(key);
+  const keysym = key === null ? null : gnomeKeyOf(key);
   return keysym && [...modifiers.map((name) => PORTAL_MODIFIER_NAMES[name]), keysym].join('+');
 }
 
 const NO_KEY = { modifiers: [], key: null };
 
-function keysymOf(key: string): string | null {
+function gnomeKeyOf(key: string): string | null {
   const name = key.toLowerCase();
   if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return name.toUpperCase();
-  return /^[a-z\d]$/.test(name) ? name : (HOTKEY_TO_GNOME_KEY_MAP.get(name) ?? null);
+  return keysymOf(key) ?? HOTKEY_TO_GNOME_KEY_MAP.get(name) ?? null;
 }

@@ -20,7 +20,8 @@ let portal: MessageBus;
 /** What the user answers when the portal asks: 0 agrees, 1 refuses. */
 let answer = 0;
 let session = '';
-let asked: unknown[] = [];
+/** The keys of each session. */
+let bound: string[][] = [];
 let gnome: DesktopShortcuts;
 
 /** Stands for the part of a desktop that asks its user and grabs the keys. The portal before it is the real one. */
@@ -36,11 +37,12 @@ function serveShortcuts(message: Message): boolean {
     session = String(body[1]);
     return reply('ua{sv}', [0, {}]);
   }
+  if (member !== 'BindShortcuts') return false;
   const shortcuts = body[2] as Array<[string, Record<string, Variant>]>;
-  asked.push(...shortcuts.map(([id, { preferred_trigger }]) => [id, preferred_trigger?.value]));
+  bound.push(shortcuts.map(([id, { preferred_trigger }]) => `${id} ${preferred_trigger?.value}`).sort());
   return reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]);
 }
-const signal = (member: string, shortcut = 'dictation-CTRL+F8', from = session) =>
+const signal = (member: string, shortcut = 'dictation-F8', from = session) =>
   portal.send(
     Message.newSignal('/org/freedesktop/portal/desktop', GLOBAL_SHORTCUTS_INTERFACE, member, 'osta{sv}', [
       from,
@@ -105,7 +107,7 @@ afterAll(async () => {
 });
 beforeEach(() => {
   answer = 0;
-  asked = [];
+  bound = [];
 });
 
 test('a cancel key that a run has left bound is free again', async () => {
@@ -130,15 +132,24 @@ test('keys of another keybinding are refused, however they are written', async (
   expect(await list()).toBe(`['${THEIRS}']`);
 });
 
-test('a hotkey is held through the portal, in place of its keybinding', async () => {
+test('hotkeys are tapped until the user has agreed, and then tell both ends of a press', async () => {
   const press = vi.fn();
-  expect(gnome.supportsPushToTalk()).toBe(true);
-  await gnome.registerKeybinding('dictation', 'F8', press, 'tap');
-  expect(await gnome.registerKeybinding('dictation', 'Control+F8', press, 'push')).toBe('bound');
-  expect([asked, await list()]).toEqual([[['dictation-CTRL+F8', 'CTRL+F8']], `['${THEIRS}']`]);
+  expect(await gnome.registerKeybinding('dictation', 'F8', press, 'tap')).toBe('bound');
+  expect(await gnome.registerKeybinding('meeting', 'Control+F7', vi.fn(), 'tap')).toBe('bound');
+  expect([gnome.asksUser?.(), gnome.supportsPushToTalk(), bound]).toEqual([true, false, []]);
+  answer = 1;
+  expect(await gnome.askUser?.()).toBe(false);
+  expect(await list()).toContain(`${FOLDER}/orvane/`);
+  answer = 0;
+  bound = [];
+  expect(await gnome.askUser?.()).toBe(true);
+  const both = ['dictation-F8 F8', 'meeting-CTRL+F7 CTRL+F7'];
+  // The question, and what came of it
+  expect([gnome.supportsPushToTalk(), bound, await list()]).toEqual([true, [both, both], `['${THEIRS}']`]);
+
   signal('Activated');
   signal('Activated'); // still held
-  signal('Activated', 'another');
+  signal('Activated', 'dictation-F8', '/another');
   signal('Deactivated');
   await expect
     .poll(() => press.mock.calls)
@@ -146,6 +157,27 @@ test('a hotkey is held through the portal, in place of its keybinding', async ()
       [undefined, 'down'],
       [undefined, 'up'],
     ]);
+});
+
+test('keys that are let go of for a while are not forgotten, and a new key is asked for by itself', async () => {
+  await gnome.suspend?.();
+  expect(bound).toEqual([]);
+  await gnome.registerKeybinding('dictation', 'F8', vi.fn(), 'push');
+  await gnome.registerKeybinding('meeting', 'Control+F7', vi.fn(), 'tap');
+  expect(bound).toEqual([['dictation-F8 F8', 'meeting-CTRL+F7 CTRL+F7']]);
+  expect(await gnome.askUser?.()).toBe(true);
+
+  bound = [];
+  const press = vi.fn();
+  await gnome.registerKeybinding('dictation', 'F9', press, 'push');
+  expect([bound, await get(`${FOLDER}/orvane/`, 'binding')]).toEqual([[['meeting-CTRL+F7 CTRL+F7']], "'F9'"]);
+  await gnome.askUser?.();
+  expect([bound.at(-1), await list()]).toEqual([
+    ['dictation-F9 F9', 'meeting-CTRL+F7 CTRL+F7'],
+    `['${THEIRS}']`,
+  ]);
+  await gnome.unregisterKeybinding('meeting');
+  expect(bound.at(-1)).toEqual(['dictation-F9 F9']);
 });
 
 test('the cancel key belongs to Orvane while a recording runs, and only while Orvane answers', async () => {
@@ -163,10 +195,8 @@ test('the cancel key belongs to Orvane while a recording runs, and only while Or
   expect(await get(entry, 'binding')).toBe("''");
 });
 
-test('a user who refuses to have it held can still tap it', async () => {
-  answer = 1;
-  expect(await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'push')).toBe('tap-only');
-  expect(await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'tap')).toBe('bound');
+test('nothing of it is left among GNOME’s keybindings at the end', async () => {
+  await gnome.registerKeybinding('translation', 'F6', vi.fn(), 'tap');
   await gnome.close();
   expect(await list()).toBe(`['${THEIRS}']`);
 });

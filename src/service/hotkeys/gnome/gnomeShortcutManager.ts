@@ -1,28 +1,42 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
-import type { ActivationMode, HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import { serveDesktopCalls } from '../desktop/desktopCalls.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
-import { desktopTools } from '../desktop/desktopTools.ts';
+import { type DesktopTools, desktopTools } from '../desktop/desktopTools.ts';
 import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
+import { readAgreedShortcuts } from './agreedShortcuts.ts';
 import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
-import { GnomeGlobalShortcutsPortal } from './gnomeGlobalShortcutsPortal.ts';
 import { GnomeKeybindings } from './gnomeKeybindings.ts';
+import { GnomeShortcutsPortal, readShortcutName, type ShortcutName } from './gnomeShortcutsPortal.ts';
 import { withoutRepeats } from './withoutRepeats.ts';
 
 interface Parts {
   bus: SessionBus;
-  presses: Map<HotkeySlot, HotkeyPress>;
-  portal: GnomeGlobalShortcutsPortal | null;
+  run: DesktopTools;
+  /** What GNOME calls through its keybindings. */
+  tapped: Map<HotkeySlot, HotkeyPress>;
   keybindings: GnomeKeybindings;
 }
 
-/** Hotkeys that are tapped are GNOME's own keybindings. The one that is held goes through the desktop's portal. */
+/**
+ * Hotkeys go through GNOME's portal, once the user has agreed to them there. Until then, and on older versions, they are
+ * keybindings like those that users make in GNOME's settings: these can only be tapped.
+ */
 export class GnomeShortcutManager implements DesktopShortcuts {
   readonly desktop = 'gnome';
   readonly #parts: Parts;
   readonly #logger: DesktopNeeds['logger'];
+  #portal: GnomeShortcutsPortal | null = null;
+  /** Under which names the portal knows the hotkeys of this run. Null: the slot has none any more. */
+  readonly #names = new Map<HotkeySlot, ShortcutName | null>();
+  readonly #presses = new Map<HotkeySlot, HotkeyPress>();
+  /** What the portal holds now. */
+  #held: readonly ShortcutName[] = [];
+  #agreed: readonly ShortcutName[] = [];
+  /** Until a hotkey is registered again, every key is left to the windows. */
+  #isSuspended = false;
   /** Slots that may have a keybinding, which outlasts its process: dictation has one of a run that broke off. */
   readonly #written = new Set<HotkeySlot>(['dictation', 'cancel']);
   /** Only the first recording has to write the whole entry. */
@@ -39,16 +53,20 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   static async open(needs: DesktopNeeds): Promise<GnomeShortcutManager | null> {
     const bus = await connectDesktopBus(needs);
     if (!bus) return null;
-    const presses: Parts['presses'] = new Map();
+    const tapped: Parts['tapped'] = new Map();
     try {
-      await serveDesktopCalls(bus, presses);
+      await serveDesktopCalls(bus, tapped);
     } catch (error) {
       bus.stop();
       throw error;
     }
-    const portal = await GnomeGlobalShortcutsPortal.open(bus, needs);
-    const keybindings = new GnomeKeybindings(desktopTools(needs.environment));
-    const manager = new GnomeShortcutManager({ bus, presses, portal, keybindings }, needs.logger);
+    const run = desktopTools(needs.environment);
+    const parts = { bus, run, tapped, keybindings: new GnomeKeybindings(run) };
+    const manager = new GnomeShortcutManager(parts, needs.logger);
+    manager.#portal = await GnomeShortcutsPortal.open(bus, needs, (name, phase) =>
+      manager.#press(name, phase),
+    );
+    if (manager.#portal) manager.#agreed = await readAgreedShortcuts(run);
     // A run that broke off in a recording has left it bound, and every other program without it
     manager.releaseCancelKey().catch((error: unknown) => {
       needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
@@ -57,34 +75,70 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   }
 
   supportsPushToTalk(): boolean {
-    return this.#parts.portal !== null;
+    return this.#agreed.length > 0;
   }
 
-  registerKeybinding(
-    slot: DesktopSlot,
-    hotkey: string,
-    press: HotkeyPress,
-    mode: ActivationMode,
-  ): Promise<BindOutcome> {
-    return this.#changes.run(() => {
-      this.#parts.presses.set(slot, withoutRepeats(press));
-      return mode === 'push' ? this.#registerPushToTalk(hotkey, press) : this.#bindTapped(slot, hotkey);
+  asksUser(): boolean {
+    return this.#portal !== null;
+  }
+
+  /** In a moment at which he expects it. Until he has answered, and after a refusal, the hotkeys can be tapped. */
+  async askUser(): Promise<boolean> {
+    const names = [...this.#names.values()].filter((name) => name !== null);
+    if (!this.#portal) return false;
+    if (names.every((name) => this.#agreed.includes(name))) return true;
+    if (!(await this.#portal.ask(names))) return false;
+    await this.#changes.run(async () => {
+      this.#agreed = names;
+      for (const slot of this.#names.keys()) await this.#removeKeybinding(slot);
+      await this.#holdAgreed();
+    });
+    return true;
+  }
+
+  registerKeybinding(slot: DesktopSlot, hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
+    return this.#changes.run(async () => {
+      const accelerator = convertToGnomeFormat(hotkey);
+      if (accelerator === null) return 'refused';
+      const name: ShortcutName = `${slot}-${convertToPortalFormat(hotkey)}`;
+      const isAgreed = this.#agreed.includes(name);
+      const outcome = isAgreed ? 'bound' : await this.#bindTapped(slot, accelerator, press);
+      if (outcome !== 'bound') return outcome;
+      this.#isSuspended = false;
+      this.#presses.set(slot, press);
+      this.#names.set(slot, name);
+      await this.#holdAgreed();
+      if (!isAgreed) return outcome;
+      if (!this.#held.includes(name)) return this.#bindTapped(slot, accelerator, press);
+      await this.#removeKeybinding(slot);
+      return 'bound';
     });
   }
 
   unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     return this.#changes.run(async () => {
-      if (slot === 'dictation') await this.#parts.portal?.unregisterKeybinding();
+      this.#names.set(slot, null);
+      await this.#holdAgreed();
       return this.#removeKeybinding(slot);
+    });
+  }
+
+  /** A shortcut that the portal isn't asked for any longer is forgotten, and the user asked anew. */
+  suspend(): Promise<void> {
+    return this.#changes.run(async () => {
+      this.#isSuspended = true;
+      this.#held = [];
+      await this.#portal?.release();
+      for (const slot of this.#names.keys()) await this.#removeKeybinding(slot);
     });
   }
 
   holdCancelKey(hotkey: string, press: HotkeyPress): Promise<void> {
     return this.#changes.run(async () => {
-      const { presses, keybindings } = this.#parts;
+      const { tapped, keybindings } = this.#parts;
       const accelerator = convertToGnomeFormat(hotkey);
       if (accelerator === null) return;
-      presses.set('cancel', withoutRepeats(press));
+      tapped.set('cancel', withoutRepeats(press));
       if (this.#knowsCancelKey) return keybindings.wake('cancel', accelerator);
       this.#knowsCancelKey = (await keybindings.set('cancel', accelerator)) === null;
     });
@@ -96,7 +150,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
 
   async close(): Promise<void> {
     await Promise.all([
-      this.#parts.portal?.stop(),
+      this.#portal?.stop(),
       this.#changes.run(async () => {
         for (const slot of this.#written) await this.#removeKeybinding(slot);
       }),
@@ -104,25 +158,41 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     this.#parts.bus.stop();
   }
 
-  async #bindTapped(slot: DesktopSlot, hotkey: string): Promise<BindOutcome> {
-    const { portal, keybindings } = this.#parts;
-    const accelerator = convertToGnomeFormat(hotkey);
-    if (accelerator === null) return 'refused';
-    if (slot === 'dictation') await portal?.unregisterKeybinding();
+  #press(name: ShortcutName, phase: 'down' | 'up'): void {
+    const [slot] = readShortcutName(name);
+    if (this.#names.get(slot) === name) this.#presses.get(slot)?.(undefined, phase);
+    else {
+      // Of settings that are gone
+      this.#names.set(slot, null);
+      void this.#changes.run(() => this.#holdAgreed());
+    }
+  }
+
+  /** Those of slots that have not been registered yet too: whatever is left out is forgotten. */
+  async #holdAgreed(): Promise<void> {
+    const names = this.#agreed.filter((name) => {
+      const current = this.#names.get(readShortcutName(name)[0]);
+      return current === undefined || current === name;
+    });
+    if (!this.#portal || this.#isSuspended || names.join() === this.#held.join()) return;
+    this.#held = [];
+    this.#agreed = names;
+    try {
+      await this.#portal.bind(names);
+      this.#held = names;
+    } catch (error) {
+      this.#logger.warn('GNOME did not hand out the hotkeys', { error: String(error) }, 'hotkey');
+    }
+  }
+
+  async #bindTapped(slot: DesktopSlot, accelerator: string, press: HotkeyPress): Promise<BindOutcome> {
+    this.#parts.tapped.set(slot, withoutRepeats(press));
     this.#written.add(slot);
-    const holder = await keybindings.set(slot, accelerator);
+    const holder = await this.#parts.keybindings.set(slot, accelerator);
     if (holder === null) return 'bound';
     const conflict = `[GnomeShortcut] Shortcut conflict — "${accelerator}" already used by "${holder}"`;
     this.#logger.warn(conflict, { slot }, 'hotkey');
     return 'conflict';
-  }
-
-  async #registerPushToTalk(hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
-    const { portal } = this.#parts;
-    const trigger = convertToPortalFormat(hotkey);
-    if (trigger === null || !portal) return 'refused';
-    await this.#removeKeybinding('dictation');
-    return (await portal.registerKeybinding(trigger, press)) ? 'bound' : 'tap-only';
   }
 
   async #removeKeybinding(slot: HotkeySlot): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
-import { KEYSYMS } from '../desktop/keysyms.ts';
+import { keysymOf } from '../desktop/keysyms.ts';
 
 export interface HyprlandHotkey {
   /** `CTRL SHIFT, Space`, as the classic configuration writes it. */
@@ -19,7 +19,7 @@ const OWN_KEYS: Record<Modifier, string> = {
   Super: 'Super_L',
 };
 const KNOWN_KEYS =
-  /^(?:F(?:[1-9]|1\d|2[0-4])|[A-Z\d]|Space|Escape|Tab|Backspace|Delete|Insert|Home|End|Pause|Up|Down|Left|Right)$/i;
+  /^(?:F(?:[1-9]|1\d|2[0-4])|Space|Escape|Tab|Backspace|Delete|Insert|Home|End|Pause|Up|Down|Left|Right)$/i;
 
 /** Null for a hotkey that the compositor cannot bind. Nothing else gets into the user's configuration. */
 export function convertToHyprlandFormat(hotkey: string): HyprlandHotkey | null {
@@ -38,5 +38,7 @@ export function convertToHyprlandFormat(hotkey: string): HyprlandHotkey | null {
 }
 
 const ownKeyOf = (modifier?: Modifier): string | null => (modifier ? OWN_KEYS[modifier] : null);
-const keyName = (key: string): string | null =>
-  KEYSYMS.get(key.toLowerCase()) ?? (KNOWN_KEYS.test(key) ? key : null);
+const keyName = (key: string): string | null => {
+  if (KNOWN_KEYS.test(key) || /^[a-z\d]$/i.test(key)) return key;
+  return keysymOf(key);
+};

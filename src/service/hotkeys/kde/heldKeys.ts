@@ -3,11 +3,12 @@ const FIRST_REPEAT_MS = 1000;
 /** A busy desktop pauses the repeats for a while. After more than this the release must have got lost. */
 const LOST_RELEASE_MS = 10_000;
 
-/** Tells a key that repeats because it is held from one that is pressed again. */
-export function createHeldKeys(now = () => performance.now()) {
+/**
+ * Tells a key that repeats because it is held from one that is pressed again. The first release shows that an older desktop
+ * tells them.
+ */
+export function createHeldKeys({ tellsReleases = false, now = () => performance.now() } = {}) {
   const lastPresses = new Map<string, number>();
-  /** Older desktops never do. */
-  let tellsReleases = false;
   return {
     /** False for a repeat. */
     press(key: string): boolean {

@@ -1,10 +1,10 @@
 import { PRODUCT_NAME } from '../../../shared/brand.ts';
 import type { ActivationMode } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { HOTKEY_SLOT_TITLES } from '../../../shared/hotkeys/keyNames.ts';
+import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
-import { isWayland } from '../desktop/desktopSession.ts';
 import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
 import { createHeldKeys } from './heldKeys.ts';
 import { convertToQtKeyCode, isModifierOnly } from './qtKeyCode.ts';
@@ -18,6 +18,8 @@ const SAME_KEYS = 0;
 
 /** The first version whose Wayland session tells of modifiers without another key: when they are let go. */
 const TELLS_MODIFIERS = 6;
+/** The first of which it is certain that it tells when keys are let go. */
+const TELLS_RELEASES = 6;
 
 /** Hotkeys are actions of the application in KDE's registry of global shortcuts, which reports press and release. */
 export class KDEShortcutManager implements DesktopShortcuts {
@@ -95,8 +97,8 @@ export class KDEShortcutManager implements DesktopShortcuts {
 
   /** X11 cannot grab modifiers. */
   #tellsModifiers(): boolean {
-    const { environment } = this.#needs;
-    return isWayland(environment) && Number(environment.KDE_SESSION_VERSION) >= TELLS_MODIFIERS;
+    const { isWayland, kdeVersion } = getLinuxSessionInfo(this.#needs.environment);
+    return isWayland && kdeVersion >= TELLS_MODIFIERS;
   }
 
   /** The last two stand in KDE's own settings. */
@@ -123,7 +125,8 @@ export class KDEShortcutManager implements DesktopShortcuts {
     const from = { sender: SERVICE, path: COMPONENT_PATH };
     const listen = (signal: string, run: (slot: string) => void) =>
       this.#bus.listen(`${SERVICE}.Component`, signal, ({ body }) => run(String(body[1])), from);
-    const held = createHeldKeys();
+    const { kdeVersion } = getLinuxSessionInfo(this.#needs.environment);
+    const held = createHeldKeys({ tellsReleases: kdeVersion >= TELLS_RELEASES });
     await listen('globalShortcutPressed', (slot) => {
       if (held.press(slot)) this.#presses.get(slot)?.(undefined, 'down');
     });

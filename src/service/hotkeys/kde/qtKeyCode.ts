@@ -47,6 +47,9 @@ export const isModifierOnly = (code: number): boolean => (code & ~QT_MODIFIER_MA
 function keyNumber(name: string): number | null {
   const functionKey = /^f([1-9]|1[0-2])$/.exec(name)?.[1];
   if (functionKey) return FIRST_FUNCTION_KEY + Number(functionKey) - 1;
-  if (/^[a-z\d',\-./;=[\\\]`]$/.test(name)) return name.toUpperCase().charCodeAt(0);
+  if (/^[^\p{C}\p{Z}]$/u.test(name)) {
+    const upper = name.toUpperCase();
+    return (upper.length > name.length ? name : upper).codePointAt(0) ?? null;
+  }
   return QT_KEYS.get(name.replace(/^arrow/, '')) ?? null;
 }

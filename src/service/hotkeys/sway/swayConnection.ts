@@ -39,10 +39,11 @@ export class SwayConnection extends EventEmitter<SwayEvents> {
     return connection;
   }
 
-  /** Answers whether it was obeyed. */
-  async run(command: string): Promise<boolean> {
-    const [outcome] = JSON.parse(await this.#ask('command', command)) as Array<{ success: boolean }>;
-    return outcome?.success === true;
+  /** Answers whether all of them were obeyed. */
+  async run(commands: readonly string[]): Promise<boolean> {
+    const answer = await this.#ask('command', commands.join('; '));
+    const outcomes = JSON.parse(answer) as Array<{ success: boolean }>;
+    return outcomes.length > 0 && outcomes.every(({ success }) => success);
   }
 
   stop(): void {

@@ -16,6 +16,10 @@ let client: Socket;
 let commands: string[];
 let sway: SwayShortcutManager;
 
+/** A binding of the user's own is for all layouts at once, and stays. */
+const onEachLayout = (commands: readonly string[]) =>
+  [1, 2, 3, 4].flatMap((layout) => commands.map((command) => command.replace('Group1', `Group${layout}`)));
+
 function send(type: number, content: unknown): void {
   const payload = Buffer.from(JSON.stringify(content));
   const head = Buffer.alloc(HEAD);
@@ -34,7 +38,7 @@ function serve(socket: Socket): void {
     while (received.length >= HEAD) {
       const end = HEAD + received.readUInt32LE(6);
       const type = received.readUInt32LE(10);
-      if (type === 0) commands.push(received.toString('utf8', HEAD, end));
+      if (type === 0) commands.push(...received.toString('utf8', HEAD, end).split(/; (?=(?:un)?bindsym)/));
       received = received.subarray(end);
       send(type, [{ success: true }]);
     }
@@ -50,7 +54,7 @@ beforeEach(async () => {
   const needs = { platform: 'linux', translate: String, logger: silentLogger } as const;
   sway = await SwayShortcutManager.open({ ...needs, environment: { SWAYSOCK } });
   // What an earlier run may have left bound
-  expect(commands.splice(0)).toEqual(['unbindsym --no-repeat Escape']);
+  expect(commands.splice(0)).toEqual(onEachLayout(['unbindsym --no-repeat Group1+Escape']));
 });
 afterEach(async () => {
   await sway.close();
@@ -61,10 +65,10 @@ afterEach(async () => {
 test('hotkeys tell both ends of a press, and outlast a new reading of the configuration', async () => {
   const press = vi.fn();
   expect(await sway.registerKeybinding('dictation', 'Control+F8', press, 'push')).toBe('bound');
-  const bindings = [
-    'bindsym --no-repeat Ctrl+F8 nop orvane dictation down',
-    'bindsym --release Ctrl+F8 nop orvane dictation up',
-  ];
+  const bindings = onEachLayout([
+    'bindsym --no-repeat Group1+Ctrl+F8 nop orvane dictation down',
+    'bindsym --release Group1+Ctrl+F8 nop orvane dictation up',
+  ]);
   expect(commands).toEqual(bindings);
   send(WORKSPACE_EVENT, { change: 'focus' });
   send(WORKSPACE_EVENT, { change: 'reload' });
@@ -83,9 +87,9 @@ test('the cancel key is free again at the first press after the application brok
   const press = vi.fn();
   await sway.holdCancelKey('Escape', press);
   const [binding = ''] = commands;
-  const [, command = ''] = /^bindsym --no-repeat Escape '(.+)'$/.exec(binding) ?? [];
+  const [, command = ''] = /^bindsym --no-repeat Group1\+Escape '(.+)'$/.exec(binding) ?? [];
   expect(command).toBe(
-    `nop orvane cancel down; exec kill -0 ${process.pid} || swaymsg -- unbindsym --no-repeat Escape`,
+    `nop orvane cancel down; exec kill -0 ${process.pid} || swaymsg -- unbindsym --no-repeat Group1+Escape`,
   );
   send(BINDING_EVENT, { change: 'run', binding: { command } });
   await expect.poll(() => press.mock.calls).toEqual([[undefined, 'down']]);

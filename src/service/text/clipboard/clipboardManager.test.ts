@@ -14,7 +14,7 @@ afterEach(() => {
 });
 
 /** Notes what the program in front finds on the clipboard when the keys are pressed. */
-function aManager(press?: PasteKeys['press']) {
+function aManager(press?: PasteKeys['press'], isScreenLocked = () => false) {
   const shell = new FakeClipboard();
   const pasted: unknown[] = [];
   const keys: PasteKeys = {
@@ -30,7 +30,11 @@ function aManager(press?: PasteKeys['press']) {
   };
   const programs = new FakePrograms();
   const clipboard = new ShellClipboard({ platform: 'linux', clipboard: shell, programs });
-  return { manager: new ClipboardManager({ clipboard, keys, logger: silentLogger }), shell, pasted };
+  return {
+    manager: new ClipboardManager({ clipboard, keys, isScreenLocked, logger: silentLogger }),
+    shell,
+    pasted,
+  };
 }
 
 it('gives the clipboard back before the next text may have it', async () => {
@@ -81,6 +85,38 @@ it('says when the text only stands on the clipboard', async () => {
   const { pasted, restoreComplete } = await manager.pasteText('by hand');
   await restoreComplete;
   expect([pasted, shell.held.clipboard]).toEqual([false, { text: 'by hand' }]);
+});
+
+it('pastes nothing while the screen is locked, also a text that waited for its turn', async () => {
+  let isLocked = false;
+  const { manager, shell, pasted } = aManager(undefined, () => isLocked);
+  shell.held.clipboard = { text: 'mine' };
+  const waiting = [manager.pasteText('one'), manager.pasteText('two')];
+  await waiting[0];
+  isLocked = true;
+  await vi.runAllTimersAsync();
+  expect([pasted, (await waiting[1])?.pasted, shell.held.clipboard]).toEqual([
+    ['one'],
+    false,
+    { text: 'mine' },
+  ]);
+});
+
+it('lends the text anew when the user has copied something before he answered a question', async () => {
+  const { manager, shell } = aManager(async ({ lent, lendAgain, lendPrimarySelection }) => {
+    await lent;
+    await lendPrimarySelection();
+    shell.held = { clipboard: { text: 'new' }, primary: { text: 'marked anew' } };
+    await lendAgain();
+    await lendPrimarySelection();
+    expect(shell.held).toEqual({ clipboard: { text: 'said' }, primary: { text: 'said' } });
+    return { method: 'test', restoreAfterMs: 0 };
+  });
+  shell.held.clipboard = { text: 'old' };
+  const { restoreComplete } = await manager.pasteText('said');
+  await vi.runAllTimersAsync();
+  await restoreComplete;
+  expect(shell.held).toEqual({ clipboard: { text: 'new' }, primary: { text: 'marked anew' } });
 });
 
 it('leaves a text that no program fetched on the clipboard, and says so', async () => {

@@ -14,6 +14,8 @@ const SECOND_FETCH_MS = 100;
 export interface ClipboardManagerNeeds {
   clipboard: DesktopClipboard;
   keys: PasteKeys;
+  /** The field in front is then the one for the password. */
+  isScreenLocked(): boolean;
   logger: Logger;
 }
 
@@ -52,17 +54,23 @@ export class ClipboardManager {
    */
   async pasteWithinTurn(text: string, options: PasteOptions = {}): Promise<PasteResult> {
     const { clipboard, keys, logger } = this.#needs;
+    if (this.#needs.isScreenLocked())
+      return { pasted: false, method: null, restoreComplete: Promise.resolve() };
     const { restoreClipboard, sendingWindow } = options;
     const restores = restoreClipboard !== false;
-    const saving = restores ? this.#save() : Promise.resolve(null);
-    const lent = saving.then((before) =>
-      restores
-        ? clipboard.lendText(text, before ?? {}, sendingWindow)
-        : clipboard.writeText(text, sendingWindow),
-    );
+    let saved: ClipboardContent | null = null;
+    const lend = async () => {
+      if (!restores) return clipboard.writeText(text, sendingWindow);
+      saved = await this.#save();
+      await clipboard.lendText(text, saved ?? {}, sendingWindow);
+    };
+    const lendAgain = async () => {
+      if (!(await this.#isStillLent(text))) await lend();
+    };
     let originalPrimary: string | null = null;
     const lendPrimarySelection = async () => {
-      originalPrimary = restores ? await clipboard.readPrimarySelection() : null;
+      const marked = restores ? await clipboard.readPrimarySelection() : null;
+      if (marked !== text) originalPrimary = marked;
       await clipboard.writePrimarySelection(text);
     };
     const markAsBefore = async () => {
@@ -70,7 +78,7 @@ export class ClipboardManager {
         await clipboard.writePrimarySelection(originalPrimary);
     };
     try {
-      const pressed = await keys.press({ ...options, text, lent, lendPrimarySelection });
+      const pressed = await keys.press({ ...options, text, lent: lend(), lendAgain, lendPrimarySelection });
       const pressedAt = Date.now();
       if (pressed === null) {
         await this.#leave(text, options);
@@ -80,11 +88,10 @@ export class ClipboardManager {
       if (!isTyped && !(await clipboard.untilFetched(BUSY_PROGRAM_MS)))
         throw new PasteSimulationError('nobodyTookIt');
       logger.info('Paste successful', { method }, 'clipboard');
-      const saved = await saving;
       const giveBack = async () => {
         await delay(Math.max(restoreAfterMs - (Date.now() - pressedAt), SECOND_FETCH_MS));
         await markAsBefore();
-        if (saved && (await this.#isStillLent(text))) await clipboard.restore(saved, sendingWindow);
+        if (saved && (await this.#isStillLent(text, saved))) await clipboard.restore(saved, sendingWindow);
       };
       const restoreComplete = restores
         ? giveBack().catch((error) => this.#warn('The old clipboard could not be put back', error))
@@ -131,11 +138,12 @@ export class ClipboardManager {
   }
 
   /** Otherwise the user has copied something since. */
-  async #isStillLent(text: string): Promise<boolean> {
+  async #isStillLent(text: string, before?: ClipboardContent): Promise<boolean> {
     const current = await this.#needs.clipboard.readText().catch(() => null);
-    if (current === text) return true;
+    // A busy desktop may not have noticed yet that the text took the place of what was there
+    if (current === text || (current && current === before?.text)) return true;
     const lengths = { expectedLength: text.length, currentLength: current?.length };
-    this.#needs.logger.debug('Skipping clipboard restore because clipboard changed', lengths, 'clipboard');
+    this.#needs.logger.debug('The clipboard has changed since the text was lent', lengths, 'clipboard');
     return false;
   }
 }

@@ -10,8 +10,12 @@ const PICTURE = Buffer.from([137, 80, 78, 71, 255, 0]);
 /** The two clipboards of a Wayland session: the shell reaches that of X11 programs, `wl-copy` that of native ones. */
 function aDesktop(wayland: Partial<LinuxSessionInfo>, native: ClipboardContent | null) {
   const shell = new FakeClipboard();
-  const offered = { 'text/plain': native?.text, 'image/png': native?.image && PICTURE.toString('latin1') };
   const paste: Answers[string] = (args) => {
+    const offered = {
+      'text/plain': native?.text,
+      'image/png': native?.image && PICTURE.toString('latin1'),
+      'x-kde-passwordManagerHint': native?.kdeSecretMark,
+    };
     const types = Object.entries(offered).filter(([, value]) => value);
     if (args.includes('--list-types')) return { stdout: types.map(([type]) => `${type}\n`).join('') };
     const value = args.includes('text') ? native?.text : types.find(([type]) => args.includes(type))?.[1];
@@ -23,12 +27,12 @@ function aDesktop(wayland: Partial<LinuxSessionInfo>, native: ClipboardContent |
   return { shell, programs, clipboard };
 }
 
-const PLASMA_6 = { isKde: true, kdeVersion: 6 };
-const PLASMA_5 = { isKde: true, kdeVersion: 5 };
-const SWAY = { isSway: true, isWlroots: true };
+const PLASMA_6 = { desktop: 'kde', kdeVersion: 6 } as const;
+const PLASMA_5 = { desktop: 'kde', kdeVersion: 5 } as const;
+const SWAY = { desktop: 'sway' } as const;
 
 it.each([
-  ['GNOME', { isGnome: true }, 'shell', 'shell'],
+  ['GNOME', { desktop: 'gnome' } as const, 'shell', 'shell'],
   ['Plasma 6', PLASMA_6, 'shell', 'native'],
   ['Plasma 5', PLASMA_5, 'native', 'native'],
   ['sway', SWAY, 'native', 'native'],
@@ -44,6 +48,17 @@ it.each([
   expect([isShell, { runs: programs.runs, inputs: programs.inputs }]).toEqual(
     writes === 'shell' ? [true, { runs: [], inputs: [] }] : [false, native],
   );
+});
+
+it('never takes a lent text for the user’s own that a busy desktop still hands out', async () => {
+  const native: ClipboardContent = { text: 'mine' };
+  const { clipboard } = aDesktop(PLASMA_6, native);
+  const mine = await clipboard.save();
+  await clipboard.lendText('dictated', mine);
+  Object.assign(native, { text: 'dictated', kdeSecretMark: 'secret' });
+  expect(await clipboard.save()).toEqual({ text: 'mine' });
+  Object.assign(native, { text: 'copied since', kdeSecretMark: undefined });
+  expect(await clipboard.save()).toEqual({ text: 'copied since' });
 });
 
 it('gives a picture back that a native program copied', async () => {

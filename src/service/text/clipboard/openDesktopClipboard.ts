@@ -1,11 +1,11 @@
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
-import { desktopOf, type LinuxDesktop } from '../linuxDesktop.ts';
+import { type TextDesktop, textDesktopOf } from '../linuxDesktop.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
 import { type ClipboardNeeds, ShellClipboard } from './shellClipboard.ts';
 import { WaylandClipboard } from './waylandClipboard.ts';
 import { WaylandReadingClipboard } from './waylandReadingClipboard.ts';
 
-const CLIPBOARDS: Record<LinuxDesktop, new (needs: ClipboardNeeds) => DesktopClipboard> = {
+const CLIPBOARDS: Record<TextDesktop, new (needs: ClipboardNeeds) => DesktopClipboard> = {
   x11: ShellClipboard,
   // It keeps the clipboards of X11 and of native programs in step, so that the one is enough. `wl-copy` would take the
   // focus from the program in front
@@ -17,13 +17,14 @@ const CLIPBOARDS: Record<LinuxDesktop, new (needs: ClipboardNeeds) => DesktopCli
   hyprland: WaylandClipboard,
   sway: WaylandClipboard,
   wlroots: WaylandClipboard,
-  wayland: WaylandClipboard,
+  other: WaylandClipboard,
 };
 /** The version of Plasma that does so. Those before kept X11 programs out. */
 const KDE_HANDS_ON = 6;
 
 export function openDesktopClipboard(session: LinuxSessionInfo, needs: ClipboardNeeds): DesktopClipboard {
   if (needs.platform !== 'linux') return new ShellClipboard(needs);
-  const isOldKde = session.isKde && session.kdeVersion < KDE_HANDS_ON;
-  return new (isOldKde ? WaylandClipboard : CLIPBOARDS[desktopOf(session)])(needs);
+  const desktop = textDesktopOf(session);
+  const isOldKde = desktop === 'kde' && session.kdeVersion < KDE_HANDS_ON;
+  return new (isOldKde ? WaylandClipboard : CLIPBOARDS[desktop])(needs);
 }

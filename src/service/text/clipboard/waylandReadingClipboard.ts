@@ -1,10 +1,11 @@
-import type { ClipboardContent } from '../../../shell/index.ts';
+import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import { type ClipboardNeeds, ShellClipboard } from './shellClipboard.ts';
 import { WaylandTools } from './waylandTools.ts';
 
 /** Reads as a native program would, wherever `wl-paste` is installed: the shell may see only what X11 programs copied. */
 export class WaylandReadingClipboard extends ShellClipboard {
   protected readonly tools: WaylandTools;
+  #lent: { text: string; before: ClipboardContent } | null = null;
 
   constructor(needs: ClipboardNeeds) {
     super(needs);
@@ -13,6 +14,22 @@ export class WaylandReadingClipboard extends ShellClipboard {
 
   override readText(): Promise<string> {
     return this.tools.installed ? this.tools.readText() : super.readText();
+  }
+
+  override async lendText(
+    text: string,
+    before: ClipboardContent,
+    _sendingWindow?: ShellWindow,
+  ): Promise<void> {
+    await super.lendText(text, before);
+    this.#lent = { text, before };
+  }
+
+  /** A busy desktop may go on handing out the text of the paste before, which is not the user's. */
+  override async save(): Promise<ClipboardContent> {
+    const content = await super.save();
+    const isLent = content.kdeSecretMark !== undefined && content.text === this.#lent?.text;
+    return isLent && this.#lent ? this.#lent.before : content;
   }
 
   /** The desktop itself takes the clipboard over for native programs. */

@@ -1,7 +1,7 @@
 import type { ClipboardContent } from '../../../shell/index.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 
-const TIMEOUT_MS = { text: 500, content: 3000 } as const;
+const TIMEOUT_MS = { marked: 500, content: 3000 } as const;
 const TEXT = 'text/plain';
 const PNG = 'image/png';
 /** Under which names native programs offer each form, the best first. */
@@ -39,17 +39,17 @@ export class WaylandTools {
 
   /** Null where nothing is marked. */
   async readMarked(): Promise<string | null> {
-    const { code, stdout } = await this.#paste('--primary', '--no-newline');
+    const { code, stdout } = await this.#paste(['--primary', '--no-newline'], TIMEOUT_MS.marked);
     return code === 0 ? stdout : null;
   }
 
   async readText(): Promise<string> {
-    const { code, stdout } = await this.#paste('--no-newline', '--type', 'text');
+    const { code, stdout } = await this.#paste(['--no-newline', '--type', 'text']);
     return code === 0 ? stdout : '';
   }
 
   async read(): Promise<ClipboardContent> {
-    const { code, stdout } = await this.#paste('--list-types');
+    const { code, stdout } = await this.#paste(['--list-types']);
     const offered = code === 0 ? stdout.trim().split('\n') : [];
     const content: ClipboardContent = {};
     const readForm = async (form: keyof typeof TYPES) => {
@@ -80,7 +80,7 @@ export class WaylandTools {
     if (code !== 0) throw new Error(`wl-copy ended with ${code}`);
   }
 
-  #paste(...args: string[]) {
-    return this.#programs.run('wl-paste', args, { timeoutMs: TIMEOUT_MS.text });
+  #paste(args: readonly string[], timeoutMs: number = TIMEOUT_MS.content) {
+    return this.#programs.run('wl-paste', args, { timeoutMs });
   }
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import { desktopOf } from '../linuxDesktop.ts';
+import { textDesktopOf } from '../linuxDesktop.ts';
 import { lentText } from '../testing/fakeClipboard.ts';
 import { FakeKeyboard } from '../testing/fakeKeyboard.ts';
 import { type Answers, aSession, FakePrograms, failed, hung } from '../testing/fakePrograms.ts';
@@ -32,7 +32,7 @@ const everything = {
 function aPaste(programs: FakePrograms, wayland?: Partial<LinuxSessionInfo>, keyboard = new FakeKeyboard()) {
   const ydotool = new Ydotool(programs, {});
   const needs = { programs, ydotool, keyboard, logger: silentLogger };
-  const desktop = openDesktopKeys(desktopOf(aSession(wayland)()), needs);
+  const desktop = openDesktopKeys(textDesktopOf(aSession(wayland)()), needs);
   const keys = new LinuxPaste({ ...needs, desktop });
   return async (request = {}) => {
     programs.runs.length = 0;
@@ -56,7 +56,7 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
   ],
   [
     'sway, with an X11 program in front',
-    { isSway: true, isWlroots: true, xwaylandAvailable: true },
+    { desktop: 'sway', xwaylandAvailable: true },
     [
       'linux-fast-paste --window 7',
       'wtype -M ctrl -k v -m ctrl',
@@ -67,7 +67,7 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
   ],
   [
     'Hyprland, where nothing is known of the window in front',
-    { isHyprland: true, isWlroots: true },
+    { desktop: 'hyprland' },
     [
       'wtype -M shift -k Insert -m shift',
       'hyprctl dispatch hl.dsp.send_shortcut({ mods = "SHIFT", key = "Insert", window = "activewindow" })',
@@ -95,7 +95,7 @@ it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
 ])('asks GNOME for its keys and %s', async (_, state, expected, pressed) => {
   const programs = new FakePrograms({ 'linux-fast-paste': helper('Editor', {}) });
   const keyboard = Object.assign(new FakeKeyboard(), state);
-  const { outcome } = await aPaste(programs, { isGnome: true, xwaylandAvailable: true }, keyboard)();
+  const { outcome } = await aPaste(programs, { desktop: 'gnome', xwaylandAvailable: true }, keyboard)();
   expect(outcome).toMatchObject(expected.startsWith('PASTE') ? { code: expected } : { method: expected });
   expect(keyboard.pressed).toEqual(pressed);
 });
@@ -103,14 +103,14 @@ it.each<[string, Partial<FakeKeyboard>, string, string[]]>([
 it('takes no window for the one in front that GNOME names while a native program is', async () => {
   const programs = new FakePrograms({ 'linux-fast-paste': { stdout: 'WINDOW 7\n' } });
   const keyboard = Object.assign(new FakeKeyboard(), { remembers: false });
-  const { outcome } = await aPaste(programs, { isGnome: true, xwaylandAvailable: true }, keyboard)();
+  const { outcome } = await aPaste(programs, { desktop: 'gnome', xwaylandAvailable: true }, keyboard)();
   expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'portal' }, ['insert']]);
 });
 
 it('asks nobody for keys who has set up a keyboard himself', async () => {
   const programs = new FakePrograms({ ydotool: { stdout: 'bakers' }, pidof: {} });
   const keyboard = Object.assign(new FakeKeyboard(), { state: 'unasked' });
-  const { outcome } = await aPaste(programs, { isGnome: true }, keyboard)();
+  const { outcome } = await aPaste(programs, { desktop: 'gnome' }, keyboard)();
   expect([outcome, keyboard.pressed]).toMatchObject([{ method: 'ydotool' }, []]);
 });
 
@@ -142,7 +142,7 @@ it('never takes the window that asks for the one in front', async () => {
 
 it('presses nothing on an empty workspace, where the text would be lost', async () => {
   const swaymsg = { stdout: JSON.stringify({ nodes: [{ type: 'workspace', focused: true }] }) };
-  const sway = { isSway: true, isWlroots: true };
+  const sway = { desktop: 'sway' } as const;
   const { outcome, presses } = await aPaste(new FakePrograms({ wtype: {}, swaymsg }), sway)();
   expect([(outcome as Error).message, presses]).toEqual([
     expect.stringContaining('no program was in front'),
@@ -196,8 +196,8 @@ it('waits only once for a keyboard of the kernel that hangs', async () => {
 
 it.each<[string, Partial<LinuxSessionInfo> | undefined, Answers, RegExp]>([
   ['X11', undefined, {}, /on X11\. Please install xdotool or paste manually with Ctrl\+V\.$/],
-  ['GNOME after a refusal', { isGnome: true }, {}, /isn’t allowed to paste/],
-  ['river', { isWlroots: true }, {}, /requires wtype \(recommended for your compositor\)/],
+  ['GNOME after a refusal', { desktop: 'gnome' }, {}, /isn’t allowed to paste/],
+  ['river', { desktop: 'wlroots' }, {}, /requires wtype \(recommended for your compositor\)/],
   ['another compositor', {}, {}, /failed on Wayland/],
   ['a stopped daemon', undefined, { ydotool: {} }, /\n\nNote: ydotool is installed but the ydotoold/],
   [

@@ -26,7 +26,7 @@ export class LinuxPaste implements PasteKeys {
     return this.#needs.programs.helper('linux-fast-paste');
   }
 
-  async press({ text, lent, lendPrimarySelection, sendingWindow }: PasteRequest): Promise<PressedKeys> {
+  async press({ text, lent, sendingWindow, ...lending }: PasteRequest): Promise<PressedKeys> {
     const { desktop, logger } = this.#needs;
     const [target] = await Promise.all([desktop.findTarget(), lent]);
     logger.debug('Paste target', target, 'clipboard');
@@ -38,10 +38,15 @@ export class LinuxPaste implements PasteKeys {
     let isMarkedLent = false;
     const failed: FailedAttempt[] = [];
     for await (const { method, chord, press, tool, types = false } of desktop.ways(target, text)) {
-      if (chord !== 'plain' && !isMarkedLent) await lendPrimarySelection();
-      isMarkedLent ||= chord !== 'plain';
+      const takesMarked = chord !== 'plain';
+      if (takesMarked && !isMarkedLent) await lending.lendPrimarySelection();
+      isMarkedLent ||= takesMarked;
+      const lendAgain = async () => {
+        await lending.lendAgain();
+        if (takesMarked) await lending.lendPrimarySelection();
+      };
       try {
-        await press();
+        await press(lendAgain);
         logger.debug('Keys pressed', { method, windowClass: target.windowClass }, 'clipboard');
         return { method, restoreAfterMs: desktop.restoreAfterMs, isTyped: types };
       } catch (failure) {

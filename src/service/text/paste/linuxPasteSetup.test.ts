@@ -12,7 +12,7 @@ it('answers what the settings show', async () => {
     xclip: {},
     groups: { stdout: 'users uinput' },
   });
-  const session = aSession({ isKde: true });
+  const session = aSession({ desktop: 'kde' });
   const setup = new LinuxPasteSetup({ platform: 'linux', session, programs, logger: silentLogger });
   expect(await setup.getYdotoolStatus()).toMatchObject({
     isLinux: true,

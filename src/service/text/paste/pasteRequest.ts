@@ -17,6 +17,8 @@ export interface PasteRequest extends PasteOptions {
   text: string;
   /** Settles when the text is on the clipboard. Until then there is time to look around. */
   lent: Promise<void>;
+  /** After a question to the user, who may have copied something before he answered. */
+  lendAgain(): Promise<void>;
   /**
    * Linux only: puts the text also where terminals look for it, in place of what was last marked with the mouse. Any
    * other program would lose its selection, which the text is to replace.

@@ -16,17 +16,27 @@ it.each<
   ['linux', { helper: {}, xdotool: {} }, undefined, { method: 'xtest', tools: ['xdotool'] }],
   ['linux', { xdotool: {}, ydotool: {} }, undefined, { method: 'xdotool', tools: ['xdotool'] }],
   ['linux', {}, undefined, { available: false, method: null, recommendedInstall: 'xdotool' }],
-  ['linux', { wtype: {} }, { isWlroots: true }, { method: 'wtype', hasWtype: true, tools: ['wtype'] }],
-  ['linux', {}, { isWlroots: true }, { available: false, recommendedInstall: 'wtype' }],
+  ['linux', { wtype: {} }, { desktop: 'wlroots' }, { method: 'wtype', hasWtype: true, tools: ['wtype'] }],
+  ['linux', {}, { desktop: 'wlroots' }, { available: false, recommendedInstall: 'wtype' }],
   [
     'linux',
     {},
-    { isGnome: true },
+    { desktop: 'gnome' },
     { method: 'portal', requiresPermission: true, tools: ['portal'] },
     'unasked',
   ],
-  ['linux', { helper: {} }, { isGnome: true }, { available: false, method: null, requiresPermission: false }],
-  ['linux', { helper: {} }, { isKde: true, xwaylandAvailable: true }, { method: 'uinput', hasUinput: false }],
+  [
+    'linux',
+    { helper: {} },
+    { desktop: 'gnome' },
+    { available: false, method: null, requiresPermission: false },
+  ],
+  [
+    'linux',
+    { helper: {} },
+    { desktop: 'kde', xwaylandAvailable: true },
+    { method: 'uinput', hasUinput: false },
+  ],
 ])(
   'reports how %s pastes with %j on %j',
   async (platform, answers, wayland, expected, state = 'unavailable') => {

@@ -1,5 +1,5 @@
 import type { PasteToolsResult } from '../../../shared/bridge/textInsertion.ts';
-import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
+import { isWlroots, type LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Platform } from '../../../shared/platform.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import type { RemoteKeyboard } from '../remoteKeyboard/remoteKeyboard.ts';
@@ -41,11 +41,12 @@ function describePasteTools(platform: Platform, means: PasteMeans): PasteToolsRe
 }
 
 function describeLinux({ helper, session, uinput, portal, commands, ydotool }: PasteMeans): PasteToolsResult {
-  const { isWayland, isWlroots, isHyprland, xwaylandAvailable } = session;
-  const hasWtype = isWlroots && commands.wtype;
+  const { isWayland, desktop, xwaylandAvailable } = session;
+  const usesWtype = isWlroots(session);
+  const hasWtype = usesWtype && commands.wtype;
   const compositorWays = [
     ['wtype', hasWtype],
-    ['hyprland-sendshortcut', isHyprland && commands.hyprctl],
+    ['hyprland-sendshortcut', desktop === 'hyprland' && commands.hyprctl],
     ['portal', portal],
   ] as const;
   const tools = firstOf([
@@ -70,9 +71,9 @@ function describeLinux({ helper, session, uinput, portal, commands, ydotool }: P
     hasNativeBinary: helper,
     hasUinput: uinput,
     hasWtype,
-    isWlroots,
+    isWlroots: usesWtype,
     tools,
-    ...(!available && { recommendedInstall: isWlroots ? 'wtype' : 'xdotool' }),
+    ...(!available && { recommendedInstall: usesWtype ? 'wtype' : 'xdotool' }),
   };
 }
 

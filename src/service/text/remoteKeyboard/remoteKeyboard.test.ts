@@ -5,7 +5,7 @@ import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { startVirtualDesktop, type VirtualDesktop } from '../../../../tests/desktop/virtualDesktop.ts';
 import { silentLogger } from '../../../shared/logger.ts';
-import type { LinuxDesktop } from '../linuxDesktop.ts';
+import type { TextDesktop } from '../linuxDesktop.ts';
 import { RemoteKeyboard } from './remoteKeyboard.ts';
 
 const OBJECT = '/org/freedesktop/portal/desktop';
@@ -79,7 +79,7 @@ afterEach(async () => {
 });
 
 /** As after a start of the application. */
-function aKeyboard(on: LinuxDesktop = 'gnome'): RemoteKeyboard {
+function aKeyboard(on: TextDesktop = 'gnome'): RemoteKeyboard {
   const keyboard = new RemoteKeyboard({ desktop: on, logger: silentLogger });
   opened.push(keyboard);
   return keyboard;

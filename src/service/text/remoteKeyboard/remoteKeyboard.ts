@@ -5,7 +5,7 @@ import { type Environment, PRODUCT_SLUG } from '../../../shared/brand.ts';
 import type { TypingAccess, TypingPermission } from '../../../shared/bridge/textInsertion.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
-import type { LinuxDesktop } from '../linuxDesktop.ts';
+import type { TextDesktop } from '../linuxDesktop.ts';
 import type { PasteChord } from '../paste/linuxPasteTarget.ts';
 import { KeyboardConsent } from './keyboardConsent.ts';
 import {
@@ -16,14 +16,14 @@ import {
 } from './keyboardSession.ts';
 
 export interface RemoteKeyboardNeeds {
-  desktop: LinuxDesktop | null;
+  desktop: TextDesktop | null;
   logger: Logger;
   environment?: Environment;
 }
 
 /** Whether to close it after each use: GNOME shows a sign meanwhile, KDE a notice at each opening. */
 const CLOSES_AFTER_USE = { gnome: true, kde: false };
-const asksForKeys = (desktop: LinuxDesktop | null): desktop is keyof typeof CLOSES_AFTER_USE =>
+const asksForKeys = (desktop: TextDesktop | null): desktop is keyof typeof CLOSES_AFTER_USE =>
   desktop !== null && desktop in CLOSES_AFTER_USE;
 
 /** From this version on the desktop remembers what its user has answered. */
@@ -94,7 +94,8 @@ export class RemoteKeyboard {
     await this.#session().catch((error) => this.#tell('The keyboard did not open ahead of its use', error));
   }
 
-  press(chord: PasteChord | 'copy'): Promise<void> {
+  /** `afterQuestion` is waited for before the keys, where the user was asked first. */
+  press(chord: PasteChord | 'copy', afterQuestion?: () => Promise<void>): Promise<void> {
     const keys = KEYS[chord];
     const succeeds = (session: KeyboardSession) =>
       session.press(keys).then(
@@ -107,7 +108,10 @@ export class RemoteKeyboard {
       this.stop();
       const began = Date.now();
       const session = await this.#session();
-      if (Date.now() - began > UNASKED_MS) await delay(FOCUS_MS);
+      if (Date.now() - began > UNASKED_MS) {
+        await delay(FOCUS_MS);
+        await afterQuestion?.();
+      }
       await session.press(keys);
     });
   }

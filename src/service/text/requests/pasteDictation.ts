@@ -11,6 +11,7 @@ import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';
+import { takesText } from './takesText.ts';
 
 export interface PasteDictationNeeds {
   platform: Platform;
@@ -40,10 +41,12 @@ export async function pasteDictation(
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
   const spaced = applySmartSpacing(text);
+  const own = needs.windows().find(({ destroyed, focused }) => !destroyed && focused);
   // Nobody has taken the focus over
-  if (needs.platform === 'linux' && options.sendingWindow?.focused) {
+  const isNobody = needs.platform === 'linux' && options.sendingWindow?.focused;
+  if (isNobody || (own && own !== options.sendingWindow && !(await takesText(own)))) {
     await needs.clipboard.writeClipboard(spaced, options.sendingWindow);
-    throw new PasteSimulationError('nobodyInFront');
+    throw new PasteSimulationError(isNobody ? 'nobodyInFront' : 'nobodyTookIt');
   }
   const targetWindow = await windowToBringBack(needs);
   const { pasted } = await needs.clipboard.pasteText(spaced, { ...options, targetWindow });

@@ -36,10 +36,10 @@ it.each<[string, Platform, Answers, Partial<LinuxSessionInfo> | undefined, objec
     'by Hyprland',
     'linux',
     { hyprctl },
-    { isHyprland: true },
+    { desktop: 'hyprland' },
     { kind: 'hyprland-window', id: '0x5', windowClass: 'kitty' },
   ],
-  ['by nobody', 'linux', { hyprctl: { stdout: 'no JSON' } }, { isHyprland: true }, null],
+  ['by nobody', 'linux', { hyprctl: { stdout: 'no JSON' } }, { desktop: 'hyprland' }, null],
   [
     'by the Windows helper',
     'win32',

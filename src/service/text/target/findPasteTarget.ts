@@ -1,7 +1,7 @@
 import type { LinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import type { Platform } from '../../../shared/platform.ts';
-import { desktopOf, type LinuxDesktop } from '../linuxDesktop.ts';
+import { type TextDesktop, textDesktopOf } from '../linuxDesktop.ts';
 import type { OutsidePrograms } from '../outsidePrograms.ts';
 import { findAccessibleProgram } from './accessibleProgram.ts';
 import { findActiveWindow } from './activeWindow.ts';
@@ -63,7 +63,7 @@ const findHyprlandTarget: Look = async (needs) => {
 };
 
 // On Wayland the display server of X11 programs may name a window that lost the focus long ago
-const LOOKS: Record<LinuxDesktop, readonly Look[]> = {
+const LOOKS: Record<TextDesktop, readonly Look[]> = {
   x11: [findX11Target, findAccessibleTarget],
   gnome: [findAccessibleTarget, findX11Target],
   // KDE's own programs name no selection on the accessibility bus
@@ -71,12 +71,12 @@ const LOOKS: Record<LinuxDesktop, readonly Look[]> = {
   hyprland: [findAccessibleTarget, findX11Target, findHyprlandTarget],
   sway: [findAccessibleTarget, findX11Target],
   wlroots: [findAccessibleTarget, findX11Target],
-  wayland: [findAccessibleTarget, findX11Target],
+  other: [findAccessibleTarget, findX11Target],
 };
 
 /** The first that knows. */
 async function findLinuxTarget(needs: FindTargetNeeds): Promise<PasteTarget | null> {
-  for (const look of LOOKS[desktopOf(needs.session())]) {
+  for (const look of LOOKS[textDesktopOf(needs.session())]) {
     const target = await look(needs);
     if (target) return target;
   }

@@ -2,7 +2,7 @@ import type { Clipboard, ClipboardContent, Selection } from '../../../shell/inde
 
 /** Keeps what was written last, as a desktop without other programs would. */
 export class FakeClipboard implements Clipboard {
-  readonly held: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
+  held: Record<Selection, ClipboardContent> = { clipboard: {}, primary: {} };
 
   formats = async () => [];
   readText = async (from: Selection = 'clipboard') => this.held[from].text ?? '';
@@ -21,4 +21,8 @@ export class FakeClipboard implements Clipboard {
 }
 
 /** For tests of what presses the keys: the text is on the clipboard already. */
-export const lentText = { lent: Promise.resolve(), lendPrimarySelection: async () => undefined };
+export const lentText = {
+  lent: Promise.resolve(),
+  lendAgain: async () => undefined,
+  lendPrimarySelection: async () => undefined,
+};

@@ -53,13 +53,8 @@ export class FakePrograms implements OutsidePrograms {
 
 const x11: LinuxSessionInfo = {
   isWayland: false,
-  desktopEnv: '',
-  isGnome: false,
-  isKde: false,
+  desktop: 'other',
   kdeVersion: 0,
-  isHyprland: false,
-  isSway: false,
-  isWlroots: false,
   xwaylandAvailable: false,
 };
 

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { APPLICATION_ID } from '../../../shared/brand.ts';
 import { replaceFile } from '../../core/files/replaceFile.ts';
-import { buildApplicationEntry, commandValue, parseDesktopEntry } from './desktopEntry.ts';
+import { buildApplicationEntry, isUnchangedApplicationEntry } from './desktopEntry.ts';
 import { type DesktopFolders, ownDataFolder, provideIcon, systemDataFolders } from './desktopIcon.ts';
 
 export interface ApplicationEntryNeeds extends DesktopFolders {
@@ -25,7 +25,7 @@ export async function provideApplicationEntry(needs: ApplicationEntryNeeds): Pro
   const file = join(ownDataFolder(needs), ENTRY_PLACE);
   const written = await readFile(file, 'utf8').catch(() => null);
   const isInstalled = systemDataFolders(needs).some((folder) => existsSync(join(folder, ENTRY_PLACE)));
-  const startsUs = written && parseDesktopEntry(written).get('Exec')?.includes(commandValue(command));
-  if (startsUs || (written === null && isInstalled)) return;
-  await replaceFile(file, buildApplicationEntry(command, await provideIcon(needs, icon)), { mode: 0o644 });
+  if (written ? !isUnchangedApplicationEntry(written) : isInstalled) return;
+  const entry = buildApplicationEntry(command, await provideIcon(needs, icon));
+  if (entry !== written) await replaceFile(file, entry, { mode: 0o644 });
 }

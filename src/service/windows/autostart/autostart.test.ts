@@ -121,12 +121,14 @@ Terminal=false
 Categories=Utility;
 StartupWMClass=Orvane
 `);
-    const changed = '[Desktop Entry]\nName=My Orvane\nExec=env LANG=de "/opt/orvane"\n';
-    writeFileSync(own, changed);
+    const moved = linux({ command: ['/opt/moved', 'a "b"'] });
+    await moved.provideApplicationEntry();
+    expect(read()).toContain('Exec="/opt/moved" "a \\"b\\""\n');
     await linux().provideApplicationEntry();
+    const changed = String(read()).replace('Exec="/opt/orvane"', 'Exec=/home/me/with-proxy.sh');
+    writeFileSync(own, changed);
+    await moved.provideApplicationEntry();
     expect(read()).toBe(changed);
-    await linux({ command: ['/opt/moved'] }).provideApplicationEntry();
-    expect(read()).toContain('Exec="/opt/moved"\n');
   });
 
   it('is understood by a real desktop, whatever the folder is called', () => {

@@ -5,6 +5,7 @@ import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import { singleFlight } from '../../../shared/async/singleFlight.ts';
 import type { PendingMeetingNote } from '../../../shared/bridge/meetingRecords.ts';
 import type { DragResult } from '../../../shared/bridge/windowRecords.ts';
+import { isWlroots } from '../../../shared/linuxSession.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { Translate } from '../../../shared/translate.ts';
@@ -181,7 +182,7 @@ export class ControlPanelWindow {
   /** Where no tray leads back to it, its place among the open windows does. Tiling desktops have no such place. */
   #leave(window: ShellWindow): void {
     const { isInTray, desktop } = this.#needs;
-    if (desktop.session.isWlroots || (isInTray?.() ?? true)) this.hideControlPanelToTray();
+    if (isWlroots(desktop.session) || (isInTray?.() ?? true)) this.hideControlPanelToTray();
     // The browser brings a window forward once more that it was just kept from closing
     else void delay(KEPT_OPEN_MS).then(() => window.destroyed || window.minimize());
   }

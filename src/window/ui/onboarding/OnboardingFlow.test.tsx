@@ -2,6 +2,7 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import { describe, expect, it } from 'vitest';
 import type { AccountActionResult, AccountState } from '../../../shared/bridge/accountRecords.ts';
 import type { ProviderConnectionResult } from '../../../shared/bridge/cloudSpeech.ts';
+import type { HotkeyModeInfo } from '../../../shared/bridge/hotkeys.ts';
 import type { TypingAccess } from '../../../shared/bridge/textInsertion.ts';
 import { savedKeyPlaceholder } from '../../../shared/config/secretSlots.ts';
 import { NO_TELEMETRY } from '../../../shared/telemetry/telemetryState.ts';
@@ -122,6 +123,35 @@ describe('the hotkey', () => {
       expect(sentTo('updateHotkey')).toEqual([`${bound},F6`]);
     },
   );
+
+  it('can be held once a desktop that asks its user has his consent', async () => {
+    let consent: HotkeyModeInfo['consent'] = 'awaited';
+    const { press } = showFirstRun(
+      { currentStepId: 'dictation-hotkey' },
+      {
+        answers: {
+          requestHotkeyConsent: () => {
+            consent = 'given';
+            return true;
+          },
+          getHotkeyModeInfo: () => ({
+            isUsingGnome: true,
+            isUsingHyprland: false,
+            isUsingKDE: false,
+            isUsingNativeShortcut: true,
+            supportsPushToTalk: consent === 'given',
+            pushToTalkUnavailableReason: null,
+            consent,
+          }),
+        },
+      },
+    );
+    await see(/^GNOME will ask you once/);
+    expect(getSettings().activationMode).toBe('tap');
+    await press('Allow');
+    await see('Hold while you speak, let go to stop.');
+    expect([screen.queryByText(/^GNOME/), getSettings().activationMode]).toEqual([null, 'push']);
+  });
 
   it('lets nobody go on with one that was refused', async () => {
     const { press } = showFirstRun(

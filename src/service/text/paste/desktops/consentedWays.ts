@@ -16,7 +16,11 @@ export async function* consentedWays(
   { tools, keyboard }: ConsentedKeys,
   chord: PasteChord,
 ): AsyncGenerator<PasteWay> {
-  const portal: PasteWay = { method: 'portal', chord, press: () => keyboard.press(chord) };
+  const portal: PasteWay = {
+    method: 'portal',
+    chord,
+    press: (afterQuestion) => keyboard.press(chord, afterQuestion),
+  };
   const permission = await keyboard.permission();
   if (permission === 'granted') yield portal;
   yield* await tools.ydotool('insert');

@@ -6,7 +6,8 @@ export interface PasteWay {
   method: string;
   /** On all but Ctrl+V a terminal pastes what was last marked with the mouse. */
   chord: PasteChord;
-  press(): Promise<void>;
+  /** `afterQuestion` is called before the keys, where the user was asked about them first. */
+  press(afterQuestion: () => Promise<void>): Promise<void>;
   /** Named to the user when every way has failed: a program that he can install. */
   tool?: string;
   /** It types the text itself, so that no program fetches it. */

@@ -1,5 +1,5 @@
 import type { Logger } from '../../../../shared/logger.ts';
-import type { LinuxDesktop } from '../../linuxDesktop.ts';
+import type { TextDesktop } from '../../linuxDesktop.ts';
 import type { LentKeyboard } from '../../remoteKeyboard/remoteKeyboard.ts';
 import type { DesktopKeys } from './desktopKeys.ts';
 import { GnomeKeys } from './gnomeKeys.ts';
@@ -17,15 +17,15 @@ export interface DesktopKeysNeeds extends KeyToolsNeeds {
   logger: Logger;
 }
 
-const KEYS: Record<LinuxDesktop, new (needs: DesktopKeysNeeds) => DesktopKeys> = {
+const KEYS: Record<TextDesktop, new (needs: DesktopKeysNeeds) => DesktopKeys> = {
   x11: X11Keys,
   gnome: GnomeKeys,
   kde: KdeKeys,
   hyprland: HyprlandKeys,
   sway: SwayKeys,
   wlroots: WlrootsKeys,
-  wayland: WaylandKeys,
+  other: WaylandKeys,
 };
 
-export const openDesktopKeys = (desktop: LinuxDesktop, needs: Omit<DesktopKeysNeeds, 'tools'>): DesktopKeys =>
+export const openDesktopKeys = (desktop: TextDesktop, needs: Omit<DesktopKeysNeeds, 'tools'>): DesktopKeys =>
   new KEYS[desktop]({ ...needs, tools: new KeyTools(needs) });

@@ -1,10 +1,11 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
 import { useHotkeyModeInfo } from '../../../hotkeys/index.ts';
 import type { OnboardingFlowState } from '../../../onboarding/useOnboardingFlow.ts';
 import { readPreference } from '../../../preferences.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
+import { Button } from '../../kit/controls/index.ts';
 import { SettingsSegmented } from '../../settings/shared/index.ts';
 import { LinuxPttSetupInfo } from '../../settings/widgets/permissionNotices.tsx';
 import { ContinueButton, FooterSlotPortal } from '../frame/OnboardingShell.tsx';
@@ -15,7 +16,11 @@ import { HotkeyCaptureCard } from './HotkeyCaptureCard.tsx';
 function HoldOrTap({ hotkey }: { hotkey: string }) {
   const { t } = useTranslation();
   const mode = useSettingsStore((settings) => settings.activationMode);
-  const { loaded, supportsPushToTalk, pushToTalkUnavailableReason } = useHotkeyModeInfo('onboarding', hotkey);
+  const { loaded, supportsPushToTalk, pushToTalkUnavailableReason, ...desktop } = useHotkeyModeInfo(
+    'onboarding',
+    hotkey,
+  );
+  const [isAsking, setAsking] = useState(false);
   const title = t('onboarding.rehaul.dictationHotkey.activation');
 
   // Holding is the default of a new user only.
@@ -24,9 +29,21 @@ function HoldOrTap({ hotkey }: { hotkey: string }) {
     if (isOpen) getSettings().setActivationMode('push');
   }, [loaded, supportsPushToTalk]);
 
+  function allow(): void {
+    setAsking(true);
+    void desktop.requestConsent().then(() => setAsking(false));
+  }
+
   return (
     <>
       <OnboardingCard>
+        {desktop.consent === 'awaited' && (
+          <OnboardingRow title={t('hotkeyConsent.title')} body={t('hotkeyConsent.question')}>
+            <Button size="sm" aria-description={t('hotkeyConsent.title')} disabled={isAsking} onClick={allow}>
+              {isAsking ? t('common.loading') : t('onboarding.rehaul.permissions.enable')}
+            </Button>
+          </OnboardingRow>
+        )}
         <OnboardingRow
           title={title}
           body={t(

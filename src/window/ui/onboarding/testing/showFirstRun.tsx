@@ -26,6 +26,7 @@ const USUAL_ANSWERS: Answers = {
     isUsingNativeShortcut: false,
     supportsPushToTalk: true,
     pushToTalkUnavailableReason: null,
+    consent: 'unneeded',
   }),
 };
 

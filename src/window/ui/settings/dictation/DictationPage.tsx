@@ -1,15 +1,17 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { bridge } from '../../../bridge/index.ts';
-import type { HotkeyModeInfo } from '../../../hotkeys/index.ts';
+import type { HotkeyMode } from '../../../hotkeys/index.ts';
 import { supportsLiveTranscriptionPreview } from '../../../recording/rules/dictationPreview.ts';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { getTranscriptionProvider } from '../../../speech/transcriptionProviders.ts';
+import { KeyboardIcon } from '../../kit/icons/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   laneRunStep,
+  PermissionRow,
   RunSteps,
   runStep,
   SettingsCard,
@@ -29,7 +31,7 @@ import { PillSection } from './PillSection.tsx';
 import { TranslationSection } from './TranslationSection.tsx';
 import { WaylandPasteSection } from './WaylandPasteSection.tsx';
 
-function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: HotkeyModeInfo }) {
+function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: HotkeyMode }) {
   const { t } = useTranslation();
   const { activationMode, setActivationMode } = useSettingsStore();
   const { supportsPushToTalk: canHold, pushToTalkUnavailableReason, isUsingNativeShortcut } = modeInfo;
@@ -49,6 +51,15 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
           title={t('settingsView.dictation.shortcutRow')}
           description={t('settingsView.dictation.shortcutRowDescription')}
         />
+        {modeInfo.consent === 'awaited' && (
+          <PermissionRow
+            icon={KeyboardIcon}
+            title={t('hotkeyConsent.title')}
+            description={t('hotkeyConsent.question')}
+            granted={false}
+            onRequest={modeInfo.requestConsent}
+          />
+        )}
         {(isLinux || !isUsingNativeShortcut) && (
           <SettingsSegmentedRow
             id="tap-or-hold"

@@ -82,6 +82,7 @@ export function ShortcutsPage() {
         {modeInfo.isUsingNativeShortcut && (
           <SettingsFootnote>{t('settingsView.shortcuts.nativeNote')}</SettingsFootnote>
         )}
+        {modeInfo.consent === 'given' && <SettingsFootnote>{t('hotkeyConsent.changes')}</SettingsFootnote>}
         {modeInfo.isUsingHyprland && (
           <SettingsFootnote>{t('settingsPage.general.hotkey.hyprlandUnbindDescription')}</SettingsFootnote>
         )}

@@ -19,6 +19,7 @@ const USUAL_ANSWERS: Answers = {
     isUsingNativeShortcut: false,
     supportsPushToTalk: true,
     pushToTalkUnavailableReason: null,
+    consent: 'unneeded',
   }),
   getEffectiveDefaultHotkey: () => 'F8',
   listGpus: () => [],
