@@ -141,7 +141,7 @@ it('leaves the text on the clipboard when no program is in front', async () => {
   await user.write({ text: 'copied before' });
   await expect.poll(windowInFront).toBe('');
   await expect(text.clipboard.pasteText(TEXT)).rejects.toThrow(
-    /^Clipboard copied, but no program was in front/,
+    /^Text copied to the clipboard, but no program was in front/,
   );
   expect(await user.readText()).toBe(TEXT);
 });

@@ -39,7 +39,7 @@ it("leaves the pill's menu free", async () => {
   await resize(400, 500);
   await page.evaluate(() => {
     toasts.showMenu(true);
-    toasts.toast({ title: 'Hotkey changed', duration: 0 });
+    toasts.toast({ title: 'Shortcut changed', duration: 0 });
   });
   const [menu, toast] = [page.getByRole('menu'), page.getByRole('status')];
   await toast.waitFor();

@@ -68,7 +68,7 @@ export const PANEL_SCENES: Scene[] = [
     name: 'notes-actions',
     async show(panel) {
       await openNotes(panel);
-      await panel.getByRole('button', { name: 'Actions', exact: true }).first().click();
+      await panel.getByRole('button', { name: 'AI actions', exact: true }).click();
     },
   },
   {

@@ -35,7 +35,7 @@ test('a refusal names the keys as the user’s keyboard does', async () => {
 test('a hotkey of another slot is refused with that slot’s name', () => {
   const others = { [HOTKEY_SLOT_TITLES.meeting]: 'F9', [HOTKEY_SLOT_TITLES.translation]: 'F9,f8' };
   expect(validateHotkeyForSlot('F8', others, i18n.t)).toBe(
-    'This hotkey is already used for Translation Hotkey.',
+    'This shortcut is already used for Translation Shortcut.',
   );
   expect(validateHotkeyForSlot('F7', others, i18n.t)).toBeNull();
   expect(validateHotkeyForSlot('K', {}, i18n.t)).toMatch(/^Shortcuts must include/);
@@ -103,13 +103,13 @@ describe('registering a hotkey', () => {
     ['Control+Shift+Alt+K', 'Invalid Hotkey', 'Shortcuts are limited to three keys.'],
     [
       'F8',
-      'Hotkey Not Registered',
+      'Shortcut Not Registered',
       'This key could not be registered. Please choose a different key.',
       async () => ({ success: false }),
     ],
-    ['F8', 'Hotkey Not Registered', 'Taken.', async () => ({ success: false, message: 'Taken.' })],
-    ['F8', 'Hotkey Error', 'No service', reject(new Error('No service'))],
-    ['F8', 'Hotkey Error', 'Failed to register hotkey. Please try again.', reject('?')],
+    ['F8', 'Shortcut Not Registered', 'Taken.', async () => ({ success: false, message: 'Taken.' })],
+    ['F8', 'Shortcut Error', 'No service', reject(new Error('No service'))],
+    ['F8', 'Shortcut Error', 'Failed to register the shortcut. Please try again.', reject('?')],
   ])('"%s" can end in "%s: %s"', async (hotkey, title, description, registerFn) => {
     const { result, showAlert, onError } = setUp(registerFn);
     expect(await act(() => result.current.registerHotkey(hotkey))).toBe(false);
@@ -130,7 +130,7 @@ describe('registering a hotkey', () => {
     await act(async () => finish({ success: true }));
     expect(await first).toBe(true);
     expect(showAlert.mock.calls).toEqual([
-      [{ title: 'Hotkey Saved', description: 'Now using F8 / Ctrl+Win for dictation' }],
+      [{ title: 'Shortcut Saved', description: 'Now using F8 / Ctrl+Win for dictation' }],
     ]);
   });
 });

@@ -16,7 +16,7 @@ it('keeps recording after a hotkey that another slot holds, and stores one that 
   await press('Change F8');
   await capturing();
   await user.keyboard('{Control>}{Shift>}[KeyK]{/Shift}{/Control}');
-  within(screen.getByRole('status')).getByText('This hotkey is already used for Meeting Mode Hotkey.');
+  within(screen.getByRole('status')).getByText('This shortcut is already used for Meeting Mode Shortcut.');
   await user.keyboard('{Control>}{Shift>}[KeyJ]{/Shift}{/Control}');
   await screen.findByRole('button', { name: 'Change Ctrl+Shift+J' });
   expect([getSettings().dictationKey, callsOf('setHotkeyListeningMode').at(-1)]).toEqual([
