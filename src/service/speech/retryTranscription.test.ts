@@ -21,10 +21,12 @@ let hub: ReturnType<typeof fakeHub>;
 const transcribeLocalWhisper = vi.fn<RetryNeeds['whisper']['transcribeLocalWhisper']>();
 const transcribeLocalParakeet = vi.fn<NonNullable<RetryNeeds['parakeet']>['transcribeLocalParakeet']>();
 const transcribeStoredDictation = vi.fn<RetryNeeds['cloud']['transcribeStoredDictation']>();
+const environment: Record<string, string | undefined> = {};
 const serverManager = { isAvailable: vi.fn(() => true) };
 
 beforeEach(() => {
   vi.resetAllMocks();
+  delete environment.PARAKEET_MODEL;
   serverManager.isAvailable.mockReturnValue(true);
   transcribeLocalWhisper.mockResolvedValue({ success: true, text: 'heard' });
   transcribeLocalParakeet.mockResolvedValue({ success: true, text: 'heard' });
@@ -38,6 +40,7 @@ beforeEach(() => {
     parakeet: { transcribeLocalParakeet },
     cloud: { transcribeStoredDictation },
     voiceActivity: new VoiceActivitySettings(),
+    environment,
     logger: bed.logger,
   });
   const failure = { status: 'failed', errorMessage: 'Timed out', errorCode: 'TIMEOUT' } as const;
@@ -73,6 +76,12 @@ it.each([
 ])('asks the engine that is chosen now: %s', async (localTranscriptionProvider, model) => {
   await retry({ localTranscriptionProvider, preferredLanguage: 'auto' });
   expect(transcribeLocalParakeet).toHaveBeenCalledWith(Buffer.from(SOUND), { model, language: undefined });
+});
+
+it('takes the model that the environment names when the settings name none', async () => {
+  environment.PARAKEET_MODEL = 'parakeet-unified-en-0.6b';
+  await retry({ localTranscriptionProvider: 'nvidia' });
+  expect(transcribeLocalParakeet.mock.lastCall?.[1].model).toBe('parakeet-unified-en-0.6b');
 });
 
 it('names the provider and the model that heard it this time', async () => {

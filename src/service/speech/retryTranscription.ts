@@ -1,3 +1,4 @@
+import type { Environment } from '../../shared/brand.ts';
 import {
   dictationAudioMembers,
   type RetryResult,
@@ -40,6 +41,8 @@ export interface RetryNeeds {
   };
   cloud: Pick<CloudSpeech, 'transcribeStoredDictation'>;
   voiceActivity: Pick<VoiceActivitySettings, 'optionsFor'>;
+  /** Names the local model that dictations use, for a window that hasn't chosen one. */
+  environment?: Environment;
   /** A dictation that had failed is counted now. */
   rebuildCounters?(): Promise<void>;
   logger: Logger;
@@ -50,12 +53,12 @@ const NO_ENGINE = 'No transcription engine available';
 async function transcribeHere(
   audio: Uint8Array,
   settings: RetrySettings,
-  { whisper, parakeet, voiceActivity }: RetryNeeds,
+  { whisper, parakeet, voiceActivity, environment = process.env }: RetryNeeds,
 ): Promise<Heard> {
   const language = getBaseLanguageCode(settings.preferredLanguage ?? 'auto') ?? undefined;
   let answer: LocalTranscriptionResult | undefined;
   if (isSherpaLocalProvider(settings.localTranscriptionProvider)) {
-    const model = chosenSherpaModel(settings) || DEFAULT_SHERPA_MODEL;
+    const model = chosenSherpaModel(settings) || environment.PARAKEET_MODEL || DEFAULT_SHERPA_MODEL;
     answer = await parakeet?.transcribeLocalParakeet(audio, { model, language });
   } else if (whisper.serverManager.isAvailable()) {
     const activity = voiceActivity.optionsFor('noteRecording');

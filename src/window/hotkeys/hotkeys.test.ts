@@ -99,8 +99,8 @@ describe('registering a hotkey', () => {
   const reject = (reason: unknown) => () => Promise.reject(reason);
 
   test.each<[string, string, string, UseHotkeyRegistrationOptions['registerFn']?]>([
-    ['', 'Invalid Hotkey', 'Please enter a valid hotkey'],
-    ['Control+Shift+Alt+K', 'Invalid Hotkey', 'Shortcuts are limited to three keys.'],
+    ['', 'Invalid Shortcut', 'Please enter a valid shortcut'],
+    ['Control+Shift+Alt+K', 'Invalid Shortcut', 'Shortcuts are limited to three keys.'],
     [
       'F8',
       'Shortcut Not Registered',

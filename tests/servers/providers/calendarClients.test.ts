@@ -1,8 +1,10 @@
-// Google's own client, at its own default address, as a reader of the calendars' stand-in.
+// The providers' own clients, at their own default addresses, as readers of the calendars' stand-in.
+import { CryptoProvider, PublicClientApplication } from '@azure/msal-node';
 import { auth, calendar } from '@googleapis/calendar';
+import { Client, PageIterator } from '@microsoft/microsoft-graph-client';
 import { expect, it } from 'vitest';
 import { withProviderServer } from '../../../src/service/providers/testing/providersTestBed.ts';
-import { CALENDAR_CLIENTS, CalendarServices, googleEvent } from './calendars.ts';
+import { CALENDAR_CLIENTS, CalendarServices, googleEvent, graphEvent } from './calendars.ts';
 
 const services = new CalendarServices();
 withProviderServer(services.routes);
@@ -43,4 +45,45 @@ it("Google's client signs in, and reads the calendars and the events page by pag
     ['own', 'team', 'holidays'],
     ['a', 'b', 'c'],
   ]);
+});
+
+it("Microsoft's clients sign in, renew the sign-in, and read the calendars and the changes page by page", async () => {
+  services.addCalendar('work', { owner: ADA }, [
+    graphEvent('d', 60),
+    graphEvent('e', 90),
+    graphEvent('f', 120),
+  ]);
+  const signIn = new PublicClientApplication({
+    auth: { clientId: CALENDAR_CLIENTS.MICROSOFT_CALENDAR_CLIENT_ID },
+  });
+  const scopes = ['https://graph.microsoft.com/Calendars.Read'];
+  const asked = { scopes, redirectUri: REDIRECT };
+  const { verifier, challenge } = await new CryptoProvider().generatePkceCodes();
+  const address = await signIn.getAuthCodeUrl({
+    ...asked,
+    codeChallenge: challenge,
+    codeChallengeMethod: 'S256',
+  });
+  const code = new URL(services.consent(address, ADA)).searchParams.get('code') ?? '';
+  const first = await signIn.acquireTokenByCode({ ...asked, code, codeVerifier: verifier });
+  if (!first.account) throw new Error('Nobody signed in');
+  const renewed = await signIn.acquireTokenSilent({ scopes, account: first.account, forceRefresh: true });
+  expect(renewed.accessToken).not.toBe(first.accessToken);
+
+  const graph = Client.init({ authProvider: (done) => done(null, renewed.accessToken) });
+  const headers = { Prefer: 'outlook.timezone="UTC"' };
+  const read = async (path: string) => {
+    const found: string[] = [];
+    const pages = new PageIterator(
+      graph,
+      await graph.api(path).headers(headers).get(),
+      ({ id }) => found.push(id) > 0,
+      { headers },
+    );
+    await pages.iterate();
+    return { found, next: pages.getDeltaLink() };
+  };
+  expect((await read('/me/calendars')).found).toContain('work');
+  const { found, next } = await read('/me/calendars/work/calendarView/delta?startDateTime=2026-01-01');
+  expect([found, await read(`${next}`)]).toMatchObject([['d', 'e', 'f'], { found: [] }]);
 });

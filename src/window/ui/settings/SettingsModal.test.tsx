@@ -111,7 +111,7 @@ it('tells the service of the notifications, and falls back to tapping when keys 
     [{ notificationsEnabled: false }],
   ]);
   act(() => service.push('onLinuxPttPermissionDenied'));
-  await screen.findByText('Hold to Speak needs extra setup');
+  await screen.findByText('Hold to talk needs extra setup');
   expect(getSettings().activationMode).toBe('tap');
 });
 

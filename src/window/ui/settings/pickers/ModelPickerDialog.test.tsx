@@ -54,7 +54,7 @@ it('offers no download that must fail, and never calls the small recogniser Whis
       listReprocessEngines: () => [{ ...qwen, downloadBytes: 2e9, unavailableReason: 'helper-missing' }],
     },
   });
-  await screen.findByText('Uploaded audio is transcribed with Small English recogniser');
+  await screen.findByText('Uploaded audio is transcribed with Small English recognizer');
   await press('Change Uploads');
   await press('All models');
   for (const name of [/Selvara/, /Qwen3-ASR/]) {
