@@ -52,6 +52,8 @@ it.each([
     ['title:q planning acme beta', 'word:planning', 'word:acme', 'word:beta'],
   ],
   ['客户 项目会议', ['title:客户 项目会议', 'word:客户', 'word:项目会议']],
+  ['Telefonat mit Acme', ['title:telefonat mit acme', 'word:acme']],
+  ['Réunion avec la banque', ['title:réunion avec la banque', 'word:banque']],
   ['14.03. (2)', []],
 ])('takes from the title "%s" the clues %j', (title, keys) => {
   expect([...meeting(title).keys()]).toEqual(keys);

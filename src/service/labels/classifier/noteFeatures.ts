@@ -1,6 +1,7 @@
 import type { LabelSignal } from '../../../shared/bridge/labelRecords.ts';
 import { isPersonalEmailDomain } from '../../../shared/emailAddress.ts';
 import { parseJson, recordsOf, textOf } from '../../../shared/looseJson.ts';
+import { STOP_WORDS } from '../transcripts/spokenLanguage.ts';
 
 export type FeatureInfo = Pick<LabelSignal, 'kind' | 'label' | 'count'>;
 
@@ -20,13 +21,24 @@ export interface NoteContext {
   app?: unknown;
 }
 
-const TITLE_STOPWORDS: ReadonlySet<string> = new Set(
-  (
-    'the and for with from about into our your you meeting meet call sync weekly daily monthly biweekly quarterly ' +
-    'check checkin catch catchup chat intro introduction discussion session standup stand one on zoom teams google ' +
-    'invitation updated accepted fwd re via'
-  ).split(' '),
-);
+/** What titles call any meeting, in each language that Orvane speaks. */
+const WORDS_FOR_MEETINGS = `
+  into you meeting meet call sync weekly daily monthly biweekly quarterly check checkin catch catchup chat intro
+  introduction discussion session standup stand one zoom teams google invitation updated accepted fwd via
+  besprechung termin telefonat gespräch austausch anruf runde treffen wöchentlich täglich monatlich einladung
+  réunion appel point entretien échange rendez rdv hebdo hebdomadaire quotidien mensuel invitation
+  reunión llamada cita charla entrevista semanal diario diaria mensual invitación
+  reunião ligação chamada conversa encontro diária mensal convite
+  riunione chiamata incontro colloquio appuntamento settimanale quotidiana mensile invito
+  встреча созвон звонок совещание разговор обсуждение еженедельная ежедневная приглашение
+  اجتماع مكالمة لقاء اتصال نقاش أسبوعي يومي شهري دعوة
+  会議 会议 會議 打ち合わせ 打合せ 電話 电话 電話 通话 通話 定例 面談 面谈 面談 周会 週會 例会 例會`;
+
+/** A title is too short to tell its language, so the little words of all of them are passed over. */
+const TITLE_STOPWORDS: ReadonlySet<string> = new Set([
+  ...Object.values(STOP_WORDS).flatMap((words) => [...words]),
+  ...WORDS_FOR_MEETINGS.trim().split(/\s+/),
+]);
 
 /** Rooms and group calendars are invited under addresses of this domain and those below it. */
 const RESOURCE_DOMAIN = /(^|\.)calendar\.google\.com$/;

@@ -1,7 +1,9 @@
 import { clamp } from '../../../shared/clamp.ts';
+import { countSpokenWords } from '../../../shared/labels/analytics.ts';
 import { isYouSegment } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { isEpochStamp, type StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
-import { isStamp, parseSegments, wordsIn } from '../transcripts/previews.ts';
+import { isStamp, parseSegments } from '../transcripts/previews.ts';
+import { languageOf, type SpokenLanguage } from '../transcripts/spokenLanguage.ts';
 import { analyzeVoices, type TranscriptAnalysis } from '../transcripts/voices.ts';
 import { countFillers } from './fillers.ts';
 import { collectCandidates, type WordSightings } from './wordCandidates.ts';
@@ -23,13 +25,16 @@ const SECONDS_PER_WORD = 0.4;
 /** Anything longer is a gap in the timing, and no speech. */
 const MAX_LINE_SECONDS = 120;
 
-function ownTalkIn(lines: readonly StoredTranscriptSegment[]): Pick<NoteTalk, 'quarters' | 'fillers'> {
+function ownTalkIn(
+  lines: readonly StoredTranscriptSegment[],
+  language: SpokenLanguage,
+): Pick<NoteTalk, 'quarters' | 'fillers'> {
   const [quarters, fillers] = [new Map<number, Talk>(), new Map<string, number>()];
   for (const { text, timestamp, endTimestamp } of lines.filter(isYouSegment)) {
     if (!text || !isStamp(timestamp)) continue;
-    countFillers(text, fillers);
+    countFillers(text, language, fillers);
     const unitMs = isEpochStamp(timestamp) ? 1 : 1000;
-    const words = wordsIn(text);
+    const words = countSpokenWords(text);
     const hasEnd = isStamp(endTimestamp) && endTimestamp >= timestamp;
     const seconds = hasEnd ? ((endTimestamp - timestamp) * unitMs) / 1000 : words * SECONDS_PER_WORD;
     // A rebuilt line can begin just before zero, which is not a quarter of an hour earlier
@@ -45,6 +50,12 @@ function ownTalkIn(lines: readonly StoredTranscriptSegment[]): Pick<NoteTalk, 'q
 
 export function analyzeNote(transcript: string | null): NoteTalk {
   const lines = parseSegments(transcript) ?? [];
+  const language = languageOf(lines.map(({ text }) => text).join('\n'));
   const { voices, spanSeconds } = analyzeVoices(lines);
-  return { voices, spanSeconds, ...ownTalkIn(lines), ...collectCandidates(lines) };
+  return {
+    voices,
+    spanSeconds,
+    ...ownTalkIn(lines, language),
+    ...collectCandidates(lines, language),
+  };
 }

@@ -5,7 +5,7 @@ import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { createCounterRebuild } from '../../storage/insights/counterRebuild.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
 import { NoteCache } from '../transcripts/noteCache.ts';
-import { countFillers } from './fillers.ts';
+import { analyzeNote } from './analyzeNote.ts';
 import { buildHomeDigest } from './homeDigest.ts';
 import { buildInsightsDigest } from './insightsDigest.ts';
 import { soundex } from './names.ts';
@@ -130,10 +130,23 @@ test('the history is counted once, only while it is kept, and not again after it
   expect(await wordsAfterRebuild()).toBe(0);
 });
 
+/** What Insights finds in a meeting of this one line: its words, its fillers and the words that may be names. */
+function judged(text: string) {
+  const { quarters, fillers, capital } = analyzeNote(
+    JSON.stringify([{ speaker: 'you', text, timestamp: 0 }]),
+  );
+  return [quarters[0]?.[1].words, fillers.map(([phrase]) => phrase), capital.map(({ word }) => word)];
+}
+
 test.each([
-  ["So, like, it's kind of late, you know.", ['like', 'you know', 'kind of']],
-  ["I'd like it. What kind of car, do you know?", []],
-])('the fillers in "%s"', (text, phrases) => expect([...countFillers(text).keys()]).toEqual(phrases));
+  ["So, like, it's kind of late, you know, Chloé.", [9, ['like', 'you know', 'kind of'], ['Chloé']]],
+  ["I'd like it. What kind of car, do you know?", [10, [], []]],
+  ['Ähm, wir brauchen den Vertrag, um neun Uhr, weißt du?', [10, ['ähm', 'weißt du'], []]],
+  ['Você tem um carro, né, e o Bruno tem um plano.', [11, ['né'], ['Bruno']]],
+  ['On se voit demain, euh, avec Chloé.', [7, ['euh'], ['Chloé']]],
+  ['えーと、明日の会議は十時からです。', [8, ['えーと'], []]],
+  ['嗯，我们明天开会。', [4, ['嗯'], []]],
+])('what is said in "%s" is judged in its language', (text, found) => expect(judged(text)).toEqual(found));
 
 test('names that sound alike share a code', () =>
   expect(['Rupert', 'Ashcraft', 'Tymczak', 'Pfister', 'Lee', '7'].map(soundex)).toEqual([

@@ -1,3 +1,5 @@
+import { type SpokenLanguage, STOP_WORDS } from '../transcripts/spokenLanguage.ts';
+
 /** How the words of some text were written. */
 export interface WordSightings {
   /** With a capital in the middle of a sentence; `word` is the first such form, and `key` its lower case. */
@@ -25,8 +27,19 @@ const ENDS_SENTENCE = /[.!?]["')\]]*$/;
 const PLAIN_LOWER_CASE = /^[a-z]{2,}$/;
 const CAPITAL = /^\p{Lu}/u;
 
-/** The first word of a sentence says nothing about whether it is a name. */
-export function collectCandidates(lines: ReadonlyArray<{ text: string }>): WordSightings {
+/**
+ * The first word of a sentence says nothing about whether it is a name. In German no capital does, as every noun has
+ * one.
+ */
+export function collectCandidates(
+  lines: ReadonlyArray<{ text: string }>,
+  language: SpokenLanguage,
+): WordSightings {
+  const mayBeName = (key: string) =>
+    language !== 'de' &&
+    key.length >= MIN_NAME_LENGTH &&
+    !PASSED_OVER.has(key) &&
+    !STOP_WORDS[language].has(key);
   const capital = new Map<string, WordSightings['capital'][number]>();
   const lower = new Map<string, number>();
   const see = (token: string, previous = '.') => {
@@ -35,7 +48,7 @@ export function collectCandidates(lines: ReadonlyArray<{ text: string }>): WordS
     const key = word.toLowerCase().replaceAll('’', "'");
     if (word === key || !CAPITAL.test(word)) {
       lower.set(key, (lower.get(key) ?? 0) + 1);
-    } else if (word.length >= MIN_NAME_LENGTH && !PASSED_OVER.has(key) && !ENDS_SENTENCE.test(previous)) {
+    } else if (mayBeName(key) && !ENDS_SENTENCE.test(previous)) {
       const seen = capital.get(key) ?? { key, word, count: 0 };
       capital.set(key, { ...seen, count: seen.count + 1 });
     }

@@ -21,7 +21,8 @@ interface Sighting {
   profileId: number | null;
 }
 
-const FULL_NAME = /\S\s+\S/;
+/** East Asian names are written without a space; those of two characters may be a family name alone. */
+const FULL_NAME = /\S\s+\S|^[\p{Script=Han}\p{Script=Hangul}]{3,}$/u;
 
 function sightingsIn(
   { id: noteId, participants, speakers }: NoteWithPeople,

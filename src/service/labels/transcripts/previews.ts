@@ -1,4 +1,5 @@
 // A transcript can run to megabytes. Lists get one line and a duration of it, made here, in the service.
+import { countSpokenWords } from '../../../shared/labels/analytics.ts';
 import { isRecord, parseJson, textOf } from '../../../shared/looseJson.ts';
 import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
 
@@ -35,8 +36,6 @@ export function clip(text: string | null | undefined, max: number): string {
   const lastSpace = cut.lastIndexOf(' ');
   return `${(lastSpace > 0.6 * max ? cut.slice(0, lastSpace) : cut).trimEnd()}…`;
 }
-
-export const wordsIn = (text: string): number => text.match(/\S+/g)?.length ?? 0;
 
 /** Null for the plain text of old notes. Every line has a text, and a speaker only where that is one. */
 export function parseSegments(stored: string | null | undefined): StoredTranscriptSegment[] | null {
@@ -83,7 +82,7 @@ function timingOf(segments: readonly StoredTranscriptSegment[]): Omit<Transcript
     first = Math.min(first, start);
     last = Math.max(
       last,
-      isStamp(endTimestamp) ? endTimestamp * unitMs : start + wordsIn(text) * MS_PER_SPOKEN_WORD,
+      isStamp(endTimestamp) ? endTimestamp * unitMs : start + countSpokenWords(text) * MS_PER_SPOKEN_WORD,
     );
   }
   return isEpoch
@@ -98,7 +97,7 @@ export function summarizeTranscript(
   const audioMs = Math.max(0, audioDurationSeconds ?? 0) * 1000;
   const segments = parseSegments(stored);
   if (!segments) {
-    const durationMs = Math.round(audioMs || wordsIn(textOf(stored)) * MS_PER_SPOKEN_WORD);
+    const durationMs = Math.round(audioMs || countSpokenWords(textOf(stored)) * MS_PER_SPOKEN_WORD);
     return { durationMs, startedAtMs: null, preview: clip(stored, PREVIEW_CHARS) || null };
   }
   const { durationMs, startedAtMs } = timingOf(segments);
