@@ -55,7 +55,7 @@ it('suggests from three examples, applies from five, and withdraws what it no lo
   const id = await addLabel('Acme');
   const notes = withAnn(7);
   await bridge.applyLabel(notes.slice(0, 3), id);
-  expect(await bridge.findMoreForLabel(id)).toEqual({ success: true, suggested: 4 });
+  expect(await bridge.findMoreForLabel(id)).toEqual({ success: true, labeled: 0, suggested: 4 });
 
   const { previous = [] } = await bridge.rejectLabel(notes.slice(3, 6), id);
   await bridge.findMoreForLabel(id);
@@ -68,7 +68,7 @@ it('suggests from three examples, applies from five, and withdraws what it no lo
   expect(states(id, notes.slice(5))).toEqual(['suggested', 'suggested']);
 
   await bridge.setLabelSettings({ autoApply: true });
-  await bridge.findMoreForLabel(id);
+  expect(await bridge.findMoreForLabel(id)).toEqual({ success: true, labeled: 2, suggested: 0 });
   expect(states(id, notes.slice(5))).toEqual(['auto', 'auto']);
   expect(await bridge.getLabels()).toMatchObject([{ applied_count: 7, unconfirmed_count: 2, examples: 5 }]);
   expect(await bridge.explainLabel(id)).toMatchObject({ examples: 5, canAutoApply: true });

@@ -86,7 +86,7 @@ export function registerLabelChannels(hub: Hub, { database, service, noteCache }
 
     explainLabel: (_window, id) => service.explain(idOf(id)),
     findMoreForLabel: async (_window, id) =>
-      idOf(id) ? { success: true, suggested: await service.findMore(id) } : refusal('LABEL_NOT_FOUND'),
+      idOf(id) ? { success: true, ...(await service.findMore(id)) } : refusal('LABEL_NOT_FOUND'),
     getLabelProposals: () => service.calendarProposals(),
     acceptLabelProposal: async (_window, proposal) =>
       changed('created', await service.acceptCalendarProposal(fieldsOf(proposal))),

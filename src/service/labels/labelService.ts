@@ -97,11 +97,14 @@ export class LabelService {
     return counts;
   }
 
-  /** Answers how many suggestions the label has after a pass over all notes. */
-  async findMore(labelId: number): Promise<number> {
+  /** Answers how many notes a pass over all of them has labeled, and how many suggestions the label has then. */
+  async findMore(labelId: number): Promise<{ labeled: number; suggested: number }> {
+    const { labels } = this.#needs.database;
+    const labeledBefore = labels.getLabel(labelId)?.applied_count ?? 0;
     this.passes.labelsChanged();
     await this.passes.flush();
-    return this.#needs.database.labels.getLabel(labelId)?.suggested_count ?? 0;
+    const { applied_count = 0, suggested_count = 0 } = labels.getLabel(labelId) ?? {};
+    return { labeled: Math.max(0, applied_count - labeledBefore), suggested: suggested_count };
   }
 
   async explain(labelId: number): Promise<LabelExplanation | null> {

@@ -76,7 +76,7 @@ export const labelMembers = {
   setLabelFeatureExcluded: request<
     (labelId: number, feature: string, excluded: boolean) => LabelMutationResult
   >({ channel: 'labels-set-feature-excluded' }),
-  findMoreForLabel: request<(labelId: number) => LabelResult & { suggested?: number }>({
+  findMoreForLabel: request<(labelId: number) => LabelResult & { labeled?: number; suggested?: number }>({
     channel: 'labels-find-more',
   }),
   /** Of every label when none is named. */

@@ -32,12 +32,12 @@ test('a text keeps the placeholders that got no value, for those who fill them i
   expect(i18n.t('test.greeting', { name: '<Ada>' })).toBe('Hello <Ada>, I am {{agentName}}');
 });
 
-test('a text shows a percentage as its language writes it', () => {
+test('a text shows counts and percentages as its language writes them, and other numbers as they are', () => {
   const texts = ['en', 'de'].map((language) => {
-    i18n.addResource(language, 'translation', 'test.done', '{{done, percent}}');
-    return i18n.t('test.done', { done: 41, lng: language });
+    i18n.addResource(language, 'translation', 'test.done', '{{done, percent}} of {{count}} at port {{port}}');
+    return i18n.t('test.done', { done: 41, count: 1000, port: 8080, lng: language });
   });
-  expect(texts).toEqual(['41%', '41\u00a0%']);
+  expect(texts).toEqual(['41% of 1,000 at port 8080', '41\u00a0% of 1.000 at port 8080']);
 });
 
 test('a language shows its own text even when empty, else English, else the default or the path', async () => {

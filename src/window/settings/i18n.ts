@@ -1,7 +1,7 @@
-import { type BackendModule, createInstance } from 'i18next';
+import { type BackendModule, createInstance, type FormatterModule } from 'i18next';
 import { initReactI18next, useTranslation } from 'react-i18next';
 import { ENGLISH, loadLanguage, type Namespace } from '../../locales/index.ts';
-import { formatPercent } from '../../shared/home/formats.ts';
+import { formatCount, formatPercent } from '../../shared/home/formats.ts';
 import { normalizeUiLanguage } from '../../shared/uiLanguage.ts';
 
 const languageFiles: BackendModule = {
@@ -22,10 +22,23 @@ export const startLanguage = normalizeUiLanguage(
 /** The window's texts. English is always at hand; another language is loaded when it is chosen. */
 export const i18n = createInstance();
 
+const nothing = () => undefined;
+
+/** Numbers and percentages as the language writes them: `{{count}}`, and `{{done, percent}}` for 41 of 100. */
+const valueFormatter: FormatterModule = {
+  ...{ type: 'formatter', init: nothing, add: nothing, addCached: nothing },
+  format(value, format, language, options) {
+    if (format === 'percent') return formatPercent(value / 100, language);
+    const isCount = options?.interpolationkey === 'count' && typeof value === 'number';
+    return isCount ? formatCount(value, language) : value;
+  },
+};
+
 /** The first view waits for this, or it would flash in English. */
 export const textsLoaded = i18n
   .use(initReactI18next)
   .use(languageFiles)
+  .use(valueFormatter)
   .init({
     resources: { en: ENGLISH },
     partialBundledLanguages: true,
@@ -37,11 +50,8 @@ export const textsLoaded = i18n
     initAsync: false,
     returnNull: false,
     react: { useSuspense: false },
-    interpolation: { escapeValue: false },
+    interpolation: { escapeValue: false, alwaysFormat: true },
   });
-
-/** `{{done, percent}}` in a text shows 41 with the percent sign where the language puts it. */
-i18n.services.formatter?.add('percent', (value, language) => formatPercent(value / 100, language));
 
 /** The locale for dates, times and numbers. A view that calls this is drawn again when the language changes. */
 export function useUiLocale(): string {

@@ -58,9 +58,14 @@ function HeaderActions({ label, actions, choices }: HeaderProps) {
     const found = await save(bridge.findMoreForLabel(id), 'common.unknownError');
     setIsFinding(false);
     if (!found) return;
-    const count = found.suggested ?? 0;
-    toast({ title: t(count > 0 ? 'labels.view.foundSome' : 'labels.view.foundNone', { count, name }) });
-    if (count > 0) choices.showTab('suggested');
+    const { labeled = 0, suggested = 0 } = found;
+    const results = [
+      labeled > 0 && t('labels.toast.labeledMany', { count: labeled, name }),
+      suggested > 0 && t('labels.view.foundSome', { count: suggested, name }),
+    ].filter((text) => text !== false);
+    const [title = t('labels.view.foundNone', { name }), description] = results;
+    toast({ title, ...(description && { description }) });
+    if (suggested > 0) choices.showTab('suggested');
   }
 
   return (

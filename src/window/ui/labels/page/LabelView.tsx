@@ -1,6 +1,7 @@
 import { useCallback, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../../shared/bridge/labelRecords.ts';
+import { formatCount } from '../../../../shared/home/formats.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useLabelStore, useLabels } from '../../../labels/labelStore.ts';
 import { type LabelTab, useLabelViewChoices } from '../../../labels/page/labelViewMemory.ts';
@@ -8,6 +9,7 @@ import { useLabelActions } from '../../../labels/useLabelActions.ts';
 import { useLabelAnswer } from '../../../labels/useLabelAnswer.ts';
 import { closeLabelPane } from '../../../notes/store/index.ts';
 import { readFlag, writePreference } from '../../../preferences.ts';
+import { useUiLocale } from '../../../settings/index.ts';
 import { Button, IconButton, Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
 import { CustomizeIcon, TagIcon } from '../../kit/icons/index.ts';
 import {
@@ -25,11 +27,17 @@ import { SuggestedTab } from './SuggestedTab.tsx';
 
 const COMPACT_HEADER = 'labels.view.compactHeader';
 
-const Tab = ({ value, title, count }: { value: LabelTab; title: string; count: number | undefined }) => (
-  <TabsTrigger value={value}>
-    {title} <span className="font-normal text-muted-foreground text-xs tabular-nums">{count}</span>
-  </TabsTrigger>
-);
+function Tab({ value, title, count }: { value: LabelTab; title: string; count: number | undefined }) {
+  const locale = useUiLocale();
+  return (
+    <TabsTrigger value={value}>
+      {title}{' '}
+      <span className="font-normal text-muted-foreground text-xs tabular-nums">
+        {count !== undefined && formatCount(count, locale)}
+      </span>
+    </TabsTrigger>
+  );
+}
 
 function ViewOptions({ isCompact, onChange }: { isCompact: boolean; onChange(isCompact: boolean): void }) {
   const { t } = useTranslation();
