@@ -1,6 +1,7 @@
 import type { NoteItem } from '../bridge/noteRecords.ts';
 import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
 import type { Translate } from '../translate.ts';
+import { cuesOf } from './subtitles.ts';
 import {
   resolveSpeaker,
   type SpeakerNames,
@@ -18,8 +19,8 @@ export type TranscriptFormatter = (
   translate: Translate,
 ) => string;
 
-/** How long the last subtitle stays where its end is not known. */
-const LAST_CUE_SECONDS = 3;
+/** How long a text is taken to be spoken where its end is not known. */
+const spokenSeconds = (text: string): number => Math.max(3, text.length / 12);
 
 /** Made once, as that takes longer than the rest of a file. */
 let dateFormats: readonly Intl.DateTimeFormat[] | undefined;
@@ -93,14 +94,17 @@ function srtTime(seconds: number): string {
 export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
   const entries = transcriptEntries(note, segments);
   const namesSpeakers = entries.some(({ speaker, speakerName, source }) => speaker || speakerName || source);
-  const cues = entries.map((entry, index) => {
-    const end = entries[index + 1]?.timestamp ?? entry.spokenUntil ?? entry.endTimestamp + LAST_CUE_SECONDS;
+  const cues = entries.flatMap((entry, index) => {
+    const next = entries[index + 1]?.timestamp ?? Number.POSITIVE_INFINITY;
+    const end = Math.min(next, entry.spokenUntil ?? entry.timestamp + spokenSeconds(entry.text));
     const name = namesSpeakers ? `${resolveSpeaker(entry, speakerNames, translate)}: ` : '';
     // An empty line would end the cue.
     const text = entry.text.replace(/\n\s*\n/g, '\n');
-    return `${index + 1}\n${srtTime(entry.timestamp)} --> ${srtTime(Math.max(entry.timestamp, end))}\n${name}${text}\n`;
+    return cuesOf({ start: entry.timestamp, end: Math.max(entry.timestamp, end), text }, name);
   });
-  return cues.join('\n');
+  return cues
+    .map(({ start, end, text }, index) => `${index + 1}\n${srtTime(start)} --> ${srtTime(end)}\n${text}\n`)
+    .join('\n');
 };
 
 export const formatJson: TranscriptFormatter = (note, segments, speakerNames, translate) => {

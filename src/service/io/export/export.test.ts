@@ -36,10 +36,21 @@ function setUp(
 
 it.each<[string, string, StoredSegment[] | string, unknown[]]>([
   [
-    'a long upload of one line',
+    'a long line of an upload',
     'upload',
-    [{ text: 'All', source: 'system', timestamp: 0, endTimestamp: 600 }],
-    [[0, 600_000, 'All']],
+    [
+      {
+        text: 'Welcome to this talk about oak. It is a hard wood, and most tables in this room, as you can see, are made of it.',
+        source: 'system',
+        timestamp: 0,
+        endTimestamp: 11.6,
+      },
+    ],
+    [
+      [0, 3314, 'Welcome to this talk about oak.'],
+      [3314, 7768, 'It is a hard wood, and most tables in this'],
+      [7768, 11_600, 'room, as you can see, are made of it.'],
+    ],
   ],
   [
     'a line without an end',
@@ -57,8 +68,8 @@ it.each<[string, string, StoredSegment[] | string, unknown[]]>([
       { text: 'Last', source: 'mic', timestamp: EPOCH + 5000 },
     ],
     [
-      [0, 10_000, 'You: Early'],
-      [10_000, 15_000, 'Speaker 1: Later'],
+      [0, 7000, 'You: Early'],
+      [10_000, 13_000, 'Speaker 1: Later'],
       [15_000, 18_000, 'You: Last'],
     ],
   ],
@@ -113,5 +124,6 @@ it.each([
     'Mail ana_silva@x.org or bo_b: C# and 2 * 3 * 4, ~5 min',
   ],
   ['> One\n> ~~two~~\n\n* `a_b_c`\n* _d_', 'One\ntwo\n\n* a_b_c\n* d'],
-  ['```sh\n# a *comment*\n```', '# a *comment*'],
-])('makes plain text of %j', (markdown, text) => expect(markdownToText(markdown)).toBe(text));
+  ['```sh\n# a *comment*\n\nls *.txt\n```', '# a *comment*\n\nls *.txt'],
+  ['1. **One**\n\n   More\n\n2. Two\n\n*Then* this', '1. One\n\n   More\n\n2. Two\n\nThen this'],
+])('makes plain text of %j', async (markdown, text) => expect(await markdownToText(markdown)).toBe(text));

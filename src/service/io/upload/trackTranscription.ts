@@ -40,6 +40,6 @@ export function trackTranscriptionOf(
     const line = { text, timestamp: 0, end: durationSeconds, speaker: REMOTE_UNKNOWN, afterCall: false };
     return { transcriptSegments: [line] };
   }
-  const words = segments.map(({ text: word, start, end }) => ({ word, start, end }));
+  const words = segments.map(({ text: word, start, end }) => ({ word, start, end, isLine: true as const }));
   return { words, ...(diarized && wantsSpeakers && separatedByProvider(segments)) };
 }

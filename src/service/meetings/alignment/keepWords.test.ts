@@ -95,6 +95,26 @@ test.each<[string, PlacedLine[], Partial<RecordedStretch>, string[]]>([
   expect(kept(lines, policy)).toEqual(expected);
 });
 
+test('a long talk of one voice becomes lines that end with a sentence, and a provider’s own lines stay', () => {
+  const sentence = 'This is a sentence of some nine words, no more.';
+  const linesOf = (words: SpokenWord[]) =>
+    paragraphsOf(words, () => false).map(({ timestamp, end, text }) => [timestamp, Math.round(end), text]);
+  const talk = said(ANN, 0, `${sentence} `.repeat(14).trim());
+  expect(linesOf(talk)).toEqual([
+    [0, 24, `${sentence} `.repeat(6).trim()],
+    [24, 48, `${sentence} `.repeat(6).trim()],
+    [48, 56, `${sentence} ${sentence}`],
+  ]);
+  const pieces = [0, 4].map((start): SpokenWord => {
+    const line = { word: sentence, start, end: start + 4, isLine: true as const };
+    return { ...line, speaker: ANN, source: 'system' };
+  });
+  expect(linesOf(pieces)).toEqual([
+    [0, 4, sentence],
+    [4, 8, sentence],
+  ]);
+});
+
 test('a text is not given up for a few words', () => {
   const text = 'We ship the oak table on Friday and the chairs a week later';
   expect(kept([line(1, text)], { keeps: 'edits' }, said(ANN, 1, 'Uh'))).toEqual([

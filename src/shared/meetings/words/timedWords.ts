@@ -12,6 +12,8 @@ export interface TimedWord {
   start: number;
   end: number;
   word: string;
+  /** It is a whole line, which its provider timed as one. */
+  isLine?: true;
 }
 
 export const isTimedWord = (value: unknown): value is TimedWord => {
