@@ -15,8 +15,8 @@ export function routeHandlers(needs: RouteNeeds): RouteHandlers {
   return {
     health: () => item({ ok: true, version: 1 }),
     status: () => item({ appVersion: needs.version, bridgeVersion: BRIDGE_FILE_VERSION }),
-    'transcripts list': (request) =>
-      list(transcripts.list({ includeDeleted: parseFlagQuery(request, 'include_deleted') })),
+    'transcripts list': async (request) =>
+      list(await transcripts.list({ includeDeleted: parseFlagQuery(request, 'include_deleted') })),
     'transcripts get'(request) {
       const id = requireId(request, 'transcript');
       const document = transcripts.get(id, { includeDeleted: parseFlagQuery(request, 'include_deleted') });

@@ -23,7 +23,7 @@ export async function noteFile(note: NoteItem, format: unknown): Promise<ExportF
   const { title, content, enhanced_content: summary } = note;
   if (format !== 'txt') return { title, extension: 'md', text: summary || content };
   const { markdownToText } = await import('./markdownToText.ts');
-  return { title, extension: 'txt', text: markdownToText(content) };
+  return { title, extension: 'txt', text: await markdownToText(content) };
 }
 
 export function transcriptFile(

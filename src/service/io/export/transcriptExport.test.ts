@@ -87,28 +87,29 @@ it('puts all lines on one clock and names only the speakers that somebody confir
   );
 });
 
-it('lists a new revision exactly when the document has changed', () => {
+it('lists a new revision exactly when the document has changed', async () => {
   const { noteWith, rewrite, service } = setUp(null);
   const { notes, speakers, deletedNotes } = bed.database;
   const id = noteWith([{ text: 'Hello', speaker: 'speaker_0' }], 'granola:abc');
   noteWith([{ text: ' ' }]);
-  const revs = [
+  const changes = [
     () => undefined,
     () => notes.updateNote(id, { content: 'A body', enhanced_content: 'A summary' }),
     () => rewrite(id, [{ text: 'Hallo', speaker: 'speaker_0' }]),
     () => speakers.setSpeakerMapping(id, 'speaker_0', null, 'Ann'),
-  ].map((change) => {
+  ];
+  const revs: string[] = [];
+  for (const change of changes) {
     change();
-    return service
-      .list()
-      .map(({ rev }) => rev)
-      .join();
-  });
+    revs.push((await service.list()).map(({ rev }) => rev).join());
+  }
   expect(revs.map((rev) => revs.indexOf(rev))).toEqual([0, 0, 2, 3]);
   expect(service.get(id)).toMatchObject({ rev: revs[3], source: { imported_from: 'granola:abc' } });
   deletedNotes.deleteNotes([id]);
-  expect([service.list(), service.get(id)]).toEqual([[], null]);
-  expect(service.list({ includeDeleted: true })).toMatchObject([{ id, deleted: true, pipeline: 'none' }]);
+  expect([await service.list(), service.get(id)]).toEqual([[], null]);
+  expect(await service.list({ includeDeleted: true })).toMatchObject([
+    { id, deleted: true, pipeline: 'none' },
+  ]);
 });
 
 it.each([

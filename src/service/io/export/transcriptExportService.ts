@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { attempt } from '../../../shared/attempt.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
+import { mapInTurns } from '../../core/inTurns.ts';
 import type { MeetingAudioArchive } from '../../meetings/archive/meetingAudioArchive.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { archiveFacts, type PipelineFacts, pipelineOf } from './archiveFacts.ts';
@@ -64,21 +65,20 @@ export class TranscriptExportService {
     this.#needs = needs;
   }
 
-  /** Holds one transcript in memory at a time. */
-  list({ includeDeleted = false } = {}): TranscriptExportListEntry[] {
+  /** Holds one transcript in memory at a time, and lets a dictation in between. */
+  async list({ includeDeleted = false } = {}): Promise<TranscriptExportListEntry[]> {
     const ids = this.#needs.database.sql<number>(TRANSCRIBED_NOTES).pluck().all(Number(includeDeleted));
     const read = this.#reader(ids, includeDeleted);
-    const known = this.#revisions;
-    this.#revisions = new Map();
-    return ids.flatMap((id) => {
+    const [known, revisions] = [this.#revisions, new Map<number, Revision>()];
+    const entries = await mapInTurns(ids, (id): TranscriptExportListEntry[] => {
       const found = read(id);
       if (!found) return [];
       const { input, updatedAt } = found;
       const [fingerprint, last] = [fingerprintOf(input), known.get(id)];
       const rev = last?.fingerprint === fingerprint ? last.rev : (buildTranscriptExport(input)?.rev ?? null);
-      this.#revisions.set(id, { fingerprint, rev });
+      revisions.set(id, { fingerprint, rev });
       if (rev === null) return [];
-      return {
+      const entry: TranscriptExportListEntry = {
         id,
         rev,
         updated_at: updatedAt && isoUtc(updatedAt.getTime()),
@@ -87,7 +87,10 @@ export class TranscriptExportService {
         deleted: Boolean(input.note.deleted_at),
         has_transcript: true,
       };
+      return [entry];
     });
+    this.#revisions = revisions;
+    return entries.flat();
   }
 
   get(id: number, { includeDeleted = false } = {}): TranscriptExportDocument | null {
