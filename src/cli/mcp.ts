@@ -5,6 +5,7 @@ import { version } from '../../package.json';
 import { PRODUCT_SLUG } from '../shared/brand.ts';
 import { type CliRoute, cliRoutes, type FieldType } from '../shared/cli/cliRoutes.ts';
 import { callBridge } from './callBridge.ts';
+import { listForTools } from './listForTools.ts';
 
 const SCHEMAS = {
   text: z.string(),
@@ -33,9 +34,10 @@ export async function serveMcp(): Promise<void> {
     server.registerTool(
       command.replace(/\W/g, '_'),
       { description: about, inputSchema: inputOf(route), annotations },
-      async (values) => ({
-        content: [{ type: 'text', text: JSON.stringify(await callBridge(route, values)) }],
-      }),
+      async (values) => {
+        const answer = listForTools(command, await callBridge(route, values), values);
+        return { content: [{ type: 'text', text: JSON.stringify(answer) }] };
+      },
     );
   }
   await server.connect(new StdioServerTransport());

@@ -108,7 +108,8 @@ it("serves an AI tool that has the settings' configuration, also after a restart
       .filter(({ name }) => name.includes('delete'))
       .map(({ annotations }) => annotations?.destructiveHint),
   ).toEqual([true, true, true]);
-  await call('notes_create', { title: 'From a tool' });
+  const [, created] = await call('notes_create', { title: 'From a tool' });
+  const { id } = JSON.parse(created);
   expect(await call('notes_get', { id: 999 })).toEqual([true, 'Note 999 not found']);
   expect(await call('notes_delete', { id: '1/../x' })).toEqual([true, expect.stringContaining('validation')]);
 
@@ -116,9 +117,18 @@ it("serves an AI tool that has the settings' configuration, also after a restart
   await orvane.quit();
   expect([existsSync(bridgeFile()), await call('health')]).toEqual([false, [true, 'Orvane is not running.']]);
   await launch();
-  expect(await call('notes_search', { q: 'tool' })).toEqual([
+  const content = `${'Much before. '.repeat(90)}Oak at last. ${'And after. '.repeat(90)}`;
+  await call('notes_update', { id, content });
+  const [failed, found] = await call('notes_search', { q: 'oak' });
+  expect([failed, JSON.parse(found)]).toEqual([
     false,
-    expect.stringContaining('"title":"From a tool"'),
+    [
+      {
+        ...{ id, title: 'From a tool', note_type: 'personal', labels: [] },
+        ...{ folder_id: expect.any(Number), created_at: expect.any(String), updated_at: expect.any(String) },
+        passage: expect.stringMatching(/^….*Oak at last.*…$/),
+      },
+    ],
   ]);
   writeFileSync(bridgeFile(), leftOver);
   expect(await typed('orvane status')).toEqual({ code: 3, out: '', error: 'Orvane is not running.\n' });
