@@ -46,16 +46,22 @@ const { getState, setState } = useUploadQueue;
 
 export const isFinished = ({ status }: UploadQueueItem): boolean => status === 'done' || status === 'error';
 
-export function addToQueue(sources: ReadonlyArray<UploadFile | string>): void {
-  const items = sources.map((source): UploadQueueItem => {
-    const name = typeof source === 'string' ? source : source.name;
-    return { id: crypto.randomUUID(), source, name, status: 'queued', progress: 0 };
-  });
-  setState(({ queue }) => ({ queue: [...queue, ...items] }));
+function queuedItem(source: UploadFile | string): UploadQueueItem {
+  const name = typeof source === 'string' ? source : source.name;
+  return { id: crypto.randomUUID(), source, name, status: 'queued', progress: 0 };
 }
+
+export const addToQueue = (sources: ReadonlyArray<UploadFile | string>): void =>
+  setState(({ queue }) => ({ queue: [...queue, ...sources.map(queuedItem)] }));
 
 export const removeFromQueue = (id: string): void =>
   setState(({ queue }) => ({ queue: queue.filter((item) => item.id !== id) }));
+
+/** With the next run. */
+export const tryAgain = (id: string): void =>
+  setState(({ queue }) => ({
+    queue: queue.map((item) => (item.id === id ? { ...queuedItem(item.source), id } : item)),
+  }));
 
 /** A finished item stays as it is, so nothing that arrives after a cancel shows. */
 function update(id: string, change: Partial<UploadQueueItem>): void {
@@ -88,7 +94,8 @@ async function downloadAndTranscribe(item: UploadQueueItem, url: string, run: Up
   const file = await downloadAddress(url, item.id, ({ percent, title }) =>
     update(item.id, { progress: percent, ...(title && { name: title }) }),
   );
-  if ('error' in file) return update(item.id, { status: 'error', error: file.error });
+  // Until the sound is there, its address is the only name that helps
+  if ('error' in file) return update(item.id, { status: 'error', error: file.error, name: url });
   update(item.id, { name: file.name });
   if (getState().run === run) await transcribe(item, file, run);
   discardDownload(file);

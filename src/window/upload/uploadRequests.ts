@@ -5,7 +5,7 @@ import { clamp } from '../../shared/clamp.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
 import { inBackground } from '../notes/inBackground.ts';
-import { translateReason } from '../recording/rules/recordingError.ts';
+import { getRecordingErrorDescription, translateReason } from '../recording/rules/recordingError.ts';
 import { i18n } from '../settings/index.ts';
 import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from './uploadErrors.ts';
 import type { UploadFile } from './uploadSources.ts';
@@ -29,6 +29,14 @@ export function uploadErrorText(error: string, values: { size: number }): string
   return /^\w+$/.test(error) && i18n.exists(key) ? i18n.t(key, values) : translateReason(error, i18n.t);
 }
 
+/** What has no words of its own here is told as a dictation would tell it. */
+function failureOf(failure: unknown, otherwise: string): Failure {
+  const { code, messageKey, error } = Object(failure);
+  const reason = failure instanceof Error ? messageOf(failure) : error;
+  const told = getRecordingErrorDescription({ code, messageKey, reason }, i18n.t);
+  return { error: transcriptionErrorKey(failure) ?? (told || otherwise) };
+}
+
 /** Progress ends at 99: only the answer tells that the note is there. */
 export async function runProcessUpload(
   request: ProcessUploadOptions,
@@ -39,12 +47,10 @@ export async function runProcessUpload(
   });
   try {
     const answer = await bridge.processUpload(request);
-    const { success, note, text = '', diarizationWarning = false, messageKey, error } = answer;
-    if (success && note) return { note, text, diarizationWarning };
-    const told = messageKey ? i18n.t(messageKey) : error;
-    return { error: transcriptionErrorKey(answer) ?? (told || 'transcriptionFailed') };
+    const { success, note, text = '', diarizationWarning = false } = answer;
+    return success && note ? { note, text, diarizationWarning } : failureOf(answer, 'transcriptionFailed');
   } catch (failure) {
-    return { error: transcriptionErrorKey(failure) ?? (messageOf(failure) || 'errorOccurred') };
+    return failureOf(failure, 'errorOccurred');
   } finally {
     stopFollowing();
   }

@@ -10,6 +10,7 @@ import { type SettingsState, selectResolvedUploadTranscription } from '../settin
 import { engineLabel } from '../settings/jobs/postMeetingEngines.ts';
 import { resolveFileTranscriptionRoute } from '../speech/transcribeAudioFile.ts';
 import { transcriptionProviderApiKey } from '../speech/transcriptionProviderApiKey.ts';
+import { getTranscriptionProvider } from '../speech/transcriptionProviders.ts';
 
 const MEBIBYTE = 1 << 20;
 
@@ -104,6 +105,13 @@ function localModelLabel(
   return stoodIn.includes(model) ? t('settingsView.models.smallRecogniser') : joined('Whisper', model);
 }
 
+/** Who hears a file that leaves this computer, by the name that the settings use. */
+export function providerNameOf(config: UploadTranscriptionConfig, t: Translate): string {
+  const id = cloudProviderOf(config);
+  if (id === null) return t('settingsPage.transcription.modes.selfHosted');
+  return id === 'custom' ? t('notes.upload.custom') : (getTranscriptionProvider(id)?.name ?? id);
+}
+
 /** `stoodIn` are the Whisper models in whose place the small recogniser answers. */
 export function getActiveModelLabel(
   config: UploadTranscriptionConfig,
@@ -111,10 +119,10 @@ export function getActiveModelLabel(
   stoodIn: readonly string[] = [],
 ): string {
   if (config.useLocalWhisper) return localModelLabel(config, t, stoodIn);
-  if (isSelfHosted(config))
-    return joined(t('settingsPage.transcription.modes.selfHosted'), config.remoteTranscriptionModel);
+  const name = providerNameOf(config, t);
+  if (isSelfHosted(config)) return joined(name, config.remoteTranscriptionModel);
   const provider = config.cloudTranscriptionProvider;
-  const name =
-    provider === 'custom' ? t('notes.upload.custom') : provider.charAt(0).toUpperCase() + provider.slice(1);
-  return joined(name, getBatchTranscriptionModel(provider) ?? config.cloudTranscriptionModel);
+  const modelId = getBatchTranscriptionModel(provider) ?? config.cloudTranscriptionModel;
+  const model = getTranscriptionProvider(provider)?.models.find(({ id }) => id === modelId);
+  return joined(name, model?.name ?? modelId);
 }

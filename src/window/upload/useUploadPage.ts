@@ -126,9 +126,10 @@ export function useUploadPage() {
     transcribe: () => void single.transcribe(singleNeeds),
     retry: () => void single.retry(singleNeeds),
     cancelDownload: () => single.reset(),
+    /** An address that failed is there again, to be corrected. */
     reset(): void {
       single.reset();
-      setAddress('');
+      setAddress(state.phase === 'error' && typeof state.source === 'string' ? state.source : '');
       setNotice(null);
     },
 

@@ -104,7 +104,8 @@ function setUp() {
     ...bed.database.notes.getAllNoteIdsIncludingDeleted(),
     ...(existsSync(archive.root) ? readdirSync(archive.root) : []),
   ];
-  return { ...fakes, folder, filePath, archive, work, upload, call, pushed, remains };
+  const { queue } = postMeeting;
+  return { ...fakes, folder, filePath, archive, work, queue, upload, call, pushed, remains };
 }
 
 const voicesOf = ({ note }: ProcessUploadResult) =>
@@ -196,6 +197,12 @@ it.each<[string, Partial<FileAnswer>, unknown[], true | undefined]>([
     diarize: true,
     timestamps: true,
   });
+});
+
+it('waits for no other pass where a provider does all the work', async () => {
+  const { upload, queue } = setUp();
+  void queue.chain.run(() => deferred<void>().promise);
+  expect(await upload({ ...CLOUD, diarization: { enabled: false } })).toMatchObject({ text: 'Just text' });
 });
 
 it('goes on without speakers when the diarizer fails, or the engine times no words', async () => {

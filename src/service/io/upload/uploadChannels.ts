@@ -85,8 +85,11 @@ export function registerUploadChannels(needs: UploadNeeds): void {
         const options = { ...checked, filePath: allowedFile(checked.filePath, needs) };
         const job = async (signal: AbortSignal) =>
           (await import('./runUpload.ts')).runUpload(options, { window, signal }, needs);
+        const run = () => work.run(job, cancel);
+        // Nothing of it needs a model on this computer, so it need not wait until a meeting has been recorded
+        const isElsewhere = !options.transcription.useLocalWhisper && !options.diarization.enabled;
         return uploading(options.requestId, () =>
-          meetings.postMeeting.queue.chain.run(() => work.run(job, cancel)),
+          isElsewhere ? run() : meetings.postMeeting.queue.chain.run(run),
         );
       }),
 

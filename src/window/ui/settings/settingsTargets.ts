@@ -22,6 +22,7 @@ const SETTINGS_SECTION_ALIASES: ReadonlyArray<[target: SettingsTarget, ...sectio
   [{ page: 'privacy' }, 'privacyData'],
   [{ page: 'privacy', anchor: 'permissions' }, 'permissions'],
   [{ page: 'advanced' }, 'system', 'softwareUpdates'],
+  [{ page: 'advanced', anchor: 'cli' }, 'cli'],
   [{ page: 'advanced', anchor: 'troubleshooting' }, 'developer'],
   [{ page: 'advanced', anchor: 'performance' }, 'gpu'],
 ];

@@ -9,6 +9,7 @@ import type { VoiceCluster, VoiceDirectory } from '../../../shared/bridge/speake
 import { fakeService } from '../../bridge/testing/fakeService.ts';
 import { planWordEdit } from '../../dictionary/dictionaryWords.ts';
 import { replaceSnippet } from '../../dictionary/snippetRules.ts';
+import { setMeetingRecordingState } from '../../meetings/recording/meetingRecordingState.ts';
 import { getSettings, type SettingsFields, useSettingsStore } from '../../settings/index.ts';
 import { addToQueue, clearQueue } from '../../upload/uploadQueue.ts';
 import { parseSpeakerCount } from '../../upload/useSpeakerDetection.ts';
@@ -77,6 +78,7 @@ test('a queue goes on while its page is away, and discards what it downloaded', 
 test('a retry uploads the downloaded file again, which goes only once it is a note', async () => {
   const answers = [
     { success: false, error: 'Groq API Error: 400 {"error":{"message":"Too long"}}' },
+    { success: false, code: 'SERVER_ERROR', error: 'Server error 502: <html>' },
     { success: false, code: 'NO_SPEECH_DETECTED' },
   ];
   const callsOf = serveUploads(async () => answers.pop() ?? UPLOADED);
@@ -85,11 +87,39 @@ test('a retry uploads the downloaded file again, which goes only once it is a no
   await press('Transcribe');
   await screen.findByText('No speech detected in this audio.');
   await press('Retry');
+  await screen.findByText(/^Your transcription provider has a problem on its side/);
+  await press('Retry');
   await screen.findByText('Too long');
   expect(callsOf('deleteTempFile')).toEqual([]);
   await press('Retry');
   await screen.findByText('Transcription complete');
   expect([callsOf('downloadUrlAudio').length, callsOf('deleteTempFile')]).toEqual([1, ['/talk']]);
+});
+
+test('a file that waits for a free computer says so', async () => {
+  onTestFinished(() => setMeetingRecordingState({ isRecording: false }));
+  serveUploads(() => deferred<ProcessUploadResult>().promise);
+  show(<UploadAudioView />);
+  act(() => addToQueue([{ name: 'a.mp3', path: '/a.mp3', sizeBytes: 1 }]));
+  await press('Transcribe');
+  await screen.findByText('Waits until another transcript is done', {}, { timeout: 3000 });
+  act(() => setMeetingRecordingState({ isRecording: true }));
+  await screen.findByText('Waits until your recording ends');
+});
+
+test('an address that failed can be corrected, or tried again in the queue', async () => {
+  const callsOf = serveUploads(async () => UPLOADED, {
+    downloadUrlAudio: () => ({ success: false, code: 'DOWNLOAD_FAILED', error: 'No' }),
+  });
+  show(<UploadAudioView />);
+  await user.type(screen.getByRole('textbox'), 'https://audio.exampel/talk{Enter}');
+  await press('Start Over');
+  expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe('https://audio.exampel/talk');
+  act(() => addToQueue(['https://audio.example/other']));
+  await press('Transcribe');
+  await press('Retry');
+  await press('Transcribe');
+  await vi.waitFor(() => expect(callsOf('downloadUrlAudio').length).toBe(3));
 });
 
 test('a file that is picked while another is under way waits its turn', async () => {

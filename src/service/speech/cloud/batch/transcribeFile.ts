@@ -10,6 +10,7 @@ import { codedError } from '../../../../shared/codedError.ts';
 import { hostMatchesDomain } from '../../../../shared/config/urlUtils.ts';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
 import { withNetworkCause } from '../../../../shared/networkErrors.ts';
+import { detailsOfStatus } from '../../../../shared/speech/failedStatus.ts';
 import { mapVerboseSegments, timestampRequestFields } from '../../../../shared/speech/segmentTimestamps.ts';
 import { type CloudRoute, resolveTranscriptionRoute } from '../../../../shared/speech/transcriptionRoute.ts';
 import type { AudioPaths } from '../../../core/hub/audioPaths.ts';
@@ -114,13 +115,15 @@ function fieldsOf(route: CloudRoute, request: ByokFileTranscriptionOptions, { lo
 async function replyOf(response: Response, isSelfHosted: boolean): Promise<Record<string, unknown>> {
   const { status } = response;
   const body = await response.text();
-  if (!isSelfHosted && status === 401) throw new Error('Invalid API key. Check your key in Settings.');
-  if (!isSelfHosted && status === 429) throw new Error('Rate limit exceeded. Please try again later.');
+  const details = isSelfHosted && status < 500 ? {} : detailsOfStatus(status);
   const reply = attempt(() => Object(JSON.parse(body)), null);
-  if (!reply) throw codedError(`Server error ${status}: ${body.slice(0, 120)}`, { code: 'SERVER_ERROR' });
+  if (!reply) {
+    const said = `Server error ${status}: ${body.slice(0, 120)}`;
+    throw codedError(said, { code: 'SERVER_ERROR', ...details });
+  }
   if (status === 200) return reply;
   const said = [reply.error?.message, reply.error].find((text) => typeof text === 'string' && text !== '');
-  throw new Error(said ?? `${isSelfHosted ? 'Self-hosted API Error' : 'API error'}: ${status}`);
+  throw codedError(said ?? `${isSelfHosted ? 'Self-hosted API Error' : 'API error'}: ${status}`, details);
 }
 
 function withSpeakers({ speakers, segments }: Record<string, unknown>): Heard | null {

@@ -1,6 +1,8 @@
 import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
+import { openSettings } from '../../../panel/panelNavigation.ts';
 import { AppLogoGlyph } from '../../kit/brand/AppLogoGlyph.tsx';
+import { Button } from '../../kit/controls/index.ts';
 import { TerminalIcon } from '../../kit/icons/index.ts';
 import { CopyableCommand } from '../../kit/page/index.ts';
 import { SettingsIconTile } from '../../settings/shared/layout.tsx';
@@ -18,6 +20,9 @@ export function CommandLineCard() {
         </div>
         <h3 className="font-medium">{t('integrations.cli.title')}</h3>
         <p className="settings-note">{t('integrations.cli.description')}</p>
+        <Button size="sm" variant="outline" className="mt-3" onClick={() => openSettings('cli')}>
+          {t('integrations.cli.setUp')}
+        </Button>
       </div>
       <div className="flex flex-col gap-2">
         <CopyableCommand label={t('integrations.cli.bridge.label')} command="cat ~/.orvane/cli-bridge.json" />

@@ -3,9 +3,9 @@ import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
 import { useUploadQueue } from '../../../upload/uploadQueue.ts';
 import { uploadErrorText } from '../../../upload/uploadRequests.ts';
 import {
-  cloudProviderOf,
   formatUploadSize,
   isTooLarge,
+  providerNameOf,
   sizeLimitInMebibytes,
 } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
@@ -15,6 +15,7 @@ import { Callout } from '../../kit/page/index.ts';
 import { SettingsCard, SettingsIconTile } from '../../settings/shared/layout.tsx';
 import { ModelLink } from './ModelLink.tsx';
 import { UploadComplete } from './UploadComplete.tsx';
+import { useWaitingText } from './useWaitingText.ts';
 import { WorkProgress } from './WorkProgress.tsx';
 import './upload.css';
 
@@ -63,15 +64,16 @@ function SelectedFile({ page, file }: { page: UploadPage; file: SelectedUploadFi
 
 interface WorkPanelProps {
   label: string;
+  isWaiting?: boolean;
   name: string | undefined;
   percent: number;
   cancelText: string;
   onCancel(): void;
 }
 
-const WorkPanel = ({ label, name, percent, cancelText, onCancel }: WorkPanelProps) => (
+const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: WorkPanelProps) => (
   <SettingsCard className="flex flex-col items-center gap-1 px-6 py-10 text-center">
-    <div aria-hidden="true" className="upload-bars">
+    <div aria-hidden="true" className="upload-bars" data-waiting={isWaiting || undefined}>
       {BAR_HEIGHTS.map((height, place) => (
         <span key={height} style={{ height, animationDelay: `${place * -140}ms` }} />
       ))}
@@ -116,11 +118,38 @@ function UploadFailure({ page, error, name }: { page: UploadPage; error: string;
   );
 }
 
+function Transcribing({
+  page,
+  file,
+  percent,
+}: {
+  page: UploadPage;
+  file: SelectedUploadFile;
+  percent: number;
+}) {
+  const { t } = useTranslation();
+  const { config, speakers } = page;
+  const isFetching = speakers.models === 'fetching';
+  const waits = useWaitingText(percent === 0 && !isFetching);
+  const work = config.useLocalWhisper
+    ? t('notes.upload.transcribingLocal')
+    : t('notes.upload.transcribingProvider', { provider: providerNameOf(config, t) });
+  return (
+    <WorkPanel
+      label={isFetching ? t('notes.upload.downloadingModels') : (waits ?? work)}
+      isWaiting={waits !== null}
+      name={file.name}
+      percent={percent}
+      cancelText={t('notes.upload.cancelTranscription')}
+      onCancel={page.reset}
+    />
+  );
+}
+
 /** Whichever step the one file is at. */
 export function SingleUploadPanel({ page }: { page: UploadPage }) {
   const { t } = useTranslation();
-  const { single, config } = page;
-  const provider = cloudProviderOf(config) ?? t('settingsPage.transcription.modes.selfHosted');
+  const { single } = page;
   switch (single.phase) {
     case 'selected':
       return <SelectedFile page={page} file={single.file} />;
@@ -137,19 +166,7 @@ export function SingleUploadPanel({ page }: { page: UploadPage }) {
       );
     }
     case 'transcribing':
-      return (
-        <WorkPanel
-          label={
-            config.useLocalWhisper
-              ? t('notes.upload.transcribingLocal')
-              : t('notes.upload.transcribingProvider', { provider })
-          }
-          name={single.file.name}
-          percent={single.progress}
-          cancelText={t('notes.upload.cancelTranscription')}
-          onCancel={page.reset}
-        />
-      );
+      return <Transcribing page={page} file={single.file} percent={single.progress} />;
     case 'complete':
       return <UploadComplete page={page} uploaded={single} />;
     case 'error': {

@@ -1,3 +1,4 @@
+import { type DragEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useUploadPage } from '../../../upload/useUploadPage.ts';
 import { Button } from '../../kit/controls/index.ts';
@@ -27,15 +28,22 @@ function NoProvider() {
 export function UploadAudioView() {
   const { t } = useTranslation();
   const page = useUploadPage();
+  const [isOver, setOver] = useState(false);
   const { phase } = page.single;
   const isIdle = phase === 'idle';
+  const takesFiles = (event: DragEvent) => {
+    if (!page.isProviderReady || !event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    setOver(event.type === 'dragover');
+    if (event.type === 'drop') page.drop([...event.dataTransfer.files]);
+  };
   return (
-    <ViewColumn>
+    <ViewColumn onDragOver={takesFiles} onDragLeave={takesFiles} onDrop={takesFiles}>
       <PageHeader
         title={t('notes.upload.title')}
         description={isIdle && page.isProviderReady && <ModelLink config={page.config} asSentence />}
       />
-      {isIdle && (page.isProviderReady ? <UploadIntake page={page} /> : <NoProvider />)}
+      {isIdle && (page.isProviderReady ? <UploadIntake page={page} isOver={isOver} /> : <NoProvider />)}
       <div role="status" className="empty:hidden">
         {page.notice && <SettingsWarningText className="wrap-anywhere">{page.notice}</SettingsWarningText>}
       </div>

@@ -1,4 +1,4 @@
-import { type DragEvent, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { uploadFileUrlPattern } from '../../../../shared/speech/uploadFormats.ts';
 import { isVideoSiteUrl } from '../../../../shared/speech/videoSite.ts';
@@ -11,16 +11,16 @@ import { isEnter } from '../../kit/isEnter.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { SettingsIconTile } from '../../settings/shared/layout.tsx';
 
+interface UploadIntakeProps {
+  page: UploadPage;
+  /** A file hangs over the page. */
+  isOver: boolean;
+}
+
 /** It appears where other buttons were, and the second click of a double click must not open a dialog. */
-function DropZone({ page }: { page: UploadPage }) {
+function DropZone({ page, isOver }: UploadIntakeProps) {
   const { t } = useTranslation();
-  const [isOver, setOver] = useState(false);
   const hasQueue = useUploadQueue(({ queue }) => queue.length > 0);
-  const follow = (event: DragEvent) => {
-    event.preventDefault();
-    setOver(event.type === 'dragover');
-    if (event.type === 'drop') page.drop([...event.dataTransfer.files]);
-  };
   return (
     <button
       type="button"
@@ -31,9 +31,6 @@ function DropZone({ page }: { page: UploadPage }) {
         isOver ? 'border-accent bg-accent/6' : 'border-border-hover hover:bg-surface-1',
       )}
       onClick={onFirstClick(page.browse)}
-      onDragOver={follow}
-      onDragLeave={follow}
-      onDrop={follow}
     >
       <SettingsIconTile icon={UploadIcon} />
       <span className="mt-2 font-medium text-sm">
@@ -125,12 +122,12 @@ function AddressList({ page, onClose }: { page: UploadPage; onClose(): void }) {
 }
 
 /** Where files and addresses come in. */
-export function UploadIntake({ page }: { page: UploadPage }) {
+export function UploadIntake({ page, isOver }: UploadIntakeProps) {
   const { t } = useTranslation();
   const [isList, setList] = useState(false);
   return (
     <div className="flex flex-col gap-3">
-      <DropZone page={page} />
+      <DropZone page={page} isOver={isOver} />
       <div className="flex items-center gap-3 text-muted-foreground text-xs">
         <hr className="flex-1 border-border-subtle" />
         {t('notes.upload.orDivider')}

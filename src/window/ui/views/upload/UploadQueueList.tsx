@@ -5,6 +5,7 @@ import {
   cancelAll,
   isFinished,
   removeFromQueue,
+  tryAgain,
   type UploadQueueItem,
   useUploadQueue,
 } from '../../../upload/uploadQueue.ts';
@@ -13,11 +14,19 @@ import { sizeLimitInMebibytes } from '../../../upload/uploadSettings.ts';
 import type { UploadPage } from '../../../upload/useUploadPage.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, IconButton, Progress } from '../../kit/controls/index.ts';
-import { CheckIcon, CloseIcon, ErrorIcon, QueuedIcon, WarningIcon } from '../../kit/icons/index.ts';
+import {
+  CheckIcon,
+  CloseIcon,
+  ErrorIcon,
+  QueuedIcon,
+  RefreshArrowsIcon,
+  WarningIcon,
+} from '../../kit/icons/index.ts';
 import { onFirstClick } from '../../kit/onFirstClick.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { SettingsPanel } from '../../settings/shared/layout.tsx';
 import { UploadFolderSelect } from './UploadFolderSelect.tsx';
+import { useWaitingText } from './useWaitingText.ts';
 import { WorkProgress } from './WorkProgress.tsx';
 
 const STATUS_MARKS = {
@@ -27,6 +36,12 @@ const STATUS_MARKS = {
   done: <CheckIcon size={15} className="flex-none text-success" />,
   error: <ErrorIcon size={15} className="flex-none text-destructive" />,
 } satisfies Record<UploadQueueItem['status'], unknown>;
+
+function ItemProgress({ item: { status, progress, name } }: { item: UploadQueueItem }) {
+  const waits = useWaitingText(status === 'transcribing' && progress === 0);
+  if (waits) return <span className="me-2 flex-none text-muted-foreground text-xs">{waits}</span>;
+  return <WorkProgress percent={progress} label={name} className="me-2 w-24 flex-none" />;
+}
 
 function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number }) {
   const { t } = useTranslation();
@@ -44,13 +59,17 @@ function ItemEnd({ item, sizeLimit }: { item: UploadQueueItem; sizeLimit: number
   if (item.error) {
     const text = uploadErrorText(item.error, { size: sizeLimit });
     return (
-      <span title={text} className="me-2 line-clamp-2 max-w-3/5 text-end text-destructive text-xs">
-        {text}
-      </span>
+      <>
+        <span title={text} className="line-clamp-2 max-w-3/5 text-end text-destructive text-xs">
+          {text}
+        </span>
+        <IconButton label={t('common.retry')} onClick={onFirstClick(() => tryAgain(item.id))}>
+          <RefreshArrowsIcon size={14} />
+        </IconButton>
+      </>
     );
   }
-  if (!note)
-    return <WorkProgress percent={item.progress} label={item.name} className="me-2 w-24 flex-none" />;
+  if (!note) return <ItemProgress item={item} />;
   const warning = t('notes.upload.diarizationWarning');
   return (
     <>
@@ -92,6 +111,7 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
   const finished = queue.filter(isFinished).length;
   const failed = queue.filter(({ status }) => status === 'error').length;
   const isOver = finished === queue.length;
+  const isRunning = run !== null && !isOver;
   const summary = [
     t('notes.upload.queueProgress', { completed: finished - failed, total: queue.length }),
     ...(failed > 0 ? [t('notes.upload.queueFailed', { count: failed })] : []),
@@ -103,11 +123,9 @@ export function UploadQueueList({ page }: { page: UploadPage }) {
           {summary}
         </p>
         <Progress aria-label={summary} value={(finished / queue.length) * 100} className="last:me-2" />
-        {(isOver || run) && (
-          <Button size="sm" variant="ghost" onClick={onFirstClick(isOver ? page.clearQueue : cancelAll)}>
-            {t(isOver ? 'notes.upload.clearQueue' : 'notes.upload.cancelAll')}
-          </Button>
-        )}
+        <Button size="sm" variant="ghost" onClick={onFirstClick(isRunning ? cancelAll : page.clearQueue)}>
+          {t(isRunning ? 'notes.upload.cancelAll' : 'notes.upload.clearQueue')}
+        </Button>
       </div>
       <ul className="kit-scroll max-h-72 divide-y divide-border-subtle">
         {queue.map((item) => (
