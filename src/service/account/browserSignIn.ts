@@ -45,8 +45,13 @@ export class BrowserSignIn {
     this.#needs = needs;
   }
 
-  /** Settles when the browser has come back. */
-  readonly signIn = singleFlight(async (): Promise<AccountActionResult> => {
+  /** Settles when the browser has come back. Whoever asks again has lost the tab. */
+  signIn(): Promise<AccountActionResult> {
+    this.#controls?.reopen();
+    return this.#attempt();
+  }
+
+  readonly #attempt = singleFlight(async (): Promise<AccountActionResult> => {
     const { account, logger } = this.#needs;
     if (!account.isConfigured()) return refused('not_configured');
     await account.init();

@@ -129,7 +129,11 @@ it('rests when signed out, registers again after a sign-in, and starts afresh fo
   const { cloud, syncing } = syncTestBed();
   const a = await syncing();
   cloud.revoke(a.account.getAccount()?.deviceId ?? '');
-  expect(await a.sync()).toMatchObject({ reason: 'signed_out', error: { code: 'unauthorized' } });
+  expect(await a.sync()).toMatchObject({
+    state: 'off',
+    reason: 'signed_out',
+    error: { code: 'unauthorized' },
+  });
   await a.signIn(ADA);
   expect([await a.sync(), await a.bridge.syncListPendingDevices()]).toMatchObject([
     { state: 'idle', reason: null },

@@ -334,7 +334,8 @@ export class SyncEngine {
       this.#status = { ...this.#status, error, accountHasKeys, pending: 0 };
       this.refresh();
     } else {
-      this.setStatus({ state: 'error', error, pending: this.#pending(), shared: this.#sharedStatus() });
+      const state = isSignedOut ? 'off' : 'error';
+      this.setStatus({ state, error, pending: this.#pending(), shared: this.#sharedStatus() });
     }
     this.#schedule.nextPassIn(
       isSignedOut ? MAX_BACKOFF_MS : backOffMs(this.#failures, retryAfterMs(failure)),

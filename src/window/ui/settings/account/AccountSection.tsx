@@ -2,7 +2,9 @@ import { useTranslation } from 'react-i18next';
 import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import {
   ACCOUNT_PAGE_PATH,
+  cancelSignIn,
   openWeb,
+  reopenSignIn,
   signIn,
   signOut,
   useAccountState,
@@ -42,6 +44,23 @@ function SignedInHero({ name, email }: { name?: string | null; email?: string | 
         <bdi>{email || name || t('settingsPage.account.signedIn')}</bdi>
       </p>
     </div>
+  );
+}
+
+/** The tab may have been closed, so the wait has a way on and a way out. */
+function SignInButtons({ isWaiting, onSignIn }: { isWaiting: boolean; onSignIn(): void }) {
+  const { t } = useTranslation();
+  return isWaiting ? (
+    <div className="flex flex-wrap gap-2">
+      <SettingsButton variant="ghost" onClick={cancelSignIn}>
+        {t('common.cancel')}
+      </SettingsButton>
+      <SettingsButton onClick={reopenSignIn}>{t('onboarding.cloud.waiting.reopen')}</SettingsButton>
+    </div>
+  ) : (
+    <SettingsButton variant="primary" onClick={onSignIn}>
+      {t('settingsPage.account.signIn')}
+    </SettingsButton>
   );
 }
 
@@ -93,11 +112,7 @@ export function AccountSection() {
                 {t(pending === 'signIn' ? 'settingsPage.account.signingIn' : invitation)}
               </p>
             </div>
-            {available && (
-              <SettingsButton variant="primary" busy={isBusy} onClick={() => run('signIn', signIn)}>
-                {t('settingsPage.account.signIn')}
-              </SettingsButton>
-            )}
+            {available && <SignInButtons isWaiting={isBusy} onSignIn={() => run('signIn', signIn)} />}
           </div>
         </SettingsCard>
       )}

@@ -19,13 +19,19 @@ const COPIED_MS = 2000;
 
 function Unavailable() {
   const { t } = useTranslation();
+  const { error } = useSyncStatus();
   return (
-    <SettingsPageRow
-      id="sync-off"
-      lead={SYNC_TILE}
-      title={t('settingsPage.sync.offTitle')}
-      description={t('settingsPage.sync.offDescription')}
-    />
+    <>
+      <SettingsPageRow
+        id="sync-off"
+        lead={SYNC_TILE}
+        title={t('settingsPage.sync.offTitle')}
+        description={t('settingsPage.sync.offDescription')}
+      />
+      <SyncBlock>
+        <SyncErrorLine error={error} />
+      </SyncBlock>
+    </>
   );
 }
 
@@ -80,6 +86,9 @@ function RecoveryKey({ run }: Pick<SyncActions, 'run'>) {
   );
 }
 
+/** Some paste the whole key. */
+const lastGroupOf = (typed: string): string => typed.trim().split('-').at(-1) ?? '';
+
 function Recovery({ isBusy, error, run }: SyncActions) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState('');
@@ -101,10 +110,9 @@ function Recovery({ isBusy, error, run }: SyncActions) {
           <SettingsCodeInput
             id={inputId}
             className="w-28"
-            maxLength={8}
             placeholder={t('settingsPage.sync.recovery.placeholder')}
             value={typed}
-            onChange={(event) => setTyped(event.target.value)}
+            onChange={(event) => setTyped(lastGroupOf(event.target.value))}
           />
           <SettingsButton type="submit" variant="primary" disabled={isBusy || typed === ''}>
             {t('settingsPage.sync.recovery.finish')}
