@@ -203,7 +203,6 @@ it('loses no letter when the note is left or the application ends in the same in
   expect(stored('Last')?.content).toBe('last words');
 
   await start();
-  await hands.click(button('Get Started'));
   await open('Last'); // the other one stands first when both were saved in the same second
   await text().getByText('last words').waitFor();
 });

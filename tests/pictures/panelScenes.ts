@@ -29,6 +29,7 @@ export const PANEL_SCENES: Scene[] = [
   {
     name: 'notes-introduction',
     storage: { notesOnboardingComplete: 'false' },
+    answers: { getNoteViewCounts: { meetings: 0, notes: 0, deleted: 0 } },
     async show(panel) {
       await goTo(panel, 'Notes');
       await panel.getByText('Generate Notes').waitFor();

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useShallow } from 'zustand/react/shallow';
+import { bridge } from '../../bridge/index.ts';
 import { inBackground } from '../../notes/inBackground.ts';
 import { handleMeetingRecordingRequest } from '../../notes/noteRecordings.ts';
 import { noteDrafts } from '../../notes/openNote.ts';
@@ -90,6 +91,8 @@ function NotesColumns() {
   const [isManagingActions, setIsManagingActions] = useState(false);
   const manageActions = useCallback(() => setIsManagingActions(true), []);
   useEffect(() => {
+    // Whoever has seen the notes needs no introduction in front of them the next time
+    writePreference(INTRODUCED, true);
     loadTree();
     return () => void noteDrafts.flush();
   }, []);
@@ -120,21 +123,27 @@ function NotesColumns() {
   );
 }
 
+/** Notes can be there before their view is: imported, uploaded or synced. Null until that is known. */
+function useIsIntroduced() {
+  const [isIntroduced, setIsIntroduced] = useState<boolean | null>(() => readFlag(INTRODUCED) || null);
+  useEffect(() => {
+    if (isIntroduced !== null) return;
+    bridge.getNoteViewCounts().then(
+      ({ meetings, notes }) => setIsIntroduced(meetings + notes > 0),
+      () => setIsIntroduced(true),
+    );
+  }, [isIntroduced]);
+  return [isIntroduced, setIsIntroduced] as const;
+}
+
 /** The notes: their tree, and beside it a note or a list. */
 export function PersonalNotesView() {
-  const [isIntroduced, setIsIntroduced] = useState(() => readFlag(INTRODUCED));
+  const [isIntroduced, setIsIntroduced] = useIsIntroduced();
   // A user who was sent to a note, one that records above all, must not find the introduction in front of it
   const wasSentSomewhere = useNoteStore((notes) =>
     Boolean(notes.activeNoteId ?? notes.activeContext ?? notes.labelPane),
   );
   useMeetingRecordingRequest();
-  const finishIntroduction = () => {
-    writePreference(INTRODUCED, true);
-    setIsIntroduced(true);
-  };
-  return isIntroduced || wasSentSomewhere ? (
-    <NotesColumns />
-  ) : (
-    <NotesOnboardingCard onComplete={finishIntroduction} />
-  );
+  if (isIntroduced || wasSentSomewhere) return <NotesColumns />;
+  return isIntroduced === false && <NotesOnboardingCard onComplete={() => setIsIntroduced(true)} />;
 }
