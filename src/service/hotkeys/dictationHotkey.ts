@@ -65,16 +65,20 @@ export class DictationHotkey {
   /** The user's choice through the shell, else the default, else whatever key is free. */
   async loadSavedHotkeyOrDefault(press: HotkeyPress): Promise<void> {
     const saved = this.#needs.settings.getDictationKey().trim() || (await this.#adoptWindowSetting());
-    if (saved && (await this.#bindSaved(saved, press))) return;
+    const refusal = saved ? await this.#bindSaved(saved, press) : null;
+    if (saved && !refusal) return;
     const wanted = this.defaultHotkey;
+    const original = saved || wanted;
     const result = await this.#binder.bind('dictation', wanted, press);
     if (result.success) {
       if (wanted === 'GLOBE') this.#persistHotkeyToEnvFile(wanted);
       this.#notifyActiveHotkey(wanted);
+      if (refusal) this.#notifyFallback(original, wanted);
       return;
     }
     const bind = async (hotkey: string) => (await this.#binder.bind('dictation', hotkey, press)).success;
-    if (!(await this.#tryNativeFallbacks(wanted, bind))) this.notifyHotkeyFailure(wanted, result);
+    if (!(await this.#tryNativeFallbacks(original, bind)))
+      this.notifyHotkeyFailure(original, refusal ?? result);
   }
 
   /** The desktop binds one hotkey only. False: it cannot be relied on. */
@@ -139,15 +143,17 @@ export class DictationHotkey {
     });
   }
 
-  async #bindSaved(saved: string, press: HotkeyPress): Promise<boolean> {
+  /** Answers why not. The user is told only once it is known which key steps in. */
+  async #bindSaved(saved: string, press: HotkeyPress): Promise<Refusal | null> {
     const result = await this.#binder.bind('dictation', saved, press);
-    if (!result.success) {
-      this.notifyHotkeyFailure(saved, result);
-      return false;
-    }
+    if (!result.success) return result;
     this.#notifyActiveHotkey(result.hotkeys.join(','));
     for (const { hotkey, error } of result.failures ?? []) this.notifyHotkeyFailure(hotkey, { error });
-    return true;
+    return null;
+  }
+
+  #notifyFallback(original: string, fallback: string): void {
+    this.#needs.push.to(this.#needs.pill(), 'onHotkeyFallbackUsed', { original, fallback });
   }
 
   /** The windows keep the user's own choice, so that the next start tries it again. */
@@ -156,7 +162,7 @@ export class DictationHotkey {
       if (!(await bind(fallback))) continue;
       this.#persistHotkeyToEnvFile(fallback);
       this.#notifyActiveHotkey(fallback);
-      this.#needs.push.to(this.#needs.pill(), 'onHotkeyFallbackUsed', { original, fallback });
+      this.#notifyFallback(original, fallback);
       return true;
     }
     return false;

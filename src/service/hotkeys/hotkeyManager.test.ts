@@ -110,6 +110,16 @@ describe('the dictation hotkey at the start', () => {
     },
     { saved: '', taken: [], bound: ['F8'], stored: '', told: [['onDictationKeyActive', 'F8']] },
     {
+      saved: 'F7',
+      taken: ['F7'],
+      bound: ['F8'],
+      stored: 'F7',
+      told: [
+        ['onDictationKeyActive', 'F8'],
+        ['onHotkeyFallbackUsed', { original: 'F7', fallback: 'F8' }],
+      ],
+    },
+    {
       saved: '',
       taken: ['F8'],
       bound: ['F9'],

@@ -62,10 +62,10 @@ export function useMainProcessNotifications({ toast, dismiss, t }: NotificationN
           duration: TROUBLE_MS,
         }),
       ),
-      bridge.onHotkeyRegistrationFailed(() =>
+      bridge.onHotkeyRegistrationFailed(({ error }) =>
         toast({
           title: t('app.toasts.hotkeyUnavailable.title'),
-          description: t('app.toasts.hotkeyUnavailable.description'),
+          description: error || t('app.toasts.hotkeyUnavailable.description'),
           duration: TROUBLE_MS,
         }),
       ),
