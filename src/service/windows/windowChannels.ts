@@ -6,6 +6,7 @@ import { windowPreferenceMembers } from '../../shared/bridge/preferences.ts';
 import { screenContextMembers } from '../../shared/bridge/systemAccess.ts';
 import { controlPanelMembers, mainWindowMembers } from '../../shared/bridge/windows.ts';
 import type { Logger } from '../../shared/logger.ts';
+import { textOf } from '../../shared/looseJson.ts';
 import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { registerMeetingPromptChannels } from './meetingPrompt/meetingPromptChannels.ts';
@@ -69,6 +70,7 @@ export function registerWindowChannels(hub: Hub, { windows, settings, logger }: 
       windows.emit('meeting-mode-left');
       return controlPanel.restoreControlPanelFromMeetingMode();
     },
+    openPanelSettings: (_from, section) => controlPanel.openSettings(textOf(section) || undefined),
     startControlPanelDrag: () => controlPanel.startControlPanelDrag(),
     stopControlPanelDrag: () => ({ success: true }),
   });

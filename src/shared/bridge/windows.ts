@@ -1,7 +1,7 @@
 import type { IpcResult } from '../ipcResult.ts';
 import type { HorizontalDirection } from '../windows/pillPosition.ts';
 import type { MainWindowSizeKey } from '../windows/windowSizes.ts';
-import { push, request, send, signal } from './member.ts';
+import { push, request, send } from './member.ts';
 import type {
   AgentDictationPillState,
   DragResult,
@@ -21,7 +21,9 @@ export const controlPanelMembers = {
   restoreFromMeetingMode: request<() => void>(),
   startControlPanelDrag: request<() => DragResult>(),
   stopControlPanelDrag: request<() => DragResult>(),
-  onShowSettings: signal(),
+  /** From any window. Without a section, settings that are open already stay where they are. */
+  openPanelSettings: request<(section?: string) => void>(),
+  onShowSettings: push<string | undefined>(),
   /** False when it is closed to the tray or minimised. */
   onControlPanelVisibilityChanged: push<boolean>(),
 };

@@ -4,6 +4,7 @@ import { loadFolderNotes } from '../notes/store/index.ts';
 import { getSettings } from '../settings/index.ts';
 import {
   openNote,
+  openSettings,
   setCommandSearchOpen,
   setMeetingRecordingRequest,
   showSettings,
@@ -46,7 +47,7 @@ export function followNavigationRequests(): () => void {
   const stops = [
     bridge.onMeetingNoteNavigationPending(take(takeMeetingNote)),
     bridge.onNoteNavigationPending(take(takeNote)),
-    bridge.onShowSettings(showSettings),
+    bridge.onShowSettings((section) => (section ? openSettings(section) : showSettings())),
   ];
   take(takeMeetingNote)();
   take(takeNote)();

@@ -72,13 +72,13 @@ it('hides when it is closed, comes back when it is asked for, and closes when th
   const { panel, window } = await start();
   window.close();
   expect(window).toMatchObject({ destroyed: false, visible: false });
-  await panel.openSettings();
+  await panel.openSettings('agentMode');
   expect(shell.windows).toEqual([window]);
   expect(window).toMatchObject({ visible: true, focused: true });
   expect(push.sent).toEqual([
     ['onControlPanelVisibilityChanged', false],
     ['onControlPanelVisibilityChanged', true],
-    ['onShowSettings'],
+    ['onShowSettings', 'agentMode'],
   ]);
   window.crashed = true;
   await panel.createControlPanelWindow();

@@ -95,11 +95,12 @@ export class ControlPanelWindow {
     await window.reload();
   }
 
-  openSettings(): Promise<void> {
-    return this.#tell('onShowSettings');
+  async openSettings(section?: string): Promise<void> {
+    await this.createControlPanelWindow();
+    this.sendToControlPanel('onShowSettings', section);
   }
 
-  async #tell(signal: 'onShowSettings' | 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending') {
+  async #tell(signal: 'onNoteNavigationPending' | 'onMeetingNoteNavigationPending') {
     await this.createControlPanelWindow();
     this.sendToControlPanel(signal);
   }

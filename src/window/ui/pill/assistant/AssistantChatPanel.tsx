@@ -1,9 +1,11 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HorizontalDirection } from '../../../../shared/windows/pillPosition.ts';
+import { bridge } from '../../../bridge/index.ts';
 import { copyText } from '../../../copyText.ts';
 import { AssistantInput } from '../../chat/AssistantInput.tsx';
 import { QuestionChips } from '../../chat/QuestionChips.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
 import { Markdown } from '../../kit/Markdown.tsx';
 import { useCopyFeedback } from '../../kit/useCopyFeedback.ts';
 import { resolveAssistantResponseReady } from '../presentation/assistantFooter.ts';
@@ -87,6 +89,10 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
     selection.clear();
     lifecycle.handleConversationReset();
   }
+  function chooseModel(): void {
+    lifecycle.handleClose();
+    void bridge.openPanelSettings('agentMode');
+  }
   useWindowKeys((event) => {
     if (event.key === 'Escape' && voiceState !== 'listening') lifecycle.handleEscape();
     const copies = responseReady && copyKeyOf(event);
@@ -113,6 +119,11 @@ export function AssistantChatPanel({ panel, voiceState, direction }: AssistantCh
         >
           <div ref={answer} className="assistant-answer">
             {shown && <Markdown content={shown.content} isGrowing={shown.isStreaming} />}
+            {shown?.lacksModel && (
+              <Button variant="outline" size="sm" className="mt-3" onClick={chooseModel}>
+                {t('settingsView.picker.title')}
+              </Button>
+            )}
           </div>
           {isEmpty && !isBusy && !isAsked && (
             <QuestionChips
