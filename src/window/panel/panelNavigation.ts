@@ -17,6 +17,8 @@ interface PanelState {
   settingsSection: string | undefined;
   commandSearchOpen: boolean;
   meetingRecordingRequest: MeetingRecordingRequest | null;
+  /** The home page is to scroll to it. */
+  wantedDictationId: number | null;
   /** The window was put at the side of the screen for a meeting, which may be over by now. */
   isDocked: boolean;
 }
@@ -28,6 +30,7 @@ export const usePanelStore = create<PanelState>()(() => ({
   ...SETTINGS_CLOSED,
   commandSearchOpen: false,
   meetingRecordingRequest: null,
+  wantedDictationId: null,
   isDocked: false,
 }));
 
@@ -35,6 +38,13 @@ const { setState } = usePanelStore;
 
 /** The settings would cover it. */
 export const showView = (activeView: ControlPanelView): void => setState({ activeView, ...SETTINGS_CLOSED });
+
+export function showDictation(wantedDictationId: number): void {
+  setState({ wantedDictationId });
+  showView('home');
+}
+
+export const dictationShown = (): void => setState({ wantedDictationId: null });
 
 export const openSettings = (settingsSection?: string): void =>
   setState({ settingsOpen: true, settingsSection });

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fileManagerName } from '../../../notes/fileManagerName.ts';
 import { isStop, type TreeRow } from '../../../notes/tree/treeRows.ts';
@@ -23,6 +23,14 @@ export interface RowProps<Row extends TreeRow = TreeRow> {
 interface TreeItemProps extends RowProps, ComponentProps<'div'> {
   /** Buttons at the end of the row, seen while the pointer or the focus is on it. */
   actions?: ReactNode;
+}
+
+/** A right click anywhere on a row does what its menu button does, which takes a press and no click. */
+function openMenu(event: MouseEvent<HTMLElement>): void {
+  const button = event.currentTarget.querySelector('[aria-haspopup=menu]');
+  if (!button) return;
+  event.preventDefault();
+  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, button: 0 }));
 }
 
 /** What all rows have in common: their place among the others, the focus and the keys. */
@@ -52,6 +60,7 @@ export function TreeItem({ row, tree, actions, className, children, ...props }: 
         setWasNear(true);
         tree.setFocusedKey(row.key);
       }}
+      onContextMenu={openMenu}
       onClick={() => tree.activate(row)}
       onKeyDown={(event) => isStop(row) && tree.pressKey(event, row)}
       {...props}

@@ -1,11 +1,25 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import { HOME_FEED_FILTERS, type HomeFeedFilter } from '../../../../shared/home/index.ts';
+import {
+  loadTranscriptionHistory,
+  useTranscriptionHistory,
+} from '../../../home/transcriptionHistoryStore.ts';
+import { inBackground } from '../../../notes/inBackground.ts';
+import { dictationShown, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
 import { dictationElementId } from './DictationItem.tsx';
 
 const FILTER = 'orvane.home.filter';
 const LAST_SEEN = 'orvane.home.lastSeenAt';
 const HIGHLIGHT_MS = 1600;
+/** An older dictation that the search has found is not scrolled to: all rows above it would have to be drawn. */
+const MOST_SEARCHED = 500;
+
+const hasDictation = (
+  { transcriptions }: { transcriptions: readonly TranscriptionItem[] },
+  wanted: number | null,
+) => transcriptions.some(({ id }) => id === wanted);
 
 export type FeedChoices = ReturnType<typeof useFeedChoices>;
 
@@ -38,6 +52,21 @@ export function useFeedChoices() {
       clearTimeout(timer);
     };
   }, [highlight]);
+
+  const wantedId = usePanelStore(({ wantedDictationId }) => wantedDictationId);
+  const isThere = useTranscriptionHistory((history) => hasDictation(history, wantedId));
+  const select = useEffectEvent(selectDictation);
+  useEffect(() => {
+    if (wantedId === null) return;
+    if (isThere) {
+      select(wantedId);
+      return dictationShown();
+    }
+    const load = loadTranscriptionHistory({ limit: MOST_SEARCHED });
+    inBackground(
+      load.then(() => hasDictation(useTranscriptionHistory.getState(), wantedId) || dictationShown()),
+    );
+  }, [wantedId, isThere]);
 
   function setFilter(chosen: HomeFeedFilter): void {
     writePreference(FILTER, chosen);

@@ -8,7 +8,7 @@ import {
   openLabel,
   openNote,
   setCommandSearchOpen,
-  showView,
+  showDictation,
   usePanelStore,
 } from '../../../panel/panelNavigation.ts';
 import { useEverythingSearch } from '../../../panel/useCommandSearch.ts';
@@ -28,7 +28,7 @@ function goTo(row: SearchRow): void {
   if (row.kind === 'label') openLabel(row.label.id);
   else if (row.kind === 'container') openContainer(row.container.spaceId, row.container.folderId);
   else if (row.kind === 'note') openNote(row.note.id, row.note.folder_id, row.note.space_id);
-  else showView('home');
+  else if (row.kind === 'transcript') showDictation(row.transcription.id);
   setCommandSearchOpen(false);
 }
 
