@@ -64,8 +64,8 @@ export function useDictionaryPage() {
   function apply({ terms, invalid: [refused] }: DictionaryImportPlan, remove: string[] = []): boolean {
     if (terms.length > 0) getSettings().updateCustomDictionary({ add: terms, remove });
     else if (refused) {
-      const description = t(IMPORT_REASON_KEYS[refused.reason]);
-      toast({ title: t('dictionary.importNothingValid'), description, variant: 'destructive' });
+      const secondaryDescription = t(IMPORT_REASON_KEYS[refused.reason]);
+      toast({ title: t('dictionary.importNothingValid'), secondaryDescription, variant: 'destructive' });
     }
     return terms.length > 0;
   }

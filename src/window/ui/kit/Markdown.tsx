@@ -48,6 +48,7 @@ const ELEMENTS: Components = {
   // Loading a picture would tell its server what the address holds
   img: ({ alt }) => alt,
   input: ({ checked }) => <span className="kit-markdown-task">{checked ? '☑' : '☐'}</span>,
+  pre: ({ children }) => <pre className="kit-scroll">{children}</pre>,
   table: ({ children }) => (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys must be able to scroll it
     <div tabIndex={0} className="kit-scroll kit-focusable">

@@ -134,6 +134,7 @@ export function TranscriptTab({ page, onFind }: { page: MeetingNote; onFind(): v
         readOnly={!page.isEditable}
         pressedTurnId={pressedTurnId}
         startedAtMs={meetingStartEpochMs(transcript.segments, transcript.audioOrigin)}
+        isUpload={page.note.note_type === 'upload'}
         search={page.find.search}
         scrollRequest={page.tabs.scrollRequest}
         selectedSegmentIds={page.selection.segmentIds}

@@ -24,6 +24,8 @@ interface StoredTranscriptViewProps extends Pick<TranscriptListProps, Passed> {
   /** The one whose play was asked for last. */
   pressedTurnId: string | null;
   startedAtMs: number | null;
+  /** It comes from a file, not from a recording. */
+  isUpload: boolean;
   /** What is being done to the transcript. */
   notices: ReactNode;
   onRequestScroll(turnId: string): void;
@@ -36,6 +38,7 @@ export function StoredTranscriptView({
   player,
   pressedTurnId,
   startedAtMs,
+  isUpload,
   notices,
   onRequestScroll,
   onNameSpeakers,
@@ -69,7 +72,7 @@ export function StoredTranscriptView({
             onSpanClick={showSpan}
             onNameSpeakers={onNameSpeakers}
           />
-          <RecordingStartedLine startedAtMs={startedAtMs} />
+          {!isUpload && <RecordingStartedLine startedAtMs={startedAtMs} />}
         </>
       }
     />
