@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipcResult.ts';
-import { push, request, send } from './member.ts';
+import { prefixed, push, request, send } from './member.ts';
 import type { DictationRealtimeSessionOptions } from './speechSettings.ts';
 
 /** A failure is answered, never thrown, so that its code and translation key arrive. The window raises it again. */
@@ -115,57 +115,37 @@ export interface StreamingOptions extends Partial<DictationRealtimeSessionOption
 }
 
 /** Audio frames are mono 16-bit samples. */
+const streamingCalls = {
+  Warmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
+  Start: request<(options?: StreamingOptions) => StreamingStart>(),
+  Send: send<[audio: Uint8Array]>(),
+  Stop: request<StopStreaming>(),
+  Status: request<() => StreamingStatus>(),
+};
+/** Closes the current utterance now. */
+const endOfUtterance = send();
+const streamingPushes = {
+  PartialTranscript: push<string>(),
+  FinalTranscript: push<string>(),
+  Error: push<string>(),
+  SessionEnd: push<StreamingSessionEnd>(),
+};
+
 export const assemblyAiMembers = {
-  assemblyAiStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
-  assemblyAiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
-  assemblyAiStreamingSend: send<[audio: Uint8Array]>(),
-  /** Closes the current utterance now. */
-  assemblyAiStreamingForceEndpoint: send(),
-  assemblyAiStreamingStop: request<StopStreaming>(),
-  assemblyAiStreamingStatus: request<() => StreamingStatus>(),
-  onAssemblyAiPartialTranscript: push<string>(),
-  onAssemblyAiFinalTranscript: push<string>(),
-  onAssemblyAiError: push<string>(),
-  onAssemblyAiSessionEnd: push<StreamingSessionEnd>(),
+  ...prefixed('assemblyAiStreaming', { ...streamingCalls, ForceEndpoint: endOfUtterance }),
+  ...prefixed('onAssemblyAi', streamingPushes),
 };
-
 export const deepgramMembers = {
-  deepgramStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
-  deepgramStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
-  deepgramStreamingSend: send<[audio: Uint8Array]>(),
-  deepgramStreamingFinalize: send(),
-  deepgramStreamingStop: request<StopStreaming>(),
-  deepgramStreamingStatus: request<() => StreamingStatus>(),
-  onDeepgramPartialTranscript: push<string>(),
-  onDeepgramFinalTranscript: push<string>(),
-  onDeepgramError: push<string>(),
-  onDeepgramSessionEnd: push<StreamingSessionEnd>(),
+  ...prefixed('deepgramStreaming', { ...streamingCalls, Finalize: endOfUtterance }),
+  ...prefixed('onDeepgram', streamingPushes),
 };
-
 export const geminiMembers = {
-  geminiStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
-  geminiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
-  geminiStreamingSend: send<[audio: Uint8Array]>(),
-  geminiStreamingFinalize: send(),
-  geminiStreamingStop: request<StopStreaming>(),
-  geminiStreamingStatus: request<() => StreamingStatus>(),
-  onGeminiPartialTranscript: push<string>(),
-  onGeminiFinalTranscript: push<string>(),
-  onGeminiError: push<string>(),
-  onGeminiSessionEnd: push<StreamingSessionEnd>(),
+  ...prefixed('geminiStreaming', { ...streamingCalls, Finalize: endOfUtterance }),
+  ...prefixed('onGemini', streamingPushes),
 };
-
 export const cortiMembers = {
-  cortiStreamingWarmup: request<(options?: StreamingOptions) => StreamingWarmup>(),
-  cortiStreamingStart: request<(options?: StreamingOptions) => StreamingStart>(),
-  cortiStreamingSend: send<[audio: Uint8Array]>(),
-  cortiStreamingFinalize: send(),
-  cortiStreamingStop: request<StopStreaming>(),
-  cortiStreamingStatus: request<() => StreamingStatus>(),
-  onCortiPartialTranscript: push<string>(),
-  onCortiFinalTranscript: push<string>(),
-  onCortiError: push<string>(),
-  onCortiSessionEnd: push<StreamingSessionEnd>(),
+  ...prefixed('cortiStreaming', { ...streamingCalls, Finalize: endOfUtterance }),
+  ...prefixed('onCorti', streamingPushes),
 };
 
 /** One streamed dictation over whichever provider its options name. */

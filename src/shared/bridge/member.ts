@@ -104,3 +104,9 @@ export function only<Table extends MemberTable, Name extends keyof Table>(
 ): Pick<Table, Name> {
   return Object.fromEntries(names.map((name) => [name, table[name]])) as Pick<Table, Name>;
 }
+
+/** The same members, or their handlers, under longer names: for families that are alike but for these. */
+export const prefixed = <Prefix extends string, Table extends object>(prefix: Prefix, table: Table) =>
+  Object.fromEntries(Object.entries(table).map(([name, value]) => [`${prefix}${name}`, value])) as {
+    readonly [Name in keyof Table & string as `${Prefix}${Name}`]: Table[Name];
+  };

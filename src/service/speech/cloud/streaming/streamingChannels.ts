@@ -6,6 +6,7 @@ import {
   geminiMembers,
   type StreamingOptions,
 } from '../../../../shared/bridge/cloudSpeech.ts';
+import { prefixed } from '../../../../shared/bridge/member.ts';
 import type { ShellWindow } from '../../../../shell/index.ts';
 import type { Hub, Push } from '../../../core/hub/hub.ts';
 import type { TranscriptionPreviews } from '../../../windows/transcriptionPreviews.ts';
@@ -57,6 +58,15 @@ function family(
     drop: () => loading?.then((stream) => stream.drop()),
   };
 }
+
+const handlersOf = (stream: ReturnType<typeof family>) => ({
+  Warmup: stream.warmUp,
+  Start: stream.start,
+  Send: stream.send,
+  Finalize: stream.finalize,
+  Stop: stream.stop,
+  Status: stream.status,
+});
 
 /** OpenAI and Tinfoil share these channels, and the service itself may show their text in the pill. */
 function registerRealtimeChannels(hub: Hub, needs: StreamingChannelNeeds) {
@@ -112,37 +122,10 @@ export function registerStreamingChannels(hub: Hub, needs: StreamingChannelNeeds
   const corti = familyOf('Corti');
   const realtime = registerRealtimeChannels(hub, needs);
 
-  hub.handle(assemblyAiMembers, {
-    assemblyAiStreamingWarmup: assemblyAi.warmUp,
-    assemblyAiStreamingStart: assemblyAi.start,
-    assemblyAiStreamingSend: assemblyAi.send,
-    assemblyAiStreamingForceEndpoint: assemblyAi.finalize,
-    assemblyAiStreamingStop: assemblyAi.stop,
-    assemblyAiStreamingStatus: assemblyAi.status,
-  });
-  hub.handle(deepgramMembers, {
-    deepgramStreamingWarmup: deepgram.warmUp,
-    deepgramStreamingStart: deepgram.start,
-    deepgramStreamingSend: deepgram.send,
-    deepgramStreamingFinalize: deepgram.finalize,
-    deepgramStreamingStop: deepgram.stop,
-    deepgramStreamingStatus: deepgram.status,
-  });
-  hub.handle(geminiMembers, {
-    geminiStreamingWarmup: gemini.warmUp,
-    geminiStreamingStart: gemini.start,
-    geminiStreamingSend: gemini.send,
-    geminiStreamingFinalize: gemini.finalize,
-    geminiStreamingStop: gemini.stop,
-    geminiStreamingStatus: gemini.status,
-  });
-  hub.handle(cortiMembers, {
-    cortiStreamingWarmup: corti.warmUp,
-    cortiStreamingStart: corti.start,
-    cortiStreamingSend: corti.send,
-    cortiStreamingFinalize: corti.finalize,
-    cortiStreamingStop: corti.stop,
-    cortiStreamingStatus: corti.status,
-  });
+  const { Finalize: ForceEndpoint, ...others } = handlersOf(assemblyAi);
+  hub.handle(assemblyAiMembers, prefixed('assemblyAiStreaming', { ...others, ForceEndpoint }));
+  hub.handle(deepgramMembers, prefixed('deepgramStreaming', handlersOf(deepgram)));
+  hub.handle(geminiMembers, prefixed('geminiStreaming', handlersOf(gemini)));
+  hub.handle(cortiMembers, prefixed('cortiStreaming', handlersOf(corti)));
   return () => Promise.all([assemblyAi, deepgram, gemini, corti, realtime].map(({ drop }) => drop()));
 }
