@@ -9,5 +9,7 @@ export function detailsOfStatus(status: number): ErrorDetails {
       messageKey: 'hooks.audioRecording.errorDescriptions.providerRateLimited',
     };
   }
+  // No provider sends anybody elsewhere; a network that wants a sign-in first does.
+  if (status >= 300 && status < 400) return { code: 'NETWORK_ERROR' };
   return status >= 500 ? { code: 'SERVER_ERROR' } : {};
 }

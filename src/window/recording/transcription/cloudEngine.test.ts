@@ -135,6 +135,15 @@ it.each([
   });
 });
 
+it.each([
+  ["a hotel's page", () => new Response('<html>Sign in</html>')],
+  ['a way to it', () => new Response('', { status: 302 })],
+  ['half an answer', () => new Response('{"text":"Half a')],
+])('blames the network for %s', async (_answer, respond) => {
+  const { transcribe } = engineWith({}, respond);
+  await expect(transcribe()).rejects.toMatchObject({ code: 'NETWORK_ERROR' });
+});
+
 it.each<[Partial<SettingsFields>, string]>([
   [
     { cloudTranscriptionProvider: 'deepgram', deepgramApiKey: savedKeyPlaceholder('deepgram') },

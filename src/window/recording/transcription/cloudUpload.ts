@@ -91,7 +91,8 @@ async function textOf(response: Response, logger: Logger): Promise<string> {
   try {
     return String(Object(JSON.parse(body)).text ?? '');
   } catch (error) {
-    throw new Error(`Failed to parse API response: ${messageOf(error)}`);
+    // A connection that broke, or a network that answers with a page of its own until one signs in.
+    throw codedError(`Failed to parse API response: ${messageOf(error)}`, { code: 'NETWORK_ERROR' });
   }
 }
 
