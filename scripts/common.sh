@@ -3,8 +3,10 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
+browser_packages=(chromium chromium-sandbox)
+[ ! -x /opt/google/chrome/chrome ] || browser_packages=()
 runtime_packages=(
-  chromium chromium-sandbox ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus at-spi2-core
+  "${browser_packages[@]}" ffmpeg xclip xsel xdotool zenity xdg-utils pulseaudio-utils playerctl dbus at-spi2-core
   curl ca-certificates procps bzip2 unzip fonts-dejavu-core fonts-noto-cjk fonts-noto-color-emoji fonts-wqy-microhei
 )
 [ "${XDG_SESSION_TYPE:-}" != wayland ] || runtime_packages+=(wl-clipboard wtype)

@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { delay } from '../../src/shared/async/delay.ts';
 import { WINDOW_SIZES } from '../../src/shared/windows/windowSizes.ts';
-import { COMMON_SWITCHES, PROGRAM } from '../../src/shell/chromium/browserProcess.ts';
+import { COMMON_SWITCHES } from '../../src/shell/chromium/browserProcess.ts';
+import { findBrowser } from '../../src/shell/chromium/findBrowser.ts';
 import { reply } from '../../src/shell/x11/server.ts';
 import { type Figure, median } from './figure.ts';
 import { quietMoment } from './quietMoment.ts';
@@ -50,7 +51,7 @@ async function timeToBareWindow(stage: Stage): Promise<number> {
     '--app=data:text/html,<body bgcolor=magenta>',
   ];
   const startedAt = performance.now();
-  const browser = spawn(PROGRAM, switches, { env, stdio: 'ignore' });
+  const browser = spawn(findBrowser(), switches, { env, stdio: 'ignore' });
   while (!(await corner(stage)).includes(MAGENTA)) {
     if (browser.exitCode !== null) throw new Error('The bare browser has ended');
     await delay(2);

@@ -5,12 +5,13 @@ import { translate } from '../core/i18nMain.ts';
 
 /** What the user can do about it; null for what only a developer understands. */
 function remedyFor(error: unknown): string | null {
-  const { code, path, messageKey } = fieldsOf(error);
+  const { code, path, version, messageKey } = fieldsOf(error);
   if (messageKey) return messageOf(error);
   if (code === 'ENOSPC') return translate('startup.reasons.diskFull');
   if (code === 'EROFS' || code === 'EACCES')
     return `${translate('startup.reasons.folderReadOnly')}\n${path ?? ''}`;
-  return code === 'NO_BROWSER' ? translate('startup.reasons.noBrowser', { path: String(path) }) : null;
+  if (code === 'NO_SANDBOX') return translate('startup.reasons.noSandbox');
+  return code === 'NO_BROWSER' ? translate('startup.reasons.noBrowser', { version: String(version) }) : null;
 }
 
 /** What a browser prints while it fails is for the terminal. */

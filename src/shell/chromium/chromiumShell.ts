@@ -33,6 +33,7 @@ import { XServer } from '../x11/server.ts';
 import { X11Shortcuts } from '../x11/shortcuts.ts';
 import { BrowserProcess } from './browserProcess.ts';
 import { browserSound } from './browserSound.ts';
+import { requireNewEnough } from './findBrowser.ts';
 import { freeProfile, requireRoomForProfile } from './freeProfile.ts';
 import { PrivateOrigin } from './privateOrigin.ts';
 import { WindowOpener } from './windowOpener.ts';
@@ -128,8 +129,9 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       isAllowedAppNavigation: (frameId, url) => opener.isAllowedAppNavigation(frameId, url),
       onForeignNavigation: (frameId, url) => opener.foreignNavigation(frameId, url),
     });
-    const [displays] = await Promise.all([
+    const [displays, version] = await Promise.all([
       X11Displays.read(server, scale, way.readRooms),
+      browser.pipe.browser.send('Browser.getVersion'),
       opener.start(),
       privateOrigin.start(),
       browser.pipe.browser.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }),
@@ -138,10 +140,8 @@ export class ChromiumShell extends EventEmitter<ShellEvents> implements Shell {
       throw await browser.explain(failure);
     });
     scope.own(displays);
-    void browser.pipe.browser.send('Browser.getVersion').then(
-      (version) => log('Browser started', version),
-      () => undefined,
-    );
+    log('Browser started', version);
+    requireNewEnough(version.product);
     return new ChromiumShell({
       scope,
       browser,
