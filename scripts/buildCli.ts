@@ -3,15 +3,10 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'rolldown';
 import { CLI_SCRIPT_NAME } from '../src/shared/cli/cliProtocol.ts';
-import { shellQuoted } from '../src/shared/shellQuoted.ts';
+import { nodeLauncher } from './package/nodeLauncher.ts';
 
 /** It is started through a link, and its script lies beside the real file. */
-const LAUNCHER = `#!/bin/sh
-node=${shellQuoted(process.execPath)}
-[ -x "$node" ] || node=node
-self=$(readlink -f -- "$0")
-exec "$node" "\${self%/*}/${CLI_SCRIPT_NAME}" "$@"
-`;
+const LAUNCHER = nodeLauncher(CLI_SCRIPT_NAME, '$(readlink -f -- "$0")');
 
 const WINDOWS_LAUNCHER = ['@echo off', `node "%~dp0${CLI_SCRIPT_NAME}" %*`, 'exit /b %ERRORLEVEL%', ''].join(
   '\r\n',

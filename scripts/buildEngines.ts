@@ -3,16 +3,9 @@ import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'rolldown';
 import { ENGINE_PROGRAMS } from '../src/engines/programs.ts';
-import { shellQuoted } from '../src/shared/shellQuoted.ts';
+import { nodeLauncher } from './package/nodeLauncher.ts';
 
 const NATIVE_PACKAGES = ['better-sqlite3', 'onnxruntime-node', 'sherpa-onnx-node', 'sqlite-vec'];
-
-/** The program keeps the launcher's process id, and its name shows in the command line. */
-const launcherOf = (name: string) => `#!/bin/sh
-node=${shellQuoted(process.execPath)}
-[ -x "$node" ] || node=node
-exec "$node" "\${0%/*}/engines/${name}.mjs" "$@"
-`;
 
 /** Builds the programs whose names begin with one of `only`, or all. */
 export async function buildEngines(resources: string, only: readonly string[] = ['']): Promise<void> {
@@ -30,7 +23,8 @@ export async function buildEngines(resources: string, only: readonly string[] = 
         logLevel: 'warn',
         output: { file: join(bin, 'engines', `${name}.mjs`), format: 'esm', codeSplitting: false },
       });
-      writeFileSync(join(bin, `${name}.new`), launcherOf(name), { mode: 0o755 });
+      // The program keeps the launcher's process id, and its name shows in the command line
+      writeFileSync(join(bin, `${name}.new`), nodeLauncher(`engines/${name}.mjs`), { mode: 0o755 });
       renameSync(join(bin, `${name}.new`), join(bin, name));
     }),
   );

@@ -1,95 +1,86 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
-import { type Libraries, librariesFor } from './ownLibraries.ts';
-import { PACKAGED_NODE } from './packagedNode.ts';
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { formatEnvironment } from '../../src/service/core/environment/environmentFile.ts';
+import { SCRIPT_MODE } from '../../src/service/io/cli/installer/installPlan.ts';
+import { PACKAGED_NODE } from './nodeLauncher.ts';
+import { bringLibraries } from './ownLibraries.ts';
 
 const BROWSER = '/usr/lib/chromium';
-/** For whoever develops drivers. */
-const NOT_SHIPPED = /\/(libVk(Layer|ICD)\S*|extensions)$/;
-/** What the bundles leave outside, with what it loads itself. */
-const NATIVE_PACKAGES = [
-  ...['better-sqlite3', 'bindings', 'file-uri-to-path', 'onnxruntime-node', 'onnxruntime-common', 'x11'],
-  ...['@napi-rs/keyring', `@napi-rs/keyring-linux-${process.arch}-gnu`],
-  ...[
-    'sherpa-onnx-node',
-    `sherpa-onnx-linux-${process.arch}`,
-    'sqlite-vec',
-    `sqlite-vec-linux-${process.arch}`,
-  ],
-];
-const UNUSED_PARTS = ['better-sqlite3/deps', 'better-sqlite3/src', 'better-sqlite3/build/Release/obj'];
+const MACHINE = `${process.platform}-${process.arch}`;
 
+/** From the sources to where the application looks for them. */
+const PARTS = [
+  ...['package.json', 'dist', 'resources'].map((part) => [part, part] as const),
+  ['src/assets', 'resources/assets'],
+  ['src/locales', 'resources/locales'],
+  // What the bundles leave outside, with what it loads itself
+  ...[
+    ...['better-sqlite3', 'bindings', 'file-uri-to-path', 'x11', 'onnxruntime-node', 'onnxruntime-common'],
+    ...['@napi-rs/keyring', `@napi-rs/keyring-${MACHINE}-gnu`],
+    ...['sherpa-onnx-node', `sherpa-onnx-${MACHINE}`, 'sqlite-vec', `sqlite-vec-${MACHINE}`],
+  ].map((name) => [`node_modules/${name}`, `node_modules/${name}`] as const),
+] as const;
+
+/** For whoever works on these parts, for other machines, or in the page already. */
+const LEFT_OUT = [
+  /\.(map|ts|md|cmd)$/,
+  /\/locales\/.*\/prompts\.json$/,
+  /\/better-sqlite3\/(deps|src|build\/Release\/(obj.*|.*\.a|test_.*))$/,
+  /\/x11\/(?!lib|package\.json|LICENSE)[^/]+$/,
+  new RegExp(`/onnxruntime-node/bin/[^/]+/(?!${process.platform}(/${process.arch}(/|$)|$))`),
+  /\/chromium\/(libVk(Layer|ICD).*|extensions|.*\.TOC)$/,
+];
+
+/** The command-line tool that an AppImage installs has only the AppImage to run its script. */
 const START = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
-export ORVANE_RESOURCES="$here/resources"
+[ -z "$${SCRIPT_MODE}" ] || exec "$here/${PACKAGED_NODE}" "$@"
 exec "$here/${PACKAGED_NODE}" "$here/dist/service/main.mjs" "$@"
 `;
-
-const copy = (from: string, to: string, leaveOut = /\.map$/) => {
-  mkdirSync(dirname(to), { recursive: true });
-  cpSync(from, to, {
-    recursive: true,
-    preserveTimestamps: true,
-    verbatimSymlinks: true,
-    filter: (path) => !leaveOut.test(path),
-  });
-};
-
-const isProgram = (file: string) => execFileSync('head', ['-c', '4', file]).toString('latin1') === '\x7fELF';
 
 const asPage = (text: string) =>
   `<!doctype html><meta charset="utf-8"><title>Chromium</title><pre>${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</pre>\n`;
 
-/** Its own libraries come before those of the system. */
-const findIn = (folder: string, program: string) =>
-  execFileSync('patchelf', ['--force-rpath', '--set-rpath', `$ORIGIN:$ORIGIN/${folder}`, program]);
-
-/** Lays the built application with its own Node.js, browser and libraries into one folder. Answers what it still needs. */
-export function collectTree(checkout: string, tree: string): Pick<Libraries, 'packages'> {
-  rmSync(tree, { recursive: true, force: true });
-  for (const part of ['dist', 'resources', 'package.json', 'src/assets', 'src/locales'])
-    copy(join(checkout, part), join(tree, part.replace(/^src\//, 'resources/')), /\.(map|ts)$/);
-  for (const name of NATIVE_PACKAGES)
-    copy(join(checkout, 'node_modules', name), join(tree, 'node_modules', name));
-  for (const part of UNUSED_PARTS) rmSync(join(tree, 'node_modules', part), { recursive: true, force: true });
-  dropOtherMachines(join(tree, 'node_modules/onnxruntime-node/bin'));
-  copy(BROWSER, join(tree, 'chromium'), NOT_SHIPPED);
-  writeFileSync(
-    join(tree, 'resources/notices/LICENSES.chromium.html'),
-    asPage(readFileSync('/usr/share/doc/chromium/copyright', 'utf8')),
+/** What the application otherwise finds in its environment. */
+const BUILT_IN =
+  `ORVANE_UPDATE_URL ORVANE_UPDATE_CHANNEL ORVANE_UPDATE_PUBLIC_KEY ORVANE_DOWNLOAD_URL ORVANE_API_URL
+  ORVANE_AUTH_URL GOOGLE_CALENDAR_CLIENT_ID GOOGLE_CALENDAR_CLIENT_SECRET MICROSOFT_CALENDAR_CLIENT_ID`.split(
+    /\s+/,
   );
-  copy(process.execPath, join(tree, PACKAGED_NODE));
-  writeFileSync(join(tree, 'orvane'), START, { mode: 0o755 });
 
-  const helpers = readdirSync(join(tree, 'resources/bin'), { withFileTypes: true })
+const isProgram = (file: string) => execFileSync('head', ['-c', '4', file]).toString('latin1') === '\x7fELF';
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
-    .map(({ name }) => join(tree, 'resources/bin', name))
-    .filter(isProgram);
-  const browser = join(tree, 'chromium/chromium');
-  const { own, packages } = librariesFor([browser, join(tree, PACKAGED_NODE), ...helpers]);
-  for (const library of own)
-    copy(
-      execFileSync('readlink', ['-f', library], { encoding: 'utf8' }).trim(),
-      join(tree, 'lib', basename(library)),
-    );
-  findIn('../lib', browser);
-  for (const helper of helpers) findIn('../../lib', helper);
-  for (const library of own) findIn('.', join(tree, 'lib', basename(library)));
-  // The kernel lets the browser lock its pages in only through this one, where users may not do so themselves
-  chmodSync(join(tree, 'chromium/chrome-sandbox'), 0o4755);
-  return { packages };
-}
+    .map((entry) => join(entry.parentPath, entry.name));
 
-/** It carries the runtime of every system. */
-function dropOtherMachines(folder: string): void {
-  for (const version of readdirSync(folder)) {
-    for (const platform of readdirSync(join(folder, version))) {
-      const machines = join(folder, version, platform);
-      if (platform !== process.platform) rmSync(machines, { recursive: true });
-      else
-        for (const machine of readdirSync(machines))
-          if (machine !== process.arch) rmSync(join(machines, machine), { recursive: true });
-    }
-  }
+/**
+ * Lays the built application with its own Node.js, browser and libraries into one folder, which runs wherever it lies.
+ * Answers the packages of libraries that it still expects.
+ */
+export function collectTree(checkout: string, tree: string): string[] {
+  const copy = (from: string, to: string) =>
+    cpSync(from, join(tree, to), {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      filter: (path) => !LEFT_OUT.some((pattern) => pattern.test(path)),
+    });
+  rmSync(tree, { recursive: true, force: true });
+  for (const [from, to] of PARTS) copy(join(checkout, from), to);
+  copy(BROWSER, 'chromium');
+  copy(process.execPath, PACKAGED_NODE);
+  writeFileSync(join(tree, 'orvane'), START, { mode: 0o755 });
+  const settings = BUILT_IN.map((name) => [name, process.env[name]] as const);
+  writeFileSync(join(tree, 'resources/.env'), formatEnvironment(settings));
+
+  const programs = ['chromium', 'resources/bin'].flatMap((folder) => filesIn(join(tree, folder)));
+  const { shared, own } = bringLibraries(tree, programs.filter(isProgram));
+  const licences = ['chromium', ...own].map((name) =>
+    readFileSync(`/usr/share/doc/${name}/copyright`, 'utf8'),
+  );
+  writeFileSync(join(tree, 'resources/notices/LICENSES.chromium.html'), asPage(licences.join('\n\n')));
+  return shared;
 }

@@ -1,8 +1,9 @@
 // Serves releases as the maker's host does, signed with a key of its own.
-import { createHash, generateKeyPairSync, sign } from 'node:crypto';
+import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { describeRelease } from '../../scripts/package/describeRelease.ts';
 
 export interface UpdateFeed {
   /** What a build for this feed has in its environment. */
@@ -34,11 +35,9 @@ export async function startUpdateFeed(): Promise<UpdateFeed> {
     requests,
     publish(version, appImage) {
       const path = `Orvane-${version}.AppImage`;
-      const sha512 = createHash('sha512').update(appImage).digest('hex');
-      const description = `version: ${version}\npath: ${path}\nsize: ${appImage.length}\nsha512: ${sha512}\n`;
-      const signature = sign(null, Buffer.from(description), privateKey).toString('base64');
       files.set(`/updates/latest/${path}`, appImage);
-      files.set('/updates/latest/latest-linux.yml', `${description}signature: ${signature}\n`);
+      const release = { version, path, appImage: Buffer.from(appImage) };
+      files.set('/updates/latest/latest-linux.yml', describeRelease(release, privateKey));
     },
     async stop() {
       server.closeAllConnections();

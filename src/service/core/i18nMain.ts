@@ -11,9 +11,11 @@ const textFiles: BackendModule = {
   type: 'backend',
   init: () => undefined,
   read(language, _namespace, answer) {
-    const folder = join(applicationFolders().source, 'src', 'locales', language, 'translation');
-    const areas = existsSync(folder) ? readdirSync(folder) : [];
-    answer(null, mergeTexts(areas.map((area) => JSON.parse(readFileSync(join(folder, area), 'utf8')))));
+    const { resources, source } = applicationFolders();
+    const places = [...(resources === null ? [] : [resources]), join(source, 'src')];
+    const folder = places.map((place) => join(place, 'locales', language, 'translation')).find(existsSync);
+    const areas = folder ? readdirSync(folder).map((area) => join(folder, area)) : [];
+    answer(null, mergeTexts(areas.map((file) => JSON.parse(readFileSync(file, 'utf8')))));
   },
 };
 

@@ -9,9 +9,9 @@ export interface ApplicationFolders {
   readonly source: string;
 }
 
-/** Read at each call: `ORVANE_RESOURCES` names an installation's resources. */
+/** Read at each call: `ORVANE_RESOURCES` names other resources than the installation's own. */
 export const applicationFolders = (): ApplicationFolders => ({
-  resources: readBrandEnv('RESOURCES', process.env) ?? null,
+  resources: readBrandEnv('RESOURCES', process.env) ?? ownResources,
   source: sourceFolder,
 });
 
@@ -24,4 +24,7 @@ function nearestPackage(folder: string): string {
 }
 
 /** A shipped application comes without its sources. */
-export const isPackaged = ({ source } = applicationFolders()): boolean => !existsSync(join(source, 'src'));
+export const isPackaged = ({ source }: Pick<ApplicationFolders, 'source'> = applicationFolders()): boolean =>
+  !existsSync(join(source, 'src'));
+
+const ownResources = isPackaged({ source: sourceFolder }) ? join(sourceFolder, 'resources') : null;

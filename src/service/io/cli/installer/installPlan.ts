@@ -9,7 +9,7 @@ import type { Account } from './searchPath.ts';
 export const SHIM_MARKER = 'Orvane command-line tool';
 
 /** With it an AppImage starts the Node inside it, and hands it the arguments. */
-const SCRIPT_MODE = `${ENV_PREFIX}SCRIPT_MODE`;
+export const SCRIPT_MODE = `${ENV_PREFIX}SCRIPT_MODE`;
 const APPIMAGE_ENTRY = `require(process.env.APPDIR + '/resources/cli/${CLI_SCRIPT_NAME}').main(process.argv.slice(1)).then((code) => { process.exitCode = code; })`;
 
 /** Where this build lies. */
