@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { fakeService } from '../bridge/testing/fakeService.ts';
 import { getAgentName, getSettings, i18n } from '../settings/index.ts';
-import { setAgentName } from './agentName.ts';
+import { setAgentName } from '../settings/useAgentName.ts';
 import { getDefaultPromptText, resolvePrompt } from './prompts.ts';
 
 it('fills in a prompt of the user, and adds the language before the dictionary', () => {

@@ -5,9 +5,19 @@ import type { SettingsKeeper } from './settingsKeeper.ts';
 export const getAgentName = (storage: Storage = localStorage): string =>
   storage.getItem('agentName') || PRODUCT_NAME;
 
+/** A change, never a whole list: a list would wipe out words that another window has just added. */
+export function changesForAgentName(dictionary: readonly string[], newName: string, oldName = newName) {
+  const keyOf = (word: string) => word.trim().toLowerCase();
+  const stored = (name: string) => dictionary.find((word) => keyOf(name) && keyOf(word) === keyOf(name));
+  const storedOld = keyOf(oldName) === keyOf(newName) ? undefined : stored(oldName);
+  return {
+    add: newName.trim() && !stored(newName) ? [newName.trim()] : [],
+    remove: storedOld ? [storedOld] : [],
+  };
+}
+
 /** Speech recognition spells right only what the dictionary holds. */
 export function ensureAgentNameInDictionary({ state, storage }: SettingsKeeper): void {
-  const name = getAgentName(storage);
-  const same = (word: string) => word.trim().toLowerCase() === name.trim().toLowerCase();
-  if (!state.customDictionary.some(same)) state.updateCustomDictionary({ add: [name] });
+  const change = changesForAgentName(state.customDictionary, getAgentName(storage));
+  if (change.add.length > 0) state.updateCustomDictionary(change);
 }

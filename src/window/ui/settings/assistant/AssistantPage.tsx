@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { parseHotkeyList } from '../../../../shared/hotkeys/hotkeyList.ts';
-import { useAgentName } from '../../../reasoning/agentName.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
 import { EMPTY_JOB_LANE } from '../../../settings/jobs/jobLanes.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
+import { useAgentName } from '../../../settings/useAgentName.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
   laneRunStep,

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { copyText } from '../../../copyText.ts';
-import { useAgentName } from '../../../reasoning/agentName.ts';
 import { getDefaultPromptText } from '../../../reasoning/prompts.ts';
 import { getSettings, useSettingsStore } from '../../../settings/index.ts';
+import { useAgentName } from '../../../settings/useAgentName.ts';
 import { getLanguageLabel } from '../../../text/index.ts';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../../kit/controls/index.ts';
 import {

@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import { PRODUCT_NAME } from '../../shared/brand.ts';
-import { getAgentName, getSettings } from '../settings/index.ts';
-import { agentNameDictionaryChanges } from './agentNameDictionary.ts';
+import { changesForAgentName, getAgentName } from './agentName.ts';
+import { getSettings } from './settings.ts';
 
 /** Renames the assistant, also in the dictionary, by which speech recognition spells it. A blank name is the default. */
 export function setAgentName(name: string): void {
@@ -9,7 +9,7 @@ export function setAgentName(name: string): void {
   const newName = name.trim() || PRODUCT_NAME;
   localStorage.setItem('agentName', newName);
   const { customDictionary, updateCustomDictionary } = getSettings();
-  const change = agentNameDictionaryChanges(customDictionary, newName, oldName);
+  const change = changesForAgentName(customDictionary, newName, oldName);
   if (change.add.length + change.remove.length > 0) updateCustomDictionary(change);
 }
 
