@@ -6,6 +6,7 @@ import {
   resolveSpeaker,
   type SpeakerNames,
   type StoredSegment,
+  type TranscriptEntry,
   transcriptEntries,
 } from './transcriptEntries.ts';
 
@@ -50,8 +51,17 @@ function clockTime(seconds: number): string {
   return parts.map((part) => String(Math.floor(part)).padStart(2, '0')).join(':');
 }
 
+/** Between `before` and `after`. Nothing in an upload whose voices nobody has told apart. */
+function speakerIn(entries: readonly TranscriptEntry[], names: SpeakerNames, translate: Translate) {
+  const isTold = entries.some(({ speaker, speakerName, source }) => speaker || speakerName || source);
+  return (entry: TranscriptEntry, before: string, after: string): string =>
+    isTold ? before + resolveSpeaker(entry, names, translate) + after : '';
+}
+
 /** A transcript to read, in Markdown. */
 export const formatMd: TranscriptFormatter = (note, segments, speakerNames, translate) => {
+  const entries = transcriptEntries(note, segments);
+  const speakerOf = speakerIn(entries, speakerNames, translate);
   const people = participantNames(note.participants);
   return [
     `# ${note.title || translate('exportedFile.untitled')}`,
@@ -61,8 +71,8 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
     '',
     '---',
     '',
-    ...transcriptEntries(note, segments).flatMap((entry) => [
-      `**${resolveSpeaker(entry, speakerNames, translate)}** \`${clockTime(entry.timestamp)}\``,
+    ...entries.flatMap((entry) => [
+      `${speakerOf(entry, '**', '** ')}\`${clockTime(entry.timestamp)}\``,
       entry.text,
       '',
     ]),
@@ -70,6 +80,8 @@ export const formatMd: TranscriptFormatter = (note, segments, speakerNames, tran
 };
 
 export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
+  const entries = transcriptEntries(note, segments);
+  const speakerOf = speakerIn(entries, speakerNames, translate);
   const people = participantNames(note.participants);
   return [
     note.title || translate('exportedFile.untitled'),
@@ -78,8 +90,8 @@ export const formatTxt: TranscriptFormatter = (note, segments, speakerNames, tra
     '',
     '─'.repeat(34),
     '',
-    ...transcriptEntries(note, segments).flatMap((entry) => [
-      `[${clockTime(entry.timestamp)}] ${resolveSpeaker(entry, speakerNames, translate)}:`,
+    ...entries.flatMap((entry) => [
+      `[${clockTime(entry.timestamp)}]${speakerOf(entry, ' ', ':')}`,
       entry.text,
       '',
     ]),
@@ -93,14 +105,16 @@ function srtTime(seconds: number): string {
 
 export const formatSrt: TranscriptFormatter = (note, segments, speakerNames, translate) => {
   const entries = transcriptEntries(note, segments);
-  const namesSpeakers = entries.some(({ speaker, speakerName, source }) => speaker || speakerName || source);
+  const speakerOf = speakerIn(entries, speakerNames, translate);
   const cues = entries.flatMap((entry, index) => {
     const next = entries[index + 1]?.timestamp ?? Number.POSITIVE_INFINITY;
     const end = Math.min(next, entry.spokenUntil ?? entry.timestamp + spokenSeconds(entry.text));
-    const name = namesSpeakers ? `${resolveSpeaker(entry, speakerNames, translate)}: ` : '';
     // An empty line would end the cue.
     const text = entry.text.replace(/\n\s*\n/g, '\n');
-    return cuesOf({ start: entry.timestamp, end: Math.max(entry.timestamp, end), text }, name);
+    return cuesOf(
+      { start: entry.timestamp, end: Math.max(entry.timestamp, end), text },
+      speakerOf(entry, '', ': '),
+    );
   });
   return cues
     .map(({ start, end, text }, index) => `${index + 1}\n${srtTime(start)} --> ${srtTime(end)}\n${text}\n`)
