@@ -30,7 +30,7 @@ export function ControlPanelHeader({ sidebar, sidePanel }: ControlPanelHeaderPro
           <IconButton
             label={sidebar.collapsed ? t('sidebar.expand') : t('sidebar.collapse')}
             // Above the sidebar that peeks out, which would otherwise cover the way to bring it back
-            className="relative z-40"
+            className="relative z-40 [anchor-name:--panel-sidebar-toggle]"
             onClick={sidebar.toggle}
             onPointerEnter={sidebar.showPeek}
             onPointerLeave={sidebar.leaveToggle}
@@ -39,7 +39,7 @@ export function ControlPanelHeader({ sidebar, sidePanel }: ControlPanelHeaderPro
           </IconButton>
           <Button
             variant="outline"
-            className="h-8.5 justify-start overflow-hidden ps-3 pe-1.5 font-normal text-muted-foreground shadow-none"
+            className="h-8.5 justify-start [anchor-name:--panel-search] overflow-hidden ps-3 pe-1.5 font-normal text-muted-foreground shadow-none"
             onClick={() => setCommandSearchOpen(true)}
           >
             <FindIcon size={15} className="flex-none" />

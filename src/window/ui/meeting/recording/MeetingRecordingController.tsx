@@ -1,10 +1,12 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
 import { requestMeetingRecordingAutoEnd } from '../../../meetings/recording/meetingRecordingRequest.ts';
 import { setMeetingRecordingState } from '../../../meetings/recording/meetingRecordingState.ts';
 import {
+  getActiveMeetingSessionId,
   getMeetingMicAnalyser,
   onRecordingFinalized,
   prewarmMeetingPcmWorklet,
@@ -15,6 +17,7 @@ import { useRecordingNotices } from '../../../meetings/recording/useRecordingNot
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
 import { queueNoteAutoTitle } from '../../../reasoning/noteActions/index.ts';
 import { analyserRms } from '../../../recording/audio/audioLevel.ts';
+import { useToast } from '../../kit/toasts/index.ts';
 import { ConsentHost } from './ConsentHost.tsx';
 import { MeetingPill } from './MeetingPill.tsx';
 import { SwitchRecordingDialog } from './SwitchRecordingDialog.tsx';
@@ -27,10 +30,25 @@ function logFailedAutoEnd(error: unknown, sessionId: string): void {
   void logger.error('Meeting auto-end stop failed; recording is still running', details, 'meeting');
 }
 
-const followAutoEnd = () =>
-  bridge.onMeetingAutoEndRequested((request) =>
-    requestMeetingRecordingAutoEnd(request, stopMeetingRecording, logFailedAutoEnd),
+/** Nobody watches the recorder of a call that has ended, so the notice stays until they do. */
+function useAutoEnd(): void {
+  const { t } = useTranslation();
+  const { toast } = useToast();
+  const end = useEffectEvent(async (sessionId: string) => {
+    const isRunning = getActiveMeetingSessionId() === sessionId;
+    await stopMeetingRecording(sessionId);
+    if (!isRunning) return;
+    const text = 'notes.meeting.endedByItself';
+    toast({ title: t(`${text}.title`), description: t(`${text}.description`), duration: 0 });
+  });
+  useEffect(
+    () =>
+      bridge.onMeetingAutoEndRequested((request) =>
+        requestMeetingRecordingAutoEnd(request, (sessionId) => end(sessionId), logFailedAutoEnd),
+      ),
+    [],
   );
+}
 
 const titleFinishedRecordings = () =>
   onRecordingFinalized(({ noteId, startedAt }) => void queueNoteAutoTitle(noteId, 'recording', startedAt));
@@ -56,7 +74,7 @@ export function MeetingRecordingController() {
   const isWatched = usePanelShown() && isRecording;
   useRecordingNotices();
   useEffect(() => void prewarmMeetingPcmWorklet(), []);
-  useEffect(followAutoEnd, []);
+  useAutoEnd();
   useEffect(titleFinishedRecordings, []);
   useEffect(() => (isWatched ? measureMicrophone() : undefined), [isWatched]);
   return (
