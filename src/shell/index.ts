@@ -230,6 +230,8 @@ export interface Clipboard {
   /** For a text on its way into another program: clipboard histories go on seeing what stood there before. */
   lend(text: string, before: ClipboardContent): Promise<void>;
   clear(of?: Selection): Promise<void>;
+  /** Settles when a program has learned in which forms that is offered, or after the time. */
+  untilNoticed(limitMs: number): Promise<void>;
   /** Settles when a program has fetched what was last written. False: nobody has within the time. */
   untilFetched(limitMs: number): Promise<boolean>;
   /** Whether it was the program of this X11 window that took the clipboard from us. True where nobody can tell. */

@@ -35,6 +35,7 @@ export async function startTextDesktop(): Promise<TextDesktop> {
     platform: 'linux',
     isAccessibilityTrusted: () => true,
     isScreenLocked: () => false,
+    ownWindows: () => [],
     session: () => getLinuxSessionInfo({}),
     shell: { clipboard: new X11Clipboard(ours) },
     logger: { ...silentLogger, debug: (line) => void log.push(String(line)) },

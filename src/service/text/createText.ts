@@ -18,7 +18,7 @@ interface Windows {
   };
 }
 
-export interface TextNeeds extends Omit<TextInsertionNeeds, 'isScreenLocked'> {
+export interface TextNeeds extends Omit<TextInsertionNeeds, 'isScreenLocked' | 'ownWindows'> {
   shell: TextInsertionNeeds['shell'] & Pick<Shell, 'windows'>;
   hub: Hub;
   database: Pick<DatabaseManager, 'dictionary'>;
@@ -33,6 +33,7 @@ export function createText({ hub, database, windows, ...needs }: TextNeeds) {
   const text = createTextInsertion({
     ...needs,
     isScreenLocked: () => windows().input.now.screenLocked,
+    ownWindows: () => needs.shell.windows,
   });
   const corrections = new LearnedCorrections({
     monitor: text.monitor,

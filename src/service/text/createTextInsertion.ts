@@ -1,7 +1,7 @@
 import type { LinuxSessionInfo } from '../../shared/linuxSession.ts';
 import type { Logger } from '../../shared/logger.ts';
 import type { Platform } from '../../shared/platform.ts';
-import type { Clipboard } from '../../shell/index.ts';
+import type { Clipboard, ShellWindow } from '../../shell/index.ts';
 import { ClipboardManager } from './clipboard/clipboardManager.ts';
 import { openDesktopClipboard } from './clipboard/openDesktopClipboard.ts';
 import { textDesktopOf } from './linuxDesktop.ts';
@@ -30,6 +30,7 @@ export interface TextInsertionNeeds {
   /** macOS only: whether the system lets this application press keys; it may ask the user when `prompt` is true. */
   isAccessibilityTrusted(prompt: boolean): boolean;
   isScreenLocked(): boolean;
+  ownWindows(): readonly ShellWindow[];
   programs?: OutsidePrograms;
 }
 

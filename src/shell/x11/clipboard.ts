@@ -87,6 +87,10 @@ export class X11Clipboard implements Clipboard {
     await this.#server.sync();
   }
 
+  untilNoticed(limitMs: number): Promise<void> {
+    return this.#visitors.untilNoticed(limitMs);
+  }
+
   untilFetched(limitMs: number): Promise<boolean> {
     return this.#visitors.untilFetched(limitMs);
   }

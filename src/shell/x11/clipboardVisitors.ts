@@ -13,6 +13,7 @@ export class ClipboardVisitors {
   readonly #owner: SelectionOwner;
   /** The windows through which they have fetched it. */
   #fetchers: number[] = [];
+  #noticed = deferred<void>();
   #successor: Promise<number | undefined> | undefined;
 
   constructor(server: XServer, owner: SelectionOwner) {
@@ -23,6 +24,9 @@ export class ClipboardVisitors {
     const marks = [atoms['x-kde-passwordManagerHint'], atoms['application/x-kde-syncselection']];
     owner.on('fetched', (target, window) => {
       if (!marks.includes(target)) this.#fetchers.push(window);
+    });
+    owner.on('noticed', (selection) => {
+      if (selection === server.atoms.CLIPBOARD) this.#noticed.resolve();
     });
     owner.on('lost', (selection) => {
       if (selection !== server.atoms.CLIPBOARD) return;
@@ -35,7 +39,12 @@ export class ClipboardVisitors {
 
   forget(): void {
     this.#fetchers = [];
+    this.#noticed = deferred();
     this.#successor = undefined;
+  }
+
+  async untilNoticed(limitMs: number): Promise<void> {
+    await answerWithin(this.#noticed.promise, limitMs, undefined);
   }
 
   /** Whoever has taken the clipboard over meanwhile may have handed the content on. */

@@ -18,6 +18,8 @@ const PIECE = 250_000;
 /** Holds selections and hands their content to every program that asks. */
 export class SelectionOwner extends EventEmitter<{
   fetched: [target: number, by: number];
+  /** Somebody has asked in which forms a selection is offered. */
+  noticed: [selection: number];
   lost: [selection: number];
 }> {
   readonly #server: XServer;
@@ -62,6 +64,7 @@ export class SelectionOwner extends EventEmitter<{
     if (forHistories && (await isClipboardHistory(this.#server, request.requestor)))
       this.#hand(request, forHistories);
     else if (this.#hand(request, content)) this.emit('fetched', request.target, request.requestor);
+    else if (request.target === this.#server.atoms.TARGETS) this.emit('noticed', request.selection);
   }
 
   /** Whether it had the form that was asked for. */

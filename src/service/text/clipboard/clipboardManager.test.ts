@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { silentLogger } from '../../../shared/logger.ts';
+import type { ShellWindow } from '../../../shell/index.ts';
+import { FakeWindow } from '../../windows/testing/fakeShell.ts';
 import type { PasteKeys } from '../paste/pasteRequest.ts';
 import { FakeClipboard } from '../testing/fakeClipboard.ts';
 import { FakePrograms } from '../testing/fakePrograms.ts';
@@ -14,7 +16,10 @@ afterEach(() => {
 });
 
 /** Notes what the program in front finds on the clipboard when the keys are pressed. */
-function aManager(press?: PasteKeys['press'], isScreenLocked = () => false) {
+function aManager(
+  press?: PasteKeys['press'],
+  { isScreenLocked = () => false, ownWindows = () => [] as ShellWindow[] } = {},
+) {
   const shell = new FakeClipboard();
   const pasted: unknown[] = [];
   const keys: PasteKeys = {
@@ -31,7 +36,7 @@ function aManager(press?: PasteKeys['press'], isScreenLocked = () => false) {
   const programs = new FakePrograms();
   const clipboard = new ShellClipboard({ platform: 'linux', clipboard: shell, programs });
   return {
-    manager: new ClipboardManager({ clipboard, keys, isScreenLocked, logger: silentLogger }),
+    manager: new ClipboardManager({ clipboard, keys, isScreenLocked, ownWindows, logger: silentLogger }),
     shell,
     pasted,
   };
@@ -89,7 +94,7 @@ it('says when the text only stands on the clipboard', async () => {
 
 it('pastes nothing while the screen is locked, also a text that waited for its turn', async () => {
   let isLocked = false;
-  const { manager, shell, pasted } = aManager(undefined, () => isLocked);
+  const { manager, shell, pasted } = aManager(undefined, { isScreenLocked: () => isLocked });
   shell.held.clipboard = { text: 'mine' };
   const waiting = [manager.pasteText('one'), manager.pasteText('two')];
   await waiting[0];
@@ -101,6 +106,19 @@ it('pastes nothing while the screen is locked, also a text that waited for its t
     { text: 'mine' },
   ]);
 });
+
+it.each([true, false])(
+  'pastes into our own panel only where a text field has the focus: %s',
+  async (hasField) => {
+    const panel = Object.assign(new FakeWindow(5, { path: '/?panel=true' }), { focused: true });
+    panel.evaluate = async () => hasField as never;
+    const { manager, shell, pasted } = aManager(undefined, { ownWindows: () => [panel] });
+    const pasting = manager.pasteText('said');
+    if (hasField) await pasting;
+    else await expect(pasting).rejects.toThrow('took no text');
+    expect([pasted, shell.held.clipboard.text]).toEqual([hasField ? ['said'] : [], 'said']);
+  },
+);
 
 it('lends the text anew when the user has copied something before he answered a question', async () => {
   const { manager, shell } = aManager(async ({ lent, lendAgain, lendPrimarySelection }) => {

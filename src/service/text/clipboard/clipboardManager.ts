@@ -5,6 +5,7 @@ import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
 import type { PasteKeys, PasteOptions, PasteResult } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { DesktopClipboard } from './desktopClipboard.ts';
+import { takesText } from './takesText.ts';
 
 /** How long a busy program may take to come to its paste. One that takes no text there never fetches it. */
 const BUSY_PROGRAM_MS = 5000;
@@ -16,6 +17,7 @@ export interface ClipboardManagerNeeds {
   keys: PasteKeys;
   /** The field in front is then the one for the password. */
   isScreenLocked(): boolean;
+  ownWindows(): readonly ShellWindow[];
   logger: Logger;
 }
 
@@ -65,6 +67,7 @@ export class ClipboardManager {
       await clipboard.lendText(text, saved ?? {}, sendingWindow);
     };
     const lendAgain = async () => {
+      await this.#refuseOwnPage();
       if (!(await this.#isStillLent(text))) await lend();
     };
     let originalPrimary: string | null = null;
@@ -78,6 +81,7 @@ export class ClipboardManager {
         await clipboard.writePrimarySelection(originalPrimary);
     };
     try {
+      await this.#refuseOwnPage(sendingWindow);
       const pressed = await keys.press({ ...options, text, lent: lend(), lendAgain, lendPrimarySelection });
       const pressedAt = Date.now();
       if (pressed === null) {
@@ -115,6 +119,12 @@ export class ClipboardManager {
   /** Settles when every paste has given the clipboard back. */
   idle(): Promise<void> {
     return this.#turns.idle();
+  }
+
+  /** The window that asked has given the focus away, and may not know it yet. */
+  async #refuseOwnPage(sendingWindow?: ShellWindow): Promise<void> {
+    const others = this.#needs.ownWindows().filter((window) => window !== sendingWindow);
+    if (!(await takesText(others))) throw new PasteSimulationError('nobodyTookIt');
   }
 
   /** Another program may answer badly for what it holds there; the text goes its way all the same. */

@@ -1,9 +1,10 @@
 import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
-import { type ClipboardNeeds, ShellClipboard } from './shellClipboard.ts';
+import { MirroredClipboard } from './mirroredClipboard.ts';
+import type { ClipboardNeeds } from './shellClipboard.ts';
 import { WaylandTools } from './waylandTools.ts';
 
 /** Reads as a native program would, wherever `wl-paste` is installed: the shell may see only what X11 programs copied. */
-export class WaylandReadingClipboard extends ShellClipboard {
+export class WaylandReadingClipboard extends MirroredClipboard {
   protected readonly tools: WaylandTools;
   #lent: { text: string; before: ClipboardContent } | null = null;
 

@@ -53,17 +53,16 @@ function aRequest(platform: Platform, activated = false) {
     exeName: basename(process.execPath),
     isTerminal: false,
   };
-  const panel = new FakeWindow(5, { path: '/?panel=true' });
   const needs = {
     platform,
     clipboard: { pasteText, writeClipboard },
     selection: { getWinTarget: async () => target },
     monitor: { activateTargetPid: async () => activated, lastTargetPid: 7 },
     corrections: { watchPastedText },
-    windows: () => [pill, panel],
+    windows: () => [pill, new FakeWindow(5, { path: '/?panel=true' })],
     isOnboardingDemoActive: () => false,
   };
-  return { needs, pill, panel, events, pasteText, writeClipboard, watchPastedText };
+  return { needs, pill, events, pasteText, writeClipboard, watchPastedText };
 }
 
 it.each<[string, Platform, boolean, boolean, string[]]>([
@@ -90,21 +89,6 @@ it('keeps the text on the clipboard when the pill cannot give the focus to anybo
   await expect(pasting).rejects.toThrow('no program was in front');
   expect([writeClipboard.mock.calls, pasteText.mock.calls]).toEqual([[['Hello ', pill]], []]);
 });
-
-it.each([true, false])(
-  'writes into our own panel only where a text field has the focus: %s',
-  async (hasField) => {
-    const { needs, pill, panel, pasteText, writeClipboard } = aRequest('linux');
-    panel.focused = true;
-    panel.evaluate = async () => hasField as never;
-    const pasting = pasteDictation(needs, 'Hello', { sendingWindow: pill });
-    if (hasField) await pasting;
-    else await expect(pasting).rejects.toThrow('took no text');
-    expect([pasteText.mock.calls.length, writeClipboard.mock.calls.length]).toEqual(
-      hasField ? [1, 0] : [0, 1],
-    );
-  },
-);
 
 it('brings the window back on Windows, also one of our own', async () => {
   const { needs, pasteText } = aRequest('win32');

@@ -11,7 +11,6 @@ import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';
-import { takesText } from './takesText.ts';
 
 export interface PasteDictationNeeds {
   platform: Platform;
@@ -41,12 +40,10 @@ export async function pasteDictation(
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
   const spaced = applySmartSpacing(text);
-  const own = needs.windows().find(({ destroyed, focused }) => !destroyed && focused);
   // Nobody has taken the focus over
-  const isNobody = needs.platform === 'linux' && options.sendingWindow?.focused;
-  if (isNobody || (own && own !== options.sendingWindow && !(await takesText(own)))) {
+  if (needs.platform === 'linux' && options.sendingWindow?.focused) {
     await needs.clipboard.writeClipboard(spaced, options.sendingWindow);
-    throw new PasteSimulationError(isNobody ? 'nobodyInFront' : 'nobodyTookIt');
+    throw new PasteSimulationError('nobodyInFront');
   }
   const targetWindow = await windowToBringBack(needs);
   const { pasted } = await needs.clipboard.pasteText(spaced, { ...options, targetWindow });

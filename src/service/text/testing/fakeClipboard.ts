@@ -16,6 +16,7 @@ export class FakeClipboard implements Clipboard {
   clear = async (of: Selection = 'clipboard') => {
     this.held[of] = {};
   };
+  untilNoticed = async () => undefined;
   untilFetched = async () => true;
   wasTakenBy = async () => true;
 }

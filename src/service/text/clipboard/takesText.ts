@@ -9,11 +9,10 @@ const HAS_TEXT_FIELD = `(() => {
   return field instanceof HTMLTextAreaElement ? !field.readOnly : field?.isContentEditable === true;
 })()`;
 
-/** Whether a text field of our own window has the focus. A page reads the clipboard at Ctrl+V without one too. */
-export function takesText(window: ShellWindow): Promise<boolean> {
-  return answerWithin(
-    window.evaluate<boolean>(HAS_TEXT_FIELD).catch(() => true),
-    ANSWER_MS,
-    true,
-  );
+/** False while one of our own windows has the focus, but no text field in it. Its page reads the clipboard all the same. */
+export async function takesText(ownWindows: readonly ShellWindow[]): Promise<boolean> {
+  const front = ownWindows.find(({ destroyed, focused }) => !destroyed && focused);
+  if (!front) return true;
+  const asking = front.evaluate<boolean>(HAS_TEXT_FIELD).catch(() => true);
+  return answerWithin(asking, ANSWER_MS, true);
 }

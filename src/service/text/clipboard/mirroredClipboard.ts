@@ -1,0 +1,17 @@
+import type { ClipboardContent, ShellWindow } from '../../../shell/index.ts';
+import { ShellClipboard } from './shellClipboard.ts';
+
+const MIRRORED_WITHIN_MS = 500;
+
+/** Where the desktop hands what X11 programs copy to native ones. */
+export class MirroredClipboard extends ShellClipboard {
+  /** A busy desktop takes its time, and keys that came before would paste what stood there until then. */
+  override async lendText(
+    text: string,
+    before: ClipboardContent,
+    _sendingWindow?: ShellWindow,
+  ): Promise<void> {
+    await super.lendText(text, before);
+    await this.shell.untilNoticed(MIRRORED_WITHIN_MS);
+  }
+}
