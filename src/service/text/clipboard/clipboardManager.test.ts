@@ -18,7 +18,7 @@ afterEach(() => {
 /** Notes what the program in front finds on the clipboard when the keys are pressed. */
 function aManager(
   press?: PasteKeys['press'],
-  { isScreenLocked = () => false, ownWindows = () => [] as ShellWindow[] } = {},
+  { isScreenLocked = (): boolean => false, ownWindows = () => [] as ShellWindow[] } = {},
 ) {
   const shell = new FakeClipboard();
   const pasted: unknown[] = [];

@@ -14,7 +14,7 @@ function aDesktop(wayland: Partial<LinuxSessionInfo>, native: ClipboardContent |
     const offered = {
       'text/plain': native?.text,
       'image/png': native?.image && PICTURE.toString('latin1'),
-      'x-kde-passwordManagerHint': native?.kdeSecretMark,
+      'application/x-kde-syncselection': native?.kdeSecretMark,
     };
     const types = Object.entries(offered).filter(([, value]) => value);
     if (args.includes('--list-types')) return { stdout: types.map(([type]) => `${type}\n`).join('') };

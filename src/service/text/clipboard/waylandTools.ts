@@ -12,7 +12,8 @@ const TYPES = {
   files: ['text/uri-list'],
   gnomeFiles: ['x-special/gnome-copied-files'],
   kdeCutMark: ['application/x-kde-cutselection'],
-  kdeSecretMark: ['x-kde-passwordManagerHint'],
+  // KDE hands on only names with a slash from X11 programs
+  kdeSecretMark: ['x-kde-passwordManagerHint', 'application/x-kde-syncselection'],
 } as const satisfies { [Form in keyof ClipboardContent]: readonly string[] };
 const FORMS = Object.keys(TYPES) as Array<keyof typeof TYPES>;
 
