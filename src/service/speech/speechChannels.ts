@@ -6,7 +6,7 @@ import type { ShellWindow } from '../../shell/index.ts';
 import type { Hub } from '../core/hub/hub.ts';
 import { toIpcFailure } from '../core/hub/ipcFailure.ts';
 import { downloadModel, type ModelDownloadNeeds } from './modelDownloads.ts';
-import { getCacheRoot } from './models/modelDirectories.ts';
+import { getCacheRoot, smallRecogniserFolder } from './models/modelDirectories.ts';
 import { transcriptionFailure } from './transcriptionFailure.ts';
 import type { VoiceActivitySettings } from './voiceActivitySettings.ts';
 import { whenLoaded } from './whenLoaded.ts';
@@ -40,7 +40,10 @@ export function registerSpeechChannels(hub: Hub, needs: SpeechChannelNeeds): voi
         {
           engine: 'whisper',
           model,
-          run: (onProgress) => models.downloadModel(model, onProgress),
+          run: async (onProgress) => ({
+            ...(await models.downloadModel(model, onProgress)),
+            ...(smallRecogniserFolder() && { needsRestart: true }),
+          }),
           tell: (event) =>
             whenLoaded(controlPanel(), (panel) => hub.push.to(panel, 'onWhisperDownloadProgress', event)),
         },

@@ -92,6 +92,8 @@ export interface WhisperModelResult extends IpcFailureMetadata {
   size_mb?: number;
   /** The small English recogniser answers in this model's place, and must not be called by its name. */
   standIn?: boolean;
+  /** It has just been downloaded, and the small English recogniser answers until the application starts again. */
+  needsRestart?: boolean;
   isDownloading?: boolean;
   /** The downloaded archive is being unpacked. */
   isInstalling?: boolean;

@@ -4,7 +4,13 @@ import { logger } from '../../logger.ts';
 import type { ShowAlertDialog } from '../../ui/kit/dialogs/index.ts';
 import { i18n } from '../i18n.ts';
 import { type DownloadFailure, explainFailure, isCancellation } from './downloadFailure.ts';
-import { type DownloadEnd, type DownloadProgressEvent, MODEL_KINDS, type ModelType } from './modelKinds.ts';
+import {
+  type DownloadEnd,
+  type DownloadProgressEvent,
+  MODEL_KINDS,
+  type ModelType,
+  type StartAnswer,
+} from './modelKinds.ts';
 
 /** Told to this window whenever a local model has landed on the disk or left it. */
 export const LOCAL_MODELS_CHANGED_EVENT = 'orvane-local-models-changed';
@@ -86,7 +92,7 @@ export class ModelDownloads {
     const { downloads } = this.#state;
     const kind = MODEL_KINDS[this.#type];
     const isBusy = kind.oneAtATime ? downloads.size > 0 : downloads.has(modelId);
-    if (isBusy || this.#requests.has(modelId)) return this.#refuse();
+    if (isBusy || this.#requests.has(modelId)) return this.#alert('downloadInProgress');
 
     this.#requests.set(modelId, null);
     this.#lastProgress.delete(modelId);
@@ -102,13 +108,14 @@ export class ModelDownloads {
     });
     const answer = await kind
       .start(modelId)
-      .catch((failure: Error) => ({ success: false, error: failure.message, code: undefined }));
+      .catch((failure: Error): StartAnswer => ({ success: false, error: failure.message }));
     const isJoined = !answer.success && answer.code === 'DOWNLOAD_IN_PROGRESS';
     let goesOn = false;
     try {
       if (answer.success) {
         announceChange();
         onSelectAfterDownload?.(modelId);
+        if (answer.needsRestart) this.#alert('restart');
       } else if (isJoined) {
         goesOn = await this.#joinRunning(modelId);
       } else {
@@ -196,7 +203,7 @@ export class ModelDownloads {
       (status) => status.modelType === this.#type && (oneAtATime || status.modelId === modelId),
     );
     if (found) this.#accept(found);
-    this.#refuse();
+    this.#alert('downloadInProgress');
     return found?.modelId === modelId;
   }
 
@@ -205,10 +212,11 @@ export class ModelDownloads {
     return Array.isArray(running) ? running : [];
   }
 
-  #refuse(): void {
-    this.#view().toast({
-      title: i18n.t('hooks.modelDownload.downloadInProgress.title'),
-      description: i18n.t('hooks.modelDownload.downloadInProgress.description'),
+  /** A toast would lie behind the sheet in which the user has just asked for the model. */
+  #alert(about: 'downloadInProgress' | 'restart'): void {
+    this.#view().showAlertDialog({
+      title: i18n.t(`hooks.modelDownload.${about}.title`),
+      description: i18n.t(`hooks.modelDownload.${about}.description`),
     });
   }
 

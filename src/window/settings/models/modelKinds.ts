@@ -26,10 +26,15 @@ export interface DownloadProgressEvent {
   isLast: boolean;
 }
 
+export interface StartAnswer extends IpcResult {
+  /** What has arrived is used from the next start of the application on. */
+  needsRestart?: boolean;
+}
+
 interface ModelKind {
   /** The service refuses a second download of this kind. */
   oneAtATime: boolean;
-  start(modelId: string): Promise<IpcResult>;
+  start(modelId: string): Promise<StartAnswer>;
   cancel(modelId: string): Promise<{ success: boolean }>;
   /** Answers what the user is told, or null when nothing was deleted. */
   remove(modelId: string): Promise<string | null>;

@@ -129,11 +129,13 @@ test.each<[ModelType, 'downloadWhisperModel' | 'modelDownload', requests: number
   ['llm', 'modelDownload', 2],
 ])('of two %s models started together, %s is asked %i times', async (modelType, member, requests) => {
   const { ask } = heldRequest();
-  const { result, asked } = await openView(modelType, { [member]: ask });
+  const { result, asked, showAlertDialog } = await openView(modelType, { [member]: ask });
   act(() => void result.current.downloadModel('one'));
   act(() => void result.current.downloadModel('two'));
   expect(asked(member)).toBe(requests);
-  expect(screen.queryAllByText('Download in Progress')).toHaveLength(2 - requests);
+  expect(showAlertDialog.mock.calls.map(([{ title }]) => title)).toEqual(
+    requests === 1 ? ['Download in Progress'] : [],
+  );
 });
 
 test('a download that somebody else runs is followed to its end, whenever that comes', async () => {
@@ -148,15 +150,28 @@ test('a download that somebody else runs is followed to its end, whenever that c
   const failed = { type: 'error', modelId: 'gemma', error: 'HTTP 429', sequence: 9 } as const;
   await act(async () => followed.service.push('onModelDownloadProgress', failed));
   expect(followed.result.current.isDownloading).toBe(false);
-  expect(followed.showAlertDialog).toHaveBeenCalledOnce();
+  expect(followed.showAlertDialog.mock.calls.map(([{ title }]) => title)).toEqual([
+    'Download in Progress',
+    'Download Failed',
+  ]);
 
+  followed.service.stop();
   const { ask, answer } = heldRequest();
   const ended = await openView('llm', { modelDownload: ask });
   act(() => void ended.result.current.downloadModel('gemma'));
   act(() => ended.service.push('onModelDownloadProgress', failed));
   await answer(refused);
   await waitFor(() => expect(ended.result.current.isDownloading).toBe(false));
-  expect(ended.showAlertDialog).toHaveBeenCalledOnce();
+  expect(ended.showAlertDialog.mock.calls.map(([{ title }]) => title)).toEqual(['Download Failed']);
+});
+
+test('a model that waits for the next start says so', async () => {
+  const answer = { success: true, needsRestart: true };
+  const view = await openView('whisper', { downloadWhisperModel: () => answer as never });
+  await act(() => view.result.current.downloadModel('base'));
+  expect(view.showAlertDialog).toHaveBeenCalledWith(
+    expect.objectContaining({ title: 'Restart Orvane to use it' }),
+  );
 });
 
 test('what the user cancels is no failure', async () => {
