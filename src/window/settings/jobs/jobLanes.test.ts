@@ -69,6 +69,11 @@ it.each<[string, Partial<SettingsFields>, JobTag, Partial<JobLane>]>([
   expect(buildJobLanes(stateWith(change))[job]).toMatchObject(lane);
 });
 
+it('marks a speech model that has been deleted', () => {
+  const { dictation } = buildJobLanes(stateWith({ whisperModel: 'small' }), { missingModels: ['small'] });
+  expect(dictation).toMatchObject({ model: 'Whisper Small', warning: { code: 'notDownloaded' } });
+});
+
 it('falls back from an engine that is gone only once the list is known, and never from the default', () => {
   const fallbackOf = (engines: [] | null, id: string) =>
     resolvePostMeetingEngineChoice(engines, id).fallbackKey;

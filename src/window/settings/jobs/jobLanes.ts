@@ -24,6 +24,7 @@ export type LaneWhere =
 
 export type LaneWarning =
   | { code: 'noModel' }
+  | { code: 'notDownloaded' }
   | { code: 'noEndpoint' }
   | { code: 'noKey'; providerName: string }
   | { code: 'fallback'; model: string; fallback: string };
@@ -105,17 +106,29 @@ const cloudLane = (state: SettingsFields, choice: CloudChoice): JobLane => ({
   logo: choice.provider || null,
 });
 
+/** What only the service knows about the local engines. */
+interface LocalEngineFacts {
+  postMeetingEngines?: readonly ReprocessEngine[] | null;
+  stoodInModels?: readonly string[];
+  /** Speech models that are not on this computer. */
+  missingModels?: readonly string[];
+}
+
 export function speechLane(
   state: SettingsFields,
   route: SpeechRoute,
-  stoodInModels: readonly string[] = [],
+  { stoodInModels = [], missingModels = [] }: LocalEngineFacts = {},
 ): JobLane {
   const { mode, localProvider, localModel } = route;
   if (mode === 'local') {
     if (!localModel) return localLane(null, null);
     if (localProvider === 'whisper' && stoodInModels.includes(localModel))
       return localLane(smallRecogniserName(), OWN_ENGINE_LOGO);
-    return localLane(engineLabel(`${localProvider}:${localModel}`), speechLogoId(localProvider, localModel));
+    const lane = localLane(
+      engineLabel(`${localProvider}:${localModel}`),
+      speechLogoId(localProvider, localModel),
+    );
+    return missingModels.includes(localModel) ? { ...lane, warning: { code: 'notDownloaded' } } : lane;
   }
   if (mode === 'self-hosted') return serverLane(route.serverUrl, route.serverModel.trim() || null);
   const provider = route.cloudProvider.trim();
@@ -176,17 +189,8 @@ const hasVisionModel = (state: SettingsFields): boolean =>
   state.useDictationAgentVisionModel &&
   state.dictationAgentVisionModel.trim() !== '';
 
-/** What only the service knows about the local engines. */
-interface LocalEngineFacts {
-  postMeetingEngines?: readonly ReprocessEngine[] | null;
-  stoodInModels?: readonly string[];
-}
-
-export function buildJobLanes(
-  state: SettingsFields,
-  { postMeetingEngines = null, stoodInModels }: LocalEngineFacts = {},
-): JobLanes {
-  const speech = (job: SpeechModelJob) => speechLane(state, readJobSpeechRoute(state, job), stoodInModels);
+export function buildJobLanes(state: SettingsFields, facts: LocalEngineFacts = {}): JobLanes {
+  const speech = (job: SpeechModelJob) => speechLane(state, readJobSpeechRoute(state, job), facts);
   const language = (tag: LlmJobTag) =>
     LLM_JOBS[tag].isOn(state) ? scopeLane(state, LLM_JOBS[tag].scope) : EMPTY_JOB_LANE;
   const summary = language('summary');
@@ -202,7 +206,7 @@ export function buildJobLanes(
     translation: language('translation'),
     dictation: speech('dictation'),
     liveMeeting: speech('liveMeeting'),
-    postMeeting: postMeetingLane(state, postMeetingEngines),
+    postMeeting: postMeetingLane(state, facts.postMeetingEngines ?? null),
     upload: speech('upload'),
   };
 }
@@ -215,6 +219,8 @@ export function laneWarningText(warning: LaneWarning, t: TFunction): string {
       return t('settingsPage.models.warning.noEndpoint');
     case 'fallback':
       return t('settingsPage.models.warning.fallback', { model: warning.model, fallback: warning.fallback });
+    case 'notDownloaded':
+      return t('notes.reprocess.unavailable.notDownloaded');
     case 'noModel':
       return t('settingsPage.models.warning.noModel');
   }
