@@ -1,5 +1,5 @@
 import type { DiarizationEngine, ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
-import { parakeetModels } from '../../../shared/config/modelRegistry/speechModels.ts';
+import { parakeetModels, whisperModels } from '../../../shared/config/modelRegistry/speechModels.ts';
 import type { Translate } from '../../../shared/translate.ts';
 
 /** One entry of the menu of engines. */
@@ -14,12 +14,7 @@ export interface ReprocessEngineOption {
 }
 
 const LABELS = new Map([
-  ['whisper:tiny', 'Whisper tiny'],
-  ['whisper:base', 'Whisper base'],
-  ['whisper:small', 'Whisper small'],
-  ['whisper:medium', 'Whisper medium'],
-  ['whisper:large', 'Whisper large-v3'],
-  ['whisper:turbo', 'Whisper large-v3 turbo'],
+  ...Object.entries(whisperModels).map(([id, { name }]) => [`whisper:${id}`, `Whisper ${name}`] as const),
   ['qwen:qwen3-asr-1.7b', 'Qwen3-ASR 1.7B'],
   ['qwen:qwen3-asr-0.6b', 'Qwen3-ASR 0.6B'],
 ]);

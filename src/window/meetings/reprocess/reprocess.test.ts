@@ -32,9 +32,9 @@ test('the menu names each engine, the current one, and why one cannot be picked'
     options.map((option) => [model.reprocessEngineOptionLabel(option, translate), option.disabled]),
   ).toEqual([
     ['Listed', false],
-    ['Whisper base', false],
-    ['Whisper large-v3', false],
-    ['Whisper tiny · Current · Not downloaded', true],
+    ['Whisper Base', false],
+    ['Whisper Large', false],
+    ['Whisper Tiny · Current · Not downloaded', true],
   ]);
   expect(
     ['whisper:large-v2', 'nvidia:parakeet-tdt-0.6b-v3', 'plain', ''].map((id) =>

@@ -78,3 +78,19 @@ it("says why the language models' pack did not arrive, but nothing of a download
   await press('Not now');
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Enable GPU' })).toBeNull());
 });
+
+it('offers a choice of cards for transcription only where it can use one', async () => {
+  const cards = ['one', 'two'].map((uuid, index) => ({ uuid, index, name: uuid, vramMb: 8192 }));
+  showSettings('advanced', {
+    answers: {
+      listGpus: () => cards,
+      getCudaWhisperStatus: () =>
+        ({ downloaded: false, downloading: false, path: null, gpuInfo: {} }) as never,
+      getVulkanWhisperStatus: () =>
+        ({ downloaded: false, downloading: false, offered: false, vulkan: { available: true } }) as never,
+    },
+  });
+  await screen.findByText('Graphics card for language models');
+  await screen.findByText(/not included/i);
+  expect(screen.queryByText('Graphics card for transcription')).toBeNull();
+});

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { IpcResult } from '../../../../shared/ipcResult.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
+import { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
 import { type SettingsFields, useSettingsStore } from '../../../settings/index.ts';
 import { SPEECH_JOB_TAGS } from '../../../settings/jobs/jobs.ts';
 import { readJobSpeechRoute } from '../../../settings/jobs/speechRoutes.ts';
@@ -62,6 +63,8 @@ function PerformanceSection() {
   const { t } = useTranslation();
   const hasVad = usesLocalWhisper(useSettingsStore(), useStoodInModels());
   const cards = useServiceAnswer(bridge.listGpus).answer ?? [];
+  const whisperGpu = useWhisperGpu(true);
+  const canWhisperUseCards = whisperGpu.gpuOffered || whisperGpu.gpuDownloaded;
   return (
     // Each row decides for itself whether this computer has a use for it.
     <SettingsCardSection
@@ -70,9 +73,9 @@ function PerformanceSection() {
       className="not-has-[.settings-row]:hidden"
     >
       {hasVad && <VadRows />}
-      {!isMac() && <WhisperGpuRow />}
+      {!isMac() && <WhisperGpuRow gpu={whisperGpu} />}
       {!isMac() && <LlamaVulkanGpuCard />}
-      {cards.length > 1 && <GpuChoiceRow purpose="transcription" cards={cards} />}
+      {cards.length > 1 && canWhisperUseCards && <GpuChoiceRow purpose="transcription" cards={cards} />}
       {cards.length > 1 && <GpuChoiceRow purpose="intelligence" cards={cards} />}
     </SettingsCardSection>
   );

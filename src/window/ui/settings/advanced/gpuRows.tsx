@@ -4,7 +4,7 @@ import type { GpuPurpose } from '../../../../shared/bridge/localSpeech.ts';
 import type { DownloadProgress, GpuDevice } from '../../../../shared/bridge/localSpeechRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { useLlamaVulkanPack } from '../../../settings/gpu/useLlamaVulkanPack.ts';
-import { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
+import type { useWhisperGpu } from '../../../settings/gpu/useWhisperGpu.ts';
 import { useLocalStorage } from '../../../settings/index.ts';
 import { formatDownloadedBytes } from '../../../settings/models/modelSizes.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -95,9 +95,8 @@ function GpuPackRow({
   );
 }
 
-export function WhisperGpuRow() {
+export function WhisperGpuRow({ gpu }: { gpu: ReturnType<typeof useWhisperGpu> }) {
   const { t } = useTranslation();
-  const gpu = useWhisperGpu(true);
   if (!gpu.gpuBackend) return null;
   const pack: GpuPack = {
     progress: gpu.gpuDownloading ? gpu.gpuProgress : null,

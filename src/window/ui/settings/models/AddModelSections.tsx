@@ -37,7 +37,6 @@ const QWEN_MAKER: ModelMaker = { id: 'qwen', name: 'Qwen3-ASR', logo: 'qwen' };
 interface Addition {
   id: string;
   maker: string;
-  isOffered: boolean;
   row: ReactNode;
 }
 
@@ -47,9 +46,11 @@ const additionsOf = (
   describe: (model: LocalModelOption) => string,
 ): Addition[] =>
   catalog
-    .filter((model) => !models.isInstalled(model))
+    // Nobody publishes the others, so they can't be added.
+    .filter((model) => model.isOffered && !models.isInstalled(model))
     .map((model) => ({
-      ...model,
+      id: model.id,
+      maker: model.maker,
       row: (
         <ModelListRow
           key={model.id}
@@ -64,7 +65,7 @@ const additionsOf = (
     }));
 
 const makersOf = (makers: readonly ModelMaker[], catalog: readonly LocalModelOption[]) =>
-  makers.filter(({ id }) => catalog.some(({ maker }) => maker === id));
+  makers.filter(({ id }) => catalog.some(({ maker, isOffered }) => maker === id && isOffered));
 
 function MakerFilterChips({
   makers,
@@ -102,7 +103,7 @@ function AddModelSection({ id, label, makers, additions, children }: AddModelSec
     <SettingsPageSection
       id={id}
       label={label}
-      meta={t('settingsView.models.available', { count: shown.filter(({ isOffered }) => isOffered).length })}
+      meta={t('settingsView.models.available', { count: shown.length })}
     >
       <MakerFilterChips makers={makers} value={filter} onChange={setFilter} />
       <ShortenedCard rows={shown.map(({ row }) => row)} emptyText={t('settingsView.models.allDownloaded')} />
@@ -126,7 +127,6 @@ export function AddSpeechModelSection({
       (engine): Addition => ({
         id: engine.model,
         maker: 'qwen',
-        isOffered: true,
         row: (
           <ModelListRow
             key={engine.id}
@@ -140,9 +140,7 @@ export function AddSpeechModelSection({
         ),
       }),
     );
-  // What cannot be had takes none of the few places that show at first.
-  const rank = ({ id, isOffered }: Addition) =>
-    isOffered ? orderRank(MODELS_PAGE_SPEECH_ORDER, id) : MODELS_PAGE_SPEECH_ORDER.length + 1;
+  const rank = ({ id }: Addition) => orderRank(MODELS_PAGE_SPEECH_ORDER, id);
   const additions = [
     ...additionsOf(models.speechCatalog, models, (model) => localModelDescription(model, t)),
     ...ofEngines,
