@@ -1,7 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { askOwnServer } from '../../service/core/processes/ownServer.ts';
 import { delay } from '../../shared/async/delay.ts';
 import { FLUID_EMISSION_LAG_SECONDS, SAMPLE_RATE } from '../../shared/meetings/words/timedWords.ts';
@@ -31,7 +33,6 @@ export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>)
     stdio: ['ignore', 'ignore', 'inherit'],
     windowsHide: true,
   });
-  const address = `http://127.0.0.1:${port}${requestPath}`;
   const close = () => void server.kill();
   await untilListening(server, port).catch((failure) => {
     close();
@@ -41,7 +42,8 @@ export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>)
   const fields = { ...WHISPER_WORD_FIELDS, ...(run.language !== 'en' && { prompt: '' }) };
   return {
     missingLagSeconds: FLUID_EMISSION_LAG_SECONDS,
-    hear: async (samples) => whisperTokensToWords(await post(address, fields, samples)),
+    hear: async (samples) =>
+      whisperTokensToWords(await post(port, `${requestPath}/inference`, fields, samples)),
     close,
   };
 }
@@ -65,16 +67,26 @@ async function untilListening(server: ChildProcess, port: number): Promise<void>
   }
 }
 
+/** Waits however long the answer takes: the service ends a pass that is too slow. */
 async function post(
-  address: string,
+  port: number,
+  path: string,
   fields: Record<string, string>,
   samples: Int16Array,
 ): Promise<WhisperResponse> {
-  const body = new FormData();
-  for (const [name, value] of Object.entries(fields)) body.set(name, value);
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.set(name, value);
   const wav = pcm16ToWav(new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength), SAMPLE_RATE);
-  body.set('file', new Blob([wav], { type: 'audio/wav' }), 'audio.wav');
-  const answer = await fetch(`${address}/inference`, { method: 'POST', body });
-  if (!answer.ok) throw new Error(`whisper-server returned ${answer.status}: ${await answer.text()}`);
-  return (await answer.json()) as WhisperResponse;
+  form.set('file', new Blob([wav], { type: 'audio/wav' }), 'audio.wav');
+  const encoded = new Response(form);
+  const body = Buffer.from(await encoded.arrayBuffer());
+  const headers = {
+    'Content-Type': encoded.headers.get('Content-Type') ?? '',
+    'Content-Length': body.length,
+  };
+  const asking = request({ host: '127.0.0.1', port, path, method: 'POST', headers }).end(body);
+  const [answer] = (await once(asking, 'response')) as [IncomingMessage];
+  const reply = await text(answer);
+  if (answer.statusCode !== 200) throw new Error(`whisper-server returned ${answer.statusCode}: ${reply}`);
+  return JSON.parse(reply);
 }
