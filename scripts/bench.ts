@@ -7,6 +7,7 @@ import { realSpeech } from '../tests/realModels.ts';
 import { atRest } from './bench/atRest.ts';
 import { clickToSound } from './bench/clickToSound.ts';
 import { controlPanelFigures } from './bench/controlPanel.ts';
+import { growthOverDictations } from './bench/dictationGrowth.ts';
 import { type Figure, heading, lineOf } from './bench/figure.ts';
 import { inAndOutFigures } from './bench/inAndOut.ts';
 import { insightsFigures } from './bench/insights.ts';
@@ -63,6 +64,8 @@ const GROUPS: Record<string, () => Promise<void>> = {
   io: async () => print(...(await inAndOutFigures())),
   sync: async () => print(...(await syncFigures())),
   insights: async () => print(...(await insightsFigures())),
+  /** Takes half an hour, so it runs only when it is asked for. */
+  month: onStage(async (stage) => print(await growthOverDictations(stage))),
   async speech() {
     if (realSpeech) print(...(await speechFigures()));
     else console.log('No speech figures: ORVANE_TEST_MATERIAL names no real models and speech');
@@ -74,5 +77,5 @@ const unknown = chosen.find((name) => !Object.hasOwn(GROUPS, name));
 if (unknown) throw new Error(`No group "${unknown}". There are: ${Object.keys(GROUPS).join(', ')}`);
 console.log(heading);
 for (const [name, measure] of Object.entries(GROUPS)) {
-  if (chosen.length === 0 || chosen.includes(name)) await measure();
+  if (chosen.includes(name) || (chosen.length === 0 && name !== 'month')) await measure();
 }

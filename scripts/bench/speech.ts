@@ -2,9 +2,11 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { answerWithin } from '../../src/shared/async/answerWithin.ts';
 import { delay } from '../../src/shared/async/delay.ts';
-import { realSpeech } from '../../tests/realModels.ts';
+import { realModels, realSpeech } from '../../tests/realModels.ts';
 import { type RealDictation, realDictation, withRealModels } from '../../tests/servers/realDictation.ts';
 import type { Figure } from './figure.ts';
+import { instructionsUnread } from './instructionsUnread.ts';
+import { type SpokenText, wordsUnderAWrongVoice } from './madeMeetings.ts';
 import { quietMoment } from './quietMoment.ts';
 import { buildStage, makeSettings, type Stage } from './stage.ts';
 import { TextField } from './textField.ts';
@@ -17,10 +19,8 @@ const AT_LATEST_AFTER_MS = 30_000;
 /** By then the user's own clipboard is back, and the next dictation may begin. */
 const REST_MS = 1500;
 
-interface Clip {
-  file: string;
+interface Clip extends SpokenText {
   seconds: number;
-  text: string;
 }
 
 /** Single dictations with their words, read aloud by people and by made voices. */
@@ -29,15 +29,22 @@ function readClips(): Clip[] {
     .trim()
     .split('\n');
   return lines.map((line) => {
-    const [name = '', , , seconds, text = ''] = line.split('\t');
-    return { file: join(String(realSpeech), 'sentences', name), seconds: Number(seconds), text };
+    const [name = '', voice = '', , seconds, text = ''] = line.split('\t');
+    return { file: join(String(realSpeech), 'sentences', name), voice, seconds: Number(seconds), text };
   });
 }
 
 /** The model writes them as it likes, so they don't count. */
 const NUMBER =
   /^(\d.*|zero|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|\w+teen|(twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|double|dollars|percent|(?:four|fif|six|seven|eigh|nine|ten|eleven|twelf)(?:teen)?th|first|second|third)$/;
-const SHORT_FORMS: Readonly<Record<string, string>> = { mister: 'mr', doctor: 'dr' };
+/** One word written in two ways is no mistake. The model spells as Americans do. */
+const OTHER_FORMS: Readonly<Record<string, string>> = {
+  mister: 'mr',
+  doctor: 'dr',
+  neighbours: 'neighbors',
+  travelled: 'traveled',
+  harbour: 'harbor',
+};
 
 const wordsOf = (text: string): string[] =>
   (
@@ -46,7 +53,7 @@ const wordsOf = (text: string): string[] =>
       .replaceAll('’', "'")
       .match(/[\p{L}\p{N}]+(?:['.,]?[\p{L}\p{N}]+)*/gu) ?? []
   )
-    .map((word) => SHORT_FORMS[word] ?? word)
+    .map((word) => OTHER_FORMS[word] ?? word)
     .filter((word) => !NUMBER.test(word));
 
 /** The fewest words to change, add or take away that make one text of the other. */
@@ -160,11 +167,28 @@ async function onDesktop(clips: readonly Clip[]): Promise<Figure[]> {
   }
 }
 
-/** What a user waits for and gets from the real speech model. */
+/** With a local model for the clean-up, of which only its instructions count here. */
+async function cleanupFigure(): Promise<Figure> {
+  const stage = await buildStage();
+  try {
+    await makeSettings(stage);
+    return await instructionsUnread(stage);
+  } finally {
+    await stage.stop();
+  }
+}
+
+/** What a user waits for and gets from the real models. */
 export async function speechFigures(): Promise<Figure[]> {
   const clips = readClips();
   const dictation = await realDictation();
   const errors = await wordErrors(dictation, clips);
   await dictation.stop();
-  return [...(await onDesktop(clips)), ...errors, await inventedTexts()];
+  return [
+    ...(await onDesktop(clips)),
+    ...errors,
+    await inventedTexts(),
+    await cleanupFigure(),
+    await wordsUnderAWrongVoice(String(realModels), clips),
+  ];
 }

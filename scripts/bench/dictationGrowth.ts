@@ -1,0 +1,41 @@
+import { answerWithin } from '../../src/shared/async/answerWithin.ts';
+import { delay } from '../../src/shared/async/delay.ts';
+import type { Figure } from './figure.ts';
+import { Microphone } from './microphone.ts';
+import { megabytesOf, withDescendants } from './processes.ts';
+import type { Stage } from './stage.ts';
+import { TextField } from './textField.ts';
+
+/** By the tenth, everything has been used once. */
+const [FIRST, LAST] = [10, 1000];
+const HOLD_MS = 400;
+const AT_LATEST_AFTER_MS = 10_000;
+const SETTLING_MS = 20_000;
+
+/** What all processes together take more after a month's dictations than after the first few. */
+export async function growthOverDictations(stage: Stage): Promise<Figure> {
+  await Microphone.open(stage.desktop);
+  const application = await stage.startReady();
+  const field = await TextField.open();
+  const after = async (dictations: number) => {
+    for (let count = 0; count < dictations; count++) {
+      stage.dictationKey('down');
+      await delay(HOLD_MS);
+      const pasted = field.nextPaste();
+      stage.dictationKey('up');
+      if (!(await answerWithin(pasted, AT_LATEST_AFTER_MS, null)))
+        throw new Error('A dictation brought no text');
+    }
+    await delay(SETTLING_MS);
+    return megabytesOf(withDescendants(application.process.pid ?? 0));
+  };
+  const [first, last] = [await after(FIRST), await after(LAST - FIRST)];
+  field.stop();
+  await application.quit();
+  return {
+    name: `Growth from the ${FIRST}th dictation to the ${LAST}th`,
+    unit: 'MB',
+    aim: 150,
+    values: [last - first],
+  };
+}
