@@ -1,5 +1,7 @@
 #include "focus.h"
+#include <stdio.h>
 #include <string.h>
+#include <unistd.h>
 
 enum { ANSWER_MS = 250, SEARCH_MS = 1000 };
 enum { MOST_PARTS = 3000, MOST_CHARACTERS = 50000, MOST_PARAGRAPHS = 200 };
@@ -55,14 +57,33 @@ static bool next(GVariantIter *iter, Element *element) {
   return iter && g_variant_iter_next(iter, "(so)", &element->program, &element->path);
 }
 
+static guint32 parent_of(guint32 process) {
+  g_autofree char *path = g_strdup_printf("/proc/%u/stat", process), *facts = NULL;
+  guint32 parent = 0;
+  if (g_file_get_contents(path, &facts, NULL, NULL)) sscanf(strrchr(facts, ')'), ") %*c %u", &parent);
+  return parent;
+}
+
+/* Whether the program that runs us started it, too. */
+static bool is_own(const Element *window) {
+  guint32 process = process_of(window);
+  while (process > 1 && process != (guint32)getppid()) process = parent_of(process);
+  return process > 1;
+}
+
+/* Our pill, which no window manager cares for, calls itself active at all times: any other window goes before. */
 bool find_active_window(Element *window) {
   if (!accessibility_bus()) return false;
   const Element desktop = {"org.a11y.atspi.Registry", root};
-  Element program;
+  Element program, own = {0};
   for (GVariantIter *programs = children(&desktop); next(programs, &program);)
     for (GVariantIter *windows = children(&program); next(windows, window);)
-      if (states_of(window) & ACTIVE) return true;
-  return false;
+      if (states_of(window) & ACTIVE) {
+        if (!is_own(window)) return true;
+        own = *window;
+      }
+  *window = own;
+  return own.program;
 }
 
 /* Where a program cannot search itself. */
