@@ -62,7 +62,7 @@ function duration(exactMinutes: number): string {
 
 /** Typing goes at 40 words a minute. */
 const saved = (dictations: typeof DICTATIONS) =>
-  `That's ${duration(total(dictations, 'words') / 40 - total(dictations, 'minutes'))} you didn't spend typing.`;
+  `That’s ${duration(total(dictations, 'words') / 40 - total(dictations, 'minutes'))} you didn’t spend typing.`;
 
 function fillHome(userData: string): void {
   mkdirSync(userData, { recursive: true });
@@ -113,7 +113,7 @@ afterAll(async () => {
 
 it('Home tells of today, and of each day of the week', async () => {
   const today = between(DICTATIONS, WEEK.Wednesday);
-  await says([`You've orvaned ${wordsOf(today)} today across ${today.length} orvanes.`, saved(today)]);
+  await says([`You’ve orvaned ${wordsOf(today)} today across ${today.length} orvanes.`, saved(today)]);
   const days = Object.entries(WEEK).map(
     ([name, day]) =>
       `${name}: ${duration(total(between([...DICTATIONS, ...MEETINGS], day, day), 'minutes'))}`,

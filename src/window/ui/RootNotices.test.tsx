@@ -19,7 +19,7 @@ it('tells once what took the place of a withdrawn model, and where speakers are 
   recordWithdrawal({ provider: 'OpenAI', lost: 'speakers' });
   const { unmount } = show();
   await screen.findByText('OpenAI is retiring GPT-4.1. Orvane now uses GPT-5.6 Terra.');
-  await screen.findByText(/^OpenAI can't tell speakers apart\. Mistral/);
+  await screen.findByText(/^OpenAI can’t tell speakers apart\. Mistral/);
   expect(service.calls.map(([name]) => name)).toContain('showDictationPanel');
   unmount();
   show();

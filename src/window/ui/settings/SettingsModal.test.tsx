@@ -238,7 +238,7 @@ it('shows a Wayland desktop what it lacks for pasting, and how to get it', async
     await screen.findByText('Rule present but not active. A reboot should fix it.')
   ).closest<HTMLElement>('.settings-row');
   await user.click(within(row ?? document.body).getByRole('button', { name: 'Guide' }));
-  await screen.findByText("If reloading didn't help, reboot");
+  await screen.findByText("If reloading didn’t help, reboot");
   await user.keyboard('{Escape}');
   status.hasUinput = true;
   await press('Re-check');

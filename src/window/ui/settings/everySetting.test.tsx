@@ -136,7 +136,7 @@ const ROWS: Case[] = [
   ['Saved in', [button('Change')], { noteFilesPath: '/notes' }, { noteFilesEnabled: true }],
   switched('Keep a history of what you dictate', { dataRetentionEnabled: false }),
   ['Delete transcripts after', select('7 days'), { transcriptRetentionDays: 7 }],
-  ['Keep dictation audio for', select("Don't keep it"), { audioRetentionDays: 0 }],
+  ['Keep dictation audio for', select("Don’t keep it"), { audioRetentionDays: 0 }],
   switched('Keep dictations you cancel', { saveDiscardedTranscriptions: false }),
 ];
 

@@ -57,7 +57,7 @@ it('selects the notes beyond the loaded page too, and counts those that could no
   await press('Reprocess');
   await userEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Reprocess' }));
   await screen.findByText('Queued 2 meetings to reprocess');
-  expect(screen.getByText(/^1 couldn't be queued/)).toBeDefined();
+  expect(screen.getByText(/^1 couldn’t be queued/)).toBeDefined();
 });
 
 it('takes a ticked action off the list, and leaves one that was not stored', async () => {
@@ -71,7 +71,7 @@ it('takes a ticked action off the list, and leaves one that was not stored', asy
   await press(/^Open actions/, 'tab');
   await press('Mark done: Call Bo', 'checkbox');
   await press('Mark done: Send it', 'checkbox');
-  await screen.findByText("Couldn't mark the action done");
+  await screen.findByText("Couldn’t mark the action done");
   expect(screen.getAllByRole<HTMLInputElement>('checkbox').map(({ checked }) => checked)).toEqual([false]);
 });
 

@@ -8,9 +8,9 @@ import { showSettings } from '../testing/showSettings.tsx';
 const UPDATES: UpdateState = { ...NO_UPDATES, supported: true, unsupportedReason: null, version: '2.0.0' };
 
 it.each<[Partial<UpdateState>, text: RegExp, button: string, request: string]>([
-  [{ status: 'error', errorDuring: 'check' }, /Couldn't check/, 'Check now', 'updatesCheck'],
+  [{ status: 'error', errorDuring: 'check' }, /Couldn’t check/, 'Check now', 'updatesCheck'],
   [{ status: 'available' }, /2\.0\.0 is available/, 'Download', 'updatesDownload'],
-  [{ status: 'error', errorDuring: 'download' }, /didn't download/, 'Download', 'updatesDownload'],
+  [{ status: 'error', errorDuring: 'download' }, /didn’t download/, 'Download', 'updatesDownload'],
   [{ status: 'ready' }, /2\.0\.0 is ready/, 'Restart now', 'updatesRestart'],
 ])('an update that is %j says %s and offers "%s"', async (state, text, button, request) => {
   const update = { ...UPDATES, ...state };
