@@ -127,7 +127,7 @@ it('pastes the spoken words when the model cannot be loaded', async () => {
   await orvane.bridge.llamaServerStop();
   const { path } = (await orvane.bridge.modelGetAll()).find(({ id }) => id === MODEL) ?? {};
   writeFileSync(String(path), Buffer.alloc(2_000_000));
-  expect(await dictate("couldn’t be started on this computer")).toBe(HEARD);
+  expect(await dictate('couldn’t be started on this computer')).toBe(HEARD);
 });
 
 it.each([

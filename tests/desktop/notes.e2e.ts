@@ -212,7 +212,7 @@ it('says that another program holds the database, and stores what was typed, als
   const other = new Database(join(orvane.userData, 'transcriptions.db'));
   other.exec('BEGIN IMMEDIATE');
   await hands.type('typed meanwhile');
-  const notice = panel.getByText("Your changes aren’t stored");
+  const notice = panel.getByText('Your changes aren’t stored');
   await notice.waitFor();
   other.exec('COMMIT');
   await expect.poll(() => stored('Held')?.content).toBe('typed meanwhile');

@@ -117,7 +117,7 @@ it("finds the models of the user's own server, and tries unsaved instructions on
   server.world.models = Array.from({ length: 300 }, (_, index) => `maker${index % 7}/model-${index}`);
   await openSettings({ settings: { uiLanguage: 'en' } });
   await showPage('dictation');
-  await press('Change Tidy up');
+  await press('Choose a model: Tidy up');
   await page.getByRole('radio', { name: 'Your server' }).click();
   const address = page.getByRole('textbox', { name: 'Endpoint URL' });
   await address.fill(server.localUrl);

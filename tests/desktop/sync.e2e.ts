@@ -137,7 +137,7 @@ it('lets a third join by the recovery key alone, and sync on after a restart', {
 it('shares a folder with a teammate, who reads nothing new once removed', { timeout: LONG }, async () => {
   await laptop.page.getByLabel('Team name').fill('Acme');
   await press(laptop.page, 'Create');
-  await laptop.page.getByText("You’re an admin").waitFor();
+  await laptop.page.getByText('You’re an admin').waitFor();
   const [team] = cloud.teams;
   team?.members.set(cloud.user(BEN), 'member');
   const ben = await signIn(BEN, 'dark');
@@ -170,7 +170,7 @@ it('shares a folder with a teammate, who reads nothing new once removed', { time
   );
   await look(laptop.page, 'key-change.light');
   await press(laptop.page, 'They match');
-  await laptop.page.getByText("Ben’s key changed.").waitFor({ state: 'detached' });
+  await laptop.page.getByText('Ben’s key changed.').waitFor({ state: 'detached' });
   await syncEach(laptop, ben);
   expect((await ben.bridge.syncGetStatus()).shared).toMatchObject({
     count: 1,

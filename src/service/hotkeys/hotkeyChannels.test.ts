@@ -64,7 +64,7 @@ test('a slot keeps what was saved until a new hotkey is bound', async () => {
   await channels.updateHotkey(window, 'F8');
   expect(await channels.updateVoiceAgentHotkey(window, 'F8')).toEqual({
     success: false,
-    message: 'This hotkey is already used for Dictation Hotkey.',
+    message: 'This shortcut is already used for Dictation Shortcut.',
   });
   expect(stored.voiceAgentKey).toBe('F7');
   shortcuts.press('F7');

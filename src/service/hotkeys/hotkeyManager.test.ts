@@ -21,15 +21,15 @@ describe('a slot', () => {
 
   test.each([
     ['Esc', 'cancel', 'Escape', 'Cancel recording'],
-    ['Alt+Control+K', 'meeting', 'ctrl+RightAlt+k', 'Meeting Mode Hotkey'],
-    ['F8', 'dictation', 'f8', 'Dictation Hotkey'],
+    ['Alt+Control+K', 'meeting', 'ctrl+RightAlt+k', 'Meeting Mode Shortcut'],
+    ['F8', 'dictation', 'f8', 'Dictation Shortcut'],
   ] as const)('is refused %s while %s holds %s', async (hotkey, holder, held, title) => {
     const { hotkeys, shortcuts } = aHotkeyManager();
     await hotkeys.registerSlot(holder, held, nothing);
     const before = [...shortcuts.held.keys()];
     expect(await hotkeys.registerSlot('voiceAgent', `F9,${hotkey}`, nothing)).toEqual({
       success: false,
-      error: `This hotkey is already used for ${title}.`,
+      error: `This shortcut is already used for ${title}.`,
       reason: 'slot_conflict',
       conflictSlot: holder,
     });

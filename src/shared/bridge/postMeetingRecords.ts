@@ -51,6 +51,8 @@ export interface ReprocessEngine {
   downloadBytes?: number;
   /** The small English recogniser answers in this model's place. */
   standIn?: boolean;
+  /** Of the built-in engine: the id of the speech model that it works with. */
+  runs?: string;
   /** Set exactly when it cannot be picked. */
   unavailableReason?: ReprocessEngineUnavailableReason;
 }

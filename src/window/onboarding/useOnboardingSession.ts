@@ -7,7 +7,12 @@ import {
   type OnboardingSession,
   storeOnboardingSession,
 } from './session.ts';
-import { buildOnboardingSteps, nearestOnboardingStep, nextOnboardingStep } from './steps.ts';
+import {
+  buildOnboardingSteps,
+  nearestOnboardingStep,
+  nextOnboardingStep,
+  type OnboardingStepId,
+} from './steps.ts';
 
 type Change = Partial<OnboardingSession>;
 
@@ -51,6 +56,14 @@ export function useOnboardingSession() {
         ...now,
         currentStepId: now.history.at(-1) ?? now.currentStepId,
         history: now.history.slice(0, -1),
+      })),
+
+    /** To a step that the user has seen before. */
+    returnTo: (step: OnboardingStepId) =>
+      setSession((now) => ({
+        ...now,
+        currentStepId: step,
+        history: now.history.slice(0, Math.max(now.history.indexOf(step), 0)),
       })),
 
     /** For good: no later change is stored. */

@@ -15,6 +15,9 @@ export const URL_IMPORT_ERROR_KEYS: Readonly<Record<string, string | undefined>>
   ECONNRESET: 'urlDownloadFailed',
 };
 
+/** No further try can read such a file. */
+export const isUnreadable = (error: string): boolean => error === 'noAudio' || error === 'fileUnusable';
+
 const TRANSCRIPTION_ERROR_KEYS = new Map<unknown, string>([
   ['ENOENT', 'fileUnusable'],
   ['INVALID_UPLOAD', 'fileUnusable'],

@@ -2,14 +2,10 @@
 import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import { getBaseLanguageCode } from '../../shared/config/languageRegistry.ts';
 import { parakeetModels } from '../../shared/config/modelRegistry/speechModels.ts';
-import { isSherpaLocalProvider } from '../../shared/speech/parakeetModelInfo.ts';
 import { byokFileSizeLimit, getBatchTranscriptionModel } from '../../shared/speech/transcriptionRoute.ts';
 import type { Translate } from '../../shared/translate.ts';
-import { bridge } from '../bridge/index.ts';
 import { type SettingsState, selectResolvedUploadTranscription } from '../settings/index.ts';
 import { engineLabel } from '../settings/jobs/postMeetingEngines.ts';
-import { resolveFileTranscriptionRoute } from '../speech/transcribeAudioFile.ts';
-import { transcriptionProviderApiKey } from '../speech/transcriptionProviderApiKey.ts';
 import { getTranscriptionProvider } from '../speech/transcriptionProviders.ts';
 
 const MEBIBYTE = 1 << 20;
@@ -60,34 +56,6 @@ export const PROVIDERS_WITHOUT_SPEAKERS: ReadonlySet<string | null> = new Set([
 export function needsSpeakerModels(config: UploadTranscriptionConfig): boolean {
   const provider = cloudProviderOf(config);
   return provider !== 'mistral' && !PROVIDERS_WITHOUT_SPEAKERS.has(provider);
-}
-
-export function hasProviderCredentials(settings: SettingsState): boolean {
-  const provider = selectResolvedUploadTranscription(settings).cloudTranscriptionProvider;
-  if (provider === 'corti') return Boolean(settings.cortiClientId && settings.cortiClientSecret);
-  return transcriptionProviderApiKey(provider, settings) !== '';
-}
-
-async function hasLocalModel(config: UploadTranscriptionConfig): Promise<boolean> {
-  if (config.localEngineId) {
-    const engine = (await bridge.listReprocessEngines()).find(({ id }) => id === config.localEngineId);
-    return Boolean(engine?.downloaded && !engine.unavailableReason);
-  }
-  const isSherpa = isSherpaLocalProvider(config.localTranscriptionProvider);
-  const { success, models = [] } = await (isSherpa
-    ? bridge.listParakeetModels()
-    : bridge.listWhisperModels());
-  return success && models.some(({ downloaded }) => downloaded);
-}
-
-export async function isProviderReady(
-  config: UploadTranscriptionConfig,
-  hasCredentials: boolean,
-): Promise<boolean> {
-  if (config.useLocalWhisper) return hasLocalModel(config);
-  if (isSelfHosted(config)) return Boolean(config.remoteTranscriptionUrl?.trim());
-  if (config.cloudTranscriptionProvider !== 'custom') return hasCredentials;
-  return resolveFileTranscriptionRoute(config).transport !== 'error';
 }
 
 const joined = (...parts: Array<string | undefined>) => parts.filter(Boolean).join(' · ');

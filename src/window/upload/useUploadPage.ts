@@ -2,35 +2,17 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/shallow';
-import type { UploadTranscriptionConfig } from '../../shared/bridge/audioFiles.ts';
 import type { FolderItem } from '../../shared/bridge/noteRecords.ts';
 import { bridge } from '../bridge/index.ts';
 import { findPersonalFolder, findVideosFolder } from '../notes/folderNames.ts';
 import { inBackground } from '../notes/inBackground.ts';
-import { usePanelStore } from '../panel/panelNavigation.ts';
 import { useSettingsStore } from '../settings/index.ts';
+import { useJobLanes } from '../settings/jobs/useJobLanes.ts';
 import { isUnderWay, SingleUpload } from './singleUpload.ts';
 import { addToQueue, clearQueue, processQueue, useUploadQueue } from './uploadQueue.ts';
-import { hasProviderCredentials, isProviderReady, selectUploadConfig } from './uploadSettings.ts';
+import { selectUploadConfig } from './uploadSettings.ts';
 import { parseUrlList, pickFiles, readDroppedFiles, type UploadFile } from './uploadSources.ts';
 import { useSpeakerDetection } from './useSpeakerDetection.ts';
-
-/** True until the opposite is known. A model that is downloaded in the settings counts once they close. */
-function useProviderReadiness(config: UploadTranscriptionConfig): boolean {
-  const hasCredentials = useSettingsStore(hasProviderCredentials);
-  const settingsOpen = usePanelStore((panel) => panel.settingsOpen);
-  const [isReady, setReady] = useState(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the models on disk change while the settings are open
-  useEffect(() => {
-    let isWanted = true;
-    const check = isProviderReady(config, hasCredentials).then((ready) => isWanted && setReady(ready));
-    inBackground(check, 'Failed to check the upload provider');
-    return () => {
-      isWanted = false;
-    };
-  }, [config, hasCredentials, settingsOpen]);
-  return isReady;
-}
 
 function useUploadFolders() {
   const [folders, setFolders] = useState<readonly FolderItem[]>([]);
@@ -106,7 +88,7 @@ export function useUploadPage() {
 
   return {
     config,
-    isProviderReady: useProviderReadiness(config),
+    isProviderReady: useJobLanes().upload.warning === null,
     speakers,
     folders,
     addFolder,

@@ -51,6 +51,7 @@ export function listReprocessEngines(deps: TranscriptionEngineDeps): ReprocessEn
     label: (helper ?? missingLabels).engineLabel,
     downloaded: !!helper,
     wordTimings: true,
+    ...(helper && { runs: helper.modelFor(null) }),
     ...unavailable([!helper, 'helper-missing']),
   };
   const qwen = [...QWEN_MODELS].map(([model, { label, downloadBytes }]): ReprocessEngine => {

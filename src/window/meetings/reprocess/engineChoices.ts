@@ -54,6 +54,8 @@ export const downloadableReprocessEngines = (engines: readonly ReprocessEngine[]
 
 export function reprocessEngineUnavailableKey(engine: ReprocessEngine): string | null {
   if (isReprocessEngineUsable(engine)) return null;
+  // The built-in engine runs on whichever speech model has been downloaded.
+  if (engine.provider === 'fluid') return 'notes.reprocess.unavailable.noSpeechModel';
   return UNAVAILABLE_KEYS[
     engine.unavailableReason ?? (engine.wordTimings ? 'not-downloaded' : 'no-word-timings')
   ];

@@ -56,7 +56,7 @@ test.each([
 );
 
 test.each<[Partial<MeetingPipelineInfo>, object, string | null]>([
-  [{ hasAudio: false, recording: true }, {}, "There’s no saved recording"],
+  [{ hasAudio: false, recording: true }, {}, 'There’s no saved recording'],
   [{ recording: true }, {}, 'Stop the recording first.'],
   [{ coverage: { ok: false, reason: 'missing-mic-track' } }, {}, 'The microphone recording is incomplete'],
   [{ coverage: { ok: false, reason: 'system-hole' } }, {}, 'The meeting audio is incomplete'],

@@ -1,6 +1,12 @@
 import { expect, it, onTestFinished } from 'vitest';
+import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
-import { getSettings, type SettingsFields, useSettingsStore } from '../index.ts';
+import {
+  DEFAULT_POST_MEETING_ENGINE_ID,
+  getSettings,
+  type SettingsFields,
+  useSettingsStore,
+} from '../index.ts';
 import { buildJobLanes, EMPTY_JOB_LANE, type JobLane } from './jobLanes.ts';
 import { type JobTag, LLM_JOBS } from './jobs.ts';
 import { modelsInUseByJob } from './modelsInUse.ts';
@@ -18,6 +24,7 @@ const stateWith = (change: Partial<SettingsFields>): SettingsFields => ({
   ...useSettingsStore.getInitialState(),
   ...change,
 });
+const engine = (id: string, downloaded: boolean) => ({ id, downloaded, label: id }) as ReprocessEngine;
 const cloud = { transcriptionMode: 'providers' } as const;
 
 it.each<[string, Partial<SettingsFields>, JobTag, Partial<JobLane>]>([
@@ -69,9 +76,22 @@ it.each<[string, Partial<SettingsFields>, JobTag, Partial<JobLane>]>([
   expect(buildJobLanes(stateWith(change))[job]).toMatchObject(lane);
 });
 
-it('marks a speech model that has been deleted', () => {
-  const { dictation } = buildJobLanes(stateWith({ whisperModel: 'small' }), { missingModels: ['small'] });
-  expect(dictation).toMatchObject({ model: 'Whisper Small', warning: { code: 'notDownloaded' } });
+it('warns of a speech model that is not on the disk, once that is known', () => {
+  const state = stateWith({ whisperModel: 'small' });
+  const warningsWith = (engines: ReprocessEngine[] | null) => {
+    const { dictation, upload, postMeeting } = buildJobLanes(state, { engines });
+    return [dictation, upload, postMeeting].map(({ warning }) => warning?.code);
+  };
+  const builtIn = engine(DEFAULT_POST_MEETING_ENGINE_ID, false);
+  expect([
+    warningsWith(null),
+    warningsWith([builtIn, engine('whisper:small', false)]),
+    warningsWith([{ ...builtIn, downloaded: true }, engine('whisper:small', true)]),
+  ]).toEqual([
+    [undefined, undefined, undefined],
+    ['notDownloaded', 'notDownloaded', 'noSpeechModel'],
+    [undefined, undefined, undefined],
+  ]);
 });
 
 it('falls back from an engine that is gone only once the list is known, and never from the default', () => {
@@ -88,9 +108,9 @@ it('counts a model as used by every job that takes it over, and not by one that 
   const state = stateWith({
     useCleanupModel: false,
     cleanupModel: LOCAL_MODEL,
-    postMeetingEngineId: 'whisper:base',
   });
-  expect(Object.fromEntries(modelsInUseByJob(state))).toEqual({
+  const builtIn = { ...engine(DEFAULT_POST_MEETING_ENGINE_ID, true), runs: 'whisper:base' };
+  expect(Object.fromEntries(modelsInUseByJob(state, [builtIn]))).toEqual({
     'whisper:base': ['dictation', 'postMeeting', 'liveMeeting', 'upload'],
     [`llm:${LOCAL_MODEL}`]: ['summary'],
   });

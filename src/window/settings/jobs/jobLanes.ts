@@ -25,14 +25,17 @@ export type LaneWhere =
 export type LaneWarning =
   | { code: 'noModel' }
   | { code: 'notDownloaded' }
+  /** The built-in engine runs on whichever speech model there is, and there is none. */
+  | { code: 'noSpeechModel' }
   | { code: 'noEndpoint' }
   | { code: 'noKey'; providerName: string }
   | { code: 'fallback'; model: string; fallback: string };
 
-/** One job in a line: where it runs, on what, and why it cannot. */
+/** One job in a line: where it runs, on what, and why it cannot. Every view that says whether something works asks here. */
 export interface JobLane {
   where: LaneWhere;
   model: string | null;
+  /** What is missing. Null for a job that can run, and until the service has said what is on the disk. */
   warning: LaneWarning | null;
   logo: string | null;
   /** Summaries have no model of their own. */
@@ -42,6 +45,12 @@ export interface JobLane {
 }
 
 export type JobLanes = Readonly<Record<JobTag, JobLane>>;
+
+/** What only the service knows about the local engines. */
+interface LocalEngineFacts {
+  engines?: readonly ReprocessEngine[] | null;
+  stoodInModels?: readonly string[];
+}
 
 export const EMPTY_JOB_LANE: JobLane = { where: { kind: 'off' }, model: null, warning: null, logo: null };
 
@@ -106,30 +115,22 @@ const cloudLane = (state: SettingsFields, choice: CloudChoice): JobLane => ({
   logo: choice.provider || null,
 });
 
-/** What only the service knows about the local engines. */
-interface LocalEngineFacts {
-  postMeetingEngines?: readonly ReprocessEngine[] | null;
-  stoodInModels?: readonly string[];
-  /** Speech models that are not on this computer. */
-  missingModels?: readonly string[];
+function localSpeechLane(
+  { localProvider, localModel }: SpeechRoute,
+  { engines, stoodInModels }: LocalEngineFacts,
+): JobLane {
+  if (!localModel) return localLane(null, null);
+  if (localProvider === 'whisper' && stoodInModels?.includes(localModel))
+    return localLane(smallRecogniserName(), OWN_ENGINE_LOGO);
+  const id = `${localProvider}:${localModel}`;
+  const lane = localLane(engineLabel(id), speechLogoId(localProvider, localModel));
+  const isMissing = engines?.some((engine) => engine.id === id && !engine.downloaded);
+  return isMissing ? { ...lane, warning: { code: 'notDownloaded' } } : lane;
 }
 
-export function speechLane(
-  state: SettingsFields,
-  route: SpeechRoute,
-  { stoodInModels = [], missingModels = [] }: LocalEngineFacts = {},
-): JobLane {
-  const { mode, localProvider, localModel } = route;
-  if (mode === 'local') {
-    if (!localModel) return localLane(null, null);
-    if (localProvider === 'whisper' && stoodInModels.includes(localModel))
-      return localLane(smallRecogniserName(), OWN_ENGINE_LOGO);
-    const lane = localLane(
-      engineLabel(`${localProvider}:${localModel}`),
-      speechLogoId(localProvider, localModel),
-    );
-    return missingModels.includes(localModel) ? { ...lane, warning: { code: 'notDownloaded' } } : lane;
-  }
+export function speechLane(state: SettingsFields, route: SpeechRoute, facts: LocalEngineFacts = {}): JobLane {
+  const { mode } = route;
+  if (mode === 'local') return localSpeechLane(route, facts);
   if (mode === 'self-hosted') return serverLane(route.serverUrl, route.serverModel.trim() || null);
   const provider = route.cloudProvider.trim();
   const listed = getTranscriptionProvider(provider);
@@ -169,15 +170,14 @@ export function scopeLane(state: SettingsFields, scope: InferenceScope): JobLane
   });
 }
 
-function postMeetingLane(state: SettingsFields, engines: readonly ReprocessEngine[] | null): JobLane {
+function postMeetingLane(state: SettingsFields, engines: readonly ReprocessEngine[] | null = null): JobLane {
   const { label, effectiveId, effectiveLabel, fallbackKey } = resolvePostMeetingEngineChoice(
     engines,
     state.postMeetingEngineId,
   );
-  const lane = localLane(
-    label,
-    engineLogoId(engines?.find(({ id }) => id === effectiveId) ?? splitEngineId(effectiveId)),
-  );
+  const runner = engines?.find(({ id }) => id === effectiveId);
+  const lane = localLane(label, engineLogoId(runner ?? splitEngineId(effectiveId)));
+  if (runner && !runner.downloaded) return { ...lane, warning: { code: 'noSpeechModel' } };
   return fallbackKey
     ? { ...lane, warning: { code: 'fallback', model: label, fallback: effectiveLabel } }
     : lane;
@@ -206,10 +206,14 @@ export function buildJobLanes(state: SettingsFields, facts: LocalEngineFacts = {
     translation: language('translation'),
     dictation: speech('dictation'),
     liveMeeting: speech('liveMeeting'),
-    postMeeting: postMeetingLane(state, facts.postMeetingEngines ?? null),
+    postMeeting: postMeetingLane(state, facts.engines),
     upload: speech('upload'),
   };
 }
+
+/** A download mends it. */
+export const lacksModel = (warning: LaneWarning | null): boolean =>
+  warning !== null && ['noModel', 'notDownloaded', 'noSpeechModel'].includes(warning.code);
 
 export function laneWarningText(warning: LaneWarning, t: TFunction): string {
   switch (warning.code) {
@@ -219,10 +223,12 @@ export function laneWarningText(warning: LaneWarning, t: TFunction): string {
       return t('settingsPage.models.warning.noEndpoint');
     case 'fallback':
       return t('settingsPage.models.warning.fallback', { model: warning.model, fallback: warning.fallback });
-    case 'notDownloaded':
-      return t('notes.reprocess.unavailable.notDownloaded');
     case 'noModel':
       return t('settingsPage.models.warning.noModel');
+    case 'notDownloaded':
+      return t('settingsPage.models.warning.notDownloaded');
+    case 'noSpeechModel':
+      return t('settingsPage.models.warning.noSpeechModel');
   }
 }
 

@@ -1,7 +1,9 @@
 import type { TFunction } from 'i18next';
+import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
 import { type SettingsFields, selectResolvedLLMConfig } from '../index.ts';
 import { type LocalModelOption, localModelDescription } from '../models/modelCatalogs.ts';
 import { type JobTag, jobLabels, LLM_JOBS, type LlmJobTag, SPEECH_JOB_TAGS } from './jobs.ts';
+import { resolvePostMeetingEngineChoice } from './postMeetingEngines.ts';
 import { readJobSpeechRoute, splitEngineId } from './speechRoutes.ts';
 
 /** Names a model on the disk across jobs. The NVIDIA and the Cohere family share one folder. */
@@ -14,18 +16,20 @@ export function engineModelKey(engineId: string): string | null {
   return ['whisper', 'nvidia', 'cohere'].includes(provider) ? downloadedModelKey(provider, model) : null;
 }
 
-/** The jobs that run on each local model, also those that only take it over from another job. */
+/** The jobs that run on each local model, also those that only take it over from another job or the built-in engine. */
 export function modelsInUseByJob(
   state: SettingsFields,
-  postMeetingEngineId = state.postMeetingEngineId,
+  engines: readonly ReprocessEngine[] | null,
 ): Map<string, JobTag[]> {
+  const engineId = resolvePostMeetingEngineChoice(engines, state.postMeetingEngineId).effectiveId;
+  const runner = engines?.find(({ id }) => id === engineId)?.runs ?? engineId;
   const used = new Map<string, JobTag[]>();
   const add = (key: string | null, tag: JobTag) => key && used.set(key, [...(used.get(key) ?? []), tag]);
 
   for (const job of SPEECH_JOB_TAGS) {
     const { mode, localProvider, localModel } = readJobSpeechRoute(state, job);
     if (mode === 'local' && localModel) add(downloadedModelKey(localProvider, localModel), job);
-    if (job === 'dictation') add(engineModelKey(postMeetingEngineId), 'postMeeting');
+    if (job === 'dictation') add(engineModelKey(runner), 'postMeeting');
   }
   for (const [tag, { scope, isOn }] of Object.entries(LLM_JOBS)) {
     const { mode, model } = selectResolvedLLMConfig(state, scope);

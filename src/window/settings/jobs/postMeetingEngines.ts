@@ -58,21 +58,24 @@ export const postMeetingFallbackText = (
 ): string | null => fallbackKey && t(fallbackKey, { model: label, fallback: effectiveLabel });
 
 /** The program that would run it is not on this computer, so no download can help. */
-export const isEngineLeftOut = ({ unavailableReason }: ReprocessEngine): boolean =>
-  unavailableReason === 'helper-missing' || unavailableReason === 'engine-missing';
+export const isEngineLeftOut = ({ provider, unavailableReason }: ReprocessEngine): boolean =>
+  provider !== 'fluid' && (unavailableReason === 'helper-missing' || unavailableReason === 'engine-missing');
+
+/** The built-in engine runs on whichever speech model has been downloaded. */
+export const lacksSpeechModel = ({ provider, downloaded }: ReprocessEngine): boolean =>
+  provider === 'fluid' && !downloaded;
 
 export const isEngineDownloadable = (engine: ReprocessEngine): boolean =>
   !engine.downloaded && !!engine.downloadBytes && !isEngineLeftOut(engine);
 
 export function postMeetingEngineStatus(engine: ReprocessEngine, t: TFunction): string {
-  // The built-in engine lacks models, not its program, and its label says which.
-  if (isEngineLeftOut(engine) && engine.provider === 'fluid')
-    return t('settingsView.meetings.clean.notInstalled');
-  if (isEngineLeftOut(engine)) return t('settingsView.picker.engine.notInBuild');
+  if (lacksSpeechModel(engine)) return t('settingsPage.models.warning.noSpeechModel');
   if (!engine.wordTimings) return t('settingsView.picker.engine.noTimings');
-  return engine.downloaded
-    ? t('settingsView.picker.installed')
-    : t('settingsView.picker.engine.notDownloaded');
+  if (engine.downloaded) return t('settingsView.picker.installed');
+  // The others come from the models library, and cannot be picked before.
+  return isEngineDownloadable(engine)
+    ? t('settingsView.picker.engine.notDownloaded')
+    : t('settingsPage.models.warning.notDownloaded');
 }
 
 /** The maker whose mark stands for a local speech model. */

@@ -1,17 +1,13 @@
 import { useMemo } from 'react';
-import type { ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
 import { useSettingsStore } from '../index.ts';
+import { useLocalEngines } from '../models/localEngines.ts';
 import { useStoodInModels } from '../models/smallRecogniser.ts';
-import { useMissingSpeechModels } from '../models/useMissingSpeechModels.ts';
 import { buildJobLanes, type JobLanes } from './jobLanes.ts';
 
-/** Without the engines of the pass after a meeting, its lane cannot know that it falls back. */
-export function useJobLanes(postMeetingEngines: readonly ReprocessEngine[] | null = null): JobLanes {
+/** Whether Orvane can dictate, record meetings, summarise and so on at this moment, and what is missing where it can't. */
+export function useJobLanes(): JobLanes {
   const state = useSettingsStore();
+  const { engines } = useLocalEngines();
   const stoodInModels = useStoodInModels();
-  const missingModels = useMissingSpeechModels();
-  return useMemo(
-    () => buildJobLanes(state, { postMeetingEngines, stoodInModels, missingModels }),
-    [state, postMeetingEngines, stoodInModels, missingModels],
-  );
+  return useMemo(() => buildJobLanes(state, { engines, stoodInModels }), [state, engines, stoodInModels]);
 }

@@ -182,7 +182,7 @@ describe('local models', () => {
         listWhisperModels: () => onDisk('tiny'),
       },
     });
-    await see(/can't run on this computer/);
+    await see(/can’t run on this computer/);
     await see('Show all 6 models');
     await press('Continue');
     expect(getSettings()).toMatchObject({ localTranscriptionProvider: 'whisper', whisperModel: 'tiny' });
@@ -388,7 +388,7 @@ it('signs in to the cloud, and gives it only what the user left switched on', as
   act(() => service.push('onAccountChanged', signedOut));
   await press('Continue with Orvane Cloud');
   await press('Sign in');
-  await see(/Couldn't reach Orvane Cloud/);
+  await see(/Couldn’t reach Orvane Cloud/);
   await press('Sign in');
   await see('Waiting for your browser');
   expect(screen.queryByRole('button', { name: 'Back' })).toBeNull();

@@ -172,7 +172,7 @@ it('imports from Granola after a preview, and says why a file was refused', asyn
   await press('OK');
   await press('Choose file');
   await press('Import 2 notes');
-  await screen.findByText('Imported 0 notes into the "Imported" folder. Skipped 3 duplicates.');
+  await screen.findByText('Imported 0 notes into the “Imported” folder. Skipped 3 duplicates.');
 });
 
 it('shows the audio that is really left after deleting all of it', async () => {
@@ -238,7 +238,7 @@ it('shows a Wayland desktop what it lacks for pasting, and how to get it', async
     await screen.findByText('Rule present but not active. A reboot should fix it.')
   ).closest<HTMLElement>('.settings-row');
   await user.click(within(row ?? document.body).getByRole('button', { name: 'Guide' }));
-  await screen.findByText("If reloading didn’t help, reboot");
+  await screen.findByText('If reloading didn’t help, reboot');
   await user.keyboard('{Escape}');
   status.hasUinput = true;
   await press('Re-check');

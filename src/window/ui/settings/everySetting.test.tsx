@@ -1,7 +1,8 @@
 // Each row of the settings table is found by the search and changed where the search leads, or is named here as having no control.
 import { screen, waitFor, within } from '@testing-library/react';
 import { expect, it } from 'vitest';
-import { getSettings } from '../../settings/index.ts';
+import { SECRET_SLOTS } from '../../../shared/config/secretSlots.ts';
+import { DEFAULT_POST_MEETING_ENGINE_ID, getSettings } from '../../settings/index.ts';
 import { SETTING_KEYS, type SettingKey, type StoredSettings } from '../../settings/table/index.ts';
 import { runOn } from './testing/machines.ts';
 import { type Answers, showSettings } from './testing/showSettings.tsx';
@@ -36,7 +37,10 @@ const ANSWERS: Answers = {
   listWhisperModels: () => onDisk('base', 'small'),
   listParakeetModels: () => onDisk('parakeet-tdt-0.6b-v3', 'cohere-transcribe-03-2026'),
   modelGetAll: () => [{ id: LOCAL_LLM, isDownloaded: true }] as never,
-  listReprocessEngines: () => [{ ...engine, id: 'qwen:qwen3-asr-0.6b', label: 'Qwen' }],
+  listReprocessEngines: () => [
+    { ...engine, provider: 'fluid', id: DEFAULT_POST_MEETING_ENGINE_ID, label: 'Built-in' },
+    { ...engine, id: 'qwen:qwen3-asr-0.6b', label: 'Qwen' },
+  ],
   listDiarizationEngines: () => [
     { ...diarizer, id: 'a:first', label: 'First' },
     { ...diarizer, id: 'a:second', label: 'Second' },
@@ -136,7 +140,7 @@ const ROWS: Case[] = [
   ['Saved in', [button('Change')], { noteFilesPath: '/notes' }, { noteFilesEnabled: true }],
   switched('Keep a history of what you dictate', { dataRetentionEnabled: false }),
   ['Delete transcripts after', select('7 days'), { transcriptRetentionDays: 7 }],
-  ['Keep dictation audio for', select("Don’t keep it"), { audioRetentionDays: 0 }],
+  ['Keep dictation audio for', select('Don’t keep it'), { audioRetentionDays: 0 }],
   switched('Keep dictations you cancel', { saveDiscardedTranscriptions: false }),
 ];
 
@@ -250,8 +254,11 @@ const IN_CLOUD = [radio('Custom'), type('Endpoint URL', ADDRESS), radio('Anthrop
 const inCloud = { provider: 'anthropic', model: expect.stringContaining('haiku'), cloudBaseUrl: ADDRESS };
 const think = press('switch', 'Disable thinking output');
 
-function languageJob(query: string, link: string, prefix: string, given: Settings = {}): Case[] {
-  const [open, of] = [button(link), (settings: Record<string, unknown>) => prefixed(prefix, settings)];
+/** The link is named after whether there is a model to change. */
+const openModelOf = (step: string) => button(new RegExp(`^(Change|Choose a model:) ${step}$`));
+
+function languageJob(query: string, step: string, prefix: string, given: Settings = {}): Case[] {
+  const [open, of] = [openModelOf(step), (settings: Record<string, unknown>) => prefixed(prefix, settings)];
   const unpaid = { ...given, ...of({ cloudMode: '' }) };
   return [
     [
@@ -276,14 +283,14 @@ function languageJob(query: string, link: string, prefix: string, given: Setting
 }
 
 const OWN_EYES = { ...SEEING, useDictationAgentVisionModel: true };
-const openVision = button('Change With a screenshot');
+const openVision = openModelOf('With a screenshot');
 
 const LANGUAGE_JOBS: Case[] = [
-  ...languageJob('How dictation runs', 'Change Tidy up', 'cleanup'),
-  ...languageJob('How the assistant runs', 'Change It thinks with', 'dictationAgent'),
-  ...languageJob('Translation model', 'Change Translation', 'translation', TRANSLATING),
-  ...languageJob('Summaries and titles', 'Change Summaries', 'noteFormatting'),
-  ...languageJob('Chat', 'Change Chat', 'chatAgent'),
+  ...languageJob('How dictation runs', 'Tidy up', 'cleanup'),
+  ...languageJob('How the assistant runs', 'It thinks with', 'dictationAgent'),
+  ...languageJob('Translation model', 'Translation', 'translation', TRANSLATING),
+  ...languageJob('Summaries and titles', 'Summaries', 'noteFormatting'),
+  ...languageJob('Chat', 'Chat', 'chatAgent'),
   [
     'separate model',
     [openVision, ...IN_CLOUD],
@@ -331,6 +338,11 @@ const WITHOUT_A_ROW: Record<string, SettingKey[]> = {
   ],
 };
 
+/** Of every provider: none can be chosen without. */
+const KEYS = Object.fromEntries(
+  SECRET_SLOTS.flatMap(({ storeKey, custom }) => (custom ? [] : [[storeKey, 'a key']])),
+);
+
 const stored = (keys: readonly SettingKey[]) =>
   Object.fromEntries(keys.map((key) => [key, getSettings()[key]]));
 
@@ -338,7 +350,7 @@ it.each(CASES.map((row) => [row[0], Object.keys(row[2]).join(', '), row] as cons
   'finds "%s", and changes %s there and nothing else',
   async (query, _keys, [, steps, changed, given]) => {
     runOn('linux', ['Built-in Audio', 'USB Desk']);
-    const shown = showSettings('account', { settings: given, answers: ANSWERS });
+    const shown = showSettings('account', { settings: { ...KEYS, ...given }, answers: ANSWERS });
     const watched = SETTING_KEYS.filter((key) => key !== 'transcriptionModelByProvider');
     const before = stored(watched);
     await shown.user.click(screen.getByPlaceholderText('Search settings'));

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import type { AccountState } from '../../../../shared/bridge/accountRecords.ts';
 import { cancelSignIn, reopenSignIn } from '../../../account/accountStore.ts';
 import type { CloudChoices } from '../../../onboarding/session.ts';
+import { AppWordmark } from '../../kit/brand/AppWordmark.tsx';
 import { Button, Toggle } from '../../kit/controls/index.ts';
 import {
   ChatIcon,
@@ -13,7 +14,7 @@ import {
 } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { forMachine, ProductMark } from '../../settings/shared/index.ts';
-import { ErrorNotice, InitialAvatar, OnboardingCard, OnboardingRow, WordMark } from '../frame/pieces.tsx';
+import { ErrorNotice, InitialAvatar, OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 
 const FEATURES = { summaries: FileTextIcon, chat: ChatIcon, sync: RefreshArrowsIcon, search: FindIcon };
 const CODE_BOXES = [1, 2, 3, 4, 5, 6];
@@ -62,7 +63,7 @@ function SignInPagePicture({ host }: { host: string }) {
         </span>
       </div>
       <div className="flex flex-col items-center gap-3 pt-6 pb-8">
-        <WordMark className="text-xl" />
+        <AppWordmark className="text-xl" />
         <span className="font-medium text-sm">{t('onboarding.cloud.waiting.pageTitle')}</span>
         <span dir="ltr" className="flex gap-1.5">
           {CODE_BOXES.map((box) => (
@@ -129,7 +130,6 @@ export function CloudSignedInSummary({
           body={t(`onboarding.cloud.signedIn.${use}Body`)}
         >
           <Toggle
-            size="settings"
             aria-label={t(`onboarding.cloud.signedIn.${use}`)}
             checked={choices[use]}
             onChange={(isWanted) => onChoicesChange({ ...choices, [use]: isWanted })}

@@ -1,5 +1,4 @@
 import type { ComponentProps, ReactNode } from 'react';
-import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Button, type ButtonProps } from '../../kit/controls/index.ts';
 import { type Icon, StatusFailedIcon } from '../../kit/icons/index.ts';
@@ -18,12 +17,6 @@ export const DottedText = ({ text }: { text: string }) => (
       </span>
     )}
   </>
-);
-
-export const WordMark = ({ className }: { className: string }) => (
-  <span aria-hidden="true" dir="ltr" className={classNames('font-display tracking-tight', className)}>
-    <DottedText text={PRODUCT_NAME.toLowerCase()} />
-  </span>
 );
 
 export const OnboardingCard = ({ className, ...props }: ComponentProps<'div'>) => (

@@ -12,6 +12,7 @@ import { usePermissions } from '../../../permissions/usePermissions.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
 import { useTypingAccess } from '../../../permissions/useTypingAccess.ts';
 import { writePreference } from '../../../preferences.ts';
+import { AppWordmark } from '../../kit/brand/AppWordmark.tsx';
 import { Button } from '../../kit/controls/index.ts';
 import type { ShowAlertDialog } from '../../kit/dialogs/index.ts';
 import { type Icon, KeyboardIcon, MicrophoneIcon, MonitorIcon, WaveformIcon } from '../../kit/icons/index.ts';
@@ -21,7 +22,7 @@ import { DesktopQuestion } from '../../settings/widgets/DesktopQuestion.tsx';
 import { PermissionNotices } from '../../settings/widgets/permissionNotices.tsx';
 import { CloudSignInLine } from '../cloud/CloudSignInLine.tsx';
 import { ContinueButton, OnboardingBackButton } from '../frame/OnboardingShell.tsx';
-import { OnboardingCard, OnboardingRow, WordMark } from '../frame/pieces.tsx';
+import { OnboardingCard, OnboardingRow } from '../frame/pieces.tsx';
 import { StepTitle } from '../frame/StepPage.tsx';
 import { VoiceToText } from './VoiceToText.tsx';
 
@@ -177,7 +178,7 @@ export function PermissionsStep({ flow, showAlertDialog }: PermissionsStepProps)
 
   return (
     <>
-      <WordMark className="mt-2 self-start text-[28px]/8" />
+      <AppWordmark className="mt-2 self-start text-2xl/8" />
       <VoiceToText />
       <StepTitle title={t('onboarding.rehaul.permissions.title')} />
       <p className="mt-2 text-[15px]/6 text-muted-foreground">

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { useAccountState } from '../../../account/accountStore.ts';
 import { SettingsPageHeader } from '../shared/index.ts';
 import { AccountSection } from './AccountSection.tsx';
 import { SyncSection } from './SyncSection.tsx';
@@ -13,7 +14,7 @@ export function AccountPage() {
         description={t('settingsView.account.description')}
       />
       <AccountSection />
-      <SyncSection />
+      {useAccountState().available && <SyncSection />}
       <TeamSection />
     </>
   );

@@ -6,9 +6,8 @@ import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
-  ChangeLink,
   forMachine,
-  LaneTile,
+  LaneRow,
   SettingsButton,
   SettingsCardSection,
   SettingsPageRow,
@@ -71,23 +70,20 @@ export function ChatSection({ lane }: { lane: JobLane }) {
 
   return (
     <SettingsCardSection id="chat" label={chat} meta={t('settingsView.assistant.chat.meta')}>
-      <SettingsPageRow
+      <LaneRow
         id="chat-model"
-        lead={<LaneTile lane={lane} />}
+        lane={lane}
         title={
           lane.model
             ? t('settingsView.assistant.chat.answersWith', { model: lane.model })
             : t('settingsView.assistant.chat.noModel')
         }
         description={chatLaneDescription(lane, t)}
-      >
-        <ChangeLink
-          step={chat}
-          onClick={() =>
-            openPicker('chatIntelligence', sheetCaption(chat, t('settingsView.assistant.chat.lower')), 'chat')
-          }
-        />
-      </SettingsPageRow>
+        step={chat}
+        onChange={() =>
+          openPicker('chatIntelligence', sheetCaption(chat, t('settingsView.assistant.chat.lower')), 'chat')
+        }
+      />
       <SettingsPageRow
         id="instructions"
         title={t('settingsView.instructions.title')}

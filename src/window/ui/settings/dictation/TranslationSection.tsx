@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MAX_TRANSLATION_TARGETS, useSettingsStore } from '../../../settings/index.ts';
-import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
+import { type JobLane, lacksModel } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import { GlobeIcon } from '../../kit/icons/index.ts';
 import { PromptStudioDialog } from '../prompts/PromptStudio.tsx';
@@ -117,6 +117,7 @@ export function TranslationSection({ lane }: { lane: JobLane }) {
       >
         <ChangeLink
           step={jobLabel('translation', t)}
+          isMissing={lacksModel(lane.warning)}
           disabled={isOff}
           onClick={() => openPicker('dictationTranslation', caption, 'translation')}
         />

@@ -155,7 +155,7 @@ export function MeetingsPage() {
   const { t } = useTranslation();
   const { openPicker } = useSettingsNavigation();
   const list = usePostMeetingEngines();
-  const lanes = useJobLanes(list.engines);
+  const lanes = useJobLanes();
   const pick = (job: ModelJob, step: string, tag: JobTag) => () =>
     openPicker(job, sheetCaption(t('settingsView.pages.meetings'), step), tag);
   const pickEngine = pick('postMeeting', t('settingsView.meetings.steps.afterLower'), 'postMeeting');
@@ -189,7 +189,7 @@ export function MeetingsPage() {
       >
         <RunSteps steps={steps} />
       </SettingsPageSection>
-      <PostMeetingSection list={list} onOpenPicker={pickEngine} />
+      <PostMeetingSection lane={lanes.postMeeting} list={list} onOpenPicker={pickEngine} />
       <StartingSection />
       <SpeakersSection diarizers={list.diarizers} />
       <ConsentSection />

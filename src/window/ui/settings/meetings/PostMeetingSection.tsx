@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { useSettingsStore } from '../../../settings/index.ts';
+import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
 import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import {
   engineLogoId,
@@ -11,8 +12,8 @@ import {
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
 import { EnginesPending, type PostMeetingEngines } from '../pickers/localModelRows.tsx';
 import {
-  ChangeLink,
   forMachine,
+  LaneRow,
   ProviderLogo,
   RadioButton,
   SettingsCardSection,
@@ -54,9 +55,11 @@ const MeetingChoiceCards = ({ cards, value, onChange, label }: MeetingChoiceCard
 );
 
 export function PostMeetingSection({
+  lane,
   list,
   onOpenPicker,
 }: {
+  lane: JobLane;
   list: PostMeetingEngines;
   onOpenPicker(): void;
 }) {
@@ -84,25 +87,29 @@ export function PostMeetingSection({
           ),
         )}
       />
-      <SettingsDividedBlock className="min-h-[118px] border-t-0 pt-0.5">
-        {engines ? (
-          <MeetingChoiceCards
-            label={t('settingsView.meetings.clean.row')}
-            cards={cards}
-            value={choice.chosenId}
-            onChange={choose}
-          />
-        ) : (
-          <EnginesPending loadFailed={list.loadFailed} />
-        )}
-      </SettingsDividedBlock>
+      {(!engines || cards.length > 0) && (
+        <SettingsDividedBlock className="min-h-[118px] border-t-0 pt-0.5">
+          {engines ? (
+            <MeetingChoiceCards
+              label={t('settingsView.meetings.clean.row')}
+              cards={cards}
+              value={choice.chosenId}
+              onChange={choose}
+            />
+          ) : (
+            <EnginesPending loadFailed={list.loadFailed} />
+          )}
+        </SettingsDividedBlock>
+      )}
       {engines && !cards.some(({ engine }) => engine.id === choice.chosenId) && (
-        <SettingsPageRow
+        <LaneRow
+          id="post-meeting-model"
+          lane={lane}
           title={t('settingsView.meetings.clean.other', { model: choice.label })}
-          description={t('settingsView.meetings.clean.otherDescription')}
-        >
-          <ChangeLink step={jobLabel('postMeeting', t)} onClick={onOpenPicker} />
-        </SettingsPageRow>
+          description={cards.length > 0 ? t('settingsView.meetings.clean.otherDescription') : ''}
+          step={jobLabel('postMeeting', t)}
+          onChange={onOpenPicker}
+        />
       )}
       {fallback && <SettingsWarningStrip>{fallback}</SettingsWarningStrip>}
     </SettingsCardSection>

@@ -4,6 +4,7 @@ import { DEFAULT_POST_MEETING_ENGINE_ID } from '../../../settings/index.ts';
 import {
   engineLabel,
   isEngineLeftOut,
+  lacksSpeechModel,
   postMeetingEngineStatus,
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import { formatDecimalSize } from '../../../settings/models/modelSizes.ts';
@@ -33,7 +34,7 @@ export interface PostMeetingCard {
 function detailOf(engine: ReprocessEngine, downloads: QwenAsrDownloads, t: TFunction): string {
   const percent = runningPercent(downloads, engine.model);
   if (percent !== null) return t('settingsView.meetings.clean.downloading', { percent });
-  if (isEngineLeftOut(engine)) return postMeetingEngineStatus(engine, t);
+  if (lacksSpeechModel(engine)) return postMeetingEngineStatus(engine, t);
   if (engine.id === DEFAULT_POST_MEETING_ENGINE_ID && engine.downloaded)
     return t('settingsView.meetings.clean.fastestDetail');
   if (engine.id === MOST_ACCURATE_ENGINE_ID) return t('settingsView.meetings.clean.accurateDetail');
@@ -46,30 +47,25 @@ function detailOf(engine: ReprocessEngine, downloads: QwenAsrDownloads, t: TFunc
     : t('settingsView.meetings.clean.notInstalled');
 }
 
-/** Three engines from the fastest to the most accurate. Where one is not listed, another that times words steps in. */
+/** From the fastest engine to the most accurate. Where only one can run there is nothing to choose. */
 export function buildPostMeetingChoices(
   engines: readonly ReprocessEngine[],
   downloads: QwenAsrDownloads,
   t: TFunction,
 ): PostMeetingCard[] {
-  const preferred = POST_MEETING_ENGINE_ORDER.flatMap(
-    (id) => engines.find((engine) => engine.id === id) ?? [],
-  );
-  const offered = [
-    ...preferred,
-    ...engines.filter((engine) => engine.wordTimings && !preferred.includes(engine)),
-  ];
-  return SPEED_LABELS.flatMap((title, place) => {
-    const engine = offered[place];
+  const runnable = engines.filter((engine) => !isEngineLeftOut(engine));
+  const cards = POST_MEETING_ENGINE_ORDER.flatMap((id, place) => {
+    const engine = runnable.find((listed) => listed.id === id);
     if (!engine) return [];
     // Where another model does the default engine's work, its label says which.
     const isParakeet = engine.id === DEFAULT_POST_MEETING_ENGINE_ID && engine.label.startsWith('Parakeet');
     return {
       engine,
-      title: t(title),
+      title: t(SPEED_LABELS[place] ?? ''),
       model: isParakeet ? 'Parakeet' : engineLabel(engine.id, engines),
       detail: detailOf(engine, downloads, t),
       disabled: engine.unavailableReason !== undefined && engine.unavailableReason !== 'not-downloaded',
     };
   });
+  return cards.length > 1 ? cards : [];
 }

@@ -33,7 +33,7 @@ const MODELS_PAGE_SPEECH_ORDER = [
 
 const QWEN_MAKER: ModelMaker = { id: 'qwen', name: 'Qwen3-ASR', logo: 'qwen' };
 
-/** A model that is not on the disk yet. */
+/** A model that can be downloaded, and is not on the disk yet. */
 interface Addition {
   id: string;
   maker: string;
@@ -46,7 +46,6 @@ const additionsOf = (
   describe: (model: LocalModelOption) => string,
 ): Addition[] =>
   catalog
-    // Nobody publishes the others, so they can't be added.
     .filter((model) => model.isOffered && !models.isInstalled(model))
     .map((model) => ({
       id: model.id,
@@ -65,7 +64,7 @@ const additionsOf = (
     }));
 
 const makersOf = (makers: readonly ModelMaker[], catalog: readonly LocalModelOption[]) =>
-  makers.filter(({ id }) => catalog.some(({ maker, isOffered }) => maker === id && isOffered));
+  makers.filter(({ id }) => catalog.some(({ maker, isOffered }) => isOffered && maker === id));
 
 function MakerFilterChips({
   makers,

@@ -52,7 +52,7 @@ function listInstalled(
   engines: readonly ReprocessEngine[],
   state: SettingsFields,
 ): InstalledModel[] {
-  const usedBy = modelsInUseByJob(state);
+  const usedBy = modelsInUseByJob(state, engines);
   const tagsOf = (key: string): JobTag[] => usedBy.get(key) ?? [];
   const ofCatalogs = [...models.speechCatalog, ...models.llmCatalog]
     .filter(models.isInstalled)

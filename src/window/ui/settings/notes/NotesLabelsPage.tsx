@@ -6,11 +6,9 @@ import { jobLabel } from '../../../settings/jobs/jobs.ts';
 import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { useSettingsNavigation } from '../settingsNavigation.ts';
 import {
-  ChangeLink,
-  LaneTile,
+  LaneRow,
   SettingsCardSection,
   SettingsPageHeader,
-  SettingsPageRow,
   SettingsSegmentedRow,
   sheetCaption,
   whereLabel,
@@ -44,23 +42,20 @@ export function NotesLabelsPage() {
         description={t('settingsView.notes.description')}
       />
       <SettingsCardSection id="summaries" label={t('settingsView.notes.summaries')}>
-        <SettingsPageRow
+        <LaneRow
           id="summary-model"
-          lead={<LaneTile lane={summary} />}
+          lane={summary}
           title={
             summary.model
               ? t('settingsView.notes.summaryModel', { model: summary.model })
               : t('settingsView.notes.summaryModelNone')
           }
           description={summaryLaneText(summary, t)}
-        >
-          <ChangeLink
-            step={jobLabel('summary', t)}
-            onClick={() =>
-              openPicker('noteFormatting', caption(t('settingsView.notes.summariesLower')), 'summary')
-            }
-          />
-        </SettingsPageRow>
+          step={jobLabel('summary', t)}
+          onChange={() =>
+            openPicker('noteFormatting', caption(t('settingsView.notes.summariesLower')), 'summary')
+          }
+        />
         <SettingsSegmentedRow
           id="titles"
           title={t('settingsView.notes.titles')}
@@ -72,21 +67,18 @@ export function NotesLabelsPage() {
           value={autoGenerateNoteTitle ? 'auto' : 'manual'}
           onChange={(when) => setAutoGenerateNoteTitle(when === 'auto')}
         />
-        <SettingsPageRow
+        <LaneRow
           id="upload-model"
-          lead={<LaneTile lane={upload} />}
+          lane={upload}
           title={
             upload.model
               ? t('settingsView.notes.uploadModel', { model: upload.model })
               : t('settingsView.notes.uploadModelNone')
           }
           description={whereSentence(upload, t)}
-        >
-          <ChangeLink
-            step={jobLabel('upload', t)}
-            onClick={() => openPicker('upload', caption(t('settingsView.notes.uploadLower')), 'upload')}
-          />
-        </SettingsPageRow>
+          step={jobLabel('upload', t)}
+          onChange={() => openPicker('upload', caption(t('settingsView.notes.uploadLower')), 'upload')}
+        />
       </SettingsCardSection>
       <LabelsSection />
       <SettingsCardSection id="files" label={t('settingsView.notes.files')}>

@@ -145,13 +145,7 @@ export function ApiKeyInput({ apiKey, setApiKey, ariaLabel, helpText }: ApiKeyIn
   );
 }
 
-export function ApiKeyHelpLink({
-  url,
-  labelKey = 'reasoning.getApiKey',
-}: {
-  url: string;
-  labelKey?: string;
-}) {
+export function ApiKeyHelpLink({ url }: { url: string }) {
   const { t } = useTranslation();
-  return <ExternalTextLink url={withUtm(url, 'api_key')}>{t(labelKey)}</ExternalTextLink>;
+  return <ExternalTextLink url={withUtm(url, 'api_key')}>{t('reasoning.getApiKey')}</ExternalTextLink>;
 }

@@ -210,12 +210,14 @@ export function CustomEndpointSettings({
           </div>
         }
       >
-        <p className="settings-note wrap-anywhere">
-          <BidiText
-            text={t('reasoning.custom.query', { address: BIDI_VALUE })}
-            value={buildApiUrl(base || baseUrlPlaceholder, '/models')}
-          />
-        </p>
+        {base && (
+          <p className="settings-note wrap-anywhere">
+            <BidiText
+              text={t('reasoning.custom.query', { address: BIDI_VALUE })}
+              value={buildApiUrl(base, '/models')}
+            />
+          </p>
+        )}
         {isEdited ? (
           <p className="settings-note">{t('reasoning.custom.modelsReloadHint')}</p>
         ) : (

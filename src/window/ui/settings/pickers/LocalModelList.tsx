@@ -23,6 +23,7 @@ import {
   speechFamilyOf,
 } from '../../../settings/jobs/speechRoutes.ts';
 import { explainFailure } from '../../../settings/models/downloadFailure.ts';
+import { useLocalEngines } from '../../../settings/models/localEngines.ts';
 import {
   LOCAL_LLM_ORDER,
   type LocalModelOption,
@@ -77,7 +78,7 @@ function currentModelKey(state: SettingsFields, job: LocalJob): string | null {
 function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoice[]; loaded: boolean } {
   const { t } = useTranslation();
   const models = useInstalledModels(useSettingsNavigation().alert);
-  const usedBy = modelsInUseByJob(useSettingsStore());
+  const usedBy = modelsInUseByJob(useSettingsStore(), useLocalEngines().engines);
   const recommendedSpeech = models.parakeetUnsupported
     ? RECOMMENDED_WHISPER_MODELS
     : RECOMMENDED_SPEECH_MODELS;
@@ -119,9 +120,9 @@ function useCatalogChoices(job: LocalJob, jobTag?: JobTag): { choices: LocalChoi
   return { choices, loaded: models.loaded };
 }
 
-function useUploadEngineChoices(enabled: boolean): LocalChoice[] {
+function useUploadEngineChoices(isOffered: boolean): LocalChoice[] {
   const { t } = useTranslation();
-  const list = usePostMeetingEngines(enabled);
+  const list = usePostMeetingEngines();
 
   function describe(engine: ReprocessEngine): string {
     const error = list.downloads[engine.model]?.error;
@@ -132,7 +133,7 @@ function useUploadEngineChoices(enabled: boolean): LocalChoice[] {
   }
 
   return (list.engines ?? [])
-    .filter(({ provider }) => provider === 'qwen')
+    .filter((engine) => isOffered && engine.provider === 'qwen' && !isEngineLeftOut(engine))
     .map((engine) => ({
       key: engine.id,
       logo: 'qwen',
@@ -142,7 +143,7 @@ function useUploadEngineChoices(enabled: boolean): LocalChoice[] {
       isInstalled: engine.downloaded && !engine.unavailableReason,
       isDownloading: runningPercent(list.downloads, engine.model) !== null,
       disabled: engine.unavailableReason !== undefined && engine.unavailableReason !== 'not-downloaded',
-      isFeatured: !isEngineLeftOut(engine),
+      isFeatured: true,
       control: (onStart) => <EngineDownloadControl engine={engine} engines={list} onStart={onStart} />,
       download: isEngineDownloadable(engine) ? () => list.startDownload(engine.model) : null,
       use: () => setUploadEngine(engine.id),

@@ -57,16 +57,12 @@ it('offers no download that must fail, and never calls the small recogniser Whis
   await screen.findByText('Uploaded audio is transcribed with Small English recognizer');
   await press('Change Uploads');
   await press('All models');
-  for (const name of [/Selvara/, /Qwen3-ASR/]) {
-    expect(screen.getByRole('radio', { name }).parentElement?.textContent).toMatch(
-      /Not included( in this build\.)?$/,
-    );
-  }
-  expect(screen.queryByText('Whisper Base')).toBeNull();
+  expect(screen.getByRole('radio', { name: /Selvara/ }).parentElement?.textContent).toMatch(/Not included$/);
+  expect([/Qwen3-ASR/, 'Whisper Base'].map((name) => screen.queryByText(name))).toEqual([null, null]);
 });
 
 it('stores a cloud speech model when it is picked, and the mode only with the button', async () => {
-  const { press } = showSettings('dictation');
+  const { press } = showSettings('dictation', { settings: { groqApiKey: 'k', mistralApiKey: 'k' } });
   await press('Change Transcribe');
   await press('Your API key', 'radio');
   await press('Groq', 'radio');
@@ -75,7 +71,19 @@ it('stores a cloud speech model when it is picked, and the mode only with the bu
   expect(getSettings()).toMatchObject({ cloudTranscriptionProvider: 'groq', transcriptionMode: 'local' });
   await press('Use Groq');
   expect(getSettings()).toMatchObject({ transcriptionMode: 'providers', useLocalWhisper: false });
-  screen.getByText('No API key for Groq.');
+
+  // The button speaks of the provider that is shown, and takes its recommended model
+  await press('Change Transcribe');
+  await press('Deepgram', 'radio');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Add your API key first' }).disabled).toBe(
+    true,
+  );
+  await press('Mistral', 'radio');
+  await press('Use Mistral');
+  expect(getSettings()).toMatchObject({
+    cloudTranscriptionProvider: 'mistral',
+    cloudTranscriptionModel: expect.stringContaining('voxtral'),
+  });
 });
 
 it('repairs a provider that cannot hear a meeting live as soon as it is shown', async () => {
@@ -91,9 +99,9 @@ it('repairs a provider that cannot hear a meeting live as soon as it is shown', 
 });
 
 it("leaves a language model's choice alone until it is confirmed", async () => {
-  const { press, user } = showSettings('dictation');
+  const { press, user } = showSettings('dictation', { settings: { anthropicApiKey: 'k' } });
   const pickClaude = async () => {
-    await press('Change Tidy up');
+    await press('Choose a model: Tidy up');
     await press('Your API key', 'radio');
     await press('Anthropic', 'radio');
     await user.click(screen.getAllByRole('radio', { name: /Claude/ })[0] as HTMLElement);
@@ -121,7 +129,7 @@ it("lists a provider's models before there is a key for it, and says that one is
       },
     },
   });
-  await press('Change Tidy up');
+  await press('Choose a model: Tidy up');
   await press('Your API key', 'radio');
   await press('OpenRouter', 'radio');
   await screen.findByRole('radio', { name: /meta\/x/ });

@@ -14,6 +14,7 @@ import {
   SettingsSheet,
 } from '../shared/index.ts';
 import { LocalModelList } from './LocalModelList.tsx';
+import type { PickerExits } from './PickerFooter.tsx';
 import { PostMeetingEngineList } from './PostMeetingEngineList.tsx';
 import type { ScopeDraft } from './ReasoningModelSelector.tsx';
 import {
@@ -55,11 +56,6 @@ function pickerCaption(job: ModelJob, mode: PickerMode, t: TFunction): string | 
     case 'orvane':
       return null;
   }
-}
-
-interface PickerExits {
-  onClose(): void;
-  onOpenLibrary(): void;
 }
 
 interface PickerPaneProps<Job> extends PickerExits {
@@ -124,7 +120,7 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
         )}
         {caption && <SettingsFootnote>{caption}</SettingsFootnote>}
       </div>
-      {job === 'postMeeting' && <PostMeetingEngineList onClose={exits.onClose} />}
+      {job === 'postMeeting' && <PostMeetingEngineList {...exits} />}
       {job !== 'postMeeting' &&
         (isSpeechJob(job) ? <SpeechPane job={job} {...pane} /> : <ScopePane job={job} {...pane} />)}
     </>

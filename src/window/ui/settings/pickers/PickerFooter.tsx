@@ -20,6 +20,17 @@ export const pickModelAction = (t: TFunction): PickerAction => ({
   label: t('settingsView.picker.pickModel'),
 });
 
+/** The ways out of the picker. */
+export interface PickerExits {
+  onClose(): void;
+  onOpenLibrary(): void;
+}
+
+/** The provider could answer nothing yet. */
+export const keyFirstAction = (t: TFunction): PickerAction => ({
+  label: t('settingsView.picker.keyFirst'),
+});
+
 interface PickerFooterProps {
   left?: ReactNode;
   primary?: PickerAction;

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ReprocessEngine } from '../../../../shared/bridge/postMeetingRecords.ts';
 import { DEFAULT_POST_MEETING_ENGINE_ID, useSettingsStore } from '../../../settings/index.ts';
@@ -6,11 +6,14 @@ import {
   engineLabel,
   engineLogoId,
   isEngineDownloadable,
+  isEngineLeftOut,
+  lacksSpeechModel,
   postMeetingEngineStatus,
 } from '../../../settings/jobs/postMeetingEngines.ts';
 import { sizeOrFallback } from '../../../settings/models/modelSizes.ts';
 import { usePostMeetingEngines } from '../../../settings/models/usePostMeetingEngines.ts';
 import { runningPercent } from '../../../settings/models/useQwenAsrDownloads.ts';
+import { SettingsButton, SettingsTextLink } from '../shared/index.ts';
 import {
   EngineDownloadControl,
   EnginesPending,
@@ -18,9 +21,15 @@ import {
   PickerOptionRow,
   PickerOptions,
 } from './localModelRows.tsx';
-import { doneAction, type PickerAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
+import {
+  doneAction,
+  type PickerAction,
+  type PickerExits,
+  PickerFooter,
+  pickModelAction,
+} from './PickerFooter.tsx';
 
-export function PostMeetingEngineList({ onClose }: { onClose(): void }) {
+export function PostMeetingEngineList({ onClose, onOpenLibrary }: PickerExits) {
   const { t } = useTranslation();
   const { postMeetingEngineId, setPostMeetingEngineId } = useSettingsStore();
   const list = usePostMeetingEngines();
@@ -54,10 +63,23 @@ export function PostMeetingEngineList({ onClose }: { onClose(): void }) {
     );
   }
 
+  const offered = engines.filter((engine) => engine.id === currentId || !isEngineLeftOut(engine));
+  const status = (engine: ReprocessEngine) => {
+    const text = postMeetingEngineStatus(engine, t);
+    return lacksSpeechModel(engine) ? <span className="text-warning">{text}</span> : text;
+  };
+
+  function trailingFor(engine: ReprocessEngine): ReactNode {
+    if (lacksSpeechModel(engine))
+      return <SettingsButton onClick={onOpenLibrary}>{t('settingsView.picker.getModels')}</SettingsButton>;
+    if (engine.id === currentId && engine.downloaded) return <InUseBadge />;
+    return <EngineDownloadControl engine={engine} engines={list} onStart={() => select(engine.id)} />;
+  }
+
   return (
     <>
       <PickerOptions>
-        {engines.map((engine) => (
+        {offered.map((engine) => (
           <PickerOptionRow
             key={engine.id}
             logo={engineLogoId(engine)}
@@ -70,19 +92,19 @@ export function PostMeetingEngineList({ onClose }: { onClose(): void }) {
               !isEngineDownloadable(engine)
             }
             onSelect={() => select(engine.id)}
-            trailing={
-              engine.id === currentId ? (
-                <InUseBadge />
-              ) : (
-                <EngineDownloadControl engine={engine} engines={list} onStart={() => select(engine.id)} />
-              )
-            }
+            trailing={trailingFor(engine)}
           >
-            {postMeetingEngineStatus(engine, t)}
+            {status(engine)}
           </PickerOptionRow>
         ))}
       </PickerOptions>
-      <PickerFooter primary={actionFor(engines.find(({ id }) => id === selectedId))} onClose={onClose} />
+      <PickerFooter
+        primary={actionFor(offered.find(({ id }) => id === selectedId))}
+        onClose={onClose}
+        left={
+          <SettingsTextLink onClick={onOpenLibrary}>{t('settingsView.picker.openLibrary')}</SettingsTextLink>
+        }
+      />
     </>
   );
 }

@@ -53,7 +53,7 @@ function ListedProvider({
         <ApiKeyInput apiKey={apiKey} setApiKey={(key) => setCredential(keyField, key)} />
       </SettingsField>
       <SettingsField
-        label={t('reasoning.selectModel')}
+        label={t('common.model')}
         aside={
           tinfoil.loading && <span className="settings-note">{t('reasoning.tinfoil.refreshingModels')}</span>
         }

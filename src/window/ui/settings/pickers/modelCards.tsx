@@ -4,7 +4,7 @@ import type { ModelEntry } from '../../../../shared/config/modelRegistry/modelEn
 import { classNames } from '../../kit/classNames.ts';
 import { ChipIcon } from '../../kit/icons/index.ts';
 import { getRemoteProviderIcon } from '../../kit/providers/providerIcons.ts';
-import { LogoImage, ProviderLogo, RadioButton, SettingsBadge } from '../shared/index.ts';
+import { LogoImage, ProviderLogo, RadioButton } from '../shared/index.ts';
 
 export interface ProviderTab {
   id: string;
@@ -72,7 +72,6 @@ export function ModelCard({
   isSelected,
   truncateDescription,
 }: ModelCardProps) {
-  const { t } = useTranslation();
   return (
     <>
       <span className="settings-radio" data-checked={isSelected} />
@@ -92,7 +91,6 @@ export function ModelCard({
       >
         {description}
       </span>
-      {isSelected && <SettingsBadge>{t('common.active')}</SettingsBadge>}
     </>
   );
 }

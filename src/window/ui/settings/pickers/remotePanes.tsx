@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InferenceMode, InferenceScope } from '../../../../shared/config/inferenceScopes.ts';
 import { orvaneCloudReadiness } from '../../../../shared/reasoning/orvaneCloud.ts';
@@ -8,9 +9,14 @@ import {
   setResolvedLLMConfig,
   useSettingsStore,
 } from '../../../settings/index.ts';
+import { providerHasKey } from '../../../settings/jobs/jobLanes.ts';
 import type { SpeechModelJob } from '../../../settings/jobs/jobs.ts';
 import { chooseOrvaneCloudForScope, releaseLocalLanguageModel } from '../../../settings/jobs/pickerModes.ts';
-import { readJobSpeechRoute, setJobSpeechMode } from '../../../settings/jobs/speechRoutes.ts';
+import {
+  readJobSpeechRoute,
+  SPEECH_JOB_FIELDS,
+  setJobSpeechMode,
+} from '../../../settings/jobs/speechRoutes.ts';
 import {
   getCloudModel,
   getProviderDisplayName,
@@ -26,7 +32,7 @@ import {
   SettingsWarningStrip,
 } from '../shared/index.ts';
 import { CustomEndpointSettings } from './CustomEndpointSettings.tsx';
-import { doneAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
+import { doneAction, keyFirstAction, PickerFooter, pickModelAction } from './PickerFooter.tsx';
 import { ReasoningModelSelector, type ScopeDraft, type ScopeDraftProps } from './ReasoningModelSelector.tsx';
 import { SelfHostedServerFields, SpeechModelPicker } from './SpeechModelPicker.tsx';
 
@@ -38,18 +44,25 @@ interface PaneProps {
 
 export function CloudSpeechPane({ job, isCurrent, onClose }: PaneProps & { job: SpeechModelJob }) {
   const { t } = useTranslation();
-  const provider = useSettingsStore((state) => readJobSpeechRoute(state, job).cloudProvider);
+  const [lookedAt, look] = useState<string | null>(null);
+  const stored = useSettingsStore((state) => readJobSpeechRoute(state, job).cloudProvider);
+  const provider = lookedAt ?? stored;
+  const hasKey = useSettingsStore((state) => provider === 'custom' || providerHasKey(state, provider));
   const name =
     getTranscriptionProvider(provider)?.name ??
     (getProviderDisplayName(provider) || t('settingsView.picker.modes.providers'));
-  const use = {
-    label: t('settingsView.picker.use', { model: name }),
-    apply: provider !== '' && (() => setJobSpeechMode(job, 'providers')),
-  };
+  function use(): void {
+    if (provider !== stored)
+      getSettings().switchCloudTranscriptionProvider(SPEECH_JOB_FIELDS[job].context, provider);
+    setJobSpeechMode(job, 'providers');
+  }
+  const change = hasKey
+    ? { label: t('settingsView.picker.use', { model: name }), apply: provider !== '' && use }
+    : keyFirstAction(t);
   return (
     <>
-      <SpeechModelPicker job={job} />
-      <PickerFooter primary={isCurrent ? doneAction(t) : use} onClose={onClose} />
+      <SpeechModelPicker job={job} lookedAt={lookedAt} onLook={look} />
+      <PickerFooter primary={isCurrent && provider === stored ? doneAction(t) : change} onClose={onClose} />
     </>
   );
 }
@@ -123,17 +136,24 @@ export function CloudScopePane({ scope, draft, onChange, isCurrent, onClose }: S
   const { remoteUrl: _, ...choice } = draft;
   const { provider, model } = choice;
   const isComplete = model !== '' && isProviderValidForMode(provider, 'providers');
+  const hasKey = useSettingsStore((state) => provider === 'custom' || providerHasKey(state, provider));
   const use = {
     label: t('settingsView.picker.use', { model: getCloudModel(model)?.name ?? model }),
     apply: () => applyRemoteChoice(scope, 'providers', choice),
   };
-  const change = isComplete ? use : pickModelAction(t);
+  const change = hasKey ? use : keyFirstAction(t);
   return (
     <>
       <ReasoningModelSelector draft={draft} onChange={onChange} />
       <DisableThinkingToggle scope={scope} provider={provider} model={model} />
       <PickerFooter
-        primary={isCurrent && isStored(scope, choice) && hasOwnModel(scope) ? doneAction(t) : change}
+        primary={
+          isCurrent && isStored(scope, choice) && hasOwnModel(scope)
+            ? doneAction(t)
+            : isComplete
+              ? change
+              : pickModelAction(t)
+        }
         onClose={onClose}
       />
     </>

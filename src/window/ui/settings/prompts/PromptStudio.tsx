@@ -224,12 +224,18 @@ function TestTab({ test, ...tab }: TabProps & { test: ReturnType<typeof usePromp
   );
 }
 
-function PromptStudio({ kind }: { kind: StudioKind }) {
+interface Draft {
+  /** Null until the user has typed. */
+  draft: string | null;
+  onDraftChange(draft: string): void;
+}
+
+function PromptStudio({ kind, draft, onDraftChange: setText }: Draft & { kind: StudioKind }) {
   const { t } = useTranslation();
   const { agentName } = useAgentName();
   const { uiLanguage, customPrompts } = useSettingsStore();
   const defaultText = getDefaultPromptText(kind, uiLanguage);
-  const [text, setText] = useState(customPrompts[kind] || defaultText);
+  const text = draft ?? (customPrompts[kind] || defaultText);
   const tab = { kind, agentName };
   const test = usePromptTest(tab, text);
   const tabs = [
@@ -272,15 +278,16 @@ function PromptStudio({ kind }: { kind: StudioKind }) {
   );
 }
 
-/** Reads, changes and tries the instructions of one kind of dictation. What is not saved goes with the sheet. */
+/** Reads, changes and tries the instructions of one kind of dictation. What is not saved yet outlives the sheet. */
 export function PromptStudioDialog({
   kind,
   ...sheet
 }: Pick<SettingsSheetProps, 'open' | 'onOpenChange' | 'eyebrow' | 'description'> & { kind: StudioKind }) {
   const { t } = useTranslation();
+  const [draft, setDraft] = useState<string | null>(null);
   return (
     <SettingsSheet {...sheet} title={t('settingsView.instructions.title')} width={680} className="h-[620px]">
-      <PromptStudio kind={kind} />
+      <PromptStudio kind={kind} draft={draft} onDraftChange={setDraft} />
     </SettingsSheet>
   );
 }

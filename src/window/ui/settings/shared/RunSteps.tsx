@@ -1,6 +1,11 @@
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
-import { type JobLane, laneWarningText, shortModelLabel } from '../../../settings/jobs/jobLanes.ts';
+import {
+  type JobLane,
+  lacksModel,
+  laneWarningText,
+  shortModelLabel,
+} from '../../../settings/jobs/jobLanes.ts';
 import { ArrowRightIcon, type Icon } from '../../kit/icons/index.ts';
 import { ChangeLink, whereLabel } from './lanes.tsx';
 import { SettingsCard, SettingsEyebrow } from './layout.tsx';
@@ -13,6 +18,8 @@ export interface RunStep {
   title: ReactNode;
   detail?: { icon?: Icon | null; text: string };
   warning?: string;
+  /** No model is there to run it. */
+  isMissing?: boolean;
   onChange(): void;
 }
 
@@ -21,13 +28,13 @@ const Placeholder = ({ text }: { text: string }) => (
 );
 
 /** The title says so, and no warning repeats it. */
-const lacksModel = ({ model, warning }: JobLane): boolean => !model && warning?.code === 'noModel';
+const isUnnamed = ({ model, warning }: JobLane): boolean => !model && warning?.code === 'noModel';
 
 function laneTitle(lane: JobLane, t: TFunction): ReactNode {
   if (lane.where.kind === 'off') return <Placeholder text={t('settingsView.where.off')} />;
   if (!lane.model) {
     const text = t('settingsView.runs.noModel');
-    return lacksModel(lane) ? (
+    return isUnnamed(lane) ? (
       <span className="truncate font-normal text-warning">{text}</span>
     ) : (
       <Placeholder text={text} />
@@ -46,8 +53,9 @@ function laneTitle(lane: JobLane, t: TFunction): ReactNode {
 export const laneRunStep = (label: string, lane: JobLane, t: TFunction, onChange: () => void): RunStep => ({
   label,
   title: laneTitle(lane, t),
-  detail: lane.where.kind === 'off' ? undefined : whereLabel(lane, t),
-  warning: lane.warning && !lacksModel(lane) ? laneWarningText(lane.warning, t) : undefined,
+  detail: lane.where.kind === 'off' || lacksModel(lane.warning) ? undefined : whereLabel(lane, t),
+  warning: lane.warning && !isUnnamed(lane) ? laneWarningText(lane.warning, t) : undefined,
+  isMissing: lacksModel(lane.warning),
   onChange,
 });
 
@@ -69,7 +77,7 @@ export const runStep = (
   onChange,
 });
 
-const Step = ({ label, title, detail, warning, onChange }: RunStep) => (
+const Step = ({ label, title, detail, warning, isMissing, onChange }: RunStep) => (
   <li className="group relative flex min-w-0 flex-col items-start gap-1 py-3.5 ps-4 pe-7 last:pe-4">
     <SettingsEyebrow>{label}</SettingsEyebrow>
     <div className="flex h-7 max-w-full items-center gap-2 font-medium text-sm">{title}</div>
@@ -80,7 +88,7 @@ const Step = ({ label, title, detail, warning, onChange }: RunStep) => (
       </p>
     )}
     {warning && <SettingsWarningText>{warning}</SettingsWarningText>}
-    <ChangeLink step={label} onClick={onChange} className="mt-auto pt-1.5" />
+    <ChangeLink step={label} isMissing={isMissing} onClick={onChange} className="mt-auto pt-1.5" />
     <ArrowRightIcon
       size={14}
       className="absolute end-1 top-[41px] text-faint group-last:hidden rtl:rotate-180"

@@ -58,7 +58,7 @@ interface SettingsToggleProps {
 }
 
 export const SettingsToggle = ({ label, ...props }: SettingsToggleProps) => (
-  <Toggle size="settings" aria-label={label} {...props} />
+  <Toggle aria-label={label} {...props} />
 );
 
 interface SettingsToggleRowProps

@@ -1,13 +1,14 @@
 import type { TFunction } from 'i18next';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { JobLane } from '../../../settings/jobs/jobLanes.ts';
+import { type JobLane, lacksModel, laneWarningText } from '../../../settings/jobs/jobLanes.ts';
 import type { PickerMode } from '../../../settings/jobs/pickerModes.ts';
 import { CloudIcon, type Icon, KeyIcon, LaptopIcon, ServerIcon } from '../../kit/icons/index.ts';
-import { SettingsTile } from './layout.tsx';
+import { SettingsPageRow, SettingsTile } from './layout.tsx';
 import { SettingsTextLink } from './links.tsx';
 import { forMachine } from './machine.ts';
 import { ProviderLogo } from './marks.tsx';
+import { SettingsWarningText } from './notes.tsx';
 
 export const PICKER_MODE_ICONS: Readonly<Record<PickerMode, Icon>> = {
   local: LaptopIcon,
@@ -44,7 +45,7 @@ export function whereLabel({ where, logo }: JobLane, t: TFunction): { icon: Icon
   }
 }
 
-export function LaneTile({ lane }: { lane: JobLane }) {
+function LaneTile({ lane }: { lane: JobLane }) {
   const { t } = useTranslation();
   const { icon: WhereIcon } = whereLabel(lane, t);
   return (
@@ -54,12 +55,47 @@ export function LaneTile({ lane }: { lane: JobLane }) {
   );
 }
 
+interface ChangeLinkProps extends ComponentProps<'button'> {
+  step: string;
+  /** There is nothing to change yet. */
+  isMissing?: boolean;
+}
+
 /** Opens the picker for what a row or a step shows, which `step` names for screen readers. */
-export function ChangeLink({ step, ...props }: ComponentProps<'button'> & { step: string }) {
+export function ChangeLink({ step, isMissing, ...props }: ChangeLinkProps) {
   const { t } = useTranslation();
+  const key = isMissing ? 'settingsView.runs.choose' : 'settingsView.runs.change';
   return (
-    <SettingsTextLink aria-label={t('settingsView.runs.changeStep', { step })} {...props}>
-      {t('settingsView.runs.change')}
+    <SettingsTextLink aria-label={t(`${key}Step`, { step })} {...props}>
+      {t(key)}
     </SettingsTextLink>
+  );
+}
+
+interface LaneRowProps {
+  id: string;
+  lane: JobLane;
+  title: string;
+  /** Where it runs. Gives way to what keeps it from running. */
+  description: string;
+  step: string;
+  onChange(): void;
+}
+
+/** One job's model. Without one the title says so, and nothing claims to run. */
+export function LaneRow({ id, lane, title, description, step, onChange }: LaneRowProps) {
+  const { t } = useTranslation();
+  const warning = lane.warning && (
+    <SettingsWarningText>{laneWarningText(lane.warning, t)}</SettingsWarningText>
+  );
+  return (
+    <SettingsPageRow
+      id={id}
+      lead={<LaneTile lane={lane} />}
+      title={lane.model ? title : <span className="text-warning">{title}</span>}
+      description={lane.model ? (warning ?? description) : undefined}
+    >
+      <ChangeLink step={step} isMissing={lacksModel(lane.warning)} onClick={onChange} />
+    </SettingsPageRow>
   );
 }

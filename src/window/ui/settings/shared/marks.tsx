@@ -1,5 +1,5 @@
-import { PRODUCT_NAME } from '../../../../shared/brand.ts';
 import { formatHotkeyParts } from '../../../hotkeys/hotkeyParts.ts';
+import { AppLogoGlyph } from '../../kit/brand/AppLogoGlyph.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { GlobeIcon, ServerIcon } from '../../kit/icons/index.ts';
 import { getProviderIcon, isMonochromeProvider } from '../../kit/providers/providerIcons.ts';
@@ -7,19 +7,12 @@ import { getProviderIcon, isMonochromeProvider } from '../../kit/providers/provi
 /** Stands for the maker's cloud, and for a provider without a mark of its own. */
 export const ProductMark = ({ large = false }: { large?: boolean }) => (
   <span
-    aria-hidden="true"
     className={classNames(
-      'relative grid flex-none select-none place-content-center bg-foreground font-display text-background',
-      large ? 'size-10 rounded-[10px] pb-1.5 text-[26px]/none' : 'size-4 rounded-sm pb-0.5 text-xs/none',
+      'grid flex-none place-content-center',
+      large ? 'size-10 rounded-[10px] border border-border bg-surface-2' : 'size-4',
     )}
   >
-    {PRODUCT_NAME.charAt(0).toLowerCase()}
-    <span
-      className={classNames(
-        'absolute rounded-full bg-accent',
-        large ? 'end-[7px] bottom-3 size-[5px]' : 'end-0.5 bottom-1 size-[2.5px]',
-      )}
-    />
+    <AppLogoGlyph className={large ? 'h-5.5' : 'h-3.5'} />
   </span>
 );
 

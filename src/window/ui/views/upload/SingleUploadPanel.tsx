@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { SelectedUploadFile } from '../../../upload/singleUpload.ts';
+import { isUnreadable } from '../../../upload/uploadErrors.ts';
 import { useUploadQueue } from '../../../upload/uploadQueue.ts';
 import { uploadErrorText } from '../../../upload/uploadRequests.ts';
 import {
@@ -91,6 +92,7 @@ const WorkPanel = ({ label, isWaiting, name, percent, cancelText, onCancel }: Wo
 
 function UploadFailure({ page, error, name }: { page: UploadPage; error: string; name: string }) {
   const { t } = useTranslation();
+  const canRetry = !isUnreadable(error);
   return (
     <Callout
       tone="warning"
@@ -104,10 +106,12 @@ function UploadFailure({ page, error, name }: { page: UploadPage; error: string;
       onDismiss={page.reset}
       actions={
         <>
-          <Button size="sm" onClick={page.retry}>
-            {t('common.retry')}
-          </Button>
-          <Button size="sm" variant="outline" onClick={page.reset}>
+          {canRetry && (
+            <Button size="sm" onClick={page.retry}>
+              {t('common.retry')}
+            </Button>
+          )}
+          <Button size="sm" variant={canRetry ? 'outline' : 'default'} onClick={page.reset}>
             {t('notes.upload.startOver')}
           </Button>
         </>

@@ -57,14 +57,15 @@ function AddressMark({ address }: { address: string }) {
 function AddressField({ page, onList }: { page: UploadPage; onList(): void }) {
   const { t } = useTranslation();
   return (
-    <div dir="ltr" className="relative flex items-center">
+    <div className="relative flex items-center">
       <span className="pointer-events-none absolute start-3 text-muted-foreground">
         <AddressMark address={page.address} />
       </span>
       <Input
+        dir={page.address ? 'ltr' : undefined}
         inputMode="url"
         spellCheck={false}
-        className="h-10 ps-9 pe-11"
+        className="h-10 px-11"
         aria-label={t('notes.upload.urlPlaceholder')}
         placeholder={t('notes.upload.urlPlaceholder')}
         value={page.address}
@@ -85,7 +86,7 @@ function AddressField({ page, onList }: { page: UploadPage; onList(): void }) {
         disabled={!page.address.trim()}
         onClick={page.submitAddress}
       >
-        <ArrowRightIcon size={15} />
+        <ArrowRightIcon size={15} className="rtl:-scale-x-100" />
       </IconButton>
     </div>
   );

@@ -35,7 +35,7 @@ export function VoicesPrompt({ className }: { className?: string }) {
           writePreference(DISMISSED_AT, summary.recurring);
         }}
         actions={
-          <Button size="sm" onClick={openVoices}>
+          <Button variant="outline" size="sm" onClick={openVoices}>
             {t('voices.prompt.action')}
           </Button>
         }

@@ -1,0 +1,66 @@
+import { useEffect } from 'react';
+import { create } from 'zustand';
+import type { DiarizationEngine, ReprocessEngine } from '../../../shared/bridge/postMeetingRecords.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import { bridge } from '../../bridge/index.ts';
+import { logger } from '../../logger.ts';
+import { LOCAL_MODELS_CHANGED_EVENT } from './modelDownloads.ts';
+import { MODEL_KINDS } from './modelKinds.ts';
+
+/** What can transcribe on this computer, and what of it is on the disk. */
+interface LocalEngines {
+  /** Every local speech model is one. Null until they were first read. */
+  engines: readonly ReprocessEngine[] | null;
+  diarizers: readonly DiarizationEngine[];
+  loadFailed: boolean;
+}
+
+const useEngines = create<LocalEngines>(() => ({ engines: null, diarizers: [], loadFailed: false }));
+
+export async function readLocalEngines(): Promise<void> {
+  try {
+    const [engines, diarizers] = await Promise.all([
+      bridge.listReprocessEngines(),
+      bridge.listDiarizationEngines(),
+    ]);
+    if (!Array.isArray(engines)) throw new Error('The service lists no engines');
+    useEngines.setState({
+      engines,
+      diarizers: Array.isArray(diarizers) ? diarizers : [],
+      loadFailed: false,
+    });
+  } catch (error) {
+    void logger.warn('The local engines could not be listed', { error: messageOf(error) }, 'settings');
+    useEngines.setState({ loadFailed: true });
+  }
+}
+
+/** A download may end while no view of the models is open to tell this window of it. */
+function listen(): () => void {
+  const stop = new AbortController();
+  window.addEventListener(LOCAL_MODELS_CHANGED_EVENT, readLocalEngines, stop);
+  const stops = [MODEL_KINDS.whisper, MODEL_KINDS.parakeet].map((kind) =>
+    kind.listen(({ type }) => type === 'complete' && void readLocalEngines()),
+  );
+  return () => {
+    stop.abort();
+    for (const stopKind of stops) stopKind();
+  };
+}
+
+let followers = 0;
+let stopListening: () => void = () => undefined;
+
+function follow(): () => void {
+  void readLocalEngines();
+  if (followers++ === 0) stopListening = listen();
+  return () => {
+    if (--followers === 0) stopListening();
+  };
+}
+
+/** Up to date for as long as a view shows it. */
+export function useLocalEngines(): LocalEngines {
+  useEffect(follow, []);
+  return useEngines();
+}
