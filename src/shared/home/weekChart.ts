@@ -29,12 +29,14 @@ export const WEEK_CHART_GEOMETRY = {
 
 const { firstX, lastX, strokeBottom, strokeTopMin } = WEEK_CHART_GEOMETRY;
 const MIN_BAR_HEIGHT = 6;
+/** Of today's value, which stands above its bar. */
+const VALUE_HEIGHT = 24;
 
 /** The least full scale keeps one short dictation from looking like a great day. */
 const MODES: Readonly<Record<WeekChartMode, { leastScale: number; measure(day: HomeDay): number }>> = {
-  words: { leastScale: 500, measure: ({ words }) => words },
-  meetings: { leastScale: 30 * MINUTE_MS, measure: ({ meetingMs }) => meetingMs },
-  combined: { leastScale: 30 * MINUTE_MS, measure: (day) => day.meetingMs + speakingMs(day) },
+  words: { leastScale: 100, measure: ({ words }) => words },
+  meetings: { leastScale: 5 * MINUTE_MS, measure: ({ meetingMs }) => meetingMs },
+  combined: { leastScale: 5 * MINUTE_MS, measure: (day) => day.meetingMs + speakingMs(day) },
 };
 
 const toHundredths = (value: number): number => Math.round(value * 100) / 100;
@@ -77,9 +79,13 @@ export function buildWeekChartPoints(
   });
 }
 
-/** A stroke that tapers towards its foot, round at both ends. */
+/** Where the drawing begins: a quiet week leaves no hole above its bars. */
+export const weekChartTop = (points: readonly WeekChartPoint[]): number =>
+  Math.max(0, Math.min(...points.map(({ top }) => top ?? strokeBottom)) - VALUE_HEIGHT);
+
+/** A stroke that tapers towards its foot. A round head would make a keyhole of a short one. */
 export const weekBarPath = (cx: number, top: number): string =>
-  `M ${cx - 5} ${top} A 5 5 0 0 1 ${cx + 5} ${top} ` +
+  `M ${cx - 5} ${top} q 0 -3 3 -3 h 4 q 3 0 3 3 ` +
   `L ${cx + 2.5} ${strokeBottom} A 2.5 2.5 0 0 1 ${cx - 2.5} ${strokeBottom} Z`;
 
 /** One active day alone is no peak. */

@@ -42,8 +42,8 @@ const snippetOf = (note: FoundNote): string =>
     .replace(/^ *(?:[-+>]|\d+\.) +(?:\[[ x]\] )?/gm, '')
     .replace(/#{1,6}\s+|[*_~`]+/g, '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/[\r\n]+/g, ' ')
     .trim()
+    .replace(/\s*[\r\n]\s*/g, ' · ')
     .slice(0, SNIPPET_LENGTH);
 
 /** Nothing while there is only one. */

@@ -1,9 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { useIsNarrowWindow } from '../meetings/recording/useNarrowWindow.ts';
 import { readFlag, writePreference } from '../preferences.ts';
+import { usePanelStore } from './panelNavigation.ts';
 
 /** Below this the sidebar would leave the header no room for the window's buttons. */
 const CRAMPED_BELOW_PX = 720;
+/** The notes have a tree of their own beside the page. */
+const CRAMPED_NOTES_BELOW_PX = 1000;
 const COLLAPSED = 'sidebarCollapsed';
 /** Time enough for the pointer to get from the toggle onto the sidebar. */
 const SIDEBAR_PEEK_HIDE_DELAY_MS = 120;
@@ -11,7 +14,8 @@ const SIDEBAR_PEEK_HIDE_DELAY_MS = 120;
 /** A collapsed sidebar peeks out while the pointer is on it or on its toggle. A cramped window has no other kind. */
 export function useSidebarCollapse() {
   const [isPutAway, setPutAway] = useState(() => readFlag(COLLAPSED));
-  const isCramped = useIsNarrowWindow(CRAMPED_BELOW_PX);
+  const hasTree = usePanelStore((panel) => panel.activeView === 'personal-notes');
+  const isCramped = useIsNarrowWindow(hasTree ? CRAMPED_NOTES_BELOW_PX : CRAMPED_BELOW_PX);
   const collapsed = isPutAway || isCramped;
   const [peek, setPeek] = useState(false);
   /** The pointer still rests on the toggle that has just collapsed it. */

@@ -35,14 +35,15 @@ const REVEAL_TEXTS = {
   darwin: 'controlPanel.history.showInFolder',
 };
 const ON_HOVER =
-  'absolute end-3 -top-4 rounded-[10px] border border-border bg-surface-1 shadow-(--kit-shadow-low) opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],:disabled]:opacity-100';
+  'flex flex-none items-center -my-2 opacity-0 focus-within:opacity-100 group-hover/row:opacity-100 has-[[data-state=open],:disabled]:opacity-100';
 
 export const dictationElementId = (id: number): string => `home-item-d-${id}`;
 
-function SpokenText({ item, actions, showsRaw }: Dictation & { showsRaw: boolean }) {
+function SpokenText({ item, actions }: Dictation) {
   const { t } = useTranslation();
   const locale = useUiLocale();
   const { text, raw_text: raw } = item;
+  const [showsRaw, setShowsRaw] = useState(false);
   const [words, ms] = [countSpokenWords(text), item.audio_duration_ms ?? 0];
   return (
     <>
@@ -52,12 +53,37 @@ function SpokenText({ item, actions, showsRaw }: Dictation & { showsRaw: boolean
       >
         <q>{text}</q>
       </p>
-      <p className={`mt-1 ${SMALL_PRINT}`}>
-        {dotted(
-          words > 0 && formatUnits('words', words, t, locale),
-          ms > 0 && formatDurationShort(ms, t, locale),
-        )}
-      </p>
+      <div className={`mt-1 flex items-center justify-between gap-3 ${SMALL_PRINT}`}>
+        <p className="truncate">
+          {dotted(
+            words > 0 && formatUnits('words', words, t, locale),
+            ms > 0 && formatDurationShort(ms, t, locale),
+          )}
+        </p>
+        <div className={ON_HOVER}>
+          <Button variant="ghost" size="sm" onClick={() => actions.copy(text)}>
+            {t('home.list.copy')}
+          </Button>
+          <Button variant="ghost" size="sm" onClick={() => actions.paste(text)}>
+            {t('home.list.pasteAgain')}
+          </Button>
+          {raw !== null && (
+            <>
+              <span className="h-4 w-px bg-border" />
+              <Button
+                variant="ghost"
+                size="sm"
+                title={t('controlPanel.history.viewRawTranscript')}
+                aria-expanded={showsRaw}
+                onClick={() => setShowsRaw(!showsRaw)}
+              >
+                {t('home.list.original')}
+              </Button>
+            </>
+          )}
+          <DictationMenu item={item} actions={actions} />
+        </div>
+      </div>
       {raw !== null && (
         <div
           inert={!showsRaw}
@@ -150,31 +176,39 @@ function retryText({ status, route_kind }: TranscriptionItem): string {
 function DictationMenu({ item, actions }: Dictation) {
   const { t } = useTranslation();
   const [isBusy, setBusy] = useState(false);
+  const canRetry = item.has_audio === 1;
   const retry = () => {
     setBusy(true);
     void actions.retry(item).finally(() => setBusy(false));
   };
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <IconButton label={t('controlPanel.history.moreActions')} disabled={isBusy}>
-          {isBusy ? <Spinner /> : <MoreIcon size={15} />}
-        </IconButton>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        {item.has_audio === 1 && (
-          <>
-            <DropdownMenuItem onSelect={retry}>{t(retryText(item))}</DropdownMenuItem>
-            <DropdownMenuItem onSelect={() => actions.showAudio(item.id)}>
-              {t(REVEAL_TEXTS[bridge.getPlatform()])}
-            </DropdownMenuItem>
-          </>
-        )}
-        <DropdownMenuItem className="kit-row-destructive" onSelect={() => actions.delete(item.id)}>
-          {t('controlPanel.history.deleteItem')}
-        </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <>
+      {item.status === 'failed' && canRetry && (
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={retry}>
+          {t('common.retry')}
+        </Button>
+      )}
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton label={t('controlPanel.history.moreActions')} disabled={isBusy}>
+            {isBusy ? <Spinner /> : <MoreIcon size={15} />}
+          </IconButton>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          {canRetry && (
+            <>
+              <DropdownMenuItem onSelect={retry}>{t(retryText(item))}</DropdownMenuItem>
+              <DropdownMenuItem onSelect={() => actions.showAudio(item.id)}>
+                {t(REVEAL_TEXTS[bridge.getPlatform()])}
+              </DropdownMenuItem>
+            </>
+          )}
+          <DropdownMenuItem className="kit-row-destructive" onSelect={() => actions.delete(item.id)}>
+            {t('controlPanel.history.deleteItem')}
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
   );
 }
 
@@ -186,7 +220,6 @@ export const DictationItem = memo(function DictationItem({
   highlighted,
 }: Dictation & { time: string; isNew: boolean; highlighted: boolean }) {
   const { t } = useTranslation();
-  const [showsRaw, setShowsRaw] = useState(false);
   const isTranslation = item.route_kind === 'translation';
   const hasText = item.status !== 'failed' && item.status !== 'discarded';
   return (
@@ -206,37 +239,15 @@ export const DictationItem = memo(function DictationItem({
         kind={t(isTranslation ? 'home.list.kind.translation' : 'home.list.kind.dictation')}
       />
       <div className="min-w-0 flex-1">
-        {hasText && <SpokenText item={item} actions={actions} showsRaw={showsRaw} />}
+        {hasText && <SpokenText item={item} actions={actions} />}
         {item.status === 'failed' && <Failure {...item} />}
         {item.status === 'discarded' && <Discarded ms={item.audio_duration_ms ?? 0} />}
       </div>
-      <div className={classNames('flex items-center self-start', hasText ? ON_HOVER : '-my-1.5')}>
-        {hasText && (
-          <>
-            <Button variant="ghost" size="sm" onClick={() => actions.copy(item.text)}>
-              {t('home.list.copy')}
-            </Button>
-            <Button variant="ghost" size="sm" onClick={() => actions.paste(item.text)}>
-              {t('home.list.pasteAgain')}
-            </Button>
-          </>
-        )}
-        {hasText && item.raw_text !== null && (
-          <>
-            <span className="h-4 w-px bg-border" />
-            <Button
-              variant="ghost"
-              size="sm"
-              title={t('controlPanel.history.viewRawTranscript')}
-              aria-expanded={showsRaw}
-              onClick={() => setShowsRaw(!showsRaw)}
-            >
-              {t('home.list.original')}
-            </Button>
-          </>
-        )}
-        <DictationMenu item={item} actions={actions} />
-      </div>
+      {!hasText && (
+        <div className="-my-1.5 flex items-center gap-1 self-start">
+          <DictationMenu item={item} actions={actions} />
+        </div>
+      )}
     </div>
   );
 });

@@ -74,7 +74,7 @@ test('home tells of the day, joins a call, and reaches older dictations also aft
   );
 
   expect((await screen.findByText('12 orvanes', { selector: 'b' })).parentElement?.textContent).toBe(
-    "You've orvaned 1,200 words today across 12 orvanes. That's 22 minutes you didn't spend typing.",
+    'You’ve orvaned 1,200 words today across 12 orvanes. That’s 22 minutes you didn’t spend typing.',
   );
   fireEvent.click(await screen.findByText('Join & transcribe'));
   await expect

@@ -48,7 +48,7 @@ function CleanupCallout() {
     setDismissed(true);
   };
   const enable = (
-    <Button size="sm" onClick={() => openSettings('intelligence')}>
+    <Button variant="outline" size="sm" onClick={() => openSettings('intelligence')}>
       {t('controlPanel.aiCta.enable')}
     </Button>
   );
@@ -70,7 +70,7 @@ function ReviewCallout() {
   const count = totalSuggestions(useLabels());
   if (count === 0) return null;
   const review = (
-    <Button size="sm" onClick={() => reviewLabels()}>
+    <Button variant="outline" size="sm" onClick={() => reviewLabels()}>
       {t('labels.home.review')}
     </Button>
   );

@@ -50,8 +50,8 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
         )}
       </PopoverTrigger>
       <PopoverContent align="end" aria-label={title} className="w-72">
-        <p dir="auto" className="wrap-anywhere font-medium text-[13px]">
-          {title}
+        <p className="wrap-anywhere font-medium text-[13px]">
+          <bdi>{title}</bdi>
         </p>
         <p className={SMALL_PRINT}>{times}</p>
         <ul className="kit-scroll mt-2 max-h-60 space-y-2">

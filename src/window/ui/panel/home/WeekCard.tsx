@@ -20,6 +20,7 @@ import {
   type WeekChartPoint,
   weekBarPath,
   weekChartMode,
+  weekChartTop,
   weekChartValue,
 } from '../../../../shared/home/index.ts';
 import { openSettings, showView } from '../../../panel/panelNavigation.ts';
@@ -94,6 +95,8 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
   const week = sumDailyStats(days);
   const mode = weekChartMode(week);
   if (!mode) return null;
+  const points = buildWeekChartPoints(days, today, mode);
+  const chartTop = weekChartTop(points);
   const [saved, peak] = [timeSavedMs(week, typingWpm), peakDay(days, mode)];
   const sentences = [
     mode !== 'words' &&
@@ -125,11 +128,11 @@ export function WeekCard({ digest: { days, today }, typingWpm }: { digest: HomeD
         {sentences.filter(Boolean).join(t('common.sentenceGap'))}
       </p>
       <svg
-        viewBox={`0 0 ${width} ${height}`}
+        viewBox={`0 ${chartTop} ${width} ${height - chartTop}`}
         aria-label={t(CHART_NAMES[mode])}
         className="mx-auto w-full max-w-sm overflow-visible"
       >
-        {buildWeekChartPoints(days, today, mode).map((point) => (
+        {points.map((point) => (
           <ChartDay key={point.date} point={point} mode={mode} />
         ))}
       </svg>

@@ -55,6 +55,6 @@ test("Insights tells of the month, teaches a word, and never shows the month's f
   for (const sentence of sentences) expect(container.textContent?.replace(/\s/g, ' ')).toContain(sentence);
 
   fireEvent.mouseDown(screen.getByRole('tab', { name: 'Week' }));
-  await screen.findByText("Insights couldn’t be read from this device.");
+  await screen.findByText('Insights couldn’t be read from this device.');
   expect(container.textContent).not.toContain('47,000');
 });
