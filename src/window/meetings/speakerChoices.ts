@@ -45,11 +45,21 @@ export const personFromProfile = ({ id, display_name, email }: SpeakerChoiceProf
   currentName: id === undefined ? undefined : display_name,
 });
 
+/** By their address, and without one by their name. */
+function isSamePerson(
+  profile: SpeakerChoiceProfile,
+  { email, displayName }: Pick<CalendarAttendee, 'email' | 'displayName'>,
+): boolean {
+  if (profile.email && email) return profile.email.toLowerCase() === email.toLowerCase();
+  const name = displayName || displayNameFromEmail(email ?? '');
+  return name !== '' && profile.display_name.toLowerCase() === name.toLowerCase();
+}
+
 export function personFromAttendee(
   { email, displayName }: CalendarAttendee,
   profiles: readonly SpeakerChoiceProfile[],
 ): PersonEntry {
-  const saved = email && profiles.find((profile) => profile.email?.toLowerCase() === email.toLowerCase());
+  const saved = profiles.find((profile) => isSamePerson(profile, { email, displayName }));
   if (saved) return { ...personFromProfile(saved), email };
   return { name: displayName || displayNameFromEmail(email ?? ''), email, profileId: null };
 }
@@ -63,10 +73,10 @@ export function findSpeakerChoices(
   const contains = (...texts: Array<string | null>) =>
     texts.some((text) => text?.toLowerCase().includes(typed));
   const attendees = participants.filter(({ displayName, email }) => contains(displayName, email));
-  const isInvited = (address: string | null) =>
-    address !== null && attendees.some(({ email }) => email?.toLowerCase() === address.toLowerCase());
   const known = profiles.filter(
-    ({ display_name, email }) => contains(display_name, email) && !isInvited(email),
+    (profile) =>
+      contains(profile.display_name, profile.email) &&
+      !attendees.some((attendee) => isSamePerson(profile, attendee)),
   );
   const isTaken = [
     ...attendees.flatMap(({ displayName, email }) => [displayName, email]),

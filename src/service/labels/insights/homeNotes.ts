@@ -1,6 +1,7 @@
 import type { HomeNote } from '../../../shared/bridge/home.ts';
 import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
 import { fieldsOf, listOf, parseJson, recordsOf, textOf } from '../../../shared/looseJson.ts';
+import { peopleCount } from '../../../shared/meetings/view/speakerRoster.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { NOTE_SIGNATURE_COLUMNS, type NoteCache, type NoteSignature } from '../transcripts/noteCache.ts';
 import { MAX_SUMMARY_CHARS, previewFromSummary, summarizeTranscript } from '../transcripts/previews.ts';
@@ -30,7 +31,7 @@ function summarizeParticipants(stored: string | null): Pick<HomeNote, 'participa
     .toSorted((a, b) => Number(Boolean(a.self)) - Number(Boolean(b.self)))
     .slice(0, MAX_ATTENDEES)
     .map(({ displayName, email }) => ({ name: textOf(displayName) || null, email: textOf(email) || null }));
-  return { participantCount: participants.length, attendees };
+  return { participantCount: peopleCount(participants, []), attendees };
 }
 
 function countTranscriptMeta(stored: string | null): Pick<HomeNote, 'chapters' | 'actions' | 'openActions'> {

@@ -2,6 +2,7 @@
 import { countSpokenWords } from '../../../shared/labels/analytics.ts';
 import { isRecord, parseJson, textOf } from '../../../shared/looseJson.ts';
 import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import { turnsSpanSeconds } from '../../../shared/meetings/view/meetingTimes.ts';
 
 export interface TranscriptSummary {
   durationMs: number;
@@ -75,19 +76,19 @@ export const isStamp = (value: unknown): value is number => Number.isFinite(valu
 function timingOf(segments: readonly StoredTranscriptSegment[]): Omit<TranscriptSummary, 'preview'> {
   const isEpoch = segments.some(({ timestamp }) => isStamp(timestamp) && timestamp > EPOCH_MS_THRESHOLD);
   const unitMs = isEpoch ? 1 : 1000;
-  let [first, last] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
-  for (const { timestamp, endTimestamp, text } of segments) {
-    if (!isStamp(timestamp) || timestamp > EPOCH_MS_THRESHOLD !== isEpoch) continue;
+  const spoken = segments.flatMap(({ timestamp, endTimestamp, text }) => {
+    if (!isStamp(timestamp) || timestamp > EPOCH_MS_THRESHOLD !== isEpoch) return [];
     const start = timestamp * unitMs;
-    first = Math.min(first, start);
-    last = Math.max(
-      last,
-      isStamp(endTimestamp) ? endTimestamp * unitMs : start + countSpokenWords(text) * MS_PER_SPOKEN_WORD,
-    );
-  }
-  return isEpoch
-    ? { durationMs: last - first, startedAtMs: Math.round(first) }
-    : { durationMs: last, startedAtMs: null };
+    const endMs = isStamp(endTimestamp) ? endTimestamp * unitMs : start + countSpokenWords(text) * MS_PER_SPOKEN_WORD;
+    return { start: start / 1000, end: endMs / 1000 };
+  });
+  // Times that are no dates count from the beginning of the recording
+  if (!isEpoch) spoken.push({ start: 0, end: 0 });
+  const first = spoken.reduce((earliest, { start }) => Math.min(earliest, start), Number.POSITIVE_INFINITY);
+  return {
+    durationMs: turnsSpanSeconds(spoken) * 1000,
+    startedAtMs: isEpoch ? Math.round(first * 1000) : null,
+  };
 }
 
 export function summarizeTranscript(

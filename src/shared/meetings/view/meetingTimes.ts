@@ -1,4 +1,5 @@
 // Times are seconds on the note's timeline, unless a name says epoch milliseconds.
+import { clamp } from '../../clamp.ts';
 import type { Translate } from '../../translate.ts';
 import type { TranscriptTurn } from '../transcript/transcriptTurns.ts';
 import { isEpochStamp, type StoredTranscriptSegment } from '../transcriptSegment.ts';
@@ -6,11 +7,15 @@ import { isEpochStamp, type StoredTranscriptSegment } from '../transcriptSegment
 type Stamped = Pick<StoredTranscriptSegment, 'timestamp'>;
 type EpochMs = number | null | undefined;
 
+type Span = Pick<TranscriptTurn, 'start' | 'end'>;
+
 const LONGEST_PAUSE_SECONDS = 3600;
 
 export const wholeMinutes = (seconds: number): number => Math.max(1, Math.round(seconds / 60));
 
 export function formatDurationLabel(seconds: number, t: Translate): string {
+  if (Math.round(seconds) < 60)
+    return t('home.duration.secondsShort', { value: Math.max(1, Math.round(seconds)) });
   const count = wholeMinutes(seconds);
   if (count < 60) return t('notes.editor.durationMinutes', { count });
   const [hours, minutes] = [Math.floor(count / 60), count % 60];
@@ -19,16 +24,36 @@ export function formatDurationLabel(seconds: number, t: Translate): string {
     : t('notes.editor.durationHours', { hours });
 }
 
-/** From the first word to the last, without the hours or days that passed before a meeting was resumed. */
-export function turnsSpanSeconds(turns: readonly Pick<TranscriptTurn, 'start' | 'end'>[]): number {
-  let seconds = 0;
-  let reached = -Infinity;
-  for (const { start, end } of [...turns].sort((one, other) => one.start - other.start)) {
-    const from = start - reached > LONGEST_PAUSE_SECONDS ? start : reached;
-    reached = Math.max(from, end);
-    seconds += reached - from;
+/** Stands still during the hours or days that pass before a meeting is resumed. */
+export interface MeetingClock {
+  /** What it shows at a time of the note. */
+  at(seconds: number): number;
+  /** The time of the note at which it shows that. */
+  when(shown: number): number;
+}
+
+export function meetingClock(spans: readonly Span[]): MeetingClock {
+  const pauses: Span[] = [];
+  let reached = Infinity;
+  for (const { start, end } of spans.toSorted((one, other) => one.start - other.start)) {
+    if (start - reached > LONGEST_PAUSE_SECONDS) pauses.push({ start: reached, end: start });
+    reached = reached === Infinity ? end : Math.max(reached, end);
   }
-  return seconds;
+  return {
+    at: (seconds) =>
+      pauses.reduce((shown, { start, end }) => shown - clamp(seconds - start, 0, end - start), seconds),
+    when: (shown) =>
+      pauses.reduce((seconds, { start, end }) => (seconds > start ? seconds + end - start : seconds), shown),
+  };
+}
+
+/** From the first word to the last, on the meeting's own clock. */
+export function turnsSpanSeconds(turns: readonly Span[]): number {
+  if (turns.length === 0) return 0;
+  const { at } = meetingClock(turns);
+  const first = turns.reduce((earliest, { start }) => Math.min(earliest, start), Infinity);
+  const last = turns.reduce((latest, { end }) => Math.max(latest, end), -Infinity);
+  return at(last) - at(first);
 }
 
 function earliestStamp(segments: readonly Stamped[], counts: (stamp: number) => boolean): number | null {

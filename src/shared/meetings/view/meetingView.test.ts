@@ -37,7 +37,8 @@ test.each([
 });
 
 test.each([
-  [0, 'durationMinutes 1'],
+  [0.2, 'secondsShort 1'],
+  [59.6, 'durationMinutes 1'],
   [90, 'durationMinutes 2'],
   [3599, 'durationHours 1'],
   [3660, 'durationHoursMinutes 1 1'],
@@ -51,6 +52,13 @@ test.each([
   ['a meeting resumed two days later', [10, 130, 187_000, 187_060], 180.6],
 ])('the length of %s', (_name, starts, seconds) => {
   expect(view.turnsSpanSeconds(turnsAt(...starts))).toBeCloseTo(seconds);
+});
+
+test('the clock of a meeting that was resumed two days later goes on where it stood, and finds back', () => {
+  const clock = view.meetingClock(turnsAt(10, 130, 187_000, 187_060));
+  const times = [12, 130.3, 5000, 187_000, 187_060];
+  expect(times.map(clock.at).map(Math.round)).toEqual([12, 130, 130, 130, 190]);
+  expect([12, 190.3].map(clock.when).map(Math.round)).toEqual([12, 187_060]);
 });
 
 test.each([

@@ -39,8 +39,8 @@ const undone = (restored: number, skipped: number) => ({
 });
 
 test.each([
-  [[BUSY], "A transcript is being rebuilt. Try again when it’s done.", undefined],
-  [[null, undone(0, 1)], "Couldn’t undo the change", undefined],
+  [[BUSY], 'A transcript is being rebuilt. Try again when it’s done.', undefined],
+  [[null, undone(0, 1)], 'Couldn’t undo the change', undefined],
   [[BUSY, undone(2, 0)], 'Other meetings put back', undefined],
   [[undone(0, 3)], 'Other meetings put back', 'Kept 3 names you changed since'],
 ])('an undo that is answered %j says: %s', (answers, title, description) => {

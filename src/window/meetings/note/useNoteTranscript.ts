@@ -3,7 +3,11 @@ import { useTranslation } from 'react-i18next';
 import type { SpeakerMappings } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { buildTurns, type TranscriptMode } from '../../../shared/meetings/transcript/transcriptTurns.ts';
 import { isEpochStamp, type TranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
-import { buildSpeakerRoster, timelineOriginEpochMs } from '../../../shared/meetings/view/index.ts';
+import {
+  buildSpeakerRoster,
+  meetingClock,
+  timelineOriginEpochMs,
+} from '../../../shared/meetings/view/index.ts';
 
 export type NoteTranscript = ReturnType<typeof useNoteTranscript>;
 
@@ -36,6 +40,7 @@ export function useNoteTranscript(
     /** In the reading that the user has chosen. */
     turns,
     roster,
+    clock: useMemo(() => meetingClock(cleanTurns), [cleanTurns]),
     /** When the timeline of these turns begins, in epoch milliseconds. */
     anchor: useMemo(() => timelineOriginEpochMs(segments, audioOrigin), [segments, audioOrigin]),
     audioOrigin,

@@ -4,8 +4,10 @@ import type { ConversationPreview } from '../../../shared/bridge/conversations.t
 import type { IpcResult } from '../../../shared/ipcResult.ts';
 import { bridge } from '../../bridge/index.ts';
 import { useListedChat } from '../../reasoning/chat/useListedChat.ts';
+import { classNames } from '../kit/classNames.ts';
+import { Button } from '../kit/controls/index.ts';
 import { ConfirmDialog } from '../kit/dialogs/index.ts';
-import { ChatIcon } from '../kit/icons/index.ts';
+import { ArrowLeftIcon, ChatIcon } from '../kit/icons/index.ts';
 import { lazyPart } from '../kit/lazyPart.tsx';
 import { EmptyStateCard } from '../kit/page/index.ts';
 import { AssistantInput } from './AssistantInput.tsx';
@@ -47,12 +49,21 @@ export function ChatView() {
   const [idToDelete, setIdToDelete] = useState<number | null>(null);
   // Each new chat has a field of its own, which takes the focus
   const [newChats, setNewChats] = useState(0);
+  // A narrow window shows the list or a conversation, and otherwise both
+  const [showsList, setShowsList] = useState(true);
+  const inNarrow = (isShown: boolean) => (isShown ? 'flex' : '@2xl:flex hidden');
 
   function startNewChat(): void {
     chat.handleNewChat();
     setNewChats((count) => count + 1);
+    setShowsList(false);
   }
   useNewChatKey(startNewChat);
+
+  function openConversation(id: number): void {
+    setShowsList(false);
+    chat.openConversation(id);
+  }
 
   async function putAway(id: number, request: (id: number) => Promise<IpcResult>): Promise<void> {
     const { success, error } = await request(id);
@@ -63,13 +74,14 @@ export function ChatView() {
 
   return (
     <div className="@container h-full">
-      <div className="flex h-full @2xl:flex-row flex-col">
+      <div className="flex h-full">
         <ConversationList
+          className={inNarrow(showsList)}
           conversations={chat.listed}
           activeId={chat.conversationId}
           onNewChat={startNewChat}
           onSearch={() => setIsSearching(true)}
-          onSelect={chat.openConversation}
+          onSelect={openConversation}
           onDelete={setIdToDelete}
           onArchive={({ id, archived_at }) =>
             putAway(
@@ -78,7 +90,16 @@ export function ChatView() {
             ).catch(chat.tellFailure)
           }
         />
-        <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+        <div className={classNames('min-h-0 min-w-0 flex-1 flex-col', inNarrow(!showsList))}>
+          <Button
+            variant="ghost"
+            size="sm"
+            className="m-2 @2xl:hidden self-start"
+            onClick={() => setShowsList(true)}
+          >
+            <ArrowLeftIcon size={14} className="rtl:rotate-180" />
+            {t('chat.conversations')}
+          </Button>
           <ChatMessageList
             key={chat.conversationId}
             chat={chat}
@@ -105,7 +126,7 @@ export function ChatView() {
         </div>
       </div>
       {isSearching && (
-        <ConversationSearch open onOpenChange={setIsSearching} onConversationSelect={chat.openConversation} />
+        <ConversationSearch open onOpenChange={setIsSearching} onConversationSelect={openConversation} />
       )}
       <ConfirmDialog
         open={idToDelete !== null}

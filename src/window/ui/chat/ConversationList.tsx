@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ConversationPreview } from '../../../shared/bridge/conversations.ts';
+import { classNames } from '../kit/classNames.ts';
 import { Button, type ButtonProps } from '../kit/controls/index.ts';
 import { ArchiveBoxIcon, ComposeIcon, FindIcon, type Icon } from '../kit/icons/index.ts';
 import { useDelayedFlag } from '../kit/useDelayedFlag.ts';
@@ -14,6 +15,7 @@ interface ConversationListProps extends ConversationActions {
   activeId: number | null;
   onNewChat(): void;
   onSearch(): void;
+  className?: string;
 }
 
 const STEPS: Readonly<Record<string, 1 | -1>> = { ArrowDown: 1, ArrowUp: -1 };
@@ -88,7 +90,13 @@ function Rows({
   );
 }
 
-export function ConversationList({ conversations, onNewChat, onSearch, ...props }: ConversationListProps) {
+export function ConversationList({
+  conversations,
+  onNewChat,
+  onSearch,
+  className,
+  ...props
+}: ConversationListProps) {
   const { t } = useTranslation();
   const [wantsArchive, setWantsArchive] = useState(false);
   const isSlow = useDelayedFlag(conversations === null, 150);
@@ -102,9 +110,12 @@ export function ConversationList({ conversations, onNewChat, onSearch, ...props 
   return (
     <nav
       aria-label={t('chat.conversations')}
-      className="flex @2xl:h-auto h-2/5 @2xl:w-64 shrink-0 flex-col border-border-subtle @2xl:border-e border-b @2xl:border-b-0"
+      className={classNames(
+        '@2xl:w-64 w-full shrink-0 flex-col border-border-subtle @2xl:border-e',
+        className,
+      )}
     >
-      <div className="flex @2xl:flex-col flex-wrap gap-px px-2 pt-3">
+      <div className="flex flex-col gap-px px-2 pt-3">
         <ListButton icon={ComposeIcon} onClick={onNewChat}>
           {t('chat.newChat')}
         </ListButton>

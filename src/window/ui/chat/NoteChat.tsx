@@ -39,7 +39,7 @@ export function NoteChat(props: NoteChatProps) {
   };
   return (
     <div className="flex h-full min-h-0">
-      <div className="relative min-w-0 flex-1 overflow-clip">
+      <div className="@container relative min-w-0 flex-1 overflow-clip">
         <div ref={content} className="flex h-full flex-col">
           {props.children}
         </div>

@@ -83,6 +83,12 @@ function AttendeeList({ participants }: { participants: Participants }) {
         {needsHint && (
           <p className="px-2.5 py-2 text-muted-foreground text-xs">{t('notes.participants.typeEmail')}</p>
         )}
+        {participants.list.length > 0 && !participants.list.some(({ self }) => self) && (
+          <p className="person-row mt-1 py-0.5">
+            <PersonAvatar email={null} displayName={t('notes.speaker.you')} size={20} />
+            {t('notes.speaker.you')}
+          </p>
+        )}
         {[...byDomain].map(([domain, attendees]) => (
           <div key={domain}>
             <p className="truncate px-2.5 pt-2 pb-0.5 text-muted-foreground text-xs">

@@ -21,7 +21,7 @@ import type { NotePageProps } from './notePageProps.ts';
 
 const ORIGIN = 1_800_000_000_000;
 const NOT_FOUND = { success: false, error: 'Note not found' } as const;
-const UNSAVED = "Couldn't save that change";
+const UNSAVED = 'Couldn’t save that change';
 
 let noteId = 0;
 

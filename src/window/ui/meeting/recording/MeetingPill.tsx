@@ -6,7 +6,7 @@ import {
   stopMeetingRecording,
   useMeetingRecordingStore,
 } from '../../../meetings/recording/meetingRecordingStore.ts';
-import { useNoteStore } from '../../../notes/store/index.ts';
+import { findLoadedNote, useNoteStore } from '../../../notes/store/index.ts';
 import { openNote, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { StopButton } from './LiveTranscribeButton.tsx';
 import './recording.css';
@@ -41,7 +41,9 @@ function returnToNote(): void {
 export function MeetingPill() {
   const { t } = useTranslation();
   const noteId = useMeetingRecordingStore((state) => state.recordingNoteId);
-  const title = useMeetingRecordingStore((state) => state.recordingNoteTitle);
+  const firstTitle = useMeetingRecordingStore((state) => state.recordingNoteTitle);
+  // A new note records before it is named
+  const title = useNoteStore(() => (noteId !== null && findLoadedNote(noteId)?.title) || firstTitle);
   const isWaiting = useMeetingRecordingStore(
     ({ micCaptureStatus }) => micCaptureStatus === 'reconnecting' || micCaptureStatus === 'unavailable',
   );

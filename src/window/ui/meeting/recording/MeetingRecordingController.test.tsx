@@ -56,7 +56,7 @@ test.each<[string, Partial<MeetingRecordingState>[], string[]]>([
   [
     'an error that comes again',
     [{ error: 'unsupportedProvider:Acme', errorNonce: 1 }, { errorNonce: 2 }],
-    ["Recording.*can’t use Acme", 'Recording'],
+    ['Recording.*can’t use Acme', 'Recording'],
   ],
 ])('tells of %s', (_what, changes, told) => {
   for (const state of changes) change(state);
@@ -94,8 +94,8 @@ test('the consent card goes with its recording', () => {
 });
 
 test.each([
-  ["I've told everyone this call is recorded", true],
-  ["Don’t record", false],
+  ['I’ve told everyone this call is recorded', true],
+  ['Don’t record', false],
   ['Close', false],
 ])("a team's question is answered by %s with %s", async (name, isConfirmed) => {
   const answer = requestConsentConfirmation({ noteId: 1, message: 'I am recording.', orgName: 'Harbour' });

@@ -89,7 +89,6 @@ export function SpeakerIdentificationPill({ hasParticipants }: { hasParticipants
       <label className="flex cursor-pointer items-center gap-2">
         {t('notes.speaker.pill.labelToggle')}
         <Toggle
-          size="sm"
           checked={isOn}
           aria-label={t('notes.speaker.pill.toggleAria')}
           onChange={setSessionDiarizationEnabled}

@@ -10,13 +10,13 @@ import {
   FIRST_SPEAKER_COLOR,
   formatDurationLabel,
   hasMultipleSpeakers,
+  meetingClock,
   type SpeakerRoster,
   speakersWithTurns,
   turnsSpanSeconds,
 } from '../../../../shared/meetings/view/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button } from '../../kit/controls/index.ts';
-import { pageDirection } from '../../kit/pageDirection.ts';
 import { SpeakerName } from './SpeakerName.tsx';
 
 interface SpeakerTimelineProps {
@@ -28,7 +28,7 @@ interface SpeakerTimelineProps {
 }
 
 /** A span with its place on the bar, in percent. */
-type PlacedSpan = TimelineSpan & { from: number; width: number };
+type PlacedSpan = TimelineSpan & { from: number; width: number; clock: string };
 
 const NARROWEST_PERCENT = 0.25;
 const FADED = 0.18;
@@ -36,14 +36,17 @@ const FADED = 0.18;
 /** One shape for each speaker: a long meeting has thousands of spans. */
 function layOut(turns: readonly TranscriptTurn[]) {
   const { spans, total } = timelineSpans(turns);
-  const scale = 100 / (total > 0 ? total : 1);
-  const placed = spans.map(
-    (span): PlacedSpan => ({
+  const { at } = meetingClock(turns);
+  const scale = 100 / (at(total) || 1);
+  const placed = spans.map((span): PlacedSpan => {
+    const [start, end] = [at(span.start), at(span.end)];
+    return {
       ...span,
-      from: span.start * scale,
-      width: Math.max(NARROWEST_PERCENT, (span.end - span.start) * scale),
-    }),
-  );
+      from: start * scale,
+      width: Math.max(NARROWEST_PERCENT, (end - start) * scale),
+      clock: `${formatClock(start)}–${formatClock(end)}`,
+    };
+  });
   const shapes = [...groupBy(placed, ({ speakerKey }) => speakerKey)].map(([speakerKey, own]) => ({
     speakerKey,
     outline: own
@@ -64,21 +67,22 @@ function TimelineBar({
   const [pointed, setPointed] = useState<{ span: PlacedSpan; percent: number } | null>(null);
 
   function spanUnder({ currentTarget, clientX }: MouseEvent) {
-    const { left, right, width } = currentTarget.getBoundingClientRect();
-    const percent = ((pageDirection() === 'rtl' ? right - clientX : clientX - left) / width) * 100;
+    const { left, width } = currentTarget.getBoundingClientRect();
+    const percent = ((clientX - left) / width) * 100;
     const span = placed.findLast((one) => one.from <= percent && percent <= one.from + one.width);
     return span ? { span, percent } : null;
   }
 
   return (
-    <div className="relative">
+    // Time runs as it does in the player below, in every language
+    <div dir="ltr" className="relative">
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys reach the same places in the list */}
       <svg
         role="img"
         aria-label={t('notes.transcript.timelineAria')}
         viewBox="0 0 100 1"
         preserveAspectRatio="none"
-        className="h-3.5 w-full rounded-[5px] bg-surface-3 rtl:-scale-x-100"
+        className="h-3.5 w-full rounded-[5px] bg-surface-3"
         cursor={pointed && onSpanClick ? 'pointer' : undefined}
         onMouseMove={(event) => setPointed(spanUnder(event))}
         onMouseLeave={() => setPointed(null)}
@@ -105,9 +109,7 @@ function TimelineBar({
           <bdi className="font-medium">
             {roster.get(pointed.span.speakerKey)?.label ?? t('notes.speaker.unknown')}
           </bdi>
-          <bdi className="tabular-nums opacity-80">
-            {formatClock(pointed.span.start)}–{formatClock(pointed.span.end)}
-          </bdi>
+          <bdi className="tabular-nums opacity-80">{pointed.span.clock}</bdi>
         </div>
       )}
     </div>

@@ -38,7 +38,9 @@ function CorrectionNotesList({
       {correction.notes.map(({ noteId, title, createdAt, action }) => (
         <button key={noteId} type="button" className="person-row" onClick={() => onOpenNote(noteId)}>
           <span className="grid flex-1">
-            <bdi className="truncate font-medium">{title || t('home.meeting.untitledMeeting')}</bdi>
+            <span className="truncate font-medium">
+              <bdi>{title || t('home.meeting.untitledMeeting')}</bdi>
+            </span>
             <span className="text-muted-foreground text-xs">{formatShortDate(createdAt, locale)}</span>
           </span>
           {action === 'switched' ? (

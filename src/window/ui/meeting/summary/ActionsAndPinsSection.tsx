@@ -8,8 +8,9 @@ import {
   type TranscriptRow,
 } from '../../../../shared/meetings/view/index.ts';
 import { Button } from '../../kit/controls/index.ts';
+import { AllDoneIcon, ArrowRightIcon } from '../../kit/icons/index.ts';
 import { SpeakerDot } from '../speakers/SpeakerName.tsx';
-import { CheckboxGlyph, PinGlyph } from '../speakers/speakerControlGlyphs.tsx';
+import { PinGlyph } from '../speakers/speakerControlGlyphs.tsx';
 
 const EXCERPT_CHARS = 120;
 
@@ -40,11 +41,12 @@ export function ActionsAndPinsSection({ rows, roster, actionsDone, onOpenTurn }:
           className="justify-self-start ps-2"
           onClick={() => onOpenTurn(nextAction.turnId)}
         >
-          <CheckboxGlyph checked={openCount === 0} />
+          <AllDoneIcon size={14} />
           <span className="kit-eyebrow">{t('notes.transcript.actionsHeading')}</span>{' '}
           {openCount > 0
             ? t('notes.transcript.openActions', { count: openCount })
             : t('notes.transcript.allActionsDone')}
+          <ArrowRightIcon size={13} className="rtl:-scale-x-100" />
         </Button>
       )}
       {pinned.length > 0 && (

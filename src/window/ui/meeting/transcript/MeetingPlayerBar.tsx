@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { clamp } from '../../../../shared/clamp.ts';
 import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts';
+import type { MeetingClock } from '../../../../shared/meetings/view/index.ts';
 import { isPlayerBusy, type MeetingPlayer, usePlaybackState } from '../../../meetings/player/index.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { PlayStateGlyph } from '../speakers/PlayStateGlyph.tsx';
@@ -13,18 +14,21 @@ interface MeetingPlayerBarProps {
   /** The length in seconds until the audio is known. */
   fallbackTotal: number;
   chapterStarts: readonly number[];
+  /** It leaves out the time before a meeting was resumed, which the audio does not have either. */
+  clock: MeetingClock;
 }
 
-function Bar({ player, fallbackTotal, chapterStarts }: MeetingPlayerBarProps) {
+function Bar({ player, fallbackTotal, chapterStarts, clock }: MeetingPlayerBarProps) {
   const { t } = useTranslation();
   const isBusy = usePlaybackState(player, isPlayerBusy);
   const isPreparing = usePlaybackState(player, ({ phase }) => phase === 'preparing');
   const isPlaying = usePlaybackState(player, ({ playing }) => playing);
   const time = usePlaybackState(player, ({ currentTime }) => currentTime);
-  const scale = usePlaybackState(player, ({ total }) => Math.max(total, fallbackTotal, 1));
+  const scale = clock.at(usePlaybackState(player, ({ total }) => Math.max(total, fallbackTotal, 1)));
+  const shown = clock.at(time);
   const rate = usePlaybackState(player, (state) => state.rate);
   const nextRate = PLAYBACK_RATES[PLAYBACK_RATES.indexOf(rate) + 1] ?? 1;
-  const placeOf = (seconds: number) => `${clamp(seconds / scale, 0, 1) * 100}%`;
+  const placeOf = (seconds: number) => `${clamp(clock.at(seconds) / scale, 0, 1) * 100}%`;
   return (
     <div className="note-floating flex items-center gap-3 p-1.5">
       <IconButton
@@ -39,7 +43,7 @@ function Bar({ player, fallbackTotal, chapterStarts }: MeetingPlayerBarProps) {
         <span className="text-muted-foreground text-xs">{t('notes.transcript.preparingAudio')}</span>
       ) : (
         <span dir="ltr" className="flex-none text-xs tabular-nums">
-          {formatClock(time)}
+          {formatClock(shown)}
           <span className="text-muted-foreground"> / {formatClock(scale)}</span>
         </span>
       )}
@@ -53,11 +57,11 @@ function Bar({ player, fallbackTotal, chapterStarts }: MeetingPlayerBarProps) {
           min={0}
           max={scale}
           step={1}
-          value={clamp(time, 0, scale)}
+          value={clamp(shown, 0, scale)}
           disabled={isBusy}
           aria-label={t('notes.transcript.scrubber')}
-          aria-valuetext={formatClock(time)}
-          onChange={({ target }) => player.seek(Number(target.value))}
+          aria-valuetext={formatClock(shown)}
+          onChange={({ target }) => player.seek(clock.when(Number(target.value)))}
         />
       </div>
       <Button

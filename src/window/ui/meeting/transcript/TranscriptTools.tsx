@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import type { TranscriptFind } from '../../../meetings/note/useTranscriptFind.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
+import '../../kit/controls/tabs.css';
 import { ChevronDownIcon, ChevronUpIcon, CloseIcon, FindIcon, SparklesIcon } from '../../kit/icons/index.ts';
 import { Spinner } from '../../kit/page/index.ts';
 import { pageDirection } from '../../kit/pageDirection.ts';
@@ -34,19 +35,12 @@ export function TranscriptTools({ mode, onModeChange, find, addChapters }: Trans
         dir={pageDirection()}
         value={mode}
         aria-label={t('notes.transcript.modeAria')}
-        className="flex"
+        className="kit-tabs"
         onValueChange={(chosen) => onModeChange(chosen === 'verbatim' ? chosen : 'clean')}
       >
         {MODES.map((choice) => (
-          <RadioGroup.Item key={choice.mode} value={choice.mode} asChild>
-            <Button
-              variant={choice.mode === mode ? 'secondary' : 'ghost'}
-              size="sm"
-              title={t(choice.hint)}
-              className="h-7"
-            >
-              {t(choice.label)}
-            </Button>
+          <RadioGroup.Item key={choice.mode} value={choice.mode} title={t(choice.hint)} className="kit-tab">
+            {t(choice.label)}
           </RadioGroup.Item>
         ))}
       </RadioGroup.Root>

@@ -5,6 +5,7 @@ import { formatClock } from '../../../../shared/meetings/transcript/timeline.ts'
 import type { TranscriptTurn } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
 import {
   type HighlightMatch,
+  type MeetingClock,
   type SpeakerRosterEntry,
   splitHighlights,
 } from '../../../../shared/meetings/view/index.ts';
@@ -32,6 +33,7 @@ export interface ListTraits {
   readOnly: boolean;
   selecting: boolean;
   whyUnplayable: string | null;
+  clock: MeetingClock;
 }
 
 interface TranscriptTurnRowProps extends ListTraits {
@@ -51,11 +53,11 @@ interface TranscriptTurnRowProps extends ListTraits {
   flash: boolean;
 }
 
-type TimeProps = Pick<ListTraits, 'handlers' | 'live' | 'whyUnplayable'> & { turn: TranscriptTurn };
+type TimeProps = Pick<ListTraits, 'handlers' | 'live' | 'whyUnplayable' | 'clock'> & { turn: TranscriptTurn };
 
-function StartTime({ turn, handlers, live, whyUnplayable }: TimeProps) {
+function StartTime({ turn, handlers, live, whyUnplayable, clock }: TimeProps) {
   const { t } = useTranslation();
-  const time = formatClock(turn.start);
+  const time = formatClock(clock.at(turn.start));
   if (live || whyUnplayable) return <span className="turn-time">{time}</span>;
   return (
     <button
@@ -191,6 +193,7 @@ export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowP
               />
             )}
           </span>
+          <TurnTools {...props} />
         </div>
         <div className="min-w-0">
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for the row's own selection button */}
@@ -215,7 +218,6 @@ export const TranscriptTurnRow = memo(function TurnRow(props: TranscriptTurnRowP
           ))}
         </div>
       </div>
-      <TurnTools {...props} />
     </div>
   );
 });
