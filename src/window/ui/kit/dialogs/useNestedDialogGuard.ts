@@ -3,6 +3,7 @@ import { type Ref, useCallback, useEffect, useRef } from 'react';
 /** Whatever the kit opens beside a control: a menu, a select list, a popover. */
 const POPPER = '[data-radix-popper-content-wrapper]';
 const OPEN_DIALOG = '[role="dialog"][data-state="open"]';
+const NOTICES = '.toasts';
 
 /** Says whether something stands above a dialog, so that a press outside is meant for that. */
 export function isOutsideDismissBlocked(content: HTMLElement | null): boolean {
@@ -24,8 +25,9 @@ export function useNestedDialogGuard(outerRef?: Ref<HTMLDivElement>) {
   const isBlocked = useRef(false);
 
   useEffect(() => {
-    const notePress = () => {
-      isBlocked.current = isOutsideDismissBlocked(content.current);
+    const notePress = ({ target }: Event) => {
+      const isOnNotice = target instanceof Element && target.closest(NOTICES) !== null;
+      isBlocked.current = isOnNotice || isOutsideDismissBlocked(content.current);
     };
     document.addEventListener('pointerdown', notePress, true);
     return () => document.removeEventListener('pointerdown', notePress, true);

@@ -149,24 +149,9 @@ function Fields() {
         <Textarea placeholder="What the model should know" />
       </div>
       <Row>
-        {(['default', 'sm', 'settings'] as const).flatMap((size) => [
-          <Toggle key={size} size={size} checked={isOn} onChange={setOn} aria-label={size} />,
-          <Toggle
-            key={`${size} off`}
-            size={size}
-            checked={!isOn}
-            onChange={() => setOn(!isOn)}
-            aria-label={size}
-          />,
-          <Toggle
-            key={`${size} disabled`}
-            size={size}
-            checked={isOn}
-            onChange={setOn}
-            disabled
-            aria-label={size}
-          />,
-        ])}
+        <Toggle checked={isOn} onChange={setOn} aria-label="On" />
+        <Toggle checked={!isOn} onChange={() => setOn(!isOn)} aria-label="Off" />
+        <Toggle checked={isOn} onChange={setOn} disabled aria-label="Disabled" />
         <Progress value={isOn ? 64 : 20} aria-label="Download" />
       </Row>
       <Tabs defaultValue="words">

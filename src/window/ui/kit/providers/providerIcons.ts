@@ -5,13 +5,13 @@ interface Mark {
   hue?: number;
 }
 
-const openRing = 'M17.1 5.9A8 8 0 1 0 20 12';
+const openHexagon = 'M19 8 12 4 5 8v8l7 4 7-4';
 
 /** One sign of our own for each provider and model family, after what its name says. */
 const MARKS: Readonly<Record<string, Mark>> = {
   zavrel: { hue: 290, lines: 'M6 5h12L6 19h12' },
-  openai: { lines: openRing },
-  whisper: { lines: openRing },
+  openai: { lines: openHexagon },
+  whisper: { lines: openHexagon },
   anthropic: { lines: 'M5 19 12 5l7 14M11.4 17h1.2' },
   gemini: { hue: 255, lines: 'M5 4.5c4 2.3 10 2.3 14 0M5 19.5c4-2.3 10-2.3 14 0M9 6.5v11M15 6.5v11' },
   llama: { hue: 230, lines: 'M7 20V9l2.5-5L12 9h4.5a2.5 2.5 0 0 1 0 5H13v6' },
@@ -23,7 +23,7 @@ const MARKS: Readonly<Record<string, Mark>> = {
   groq: { hue: 35, lines: 'M13.5 3.5 6 13h5.5L10 20.5 18 11h-5.5z' },
   nvidia: { hue: 140, lines: 'M4 4h16v16H4zM15.5 12a3.5 3.5 0 1 1-7 0 3.5 3.5 0 0 1 7 0' },
   cohere: { hue: 20, lines: 'M14 12a5 5 0 1 1-10 0 5 5 0 0 1 10 0M20 12a5 5 0 1 1-10 0 5 5 0 0 1 10 0' },
-  'openai-oss': { lines: `${openRing}M13 12a1 1 0 1 1-2 0 1 1 0 0 1 2 0` },
+  'openai-oss': { lines: `${openHexagon}M13 12a1 1 0 1 1-2 0 1 1 0 0 1 2 0` },
   gemma: { hue: 205, lines: 'M7.5 5h9L21 10.5 12 20 3 10.5zM3 10.5h18' },
   liquidai: { lines: 'M12 3.5c4 4.5 6 7.6 6 10.5a6 6 0 0 1-12 0c0-2.9 2-6 6-10.5' },
   amazon: { hue: 165, lines: 'M5 19C5 10 10 5 19 5c0 9-5 14-14 14l8-8' },

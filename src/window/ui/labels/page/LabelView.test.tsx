@@ -71,7 +71,7 @@ it('takes a ticked action off the list, and leaves one that was not stored', asy
   await press(/^Open actions/, 'tab');
   await press('Mark done: Call Bo', 'checkbox');
   await press('Mark done: Send it', 'checkbox');
-  await screen.findByText("Couldn’t mark the action done");
+  await screen.findByText('Couldn’t mark the action done');
   expect(screen.getAllByRole<HTMLInputElement>('checkbox').map(({ checked }) => checked)).toEqual([false]);
 });
 

@@ -78,7 +78,7 @@ it('asks again when an answer was not stored', async () => {
   const { keys } = review({ applyLabel: () => ({ success: false, error: 'LABEL_NOT_FOUND' }) });
   await screen.findByText('Note 1');
   await keys('y');
-  await screen.findByText("Couldn’t save the label");
+  await screen.findByText('Couldn’t save the label');
   await screen.findByText('Note 1');
   expect(screen.getByText('0 of 2 done')).toBeDefined();
 });

@@ -8,6 +8,7 @@ import { noteExtensions } from '../../../notes/markdown/noteSchema.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { MentionSuggestionList } from './MentionSuggestionList.tsx';
 import { createPersonMention } from './personMention.tsx';
+import '../../kit/controls/checkbox.css';
 import './editor.css';
 
 export interface MarkdownNoteEditorProps {
@@ -93,7 +94,7 @@ export function MarkdownNoteEditor(props: MarkdownNoteEditorProps) {
       <EditorContent
         editor={editor}
         data-disabled={disabled || undefined}
-        className={classNames('note-editor kit-scroll', className)}
+        className={classNames('note-editor kit-scroll kit-checkboxes', className)}
         onClick={() => disabled || editor.isFocused || editor.commands.focus()}
       />
       <MentionSuggestionList suggestions={suggestions} />
