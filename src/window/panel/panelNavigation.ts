@@ -19,6 +19,8 @@ interface PanelState {
   meetingRecordingRequest: MeetingRecordingRequest | null;
   /** The home page is to scroll to it. */
   wantedDictationId: number | null;
+  /** A window with room for one column shows the notes' tree, and not what it leads to. */
+  wantsNotesTree: boolean;
   /** The window was put at the side of the screen for a meeting, which may be over by now. */
   isDocked: boolean;
 }
@@ -31,6 +33,7 @@ export const usePanelStore = create<PanelState>()(() => ({
   commandSearchOpen: false,
   meetingRecordingRequest: null,
   wantedDictationId: null,
+  wantsNotesTree: false,
   isDocked: false,
 }));
 

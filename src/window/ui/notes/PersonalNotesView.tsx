@@ -87,7 +87,8 @@ function NotesColumns() {
   const { t } = useTranslation();
   const commands = useNoteCommands();
   const hasOpenNote = useNoteStore(({ activeNoteId }) => activeNoteId !== null);
-  const isTreeAway = useSidePanelLayout().isOn;
+  const { isOn: isTreeAway, isTreeAlone } = useSidePanelLayout();
+  const treeWidth = isTreeAlone ? 'w-full' : 'w-52';
   const [isManagingActions, setIsManagingActions] = useState(false);
   const manageActions = useCallback(() => setIsManagingActions(true), []);
   useEffect(() => {
@@ -102,10 +103,10 @@ function NotesColumns() {
         inert={isTreeAway}
         className={classNames(
           'flex-none overflow-clip transition-[width] duration-300',
-          isTreeAway ? 'w-0' : 'w-52',
+          isTreeAway ? 'w-0' : treeWidth,
         )}
       >
-        <div className="flex h-full w-52 flex-col border-border-subtle border-e">
+        <div className={classNames('flex h-full flex-col border-border-subtle border-e', treeWidth)}>
           <div className="px-2 pt-3 pb-px">
             <button type="button" className="notes-tree-row kit-focusable" onClick={manageActions}>
               <SparklesIcon size={15} />
@@ -115,7 +116,7 @@ function NotesColumns() {
           <NotesTree commands={commands} />
         </div>
       </div>
-      <div className="min-w-0 flex-1">
+      <div className={classNames('min-w-0 flex-1', isTreeAlone && 'hidden')}>
         {hasOpenNote ? <OpenNotePane commands={commands} onManageActions={manageActions} /> : <ListPane />}
       </div>
       <NoteActionsManagerDialog open={isManagingActions} onOpenChange={setIsManagingActions} />

@@ -317,6 +317,31 @@ describe('a provider', () => {
   });
 });
 
+it('finds the key of a server again that answered under a longer address than was typed', async () => {
+  const { user, press, sentTo } = showFirstRun(
+    { currentStepId: 'byok-assistant', setupMode: 'byok', selfHostedRequested: true },
+    {
+      answers: {
+        testProviderConnection: () => ({ success: true, baseUrl: 'https://one.example/v1' }),
+        saveChatAgentCustomKey: () => ({ success: true }),
+      },
+    },
+  );
+  await user.type(screen.getByLabelText('Server address'), 'one.example');
+  await user.type(screen.getByLabelText('Model'), 'brain');
+  await press('Needs a key?');
+  await user.type(screen.getByLabelText(/^API key/), 'k');
+  await press('Test connection');
+  await press('Continue');
+  await press('Back');
+  await press('Test connection');
+  await see(/^Connected/);
+  expect(sentTo('testProviderConnection')).toMatchObject([
+    { baseUrl: 'one.example', apiKey: 'k' },
+    { baseUrl: 'https://one.example/v1', apiKey: expect.stringMatching(/./) },
+  ]);
+});
+
 it('shows why a test dictation failed, and hears no more of it after Try again', async () => {
   const { service, press, sentTo } = showFirstRun({ currentStepId: 'dictation-demo', setupMode: 'local' });
   const { id: demoId } = sentTo('beginOnboardingDemo')[0] as { id: string };

@@ -97,7 +97,7 @@ export function PageHeading({ page, onLeaveTitle }: { page: MeetingNote; onLeave
           rebuild.remember();
           pass.markQueued();
         }}
-        onDownloadModels={() => openSettings('transcription')}
+        onDownloadModels={() => openSettings('models')}
       />
       <ConfirmDialog
         open={dialog === 'delete'}

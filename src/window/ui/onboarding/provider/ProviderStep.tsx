@@ -96,6 +96,8 @@ export function ProviderStep({ job, flow }: { job: SetupJob; flow: OnboardingPro
 
   async function proceed(proven: ProviderConnectionSettings): Promise<void> {
     setSaving(true);
+    // The key belongs to the address that has answered, which may be longer than the typed one
+    if (proven.baseUrl) fields.onChange({ baseUrl: proven.baseUrl });
     applyProviderStep(proven);
     if (job === 'assistant') await applyAssistantChoiceToAllScopes('byok');
     else applySpeechChoiceToAllScopes('byok');

@@ -92,7 +92,7 @@ export function InsightsView() {
       <PageHeader
         className="flex-wrap"
         eyebrow={t('sidebar.insights')}
-        title={t(TEXTS[range].title, { month, year: now.getFullYear() })}
+        title={t(TEXTS[range].title, { month, year: String(now.getFullYear()) })}
         actions={<RangeTabs />}
       />
       <TabsContent value={range} className="mt-0 space-y-7">

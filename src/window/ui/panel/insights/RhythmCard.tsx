@@ -93,7 +93,9 @@ export function RhythmCard({ rhythm }: { rhythm: number[][] }) {
         viewBox={`0 0 ${CHART.width} ${CHART.height}`}
         className="mx-auto w-full max-w-140 overflow-visible fill-muted-foreground text-[13px]"
       >
-        <rect {...frame} rx={10} strokeDasharray="3 3" className="fill-accent/8 stroke-accent" />
+        {hours.includes(peak.hour) && hours.includes(peak.hour + BUSIEST_HOURS - 1) && (
+          <rect {...frame} rx={10} strokeDasharray="3 3" className="fill-accent/8 stroke-accent" />
+        )}
         {WEEKDAYS.map((day) => (
           <g key={day}>
             <text x={fromStart(0)} y={yOf(day)} dominantBaseline="central">

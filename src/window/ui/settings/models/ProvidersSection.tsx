@@ -72,11 +72,16 @@ export function ProvidersSection() {
 
   const rows = [...new Set([...connected, ...PROVIDER_KEY_CATALOGUE])].map((provider) => {
     const isConnected = connected.includes(provider);
+    const keyAction = isConnected ? 'settingsView.models.editKey' : 'settingsView.models.addKey';
     const controls = (
       <>
         {isConnected && <SettingsSuccessNote>{t('settingsView.models.connected')}</SettingsSuccessNote>}
-        <SettingsButton variant={isConnected ? 'ghost' : 'outline'} onClick={() => setEdited(provider)}>
-          {isConnected ? t('settingsView.models.editKey') : t('settingsView.models.addKey')}
+        <SettingsButton
+          variant={isConnected ? 'ghost' : 'outline'}
+          aria-label={`${t(keyAction)}: ${provider.name}`}
+          onClick={() => setEdited(provider)}
+        >
+          {t(keyAction)}
         </SettingsButton>
       </>
     );

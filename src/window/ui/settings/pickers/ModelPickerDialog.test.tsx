@@ -140,7 +140,7 @@ it('hands a key to the service, never shows it again, and says when it will not 
   const { press, user, callsOf } = showSettings('models', {
     answers: { canKeepSecretKeys: () => false, saveOpenAIKey: () => ({ success: true }) },
   });
-  await user.click((await screen.findAllByRole('button', { name: 'Add key' }))[0] as HTMLElement);
+  await user.click((await screen.findAllByRole('button', { name: /^Add key/ }))[0] as HTMLElement);
   await press(/Add API key/);
   await user.keyboard(' sk-a-very-secret-key {Enter}');
   await screen.findByText(/No keyring is open on this computer, so a key is kept only until Orvane closes/);

@@ -2,14 +2,29 @@ import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { useCallback, useEffect, useId, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { clamp } from '../../../../shared/clamp.ts';
+import { useAccountState } from '../../../account/accountStore.ts';
+import { useTelemetryState } from '../../../telemetry/index.ts';
+import { useUpdateState } from '../../../updates/index.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { CloseIcon, FindIcon } from '../../kit/icons/index.ts';
 import type { SettingsTarget } from '../settingsNavigation.ts';
 import { forMachine, SettingsButton, SettingsInput } from '../shared/index.ts';
-import { SETTINGS_SEARCH_INDEX } from './searchIndex.ts';
+import { SETTINGS_SEARCH_INDEX, type SettingsSearchEntry } from './searchIndex.ts';
 import { hitKey, type SettingsSearchHit, searchSettings } from './searchSettings.ts';
 
 export type SettingsSearch = ReturnType<typeof useSettingsSearch>;
+
+/** The settings that this build and this account have. */
+function useOfferedSettings(): readonly SettingsSearchEntry[] {
+  const { available: cloud, signedIn: account } = useAccountState();
+  const telemetry = useTelemetryState();
+  const { supported: updates } = useUpdateState();
+  const { crashReportsAvailable: crashReports, usageStatisticsAvailable: usageStatistics } = telemetry;
+  return useMemo(() => {
+    const has = { cloud, account, crashReports, usageStatistics, updates };
+    return SETTINGS_SEARCH_INDEX.filter(({ needs }) => !needs || has[needs]);
+  }, [cloud, account, crashReports, usageStatistics, updates]);
+}
 
 /** The hits of a query, the one that Enter would pick, and the keys that steer both. */
 export function useSettingsSearch(
@@ -21,7 +36,8 @@ export function useSettingsSearch(
   const listId = useId();
   const box = useRef<HTMLInputElement>(null);
   const [highlight, setHighlight] = useState(0);
-  const hits = useMemo(() => searchSettings(query, SETTINGS_SEARCH_INDEX, t), [query, t]);
+  const offered = useOfferedSettings();
+  const hits = useMemo(() => searchSettings(query, offered, t), [query, offered, t]);
   const isActive = query.trim() !== '';
 
   const focus = useCallback(() => {

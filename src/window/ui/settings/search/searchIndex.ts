@@ -13,7 +13,11 @@ export interface SettingsSearchEntry {
   keywords?: string;
   /** The titles of further settings that are changed there, in a sheet or behind "Show". */
   covers?: readonly string[];
+  /** Without it the setting is not on its page. */
+  needs?: SettingsNeed;
 }
+
+export type SettingsNeed = 'cloud' | 'account' | 'crashReports' | 'usageStatistics' | 'updates';
 
 const SPEECH_FIELDS = [
   'settingsPage.selfHosted.serverUrl',
@@ -241,9 +245,14 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
   ],
   account: [
     { anchor: 'account', title: 'settingsView.pages.account', keywords: 'account' },
-    { anchor: 'devices', title: 'settingsPage.account.devices.label' },
-    { anchor: 'sync', title: 'settingsPage.sync.title', description: 'settingsView.sync.whatSyncs' },
-    { anchor: 'team', title: 'settingsPage.team.title' },
+    { anchor: 'devices', title: 'settingsPage.account.devices.label', needs: 'account' },
+    {
+      anchor: 'sync',
+      title: 'settingsPage.sync.title',
+      description: 'settingsView.sync.whatSyncs',
+      needs: 'cloud',
+    },
+    { anchor: 'team', title: 'settingsPage.team.title', needs: 'cloud' },
   ],
   privacy: [
     { anchor: 'data-flow', title: 'settingsView.privacy.flow.title' },
@@ -256,13 +265,23 @@ const ENTRIES: Record<SettingsPageId, Array<Omit<SettingsSearchEntry, 'page'>>> 
     { anchor: 'audio-retention', title: 'settingsView.privacy.keepAudio', keywords: 'retention' },
     { anchor: 'save-discarded', title: 'settingsView.privacy.keepCancelled' },
     { anchor: 'audio-storage', title: 'settingsView.privacy.deleteAudioTitle' },
-    { anchor: 'crash-reports', title: 'settingsPage.telemetry.crashReports', keywords: 'telemetry' },
-    { anchor: 'usage-statistics', title: 'settingsPage.telemetry.usageStatistics', keywords: 'telemetry' },
+    {
+      anchor: 'crash-reports',
+      title: 'settingsPage.telemetry.crashReports',
+      keywords: 'telemetry',
+      needs: 'crashReports',
+    },
+    {
+      anchor: 'usage-statistics',
+      title: 'settingsPage.telemetry.usageStatistics',
+      keywords: 'telemetry',
+      needs: 'usageStatistics',
+    },
     { anchor: 'permissions', title: 'settingsPage.permissions.title', keywords: 'permissions' },
   ],
   advanced: [
     { anchor: 'updates', title: 'settingsPage.general.updates.title', keywords: 'version' },
-    { anchor: 'auto-install', title: 'settingsPage.general.updates.autoInstall' },
+    { anchor: 'auto-install', title: 'settingsPage.general.updates.autoInstall', needs: 'updates' },
     { anchor: 'about', title: 'settingsView.advanced.about', keywords: 'licenses' },
     { anchor: 'cli', title: 'settingsView.advanced.cli', keywords: 'cli' },
     { anchor: 'mcp', title: 'settingsView.advanced.mcp' },
