@@ -83,8 +83,3 @@ export function meetingChips({ chapters, openActions }: HomeNote) {
   ] as const;
   return chips.filter(({ count }) => count > 0);
 }
-
-export function initialOf(name: string | null, email: string | null): string {
-  const [initial = '?'] = (name || email || '').trim();
-  return initial.toUpperCase();
-}

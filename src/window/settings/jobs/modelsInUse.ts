@@ -21,15 +21,17 @@ export function modelsInUseByJob(
   state: SettingsFields,
   engines: readonly ReprocessEngine[] | null,
 ): Map<string, JobTag[]> {
-  const engineId = resolvePostMeetingEngineChoice(engines, state.postMeetingEngineId).effectiveId;
-  const runner = engines?.find(({ id }) => id === engineId)?.runs ?? engineId;
+  const { chosenId, effectiveId } = resolvePostMeetingEngineChoice(engines, state.postMeetingEngineId);
+  const runner = engines?.find(({ id }) => id === effectiveId)?.runs ?? effectiveId;
+  // One that was chosen and cannot run at the moment is wanted all the same
+  const afterMeetings = new Set([chosenId, runner].map(engineModelKey));
   const used = new Map<string, JobTag[]>();
   const add = (key: string | null, tag: JobTag) => key && used.set(key, [...(used.get(key) ?? []), tag]);
 
   for (const job of SPEECH_JOB_TAGS) {
     const { mode, localProvider, localModel } = readJobSpeechRoute(state, job);
     if (mode === 'local' && localModel) add(downloadedModelKey(localProvider, localModel), job);
-    if (job === 'dictation') add(engineModelKey(runner), 'postMeeting');
+    if (job === 'dictation') for (const key of afterMeetings) add(key, 'postMeeting');
   }
   for (const [tag, { scope, isOn }] of Object.entries(LLM_JOBS)) {
     const { mode, model } = selectResolvedLLMConfig(state, scope);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { avatarPath } from '../../../shared/avatars.ts';
+import { personInitials } from '../../../shared/meetings/view/speakerRoster.ts';
 import { bridge } from '../../bridge/index.ts';
 import { classNames } from './classNames.ts';
 import './personAvatar.css';
@@ -28,14 +29,13 @@ export function PersonAvatar({ email, displayName, size = 24, className }: Perso
     };
   }, [email]);
 
-  const [initial = '?'] = displayName?.trim() || email?.trim() || '';
   return (
     <span
       aria-hidden
       className={classNames('person-avatar', className)}
-      style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.43)) }}
+      style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.4)) }}
     >
-      {initial.toUpperCase()}
+      {personInitials(displayName?.trim() || email?.trim() || '')}
       {picture?.email === email && (
         <img
           src={avatarPath(picture.digest, size * 2)}

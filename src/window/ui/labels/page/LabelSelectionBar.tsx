@@ -128,7 +128,7 @@ export function LabelSelectionBar({ label, list, selection, onDone }: LabelSelec
       <BarButton disabled={isEmpty} onClick={onFirstClick(edit.remove)}>
         {t('labels.view.remove')}
       </BarButton>
-      <Button size="sm" onClick={onDone}>
+      <Button size="sm" className="ms-auto" onClick={onDone}>
         {t('labels.edit.done')}
       </Button>
     </SelectionBar>

@@ -38,7 +38,7 @@ export function NoteActionPicker({ onRunAction, onManageActions, disabled = fals
     onRunAction(action);
   };
   return (
-    <div className="flex min-w-0 gap-1.5">
+    <div className="flex min-w-0 flex-wrap gap-1.5">
       {actions.slice(0, CHIPS).map(({ action, name, callToAction }) => (
         <Button
           key={action.id}

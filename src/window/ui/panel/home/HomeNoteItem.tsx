@@ -7,7 +7,6 @@ import {
   formatCount,
   formatDurationShort,
   formatUnits,
-  initialOf,
   meetingChips,
 } from '../../../../shared/home/index.ts';
 import { rememberNoteTab } from '../../../../shared/meetings/view/noteTabs.ts';
@@ -15,6 +14,7 @@ import { noteChipSummary } from '../../../labels/labelChips.ts';
 import { openNote } from '../../../panel/panelNavigation.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { ArrowRightIcon, FileTextIcon, UsersIcon } from '../../kit/icons/index.ts';
+import { PersonAvatar } from '../../kit/PersonAvatar.tsx';
 import { LabelChipRow } from '../../labels/LabelChip.tsx';
 import { FEED_ROW, FeedTimeColumn } from './FeedTimeColumn.tsx';
 import { dotted, SMALL_PRINT, TextLink } from './parts.tsx';
@@ -61,12 +61,7 @@ export const HomeNoteItem = memo(function HomeNoteItem({
           </button>
           <span aria-hidden="true" className={`flex flex-none items-center gap-0.5 ${SMALL_PRINT}`}>
             {faces.map(({ name, email }) => (
-              <span
-                key={`${name}|${email}`}
-                className="grid size-5 place-items-center rounded-full bg-surface-3 text-[10px] text-foreground"
-              >
-                {initialOf(name, email)}
-              </span>
+              <PersonAvatar key={`${name}|${email}`} email={email} displayName={name} size={20} />
             ))}
             {faces.length > 0 && people > faces.length && (
               <bdi>+{formatCount(people - faces.length, locale)}</bdi>

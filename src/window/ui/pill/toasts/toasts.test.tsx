@@ -85,6 +85,6 @@ test('hotkeys are named as the service names them', () => {
   openPage();
   act(() => service.push('onHotkeyFallbackUsed', { original: 'Ctrl+<A>', fallback: 'F8' }));
   expect(
-    screen.getByText('"Ctrl+<A>" was unavailable. Using "F8" instead. You can change this in Settings.'),
+    screen.getByText('“Ctrl+<A>” was unavailable. Using “F8” instead. You can change this in Settings.'),
   ).toBeDefined();
 });
