@@ -77,7 +77,7 @@ describe('a slot', () => {
   test.each<[Platform, string, string | undefined]>([
     ['darwin', 'GLOBE', undefined],
     ['darwin', 'MouseButton4', undefined],
-    ['linux', 'MouseButton4', 'Mouse button hotkeys are currently supported on macOS only.'],
+    ['linux', 'MouseButton4', 'Mouse button shortcuts are currently supported on macOS only.'],
     ['darwin', 'Fn+K', 'The Globe/Fn key can only be used by itself.'],
     ['linux', 'RightControl', undefined],
     ['linux', 'Control+Super', undefined],

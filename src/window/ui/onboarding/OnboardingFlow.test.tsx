@@ -324,6 +324,7 @@ it('finds the key of a server again that answered under a longer address than wa
       answers: {
         testProviderConnection: () => ({ success: true, baseUrl: 'https://one.example/v1' }),
         saveChatAgentCustomKey: () => ({ success: true }),
+        copySecretKey: () => ({ success: true, saved: true }),
       },
     },
   );
