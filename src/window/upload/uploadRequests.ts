@@ -23,15 +23,18 @@ export type DownloadProgress = Parameters<Parameters<typeof bridge.onUrlDownload
 type Failure = { error: string };
 
 export const CANCELLED = 'batchCancelled';
+const TEXTS = 'notes.upload.';
 
 export function uploadErrorText(error: string, values: { size: number }): string {
-  const key = `notes.upload.${error}`;
+  const key = TEXTS + error;
   return /^\w+$/.test(error) && i18n.exists(key) ? i18n.t(key, values) : translateReason(error, i18n.t);
 }
 
 /** What has no words of its own here is told as a dictation would tell it. */
 function failureOf(failure: unknown, otherwise: string): Failure {
   const { code, messageKey, error } = Object(failure);
+  if (typeof messageKey === 'string' && messageKey.startsWith(TEXTS))
+    return { error: messageKey.slice(TEXTS.length) };
   const reason = failure instanceof Error ? messageOf(failure) : error;
   const told = getRecordingErrorDescription({ code, messageKey, reason }, i18n.t);
   return { error: transcriptionErrorKey(failure) ?? (told || otherwise) };

@@ -79,7 +79,9 @@ function timingOf(segments: readonly StoredTranscriptSegment[]): Omit<Transcript
   const spoken = segments.flatMap(({ timestamp, endTimestamp, text }) => {
     if (!isStamp(timestamp) || timestamp > EPOCH_MS_THRESHOLD !== isEpoch) return [];
     const start = timestamp * unitMs;
-    const endMs = isStamp(endTimestamp) ? endTimestamp * unitMs : start + countSpokenWords(text) * MS_PER_SPOKEN_WORD;
+    const endMs = isStamp(endTimestamp)
+      ? endTimestamp * unitMs
+      : start + countSpokenWords(text) * MS_PER_SPOKEN_WORD;
     return { start: start / 1000, end: endMs / 1000 };
   });
   // Times that are no dates count from the beginning of the recording
