@@ -17,7 +17,6 @@ import {
   SettingsErrorText,
   SettingsPageRow,
   SettingsPageSection,
-  SettingsTextLink,
 } from '../shared/index.ts';
 import { useAccountAction } from './useAccountAction.ts';
 
@@ -112,15 +111,6 @@ export function AccountSection() {
               <p className="settings-note">
                 {t(pending === 'signIn' ? 'settingsPage.account.signingIn' : invitation)}
               </p>
-              {pending === 'signIn' && (
-                // The browser's page may have been closed, and the service waits for it for minutes
-                <p className="mt-1 flex gap-3">
-                  <SettingsTextLink onClick={reopenSignIn}>
-                    {t('onboarding.cloud.waiting.reopen')}
-                  </SettingsTextLink>
-                  <SettingsTextLink onClick={cancelSignIn}>{t('common.cancel')}</SettingsTextLink>
-                </p>
-              )}
             </div>
             {available && <SignInButtons isWaiting={isBusy} onSignIn={() => run('signIn', signIn)} />}
           </div>
