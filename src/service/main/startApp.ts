@@ -57,10 +57,16 @@ export async function startApp(needs: GroundNeeds): Promise<void> {
   const launchedHidden = autoStart.wasLaunchedAtLoginHidden();
   const startsHidden = environment.getStartMinimized() || launchedHidden;
   logger.info('Start minimized', { enabled: startsHidden, launchedHidden });
-  hotkeys.hotkeys.once('changed', () => {
+  const tellHotkey = () => {
     const { currentHotkey } = hotkeys.hotkeys;
-    if (currentHotkey) logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
-  });
+    // During the first run it does nothing yet
+    if (!currentHotkey || windows.input.now.onboardingActive) return;
+    hotkeys.hotkeys.off('changed', tellHotkey);
+    windows.input.off('changed', tellHotkey);
+    logger.info(`Press ${currentHotkey} to dictate`, sinceStart());
+  };
+  hotkeys.hotkeys.on('changed', tellHotkey);
+  windows.input.on('changed', tellHotkey);
   await Promise.all([hotkeys.start(), text.start(), startsHidden || controlPanel.createControlPanelWindow()]);
   await tray.createTray();
   updates.start();

@@ -34,6 +34,8 @@ export interface TurnOptions {
   mode: TranscriptMode;
   originEpochMs?: number | null;
   speakerMappings?: SpeakerMappings | null;
+  /** In a file of one voice nothing else parts what is said, and each turn has one time to play it from. */
+  longestSeconds?: number | undefined;
 }
 
 const MAX_TURN_GAP_SECONDS = 8;
@@ -57,10 +59,11 @@ export const continuesTurn = (
   turn: Pick<TranscriptTurn, 'speakerKey' | 'start' | 'end'>,
   speakerKey: string,
   line: Pick<TimedSegment, 'start' | 'end'>,
+  longestSeconds = MAX_TURN_SECONDS,
 ): boolean =>
   turn.speakerKey === speakerKey &&
   line.start - turn.end < MAX_TURN_GAP_SECONDS &&
-  line.end - turn.start <= MAX_TURN_SECONDS;
+  line.end - turn.start <= longestSeconds;
 
 const openTurn = (
   line: TimedSegment,
@@ -91,7 +94,7 @@ function groupIntoTurns(lines: readonly TimedSegment[], options: TurnOptions): T
     const shown = options.mode === 'clean' ? cleanTranscriptText(text) : text;
     if (!shown) {
       (last?.segmentIds ?? idsBeforeFirstTurn).push(line.id);
-    } else if (last && continuesTurn(last, speakerKey, line)) {
+    } else if (last && continuesTurn(last, speakerKey, line, options.longestSeconds)) {
       last.verbatimText += ` ${text}`;
       last.segmentIds.push(line.id);
       last.end = Math.max(last.end, line.end);

@@ -100,6 +100,18 @@ test('the roster joins the voices of one name, and keeps a guess only for the un
   ]);
 });
 
+test('a file of one voice is a speaker, and can be played from every half minute', () => {
+  const segments = [0, 20, 40].map((start) =>
+    line(start, '', { source: 'system', endTimestamp: start + 18 }),
+  );
+  const turns = buildTurns(segments, { mode: 'clean', longestSeconds: 30 });
+  const roster = view.buildSpeakerRoster(segments, turns, {}, t, true);
+  expect([turns.map(({ start }) => start), [...roster.values()].map(({ label }) => label)]).toEqual([
+    [0, 20, 40],
+    ['label 1'],
+  ]);
+});
+
 test.each([
   [' ', '?'],
   ['ana', 'A'],

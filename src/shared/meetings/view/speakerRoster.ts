@@ -46,14 +46,21 @@ export const speakerNumber = (speakerId: string): number =>
 export const unnamedSpeakerLabel = (speakerId: string | null | undefined, t: Translate): string =>
   speakerId ? t('notes.speaker.label', { n: speakerNumber(speakerId) }) : t('notes.speaker.them');
 
-function identify(key: string, own: TranscriptSegment[], mappings: SpeakerMappings, t: Translate) {
+interface RosterOptions {
+  mappings: SpeakerMappings;
+  t: Translate;
+  /** A file has no other side of a call. */
+  isUpload?: boolean | undefined;
+}
+
+function identify(key: string, own: TranscriptSegment[], { mappings, t, isUpload }: RosterOptions) {
   const ids = own.flatMap(({ speaker }) => (speaker && speaker !== YOU_SPEAKER_KEY ? speaker : []));
   const speakerIds = [...new Set(ids)];
   if (key === YOU_SPEAKER_KEY) return { isYou: true, speakerIds, label: t('notes.speaker.you') };
   const resolvedName = own[0] && resolveSegmentSpeakerName(own[0], mappings);
   if (resolvedName) return { isYou: false, speakerIds, label: resolvedName, resolvedName };
   const { suggestedName, suggestedProfileId } = own.find((segment) => segment.suggestedName) ?? {};
-  const label = unnamedSpeakerLabel(speakerIds[0], t);
+  const label = unnamedSpeakerLabel(speakerIds[0] ?? (isUpload ? 'speaker_0' : null), t);
   return { isYou: false, speakerIds, label, suggestedName, suggestedProfileId };
 }
 
@@ -63,13 +70,14 @@ export function buildSpeakerRoster(
   turns: readonly TranscriptTurn[],
   mappings: SpeakerMappings,
   t: Translate,
+  isUpload = false,
 ): SpeakerRoster {
   const colors = assignSpeakerColors(turns.map(({ speakerKey }) => speakerKey));
   const figures = new Map(speakerStats(turns).map(({ speakerKey, ...figure }) => [speakerKey, figure]));
   const entries = [...groupBy(segments, (segment) => speakerKeyOf(segment, mappings))].map(
     ([key, own]): SpeakerRosterEntry => ({
       key,
-      ...identify(key, own, mappings, t),
+      ...identify(key, own, { mappings, t, isUpload }),
       color: colors.get(key) ?? FIRST_SPEAKER_COLOR,
       ...(figures.get(key) ?? { seconds: 0, share: 0, turnCount: 0 }),
     }),

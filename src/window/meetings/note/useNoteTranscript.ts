@@ -9,6 +9,8 @@ import {
   timelineOriginEpochMs,
 } from '../../../shared/meetings/view/index.ts';
 
+const LONGEST_OF_FILE_SECONDS = 30;
+
 export type NoteTranscript = ReturnType<typeof useNoteTranscript>;
 
 /** What the views show of a note's lines. Nothing is worked out again unless what it is made from has changed. */
@@ -17,22 +19,27 @@ export function useNoteTranscript(
   speakerMappings: SpeakerMappings,
   mode: TranscriptMode,
   audioOrigin: number | null,
+  isUpload: boolean,
 ) {
   const { t } = useTranslation();
   // Rebuilt lines are on the audio's clock already, and need not be built again when its origin becomes known
   const hasLiveStamps = useMemo(() => segments.some(({ timestamp }) => isEpochStamp(timestamp)), [segments]);
   const originEpochMs = hasLiveStamps ? audioOrigin : null;
+  const longestSeconds = isUpload ? LONGEST_OF_FILE_SECONDS : undefined;
   const cleanTurns = useMemo(
-    () => buildTurns(segments, { mode: 'clean', originEpochMs, speakerMappings }),
-    [segments, originEpochMs, speakerMappings],
+    () => buildTurns(segments, { mode: 'clean', originEpochMs, speakerMappings, longestSeconds }),
+    [segments, originEpochMs, speakerMappings, longestSeconds],
   );
   const turns = useMemo(
-    () => (mode === 'clean' ? cleanTurns : buildTurns(segments, { mode, originEpochMs, speakerMappings })),
-    [mode, cleanTurns, segments, originEpochMs, speakerMappings],
+    () =>
+      mode === 'clean'
+        ? cleanTurns
+        : buildTurns(segments, { mode, originEpochMs, speakerMappings, longestSeconds }),
+    [mode, cleanTurns, segments, originEpochMs, speakerMappings, longestSeconds],
   );
   const roster = useMemo(
-    () => buildSpeakerRoster(segments, cleanTurns, speakerMappings, t),
-    [segments, cleanTurns, speakerMappings, t],
+    () => buildSpeakerRoster(segments, cleanTurns, speakerMappings, t, isUpload),
+    [segments, cleanTurns, speakerMappings, t, isUpload],
   );
   return {
     segments,

@@ -91,7 +91,13 @@ export function useMeetingNote({ note, isRecording, enhancement, actionStream }:
     useMemo(() => parseTranscriptSegments(note.transcript), [note.transcript]),
   );
   const segments = stored.value;
-  const transcript = useNoteTranscript(segments, speakers.names, mode, audioOrigin);
+  const transcript = useNoteTranscript(
+    segments,
+    speakers.names,
+    mode,
+    audioOrigin,
+    note.note_type === 'upload',
+  );
   const marks = useTranscriptMeta(note, transcript);
   const insights = useMeetingInsights({
     noteId,
