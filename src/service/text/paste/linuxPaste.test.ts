@@ -59,7 +59,7 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
     { desktop: 'sway', xwaylandAvailable: true },
     [
       'linux-fast-paste --window 7',
-      'wtype -M ctrl -k v -m ctrl',
+      'wtype -M ctrl -k v -m ctrl -p VoidSymbol',
       'linux-fast-paste --uinput --shift-insert',
       'ydotool key 42:1 110:1 110:0 42:0',
       'xdotool windowactivate --sync 7 key ctrl+v',
@@ -69,7 +69,7 @@ it.each<[string, Partial<LinuxSessionInfo> | undefined, string[]]>([
     'Hyprland, where nothing is known of the window in front',
     { desktop: 'hyprland' },
     [
-      'wtype -M shift -k Insert -m shift',
+      'wtype -M shift -k Insert -m shift -p VoidSymbol',
       'hyprctl dispatch hl.dsp.send_shortcut({ mods = "SHIFT", key = "Insert", window = "activewindow" })',
       'hyprctl dispatch sendshortcut SHIFT, Insert, activewindow',
       'linux-fast-paste --uinput --shift-insert',

@@ -32,6 +32,9 @@ const CHORDS = {
   plain: { wtype: ['-M', 'ctrl', '-k', 'v', '-m', 'ctrl'], helper: [], xdotool: 'ctrl+v' },
 } as const satisfies Record<PasteChord, object>;
 
+/** `wtype` makes a keyboard of the keys that it is told, and programs with GTK 3 overlook the last key of a keyboard. */
+const ANOTHER_KEY = ['-p', 'VoidSymbol'] as const;
+
 const X11_PATIENCE = {
   /** On a busy machine. Whoever gave up earlier would press the keys twice. */
   timeoutMs: 10_000,
@@ -82,7 +85,7 @@ export class KeyTools {
 
   wtype(chord: PasteChord): PasteWay[] {
     if (!this.has('wtype')) return [];
-    const press = () => this.#press({ program: 'wtype', args: [...CHORDS[chord].wtype] });
+    const press = () => this.#press({ program: 'wtype', args: [...CHORDS[chord].wtype, ...ANOTHER_KEY] });
     return [{ method: 'wtype', chord, press }];
   }
 
