@@ -120,7 +120,7 @@ it.each([
   expect(latest()).toMatchObject({ text: HEARD, provider: source, status: 'completed' });
 });
 
-it('pastes what a stream had heard when its connection is cut, and says that it is a part', async () => {
+it('records on when the connection of a stream is cut, and pastes all that was said', async () => {
   await choose('deepgram', 'nova-3');
   const closeField = await openTextField(desktop);
   const from = orvane.log.length;
@@ -131,10 +131,11 @@ it('pastes what a stream had heard when its connection is cut, and says that it 
   await desktop.speak(speech);
   await untilTrue(pill, 'previews.length > 0');
   for (const { socket } of providers.sessions) socket.terminate();
-  await told(/partial/i);
+  await told(/Go on speaking/);
+  await desktop.key('F8');
   await orvane.waitFor('Paste successful', from);
-  expect(await closeField()).toBe('Grüße');
-  await expect.poll(latest).toMatchObject({ text: 'Grüße', has_audio: 1 });
+  expect(await closeField()).toBe(HEARD);
+  await expect.poll(latest).toMatchObject({ text: HEARD, has_audio: 1 });
 });
 
 it.each([

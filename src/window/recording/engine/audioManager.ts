@@ -124,6 +124,7 @@ export class AudioManager {
       worklet: this.#worklet,
       microphone: this.#microphone,
       stopRecording: (dictation) => this.#isRecorded(dictation) && this.stopRecording(),
+      isRecorded: (dictation) => this.#isRecorded(dictation),
     });
   }
 

@@ -94,6 +94,7 @@ export interface StreamingSurroundings {
   microphone: MicrophoneAccess;
   /** Ends the recording of this dictation, if it still runs, as a press would. */
   stopRecording(dictation: Dictation): void;
+  isRecorded(dictation: Dictation): boolean;
 }
 
 /** Recording over a live connection to a speech provider. */

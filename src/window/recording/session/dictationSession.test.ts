@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import { delay } from '../../../shared/async/delay.ts';
+import type { StreamingStart } from '../../../shared/bridge/cloudSpeech.ts';
 import { silentLogger } from '../../../shared/logger.ts';
 import { bridge } from '../../bridge/index.ts';
 import { fakeService } from '../../bridge/testing/fakeService.ts';
@@ -279,11 +280,14 @@ it('pastes a text only once the user has let go of the key that he holds for the
 });
 
 it('takes a tap for the stop that it was meant to be when the recording has just ended by itself', async () => {
-  const { push, audio, shown, cues } = await openSession(STREAMED, {
-    dictationRealtimeStart: () => ({ success: true }),
+  const refused = deferred<StreamingStart>();
+  const starts = [refused.promise, { success: true }];
+  const { push, audio, shown, cues, settle } = await openSession(STREAMED, {
+    dictationRealtimeStart: () => starts.shift() ?? expect.unreachable(),
   });
   await push('onToggleDictation');
-  await push('onDictationRealtimeError', 'Connection lost' as never);
+  refused.resolve({ success: false, code: 'INVALID_KEY' });
+  await settle();
   expect(shown().isRecording).toBe(false);
   await push('onPrepareDictation', { inputKind: 'dictation' });
   await push('onToggleDictation');

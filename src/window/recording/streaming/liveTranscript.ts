@@ -61,8 +61,9 @@ export class LiveTranscript {
   }
 
   send(frame: Uint8Array): void {
+    if (this.#stopping || this.failure !== undefined) return;
     if (this.#earlyFrames) this.#earlyFrames.push(frame);
-    else if (!this.#stopping) this.#needs.binding.send(frame);
+    else this.#needs.binding.send(frame);
   }
 
   /** All sound has been sent. Answers all that the provider has said in the end. */

@@ -53,7 +53,8 @@ async function fromRecording(
   { cloud, history, logger }: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult | null> {
   if (!recording) return null;
-  if (durationSeconds <= WORTH_KEEPING_SECONDS && failure === undefined && isWhole) {
+  const mayBeSlip = durationSeconds <= WORTH_KEEPING_SECONDS && failure === undefined;
+  if (mayBeSlip && isWhole) {
     recording.release?.();
     return null;
   }
@@ -67,15 +68,21 @@ async function fromRecording(
   } catch (error) {
     const second = toDictationFailure(error);
     if (second.selectionEditFatal || dictation.isCancelled) throw second;
+    if (heardNothing(second) && mayBeSlip) {
+      recording.release?.();
+      return null;
+    }
     if (!heardNothing(second)) logger.error('Batch fallback failed', { error: second.message });
     // That its provider takes no recordings is not why this one has no text.
-    const cause = second.code === 'STREAMING_ONLY_PROVIDER' ? { message: NOTHING_HEARD } : second;
-    void history.saveFailedTranscription(recording, failure === undefined ? cause : { message: failure });
+    const isRefusal = second.code === 'STREAMING_ONLY_PROVIDER';
+    if (failure !== undefined && !heardNothing(second))
+      throw isRefusal ? toDictationFailure(failure) : second;
+    void history.saveFailedTranscription(recording, isRefusal ? { message: NOTHING_HEARD } : second);
     return null;
   }
 }
 
-/** A provider that owes a part may still hear all of it in the recording. Null when it does not. */
+/** A provider that owes a part, or whose connection broke, may still hear all of it in the recording. */
 async function heardAnew(
   { recording }: Streamed,
   dictation: Dictation,
@@ -102,11 +109,10 @@ export async function streamedOutcome(
   needs: OutcomeNeeds,
 ): Promise<DictationTranscriptionResult | null> {
   const { recording, failure, text, isWhole } = streamed;
-  // A broken connection has ended the recording too, and would keep the user waiting once more
-  const isOwedMore = text !== '' && !isWhole && failure === undefined;
+  const isOwedMore = text !== '' && (!isWhole || failure !== undefined);
   const anew = isOwedMore ? await heardAnew(streamed, dictation, needs) : null;
   const result = anew ?? (await (text ? refined : fromRecording)(streamed, dictation, needs));
-  const isPart = failure !== undefined || (isOwedMore && !anew);
+  const isPart = isOwedMore && !anew;
   return (
     result && {
       ...result,

@@ -46,7 +46,9 @@ export class StreamedRecording {
     const { dictation, sessions } = this.#needs;
     dictation.signal.addEventListener('abort', () => this.leaveProvider());
     void sessions.run(async () => {
-      this.#connected.resolve(await this.#startSession().then(() => null, toDictationFailure));
+      const failure = await this.#startSession().then(() => null, toDictationFailure);
+      if (failure) this.leaveProvider();
+      this.#connected.resolve(failure);
       await this.#over.promise;
     });
     return this.#connected.promise;

@@ -221,20 +221,22 @@ it('keeps the last words although their final never comes', async () => {
   expect(await settled()).toContain('result: One. Two, openai-realtime-streaming');
 });
 
-it('delivers all that was heard when the connection breaks, as a part', async () => {
-  const { begin, push, settled } = setScene();
+const RECORDS_ON = 'error: streaming.errors.cloudUnreachable.recordsOn';
+
+it.each([
+  ['all of it is heard in the recording', 'One. Two. Three.', 'One. Two. Three., openai'],
+  ['what was heard is delivered as a part', null, 'One. Tw, openai-realtime-streaming, truncated'],
+])('records on when the connection breaks, and %s', async (_outcome, whole, result) => {
+  const { engine, begin, speak, push, cloud, settled } = setScene();
+  if (whole) cloud.mockResolvedValue({ success: true, text: whole, source: 'openai' });
   await begin();
   push('final', 'One.');
   push('partial', 'Tw');
   push('error', 'Connection lost');
-  expect(await settled()).toEqual([
-    'error: Connection lost',
-    'processing',
-    'provider stopped',
-    'result: One. Tw, openai-realtime-streaming, truncated',
-    'idle',
-    'warm-up',
-  ]);
+  speak(3);
+  expect(await settled()).toEqual([RECORDS_ON]);
+  engine.stopRecording();
+  expect(await settled()).toEqual(['processing', 'provider stopped', `result: ${result}`, 'idle', 'warm-up']);
 });
 
 it.each([
@@ -265,6 +267,19 @@ it.each([
   ]);
 });
 
+it('keeps nothing of a slip of the finger that the provider never answered', async () => {
+  const { binding, engine, begin, cloud, settled } = setScene();
+  binding.stop = async () => ({ success: true, incomplete: true });
+  cloud.mockRejectedValue(new Error('No audio detected'));
+  await begin();
+  await pass(700);
+  engine.stopRecording();
+  expect((await settled()).filter((event) => /^(result|kept|copy)/.test(event))).toEqual([
+    'copy released',
+    'result: ',
+  ]);
+});
+
 it('takes a short word that the provider still owes for no slip of the finger', async () => {
   const { binding, engine, begin, cloud, settled } = setScene();
   binding.stop = async () => ({ success: true, incomplete: true });
@@ -275,37 +290,43 @@ it('takes a short word that the provider still owes for no slip of the finger', 
   expect(await settled()).toContain('result: Yes, openai');
 });
 
-it('keeps the recording of a stream that broke before its first word, and leaves the reason standing', async () => {
-  const { begin, push, settled } = setScene();
+it('keeps the recording of a stream that broke before its first word, and says why nobody hears it', async () => {
+  const { engine, begin, push, settled } = setScene();
   await begin();
   push('error', 'Connection lost');
+  engine.stopRecording();
   expect((await settled()).filter((event) => event.includes(':'))).toEqual([
-    'error: Connection lost',
-    'kept: Connection lost',
+    RECORDS_ON,
+    'error: takes no recordings',
+    'kept: takes no recordings',
   ]);
 });
 
-it('keeps what was said while a start failed slowly, and says why', async () => {
+it('keeps what was said until a provider refused the key, and ends there', async () => {
   const scene = setScene();
-  const failure = { success: false, error: 'timeout', code: 'NETWORK_ERROR', messageKey: 'slow.network' };
+  const failure = { success: false, error: 'wrong key', code: 'INVALID_KEY' };
   scene.started = new Promise((resolve) => setTimeout(() => resolve(failure), 3000));
   await scene.start();
   expect(await scene.settled()).toEqual([
     'recording',
-    'processing',
     'provider stopped',
-    'kept: timeout',
+    'processing',
+    'kept: wrong key',
     'idle',
-    'error: slow.network',
+    'error: wrong key',
     'warm-up',
   ]);
   expect(scene.audio.mediaDevices.openCount).toBe(0);
 });
 
-it('records as a whole when the provider is not set up', async () => {
+it.each([
+  ['is not set up', 'NO_API', []],
+  ['cannot be reached', 'NETWORK_ERROR', [RECORDS_ON]],
+])('records as a whole when the provider %s', async (_why, code, told) => {
   const scene = setScene();
-  scene.started = Promise.resolve({ success: false, code: 'NO_API' });
-  await scene.begin();
+  scene.started = Promise.resolve({ success: false, code });
+  await scene.start();
+  expect((await scene.settled()).filter((event) => event.startsWith('error'))).toEqual(told);
   expect([scene.engine.getState().isRecording, scene.audio.mediaDevices.openCount]).toEqual([true, 1]);
   scene.engine.stopRecording();
   await scene.settled();

@@ -18,11 +18,7 @@ import type { StreamedAudioNeeds } from './streamedAudio.ts';
 import { type Streamed, streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
 import { StreamedRecording } from './streamedRecording.ts';
 import { type StreamingProviderBinding, shouldUseStreaming } from './streamingProviders.ts';
-import {
-  describeBrokenStream,
-  describeStreamingStartError,
-  LOCAL_ENGINE_INSTEAD,
-} from './streamingStartError.ts';
+import { describeStreamingStartError, isForTheUser, RECORDS_ON } from './streamingStartError.ts';
 import { StreamingWarmup } from './streamingWarmup.ts';
 
 export interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
@@ -110,7 +106,7 @@ export class StreamingRecorder implements StreamingPart {
   }
 
   #createRecording(dictation: Dictation): StreamedRecording {
-    const { core, bindingOf, stopRecording, logger } = this.#needs;
+    const { core, bindingOf, logger } = this.#needs;
     const provider = this.getStreamingProviderName();
     const recording: StreamedRecording = new StreamedRecording({
       ...this.#needs,
@@ -123,27 +119,26 @@ export class StreamingRecorder implements StreamingPart {
         dictation.liveText = recording.live.heard;
         core.state.callbacks.onPartialTranscript?.(text, dictation);
       },
-      onError(reason) {
+      onError: (reason) => {
         logger.error('Streaming provider error', { provider, error: reason });
         dictation.liveText = recording.live.heard;
-        core.state.callbacks.onError?.(describeBrokenStream(reason), dictation);
-        stopRecording(dictation);
+        this.#tellThatItRecordsOn(dictation);
       },
     });
     return recording;
   }
 
-  /** Another engine can hear the recording when it is whole. Otherwise the user need not go on speaking. */
   #hearStartFailure(failure: DictationFailure, dictation: Dictation): void {
-    const { core, getSettings, stopRecording, logger } = this.#needs;
+    const { core, stopRecording, logger } = this.#needs;
     if (dictation.isCancelled || core.state.isClosed) return;
     logger.error('Failed to start streaming recording', { error: failure.message, code: failure.code });
-    if (!this.#isForAnotherEngine(failure)) stopRecording(dictation);
-    else if (getSettings().useLocalWhisper) core.state.callbacks.onError?.(LOCAL_ENGINE_INSTEAD, dictation);
+    if (isForTheUser(failure)) stopRecording(dictation);
+    else if (failure.code !== 'NO_API') this.#tellThatItRecordsOn(dictation);
   }
 
-  #isForAnotherEngine({ code }: DictationFailure): boolean {
-    return code === 'NO_API' || (code === 'NETWORK_ERROR' && this.#needs.getSettings().useLocalWhisper);
+  #tellThatItRecordsOn(dictation: Dictation): void {
+    const { core, isRecorded } = this.#needs;
+    if (isRecorded(dictation)) core.state.callbacks.onError?.(RECORDS_ON, dictation);
   }
 
   #finish(recording: StreamedRecording, dictation: Dictation): () => Promise<void> {
@@ -154,7 +149,7 @@ export class StreamingRecorder implements StreamingPart {
       if (core.state.isClosed) return;
       const { recording: recorded, startFailure } = streamed;
       if (dictation.isCancelled) return void (recorded && history.saveDiscardedTranscription(recorded));
-      if (startFailure && recorded && this.#isForAnotherEngine(startFailure))
+      if (startFailure && recorded && !isForTheUser(startFailure))
         return transcription.processAudio(recorded, dictation);
       if (startFailure) this.#giveUp(streamed, startFailure, dictation);
       else await this.#deliver(streamed, dictation);
@@ -175,7 +170,7 @@ export class StreamingRecorder implements StreamingPart {
 
   async #deliver(streamed: Streamed, dictation: Dictation): Promise<void> {
     const { core, history } = this.#needs;
-    const { recording, failure } = streamed;
+    const { recording } = streamed;
     const outcome = await streamedOutcome(streamed, dictation, this.#needs).catch(toDictationFailure);
     const { callbacks } = core.state;
     if (dictation.isCancelled) {
@@ -187,8 +182,7 @@ export class StreamingRecorder implements StreamingPart {
     } else if (outcome) {
       callbacks.onTranscriptionComplete?.({ ...outcome, ...dictation.takePendingResultExtras() }, dictation);
       history.reportDictationCompleted(outcome);
-    } else if (failure === undefined) {
-      // After a break the user has been told the reason, and "nothing heard" would take its place.
+    } else {
       core.work.settle(dictation);
       callbacks.onTranscriptionComplete?.({ success: true, text: '' }, dictation);
     }

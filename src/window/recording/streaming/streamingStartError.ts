@@ -3,13 +3,18 @@ import type { RecordingError } from '../types.ts';
 
 const titleKey = 'hooks.audioRecording.errorTitles.streaming';
 
-export const LOCAL_ENGINE_INSTEAD: RecordingError = {
+/** Only the user can do something about these, so he need not go on speaking. */
+const FOR_THE_USER = new Set(['API_KEY_MISSING', 'INVALID_KEY', 'AUTH_EXPIRED', 'AUTH_REQUIRED']);
+
+export const isForTheUser = ({ code = '' }: DictationFailure): boolean => FOR_THE_USER.has(code);
+
+/** The provider hears no more, and what is said from now on is heard in the recording. */
+export const RECORDS_ON: RecordingError = {
   code: 'NETWORK_ERROR',
   titleKey,
-  messageKey: 'streaming.errors.cloudUnreachable.fallback',
+  messageKey: 'streaming.errors.cloudUnreachable.recordsOn',
+  variant: 'default',
 };
-
-export const describeBrokenStream = (reason: string): RecordingError => ({ titleKey, reason });
 
 /** What the user reads when the provider could not listen. */
 export const describeStreamingStartError = ({
