@@ -22,6 +22,7 @@ import { FloatingPreview, type FloatingPreviewNeeds } from './floatingPreview.ts
 import { HeldKeys } from './heldKeys.ts';
 import { MediaPause, type MediaPauseNeeds } from './mediaPause.ts';
 import { ResultDelivery, type ResultDeliveryNeeds } from './resultDelivery.ts';
+import { ScreenLock } from './screenLock.ts';
 import type { SessionOptions } from './sessionOptions.ts';
 
 const COMPANION_AUDIO_LEVEL_INTERVAL_MS = 80;
@@ -94,12 +95,12 @@ export class DictationSession {
   readonly #preview: FloatingPreview;
   readonly #media: MediaPause;
   readonly #heldKeys = new HeldKeys();
+  readonly #screenLock = new ScreenLock();
   readonly #unsubscribes: Array<() => void>;
   /** From its press to the one that ends it. It alone decides whether a press starts or stops. */
   #spoken: Dictation | null = null;
   #state = atRest;
   #isPreparing = false;
-  #isScreenLocked = false;
   #inputKind: DictationInputKind = 'dictation';
   #lastReport = '';
   #listensSince = 0;
@@ -122,7 +123,7 @@ export class DictationSession {
       notices: this.#notices,
       preview: this.#preview,
       whenKeysAreUp: this.#heldKeys.whenUp,
-      isScreenLocked: () => this.#isScreenLocked,
+      screenLock: this.#screenLock,
     });
     engine.setCallbacks({
       onStateChange: (state) => this.#follow(state),
@@ -243,8 +244,11 @@ export class DictationSession {
         if (this.#spoken && areKeysHeld) this.#spoken.wasForceStopped = true;
       }),
       bridge.onScreenLockChanged((isLocked) => {
-        this.#isScreenLocked = isLocked;
-        if (isLocked && this.#spoken) this.performStopRecording();
+        this.#screenLock.change(isLocked);
+        if (!isLocked) return;
+        // Nobody may tell any more that they are up
+        this.#heldKeys.release();
+        if (this.#spoken) this.performStopRecording();
       }),
     ];
   }

@@ -7,6 +7,7 @@ import { aDictation } from '../testing/aDictation.ts';
 import type { DictationTranscriptionResult } from '../types.ts';
 import { DictationNotices } from './dictationNotices.ts';
 import { ResultDelivery } from './resultDelivery.ts';
+import { ScreenLock } from './screenLock.ts';
 import type { AssistantCommand } from './sessionOptions.ts';
 
 afterEach(() => localStorage.clear());
@@ -14,10 +15,11 @@ afterEach(() => localStorage.clear());
 const dictation: DictationTranscriptionResult = { success: true, text: 'call my office', source: 'local' };
 
 /** A delivery that notes, in order, everything that leaves it. */
-function openDelivery(changes: object = {}, { isScreenLocked = false } = {}) {
+function openDelivery(changes: object = {}) {
   const events: string[] = [];
   const toasts: ToastOptions[] = [];
   const commands: AssistantCommand[] = [];
+  const screenLock = new ScreenLock();
   const engine = {
     shouldUseStreaming: () => false,
     warmupStreamingConnection: async () => true,
@@ -42,7 +44,7 @@ function openDelivery(changes: object = {}, { isScreenLocked = false } = {}) {
   };
   const getOptions = () => ({
     toast: (toast: ToastOptions) => void toasts.push(toast),
-    onShowTranscript: () => undefined,
+    onShowTranscript: (text: string) => void events.push(`shown ${text}`),
     onAssistantCommand: (command: AssistantCommand) => void commands.push(command),
     onOnboardingAssistantCommand: (command: AssistantCommand) => void commands.push(command),
     onCleanupFailure: () => void events.push('clean-up failed'),
@@ -70,7 +72,7 @@ function openDelivery(changes: object = {}, { isScreenLocked = false } = {}) {
       hide: () => events.push('preview hidden'),
     },
     whenKeysAreUp: (act) => act(),
-    isScreenLocked: () => isScreenLocked,
+    screenLock,
     logger: silentLogger,
   });
   const spoken = aDictation();
@@ -79,7 +81,7 @@ function openDelivery(changes: object = {}, { isScreenLocked = false } = {}) {
     await delay(0);
     return text;
   };
-  return { deliver, spoken, events, toasts, commands, engine, bridge };
+  return { deliver, spoken, events, toasts, commands, engine, bridge, screenLock };
 }
 
 it('pastes the text with its snippets before it does anything else', async () => {
@@ -118,10 +120,17 @@ it('has the text in the history although the paste still waits for the user', as
   expect(events).toEqual(['preview call 555 0100', 'save call 555 0100']);
 });
 
-it('leaves a text in the history alone while the screen is locked', async () => {
-  const { deliver, events } = openDelivery({}, { isScreenLocked: true });
-  await deliver();
-  expect(events).toEqual(['preview hidden', 'save call 555 0100']);
+it('keeps texts that come while the screen is locked on a card for whoever unlocks it', async () => {
+  const { deliver, events, toasts, screenLock } = openDelivery();
+  screenLock.change(true);
+  await deliver({ text: 'One.' });
+  await deliver({ text: 'Two.' });
+  expect([events.filter((event) => /paste|copy/.test(event)), toasts]).toEqual([[], []]);
+  screenLock.change(false);
+  const [card, ...others] = toasts;
+  expect([card?.description, others]).toEqual(['The screen was locked when your text was ready.', []]);
+  card?.actions?.at(-1)?.onClick();
+  expect(events.at(-1)).toBe('shown One.\n\nTwo.');
 });
 
 it('says that nothing was heard, and keeps nothing', async () => {

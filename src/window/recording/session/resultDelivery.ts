@@ -12,8 +12,11 @@ import type { AssistantConversationDirective, DictationTranscriptionResult } fro
 import type { DictationNotices } from './dictationNotices.ts';
 import type { FloatingPreview } from './floatingPreview.ts';
 import { isOnboardingCompleted } from './onboardingDemo.ts';
+import type { ScreenLock } from './screenLock.ts';
 import type { AssistantCommand, SessionOptions } from './sessionOptions.ts';
 
+/** Who comes back to his computer looks at other things first. */
+const AFTER_UNLOCK_MS = 30_000;
 /** A paste can wait for the user, who has to allow it on some desktops; the history does not wait as long. */
 const SAVE_AT_LATEST_AFTER_MS = 1000;
 
@@ -39,13 +42,15 @@ export interface ResultDeliveryNeeds {
   preview: Pick<FloatingPreview, 'complete' | 'hide'>;
   /** A paste presses keys, and the user may hold his hotkey already to speak the next dictation. */
   whenKeysAreUp<Result>(act: () => Promise<Result>): Promise<Result>;
-  isScreenLocked(): boolean;
+  screenLock: Pick<ScreenLock, 'isOn' | 'whenOff'>;
   logger: Logger;
 }
 
 /** Brings a finished dictation to where the user wants it. */
 export class ResultDelivery {
   readonly #needs: ResultDeliveryNeeds;
+  /** Texts that came while the screen was locked. */
+  readonly #unseen: string[] = [];
 
   constructor(needs: ResultDeliveryNeeds) {
     this.#needs = needs;
@@ -84,11 +89,9 @@ export class ResultDelivery {
   }
 
   async #insert(result: DictationTranscriptionResult, dictation: Dictation): Promise<void> {
-    const { getSettings, getOptions, notices, preview, whenKeysAreUp, isScreenLocked } = this.#needs;
+    const { getSettings, getOptions, notices, preview, whenKeysAreUp } = this.#needs;
     const { text } = result;
     const { autoPasteEnabled, keepTranscriptionInClipboard } = getSettings();
-    // The field in front is the one for the password
-    if (isScreenLocked()) return preview.hide(dictation);
     const pastes = autoPasteEnabled && !dictation.wasForceStopped;
     const pasted = pastes ? whenKeysAreUp(() => this.#paste(result, dictation)) : null;
     notices.tellDemo({ status: 'success', text });
@@ -106,7 +109,12 @@ export class ResultDelivery {
     { text, rawText, source, selectionEdit }: DictationTranscriptionResult,
     dictation: Dictation,
   ): Promise<boolean> {
-    const { engine, bridge, getSettings, notices, preview, logger } = this.#needs;
+    const { engine, bridge, getSettings, notices, preview, screenLock, logger } = this.#needs;
+    // The field in front is the one for the password
+    if (screenLock.isOn) {
+      this.#showAfterUnlock(text, dictation);
+      return false;
+    }
     const startedAt = performance.now();
     const { keepTranscriptionInClipboard } = getSettings();
     const options = {
@@ -139,6 +147,24 @@ export class ResultDelivery {
     };
     notices.showDictationError(card, dictation);
     return false;
+  }
+
+  /** There is one card for all of them, since each new one takes the place of the last. */
+  #showAfterUnlock(text: string, dictation: Dictation): void {
+    const { notices, preview, screenLock } = this.#needs;
+    this.#unseen.push(text);
+    screenLock.whenOff(() => {
+      preview.hide(dictation);
+      const transcript = this.#unseen.splice(0).join('\n\n');
+      if (!transcript) return;
+      const card = {
+        title: notices.text('pushForceStopped.title'),
+        description: notices.text('screenLocked'),
+        transcript,
+        duration: AFTER_UNLOCK_MS,
+      };
+      notices.showDictationError(card, dictation);
+    });
   }
 
   async #explainForcedStop(
