@@ -61,8 +61,8 @@ export class RecordingHandover {
     if (recording.early) finished.early = recording.early;
     if (salvaged) {
       finished.salvagedRecording = true;
-      // The next start can still join what lies on the disk
-      finished.release = undefined;
+      // The next start can still join what lies on the disk, where the user wants it
+      finished.release = () => dictation.isCancelled && safeCopy.release();
     }
     if (recording.speechGate) finished.speechGate = recording.speechGate;
     return finished;

@@ -35,6 +35,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
   const discarded: Transcribed[] = [];
   const facts = {
     mergeFails: false,
+    releases: 0,
     preview: { success: true, streamed: false, text: '' },
     /** While it is there, every transcription waits for it. */
     holdUp: null as Promise<void> | null,
@@ -53,7 +54,7 @@ function createEngine(changes: Partial<RecordingSettings> = {}) {
     },
     dismissDictationPreview: async () => void events.push('preview dismissed'),
     keepRecording: async () => undefined,
-    releaseRecording: () => undefined,
+    releaseRecording: () => void facts.releases++,
     mergeAudioSegments: async (segments: Array<{ buffer: Uint8Array<ArrayBuffer> }>) => {
       merged.push(segments.length);
       if (facts.mergeFails) return { success: false, error: 'no ffmpeg' };
@@ -384,7 +385,23 @@ describe('a recording whose microphone is replaced', () => {
     await settle();
     expect(transcribed).toMatchObject([{ text: 'the longer part', recording: { salvagedRecording: true } }]);
     // What lies on the disk is all there is of the rest
-    expect(transcribed[0]?.recording.release).toBeUndefined();
+    transcribed[0]?.recording.release?.();
+    await settle();
+    expect(facts.releases).toBe(0);
+  });
+
+  it('is forgotten when they cannot be joined and the user has cancelled it', async () => {
+    const { engine, settle, recorder, microphone, discarded, facts } = await startEngine();
+    facts.mergeFails = true;
+    microphone()?.die();
+    recorder().finish('part');
+    await settle();
+    engine.cancelRecording()?.discard();
+    recorder().finish('rest');
+    await settle();
+    discarded[0]?.recording.release?.();
+    await settle();
+    expect(facts.releases).toBe(1);
   });
 
   it.each([
