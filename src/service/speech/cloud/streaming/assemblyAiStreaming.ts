@@ -82,7 +82,7 @@ export class AssemblyAiStreaming extends SocketClient<Message> {
   }
 
   protected began(connection: Connection<Message>): void {
-    connection.keepAlive({ expectsPong: false });
+    connection.keepAlive();
   }
 
   protected transmit(frame: Uint8Array, connection: Connection<Message>): void {

@@ -78,17 +78,22 @@ export class Connection<Message> {
     this.#timers.add(setInterval(run, milliseconds));
   }
 
-  /** A path that dies silently would otherwise pass for a session, until the next dictation is lost in it. */
-  keepAlive({ expectsPong }: { expectsPong: boolean }): void {
-    let isAnswered = true;
+  /**
+   * A path that dies silently would otherwise pass for a session, until the next dictation is lost in it. Only who has
+   * answered a ping before has to answer the next.
+   */
+  keepAlive(): void {
+    let [pings, pongs] = [0, 0];
     this.#socket?.on('pong', () => {
-      isAnswered = true;
+      pongs = pings;
     });
-    this.every(PING_INTERVAL_MS, () => {
-      if (expectsPong && !isAnswered) return this.#socket?.terminate();
-      isAnswered = false;
+    const ping = () => {
+      if (pongs > 0 && pongs < pings) return this.#socket?.terminate();
+      pings++;
       if (this.#socket?.readyState === OPEN) this.#socket.ping();
-    });
+    };
+    ping();
+    this.every(PING_INTERVAL_MS, ping);
   }
 
   /** Waits for the provider's messages to make something true, but no longer than the time or the connection lasts. */

@@ -49,7 +49,7 @@ export class CortiStreaming extends SocketClient<Message> {
 
   protected began(connection: Connection<Message>): void {
     this.sessionStartedAt = Date.now();
-    connection.keepAlive({ expectsPong: false });
+    connection.keepAlive();
   }
 
   protected transmit(frame: Uint8Array, connection: Connection<Message>): void {

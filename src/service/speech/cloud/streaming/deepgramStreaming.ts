@@ -126,6 +126,7 @@ export class DeepgramStreaming extends SocketClient<Message> {
     this.sessionStartedAt = Date.now();
     // A replacement is sent all of it anew.
     this.audioBytesSent = 0;
+    connection.keepAlive();
     let bytesAtLastLook = this.audioBytesSent;
     connection.every(KEEPALIVE_INTERVAL_MS, () => {
       const isQuiet = bytesAtLastLook === this.audioBytesSent;

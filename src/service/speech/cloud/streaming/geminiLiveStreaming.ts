@@ -73,7 +73,7 @@ export class GeminiLiveStreaming extends SocketClient<Message> {
   }
 
   protected began(connection: Connection<Message>): void {
-    connection.keepAlive({ expectsPong: true });
+    connection.keepAlive();
   }
 
   protected transmit(frame: Uint8Array, connection: Connection<Message>): void {

@@ -79,7 +79,7 @@ export class OpenAIRealtimeStreaming extends SocketClient<RealtimeEvent> {
   }
 
   protected began(connection: Connection<RealtimeEvent>): void {
-    connection.keepAlive({ expectsPong: true });
+    connection.keepAlive();
     connection.after(SESSION_PREEMPT_MS, () => {
       this.log('debug', 'session approaching 60min limit, requesting reconnect');
       this.onSessionExpired?.({ proactive: true });

@@ -175,9 +175,20 @@ it('asks for a new OpenAI session when the old one has expired, and calls that n
   expect(events).toEqual([['expired', false]]);
 });
 
-it('gives up a socket whose ping stays unanswered', async () => {
+it.each([
+  'openai-realtime',
+  'assemblyai-realtime',
+  'deepgram-realtime',
+  'gemini-realtime',
+  'corti-realtime',
+] as const)('%s gives up a path on which pings are answered no longer', async (provider) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout', 'clearTimeout'] });
-  const { session, events } = await connect('gemini-realtime');
+  const { session, events } = await connect(provider);
+  // With its second answer the client has read what the first one had before it
+  for (const _round of ['first', 'second']) {
+    session.socket.ping();
+    await once(session.socket, 'pong');
+  }
   session.socket.pause();
   vi.advanceTimersByTime(30_000);
   await vi.waitFor(() => expect(events).toEqual([['lost', 'Connection lost (code: 1006)']]));
