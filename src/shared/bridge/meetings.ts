@@ -27,6 +27,8 @@ export const meetingTranscriptionMembers = {
   meetingTranscriptionSetSystemAudioAvailable:
     request<(sessionId: string, available: boolean) => IpcResult & { reason?: 'stale-session' }>(),
   meetingTranscriptionStop: request<(expectedSessionId?: string) => MeetingStopResult>(),
+  /** The next recording waits for this one's stop. */
+  meetingTranscriptionMakeWay: send<[sessionId: string]>(),
   meetingTranscriptionCancel: request<() => IpcResult & { reason?: 'recording-active' }>(),
   onMeetingTranscriptionSegment: push<{
     text: string;

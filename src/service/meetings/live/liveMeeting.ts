@@ -1,3 +1,5 @@
+import { answerWithin } from '../../../shared/async/answerWithin.ts';
+import { deferred } from '../../../shared/async/deferred.ts';
 import type {
   MeetingStartOptions,
   MeetingStartResult,
@@ -32,6 +34,9 @@ export interface MeetingSetup {
   streams: MeetingStreams | null;
 }
 
+/** The sound of a meeting that waits to be recorded is lost meanwhile. */
+const LAST_WORDS_BEFORE_NEXT_MS = 1000;
+
 const transcriberOf = ({ provider, localProvider, localModel }: MeetingStartOptions): string =>
   provider === 'local' ? `${localProvider ?? 'whisper'}:${localModel ?? 'base'}` : String(provider);
 
@@ -47,6 +52,7 @@ export class LiveMeeting {
   readonly #transcriber: MeetingTranscriber;
   readonly #systemAudio: MeetingSystemAudio;
   readonly #speakers: LiveSpeakers;
+  readonly #nextWaits = deferred<void>();
 
   constructor(needs: LiveMeetingNeeds, setup: MeetingSetup) {
     const { options, plan, push, streams } = setup;
@@ -155,13 +161,18 @@ export class LiveMeeting {
     this.#transcriber.take(source, chunk);
   }
 
+  /** Before its stop or during it. */
+  makeWay(): void {
+    this.#nextWaits.resolve();
+  }
+
   /** Whatever fails, nothing runs on afterwards and the sound goes to the archive. */
   async stop(): Promise<MeetingStopResult> {
     try {
       await this.#systemAudio.stop();
       await this.#echo.stop();
       const liveSpeakerState = await this.#speakers.stopLiveSpeakerIdentification();
-      const heardText = await this.#transcriber.finish();
+      const heardText = await this.#hearLastWords();
       return await this.#handOver(heardText, liveSpeakerState);
     } catch (failure) {
       const error = messageOf(failure);
@@ -189,15 +200,26 @@ export class LiveMeeting {
     await Promise.all([this.capture.finish(), this.#abandon()]);
   }
 
+  /** Null when the next meeting could not wait for them. */
+  async #hearLastWords(): Promise<string | null> {
+    const finishing = this.#transcriber.finish();
+    const inTime = this.#nextWaits.promise.then(() =>
+      answerWithin(finishing, LAST_WORDS_BEFORE_NEXT_MS, null),
+    );
+    const heardText = await Promise.race([finishing, inTime]);
+    if (heardText === null) await this.#transcriber.abandon();
+    return heardText;
+  }
+
   async #handOver(
-    heardText: string,
+    heardText: string | null,
     liveSpeakerState: Awaited<ReturnType<LiveSpeakers['stopLiveSpeakerIdentification']>>,
   ): Promise<MeetingStopResult> {
     const { atStop, speakers, controlPanel, log } = this.#needs;
     const { noteId } = this;
     const { owner } = this.#setup;
     const segments = this.#transcript.finish();
-    const isTextWhole = this.#transcriber.hasWrittenAll;
+    const isTextWhole = heardText !== null && this.#transcriber.hasWrittenAll;
     const { archiveTracks, stats } = await this.capture.finish({ isTextWhole });
     const systemAudioHeard = this.#systemAudio.wasHeard;
     const diarizationSessionId = `diar-${Date.now()}`;
@@ -218,7 +240,7 @@ export class LiveMeeting {
     });
     void archived.then(() => this.capture.forget());
     const transcript = segments.map(({ text }) => text).join(' ') || heardText;
-    return { success: true, transcript: transcript.trim(), diarizationSessionId, noteType };
+    return { success: true, transcript: transcript?.trim() ?? '', diarizationSessionId, noteType };
   }
 
   async #abandon(): Promise<void> {

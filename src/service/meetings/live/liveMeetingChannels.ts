@@ -16,6 +16,9 @@ export function registerLiveMeetingChannels(
     meetingTranscriptionCancel: () => live.cancelMeetingTranscriptionPrepare(),
     meetingTranscriptionStart: (window, options) => live.startMeetingTranscriptionSession(window, options),
     meetingTranscriptionStop: (_window, sessionId) => live.stop(sessionId),
+    meetingTranscriptionMakeWay: (window, sessionId) => {
+      if (live.current?.isSession(sessionId, window)) live.current.makeWay();
+    },
     meetingTranscriptionSend: (_window, bytes, source) => {
       if (bytes instanceof Uint8Array && isTrackKind(source))
         live.current?.sendMeetingAudio(source, { bytes });

@@ -67,6 +67,24 @@ describe('a meeting on a local server', () => {
     });
   });
 
+  it.each(['before', 'during'])(
+    'leaves its last words to the pass when the next recording waits, told %s its stop',
+    async (moment) => {
+      const bed = liveMeetingTestBed({ mode: 'unsupported', strategy: 'unsupported' });
+      bed.transcribe.mockReturnValue(new Promise(() => undefined));
+      await bed.start();
+      await bed.play(6000, { mic: user });
+      const makeWay = () => bed.call('meetingTranscriptionMakeWay', 'one');
+      if (moment === 'before') makeWay();
+      const stopping = bed.stop();
+      const next = bed.start({ sessionId: 'two', noteId: 8 });
+      if (moment === 'during') makeWay();
+      await bed.play(1100);
+      expect(await Promise.all([stopping, next])).toMatchObject([{ success: true }, { success: true }]);
+      expect(bed.stopped[0]?.archiveTracks?.mic).toMatchObject({ text: { isWhole: false } });
+    },
+  );
+
   it('ends in two minutes when its server is stuck', async () => {
     const bed = liveMeetingTestBed();
     bed.transcribe.mockReturnValue(new Promise(() => undefined));

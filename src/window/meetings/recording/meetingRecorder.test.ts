@@ -221,12 +221,14 @@ describe('a recording', () => {
   });
 
   it('gives way to another note only when the user says so', async () => {
-    const { recorder, start, askToSwitch, answerStart } = windowWith();
+    const { recorder, start, askToSwitch, answerStart, sent } = windowWith();
     await start();
+    const running = recorder.getActiveMeetingSessionId();
     askToSwitch.mockResolvedValueOnce(false);
     for (const noteId of [7, 8, 8]) await recorder.startRecording({ noteId, noteTitle: `Note ${noteId}` });
     expect(askToSwitch.mock.calls).toEqual(Array(2).fill([{ runningTitle: null, nextTitle: 'Note 8' }]));
     expect([answerStart.mock.calls.length, state().recordingNoteId]).toEqual([2, 8]);
+    expect(sent('meetingTranscriptionMakeWay')).toEqual([running]);
   });
 
   it('shows an interruption from before its commit until the sound is back', async () => {

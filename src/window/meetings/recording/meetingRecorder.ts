@@ -45,10 +45,14 @@ export function createMeetingRecorder(needs: RecorderNeeds) {
 
   /** Answers whether another recording may begin. */
   async function makeWay({ noteId, noteTitle = null }: StartRecordingArgs): Promise<boolean> {
-    if (!current) return true;
+    if (!current) {
+      latest?.makeWay();
+      return true;
+    }
     const { noteId: runningId, noteTitle: runningTitle = null } = current.into;
     if (noteId === runningId || !(await needs.askToSwitch({ runningTitle, nextTitle: noteTitle })))
       return false;
+    latest?.makeWay();
     await stopMeetingRecording();
     return !current;
   }

@@ -98,6 +98,11 @@ export class NoteRecording {
     setMeetingRecordingState(NOT_RECORDING);
   }
 
+  /** Another recording waits for the end of this one. Its last words can be written later. */
+  makeWay(): void {
+    bridge.meetingTranscriptionMakeWay(this.sessionId);
+  }
+
   /** Answers the id under which the speakers will come. Never fails. */
   stop(): Promise<string | null> {
     this.#stopSaving?.();
