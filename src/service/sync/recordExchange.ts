@@ -108,6 +108,20 @@ export class RecordExchange {
     store.records.notePulled(space.id, space.cipher.version);
   }
 
+  /** Reads without writing. Answers null at the first record that is not deleted, else up to where there is none. */
+  async skipDeleted(space: Space, since: number): Promise<number | null> {
+    await this.#needs.breathe();
+    const answer = await this.#fetchPage(space, since);
+    const changes = recordsOf(answer.changes);
+    const isLive = (change: Fields) => {
+      const payload = attempt(() => openChange(space, change).payload, null);
+      return payload !== null && !payload.deletedAt && !payload.movedTo;
+    };
+    if (changes.some(isLive)) return null;
+    const highest = changes.reduce((most, { seq }) => Math.max(most, integerOr(seq, 0)), since);
+    return answer.more === true && highest > since ? this.skipDeleted(space, highest) : highest;
+  }
+
   async #fetchPage(space: Space, since: number): Promise<Fields> {
     const place = `${space.id && `space=${encodeURIComponent(space.id)}&`}since=${since}`;
     try {

@@ -16,9 +16,9 @@ export class UnlockedSync {
   readonly #personal: Space;
 
   constructor(needs: UnlockedNeeds) {
-    this.shared = new SharedFolders(needs);
     this.#needs = needs;
     this.#exchange = new RecordExchange(needs);
+    this.shared = new SharedFolders(needs, this.#exchange);
     this.#personal = { id: PERSONAL, cipher: personalCipher(needs.person.accountKey) };
     needs.store.rows.self = needs.person.userId;
   }

@@ -194,6 +194,17 @@ it('takes an empty folder from the team when it is deleted, and offers it to nob
   expect([pending, shared?.invitations, ben.folders()]).toEqual([0, [], ['Launch']]);
 });
 
+it('offers no folder to a late teammate that has been deleted, and one that has not', async () => {
+  const { ada, syncing } = await team();
+  await ada.bridge.syncShareFolder(ada.folderId('Later'));
+  await ada.sync();
+  await ada.bridge.deleteFolder(ada.folderId('Launch'));
+  await ada.sync();
+  const cy = await syncing(CY);
+  await ada.sync();
+  expect((await cy.bridge.syncNow()).shared?.invitations).toMatchObject([{ name: 'Later' }]);
+});
+
 it('puts nothing into a folder under a key that the cloud has made up', async () => {
   const { ada, cloud, syncing } = await team();
   const adasOther = await syncing(ADA);

@@ -1,7 +1,7 @@
 import type { SyncResult, SyncSharedStatus, SyncTeamKey } from '../../../shared/bridge/accountRecords.ts';
 import { listOf, parseJson, recordsOf, textOf, textOrNull } from '../../../shared/looseJson.ts';
 import { CloudApiError } from '../../account/cloudRequest.ts';
-import type { Space } from '../recordExchange.ts';
+import type { RecordExchange, Space } from '../recordExchange.ts';
 import { SyncEffects } from '../store/syncEffects.ts';
 import { spaceOf, stableIdOf } from '../store/syncedRows.ts';
 import { errorInfo, SyncError } from '../syncError.ts';
@@ -25,9 +25,13 @@ export class SharedFolders {
   readonly #spaces: SharedSpaces;
   /** How often in a row the cloud did not know a space that this device does. */
   readonly #absences = new Map<string, number>();
+  /** For a space that this person has not let in: null where it holds anything, else how far it was read in vain. */
+  readonly #offers = new Map<string, number | null>();
+  readonly #exchange: Pick<RecordExchange, 'skipDeleted'>;
 
-  constructor(needs: UnlockedNeeds) {
+  constructor(needs: UnlockedNeeds, exchange: Pick<RecordExchange, 'skipDeleted'>) {
     this.#needs = needs;
+    this.#exchange = exchange;
     this.#spaces = new SharedSpaces({
       ...needs,
       pins: needs.store.pins,
@@ -48,6 +52,12 @@ export class SharedFolders {
       for (const id of new Set(store.rows.sharedFolders().map(spaceOf))) {
         if (this.#spaces.isListed(id)) this.#absences.delete(id);
         else this.miss(id);
+      }
+      // The cloud keeps the spaces of folders that were deleted
+      for (const space of this.#spaces.usable()) {
+        const since = this.#offers.get(space.id) ?? 0;
+        if (!this.isOpen(space.id) && this.#offers.get(space.id) !== null)
+          this.#offers.set(space.id, await this.#exchange.skipDeleted(space, since));
       }
     } catch (error) {
       if (!concernsOnlyTheTeam(error)) throw error;
@@ -118,7 +128,7 @@ export class SharedFolders {
     const live = this.#needs.store.rows.sharedFolders().filter((folder) => folder.deleted_at === null);
     const invitations = this.#spaces
       .usable()
-      .filter(({ id }) => !this.isOpen(id))
+      .filter(({ id }) => !this.isOpen(id) && this.#offers.get(id) === null)
       .map(({ id }) => ({ spaceId: id, name: this.#spaces.nameOf(id) ?? '' }));
     if (!org && live.length + invitations.length === 0) return null;
     return {
