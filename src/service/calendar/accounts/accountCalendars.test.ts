@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { googleEvent, graphEvent } from '../../../../tests/servers/providers/calendars.ts';
 import { deferred } from '../../../shared/async/deferred.ts';
+import type { CalendarNeeds } from '../createCalendar.ts';
 import { calendarTestBed } from '../testing/calendarTestBed.ts';
 
 const bed = calendarTestBed();
@@ -125,6 +126,21 @@ describe.each([
       accounts: [],
     });
     expect(bed.events()).toEqual([]);
+  });
+
+  test('seals the tokens that came before the keychain opened', async () => {
+    makeWorld();
+    const keychain = { isOpen: false, opened: [] as Array<() => void> };
+    const crypto: CalendarNeeds['crypto'] = {
+      isAvailable: async () => keychain.isOpen,
+      encrypt: async (text) => Buffer.from(text),
+      decrypt: async (blob) => ({ value: String(blob), needsReencrypt: false }),
+      onOpened: (listener) => void keychain.opened.push(listener),
+    };
+    await (await bed.start({ crypto })).connect(family, ADA);
+    keychain.isOpen = true;
+    for (const tell of keychain.opened) tell();
+    await expect.poll(() => sql(`SELECT * FROM ${tokens} WHERE refresh_token <> ''`)).toHaveLength(1);
   });
 
   test('says what to set where there is no client id', async () => {

@@ -4,7 +4,7 @@ import type { CalendarAccounts, TokenRow } from '../../storage/calendars/calenda
 /** No provider's token begins like this. A stored one without it was written before tokens were sealed. */
 const SEALED = 'sealed:';
 
-export type Sealing = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt'>;
+export type Sealing = Pick<SecretCrypto, 'isAvailable' | 'encrypt' | 'decrypt' | 'onOpened'>;
 
 /** The tokens of one provider's accounts. Where nothing can seal them they last for this run only. */
 export class TokenVault {
@@ -15,6 +15,7 @@ export class TokenVault {
   constructor(accounts: CalendarAccounts, crypto: Sealing) {
     this.#accounts = accounts;
     this.#crypto = crypto;
+    crypto.onOpened(() => void this.#sealAll());
   }
 
   /** The accounts that can be asked, the oldest first. */
@@ -45,7 +46,9 @@ export class TokenVault {
 
   async renew(tokens: TokenRow): Promise<void> {
     const row = await this.#seal(tokens);
-    if (this.#accounts.renewTokens(row) && !row.refresh_token) this.#unsealable.set(tokens.email, tokens);
+    if (!this.#accounts.renewTokens(row)) return;
+    if (row.refresh_token) this.#unsealable.delete(tokens.email);
+    else this.#unsealable.set(tokens.email, tokens);
   }
 
   /** Null: every account. */
@@ -53,6 +56,11 @@ export class TokenVault {
     this.#accounts.removeAccount(email);
     if (email === null) this.#unsealable.clear();
     else this.#unsealable.delete(email);
+  }
+
+  /** Those that came while the keychain refused. */
+  async #sealAll(): Promise<void> {
+    for (const tokens of [...this.#unsealable.values()]) await this.renew(tokens);
   }
 
   #isUsable({ email, refresh_token }: TokenRow): boolean {
