@@ -46,10 +46,12 @@ export interface VoiceApplyRow {
 const VOICED_NOTES = '(SELECT note_id FROM note_speaker_embeddings)';
 const LIVE_VOICED_NOTES = `(SELECT id FROM notes WHERE deleted_at IS NULL AND id IN ${VOICED_NOTES})`;
 
-/** Lengths and first bytes stand in for contents, so that asking costs next to nothing. */
+/** Sync counts the writes to a note, also those of a machine. */
+const WRITES = "(SELECT sum(marks) FROM sync_records WHERE local_id = n.client_note_id AND kind = 'note')";
+
+/** Counts, lengths and first bytes stand in for contents, so that asking costs next to nothing. */
 const DATA_STATE = [
-  `SELECT id, updated_at, deleted_at, octet_length(transcript), octet_length(participants),
-    octet_length(transcript_meta), octet_length(title) FROM notes WHERE id IN ${VOICED_NOTES} ORDER BY id`,
+  `SELECT id, updated_at, deleted_at, ${WRITES} FROM notes n WHERE id IN ${VOICED_NOTES} ORDER BY id`,
   `SELECT note_id, speaker_id, length(embedding), hex(substr(embedding, 1, 8)) FROM note_speaker_embeddings
     ORDER BY note_id, speaker_id`,
   'SELECT note_id, speaker_id, profile_id FROM speaker_mappings ORDER BY note_id, speaker_id',
@@ -73,8 +75,7 @@ export class VoiceDirectoryRecords {
       notes: this.#all(`
         SELECT n.id, n.title, n.created_at, n.participants, n.transcript_meta, n.audio_duration_seconds,
           e.start_time AS event_start, e.end_time AS event_end, e.is_all_day AS event_all_day,
-          concat_ws('|', n.updated_at, octet_length(n.transcript), n.title, n.participants,
-            octet_length(n.transcript_meta), e.start_time, e.end_time) AS state
+          concat_ws('|', n.updated_at, ${WRITES}, e.start_time, e.end_time) AS state
         FROM notes n LEFT JOIN calendar_events e ON e.id = n.calendar_event_id
         WHERE n.id IN ${LIVE_VOICED_NOTES}`),
       embeddings: this.#all(`SELECT * FROM note_speaker_embeddings WHERE note_id IN ${LIVE_VOICED_NOTES}`),
