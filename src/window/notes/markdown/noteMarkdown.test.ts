@@ -102,6 +102,11 @@ test.each([
   expect([saved(editor), rewritten(editor)]).toEqual([markdown, markdown]);
 });
 
+test('a long transcript with bold names is read as what it is', () => {
+  const [paragraph] = open('**Ana**: Yes.\n'.repeat(1500)).getJSON().content;
+  expect(paragraph?.content?.[0]).toMatchObject({ text: 'Ana', marks: [{ type: 'bold' }] });
+});
+
 test('tasks and plain items of one list come in as lists of their own, and mentions as people', () => {
   const { content } = open('- plain\n- [x] Call — [@Ana](mention:ana%40a.example)').getJSON();
   expect(content.map(({ type }) => type)).toEqual(['bulletList', 'taskList', 'paragraph']);
