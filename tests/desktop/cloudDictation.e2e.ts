@@ -120,7 +120,7 @@ it.each([
   expect(latest()).toMatchObject({ text: HEARD, provider: source, status: 'completed' });
 });
 
-it('records on when the connection of a stream is cut, and pastes all that was said', async () => {
+it('pastes all that was said when the connection of a stream is cut and comes back', async () => {
   await choose('deepgram', 'nova-3');
   const closeField = await openTextField(desktop);
   const from = orvane.log.length;
@@ -130,8 +130,9 @@ it('records on when the connection of a stream is cut, and pastes all that was s
   await orvane.waitFor('Streaming start timing', from);
   await desktop.speak(speech);
   await untilTrue(pill, 'previews.length > 0');
+  const broken = providers.sessions.length;
   for (const { socket } of providers.sessions) socket.terminate();
-  await told(/Go on speaking/);
+  await expect.poll(() => providers.sessions.length).toBeGreaterThan(broken);
   await desktop.key('F8');
   await orvane.waitFor('Paste successful', from);
   expect(await closeField()).toBe(HEARD);

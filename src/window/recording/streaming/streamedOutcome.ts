@@ -17,8 +17,8 @@ export interface Streamed extends LiveText {
   provider: string;
   /** What kept the provider from listening at all. */
   startFailure: DictationFailure | null;
-  /** What broke the stream, if anything did. */
-  failure: string | undefined;
+  /** What keeps the provider from hearing the rest. */
+  failure: DictationFailure | undefined;
   durationSeconds: number;
   recording: DictationRecording | null;
 }
@@ -75,8 +75,7 @@ async function fromRecording(
     if (!heardNothing(second)) logger.error('Batch fallback failed', { error: second.message });
     // That its provider takes no recordings is not why this one has no text.
     const isRefusal = second.code === 'STREAMING_ONLY_PROVIDER';
-    if (failure !== undefined && !heardNothing(second))
-      throw isRefusal ? toDictationFailure(failure) : second;
+    if (failure !== undefined && !heardNothing(second)) throw isRefusal ? failure : second;
     void history.saveFailedTranscription(recording, isRefusal ? { message: NOTHING_HEARD } : second);
     return null;
   }

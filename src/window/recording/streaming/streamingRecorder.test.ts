@@ -223,20 +223,66 @@ it('keeps the last words although their final never comes', async () => {
 
 const RECORDS_ON = 'error: streaming.errors.cloudUnreachable.recordsOn';
 
+const OFFLINE = { success: false, code: 'NETWORK_ERROR', error: 'offline' };
+
+it('sends all of a dictation to another session when its connection breaks', async () => {
+  const { engine, begin, speak, push, settled } = setScene();
+  await begin();
+  speak(1);
+  push('final', 'One.');
+  push('error', 'Connection lost');
+  speak(2);
+  await pass();
+  speak(3);
+  push('final', 'One. Two. Three.');
+  engine.stopRecording();
+  expect(await settled()).toEqual([
+    'frame 1',
+    'provider stopped',
+    ...['frame 1', 'frame 2', 'frame 3'],
+    'processing',
+    'provider stopped',
+    'result: One. Two. Three., openai-realtime-streaming',
+    'idle',
+    'warm-up',
+  ]);
+});
+
 it.each([
   ['all of it is heard in the recording', 'One. Two. Three.', 'One. Two. Three., openai'],
   ['what was heard is delivered as a part', null, 'One. Tw, openai-realtime-streaming, truncated'],
-])('records on when the connection breaks, and %s', async (_outcome, whole, result) => {
-  const { engine, begin, speak, push, cloud, settled } = setScene();
+])('records on while there is no connection, and %s', async (_outcome, whole, result) => {
+  const scene = setScene();
+  const { engine, begin, push, cloud, settled } = scene;
   if (whole) cloud.mockResolvedValue({ success: true, text: whole, source: 'openai' });
   await begin();
   push('final', 'One.');
   push('partial', 'Tw');
+  scene.started = Promise.resolve(OFFLINE);
   push('error', 'Connection lost');
-  speak(3);
-  expect(await settled()).toEqual([RECORDS_ON]);
+  const told = async () => (await settled()).filter((event) => /^(error|result|recording)/.test(event));
+  expect([await told(), engine.getState().isRecording]).toEqual([[RECORDS_ON], true]);
   engine.stopRecording();
-  expect(await settled()).toEqual(['processing', 'provider stopped', `result: ${result}`, 'idle', 'warm-up']);
+  await pass(5000);
+  expect(await told()).toEqual([`result: ${result}`]);
+});
+
+it('hears the end of a dictation live once the network is back, where the provider takes no recordings', async () => {
+  const scene = setScene();
+  scene.settings = cloudSettings({ cloudTranscriptionProvider: 'deepgram', deepgramApiKey: 'saved' });
+  scene.started = Promise.resolve(OFFLINE);
+  const { engine, start, speak, push, settled } = scene;
+  await start();
+  await pass(12_000);
+  speak(1);
+  scene.started = Promise.resolve({ success: true });
+  engine.stopRecording();
+  await pass(100);
+  push('final', 'One.');
+  expect((await settled()).filter((event) => /^(frame|result)/.test(event))).toEqual([
+    'frame 1',
+    'result: One., deepgram-streaming',
+  ]);
 });
 
 it.each([
@@ -291,9 +337,12 @@ it('takes a short word that the provider still owes for no slip of the finger', 
 });
 
 it('keeps the recording of a stream that broke before its first word, and says why nobody hears it', async () => {
-  const { engine, begin, push, settled } = setScene();
+  const scene = setScene();
+  const { engine, begin, push, settled } = scene;
   await begin();
+  scene.started = Promise.resolve(OFFLINE);
   push('error', 'Connection lost');
+  await pass(100);
   engine.stopRecording();
   expect((await settled()).filter((event) => event.includes(':'))).toEqual([
     RECORDS_ON,
@@ -319,14 +368,10 @@ it('keeps what was said until a provider refused the key, and ends there', async
   expect(scene.audio.mediaDevices.openCount).toBe(0);
 });
 
-it.each([
-  ['is not set up', 'NO_API', []],
-  ['cannot be reached', 'NETWORK_ERROR', [RECORDS_ON]],
-])('records as a whole when the provider %s', async (_why, code, told) => {
+it('records as a whole when the provider is not set up', async () => {
   const scene = setScene();
-  scene.started = Promise.resolve({ success: false, code });
-  await scene.start();
-  expect((await scene.settled()).filter((event) => event.startsWith('error'))).toEqual(told);
+  scene.started = Promise.resolve({ success: false, code: 'NO_API' });
+  await scene.begin();
   expect([scene.engine.getState().isRecording, scene.audio.mediaDevices.openCount]).toEqual([true, 1]);
   scene.engine.stopRecording();
   await scene.settled();

@@ -18,7 +18,7 @@ import type { StreamedAudioNeeds } from './streamedAudio.ts';
 import { type Streamed, streamedOutcome, WORTH_KEEPING_SECONDS } from './streamedOutcome.ts';
 import { StreamedRecording } from './streamedRecording.ts';
 import { type StreamingProviderBinding, shouldUseStreaming } from './streamingProviders.ts';
-import { describeStreamingStartError, isForTheUser, RECORDS_ON } from './streamingStartError.ts';
+import { describeStreamingStartError, RECORDS_ON } from './streamingStartError.ts';
 import { StreamingWarmup } from './streamingWarmup.ts';
 
 export interface StreamingRecorderNeeds extends StreamingSurroundings, Pick<StreamedAudioNeeds, 'logger'> {
@@ -106,7 +106,7 @@ export class StreamingRecorder implements StreamingPart {
   }
 
   #createRecording(dictation: Dictation): StreamedRecording {
-    const { core, bindingOf, logger } = this.#needs;
+    const { core, bindingOf, isRecorded } = this.#needs;
     const provider = this.getStreamingProviderName();
     const recording: StreamedRecording = new StreamedRecording({
       ...this.#needs,
@@ -116,14 +116,11 @@ export class StreamingRecorder implements StreamingPart {
       sessions: this.#sessions,
       options: () => this.#optionsFor(dictation),
       onPartial(text) {
-        dictation.liveText = recording.live.heard;
+        dictation.liveText = recording.heard;
         core.state.callbacks.onPartialTranscript?.(text, dictation);
       },
-      onError: (reason) => {
-        logger.error('Streaming provider error', { provider, error: reason });
-        dictation.liveText = recording.live.heard;
-        this.#tellThatItRecordsOn(dictation);
-      },
+      // Whoever has spoken already hears how it ends
+      onOutOfReach: () => isRecorded(dictation) && core.state.callbacks.onError?.(RECORDS_ON, dictation),
     });
     return recording;
   }
@@ -132,13 +129,8 @@ export class StreamingRecorder implements StreamingPart {
     const { core, stopRecording, logger } = this.#needs;
     if (dictation.isCancelled || core.state.isClosed) return;
     logger.error('Failed to start streaming recording', { error: failure.message, code: failure.code });
-    if (isForTheUser(failure)) stopRecording(dictation);
-    else if (failure.code !== 'NO_API') this.#tellThatItRecordsOn(dictation);
-  }
-
-  #tellThatItRecordsOn(dictation: Dictation): void {
-    const { core, isRecorded } = this.#needs;
-    if (isRecorded(dictation)) core.state.callbacks.onError?.(RECORDS_ON, dictation);
+    // Another engine can hear the recording when it is whole. Otherwise the user need not go on speaking
+    if (failure.code !== 'NO_API') stopRecording(dictation);
   }
 
   #finish(recording: StreamedRecording, dictation: Dictation): () => Promise<void> {
@@ -149,8 +141,7 @@ export class StreamingRecorder implements StreamingPart {
       if (core.state.isClosed) return;
       const { recording: recorded, startFailure } = streamed;
       if (dictation.isCancelled) return void (recorded && history.saveDiscardedTranscription(recorded));
-      if (startFailure && recorded && !isForTheUser(startFailure))
-        return transcription.processAudio(recorded, dictation);
+      if (startFailure?.code === 'NO_API' && recorded) return transcription.processAudio(recorded, dictation);
       if (startFailure) this.#giveUp(streamed, startFailure, dictation);
       else await this.#deliver(streamed, dictation);
       core.work.settle(dictation);

@@ -3,10 +3,10 @@ import type { RecordingError } from '../types.ts';
 
 const titleKey = 'hooks.audioRecording.errorTitles.streaming';
 
-/** Only the user can do something about these, so he need not go on speaking. */
-const FOR_THE_USER = new Set(['API_KEY_MISSING', 'INVALID_KEY', 'AUTH_EXPIRED', 'AUTH_REQUIRED']);
+/** Only the user can do something about these, or about a provider that is not set up. */
+const LASTING = new Set(['API_KEY_MISSING', 'INVALID_KEY', 'AUTH_EXPIRED', 'AUTH_REQUIRED', 'NO_API']);
 
-export const isForTheUser = ({ code = '' }: DictationFailure): boolean => FOR_THE_USER.has(code);
+export const mayPassByItself = ({ code = '' }: DictationFailure): boolean => !LASTING.has(code);
 
 /** The provider hears no more, and what is said from now on is heard in the recording. */
 export const RECORDS_ON: RecordingError = {
