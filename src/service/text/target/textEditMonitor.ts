@@ -39,6 +39,8 @@ const BOUNDS_MS = 700;
 const WATCH_MS = 30_000;
 /** The macOS helper tries for 1.25 s to find the focused field. */
 const FIELD_MS = 1600;
+/** Elsewhere the first question starts the accessibility bus, and a busy machine takes seconds for that. */
+const EDITABLE_MS = 5000;
 const ACTIVATION = { checks: 6, pauseMs: 25 } as const;
 
 const FRONTMOST_SCRIPT =
@@ -142,7 +144,10 @@ export class TextEditMonitor extends EventEmitter<{ 'text-edited': [TextEditedEv
   }
 
   /** Whether a text can be typed where the focus is. */
-  async isFocusedEditable(target: PasteTarget | null, timeoutMs = FIELD_MS): Promise<EditableVerdict> {
+  async isFocusedEditable(
+    target: PasteTarget | null,
+    timeoutMs = this.#isMac ? FIELD_MS : EDITABLE_MS,
+  ): Promise<EditableVerdict> {
     const { platform, programs } = this.#needs;
     const helper = findTextMonitor(platform, programs);
     const pid = target?.kind === 'mac-pid' ? target.pid : this.#lastTargetPid;
