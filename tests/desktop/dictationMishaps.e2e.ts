@@ -155,6 +155,30 @@ it('does not go on with the loudspeaker when the only microphone is unplugged, a
   expect(await closeField()).toBe(`${GREETING} ${GREETING}`);
 });
 
+it('shows what was said until the screen locked when it is unlocked, and types nothing into the lock', async () => {
+  await launch(TAP_F8);
+  const lock = (isLocked: boolean) =>
+    desktop.run('dbus-send', [
+      '--type=signal',
+      '/',
+      'org.freedesktop.ScreenSaver.ActiveChanged',
+      `boolean:${isLocked}`,
+    ]);
+  const closeField = await openTextField(desktop);
+  await startRecording();
+  await desktop.speak(sound('greeting'));
+  await orvane.untilRecorded();
+  await lock(true);
+  await expect
+    .poll(() => orvane.rows('SELECT text FROM transcriptions ORDER BY id DESC LIMIT 1'))
+    .toEqual([{ text: GREETING }]);
+  await lock(false);
+  const pill = await orvane.window('pill');
+  await pill.getByRole('button', { name: 'View Transcript' }).click();
+  await pill.getByText(GREETING).first().waitFor();
+  expect(await closeField()).toBe('');
+});
+
 it('quits while the keyring does not answer', async () => {
   const keyring = await unlockKeyring(desktop);
   await launch(TAP_F8);
