@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { delay } from '../../src/shared/async/delay.ts';
+import { endRunning, runningOn } from '../../tests/desktop/application.ts';
 import { launchOrvane, type Orvane } from '../../tests/desktop/orvane.ts';
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/desktop/virtualDesktop.ts';
 import type { Figure } from './figure.ts';
@@ -34,6 +35,12 @@ async function takeRecovered(orvane: Orvane): Promise<number> {
   );
 }
 
+/** Once its browser has gone the application starts again by itself, and another one beside it would end at once. */
+async function endStartedAgain(desktop: VirtualDesktop): Promise<void> {
+  while ((await runningOn(desktop)).length === 0) await delay(20);
+  await endRunning(desktop);
+}
+
 async function killAgainAndAgain(desktop: VirtualDesktop): Promise<number[]> {
   const speech = join(desktop.home, 'speech.wav');
   await desktop.run('flite', ['-voice', 'rms', '-t', SPEECH, '-o', speech]);
@@ -51,8 +58,11 @@ async function killAgainAndAgain(desktop: VirtualDesktop): Promise<number[]> {
       await delay(Math.random() * LONGEST_MS);
       const recordedMs = performance.now() - startedAt;
       for (const pid of processes) process.kill(pid, 'SIGKILL');
-      if (endsApplication) orvane = await orvane.ended().then(launch);
-      else await orvane.waitFor('Ready for input', from);
+      if (endsApplication) {
+        await orvane.ended();
+        if (ofBrowser !== null) await endStartedAgain(desktop);
+        orvane = await launch();
+      } else await orvane.waitFor('Ready for input', from);
       lost.push(Math.max(0, recordedMs - (await takeRecovered(orvane))));
       await speaking;
     }
