@@ -130,6 +130,7 @@ export class ResultDelivery {
       const pasteOptions = { ...options, ...(fromStreaming && { fromStreaming }) };
       const pasted = await engine.safePaste(text, dictation, pasteOptions);
       logTiming(pasted);
+      if (!pasted && screenLock.isOn) this.#showAfterUnlock(text, dictation);
       return pasted;
     }
     const answer = await bridge

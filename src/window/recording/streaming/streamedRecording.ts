@@ -34,6 +34,12 @@ export interface StreamedRecordingNeeds extends StreamedAudioNeeds {
   onOutOfReach(reason: DictationFailure): void;
 }
 
+const noAnswer = (): DictationFailure =>
+  codedError('The provider did not answer', {
+    code: 'NETWORK_ERROR',
+    messageKey: 'streaming.errors.cloudUnreachable.timeout',
+  });
+
 const longer = (one: string, other: string): string => (one.length > other.length ? one : other);
 
 /** One streamed dictation. It is recorded from its press on, and its provider hears all of it once it is its turn. */
@@ -175,6 +181,7 @@ export class StreamedRecording {
     const isHeardOnlyLive = STREAMING_ONLY_PROVIDERS.has(this.#needs.provider);
     const hasAnother = isHeardOnlyLive && (await answerWithin(this.#hearAnew(), LAST_ATTEMPT_MS, false));
     const last = hasAnother ? await this.#live.finish() : heard;
+    if (isHeardOnlyLive && !last.isWhole) this.#trouble ??= noAnswer();
     return last.isWhole && !this.#trouble ? last : { ...last, text: longer(this.#formerText, last.text) };
   }
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { deferred } from '../../../shared/async/deferred.ts';
 import type { StreamingStart } from '../../../shared/bridge/cloudSpeech.ts';
+import { codedError } from '../../../shared/codedError.ts';
 import { silentLogger as logger } from '../../../shared/logger.ts';
 import { getSettings as defaults, type SettingsFields } from '../../settings/index.ts';
 import * as textRules from '../../text/index.ts';
@@ -334,6 +335,20 @@ it('takes a short word that the provider still owes for no slip of the finger', 
   await pass(700);
   engine.stopRecording();
   expect(await settled()).toContain('result: Yes, openai');
+});
+
+it('says that the provider did not answer, where nobody else can hear the recording', async () => {
+  const scene = setScene();
+  scene.settings = cloudSettings({ cloudTranscriptionProvider: 'deepgram', deepgramApiKey: 'saved' });
+  scene.binding.stop = async () => ({ success: true, incomplete: true });
+  scene.cloud.mockRejectedValue(codedError('live only', { code: 'STREAMING_ONLY_PROVIDER' }));
+  await scene.begin();
+  await pass(3000);
+  scene.engine.stopRecording();
+  expect((await scene.settled()).filter((event) => event.includes(':'))).toEqual([
+    'error: streaming.errors.cloudUnreachable.timeout',
+    'kept: The provider did not answer',
+  ]);
 });
 
 it('keeps the recording of a stream that broke before its first word, and says why nobody hears it', async () => {
