@@ -133,12 +133,12 @@ it('makes a note of dropped speech, plays it and writes its four exports', async
   expect(await openAndPlay()).toBeCloseTo(seconds, 0);
 
   const [{ text }] = JSON.parse(transcript);
-  expect(await exported('As Plain Text (.txt)', 'talk.txt')).toContain(`:\n${text}\n`);
+  expect(await exported('As Plain Text (.txt)', 'talk.txt')).toContain(`[00:00:00]\n${text}\n`);
   expect(await exported('As Markdown (.md)', 'talk.md')).toContain(`\`00:00:00\`\n${text}\n`);
   expect(JSON.parse(await exported('As JSON (.json)', 'talk.json')).segments).toMatchObject([{ text }]);
-  expect(parseSync(await exported('As Subtitles (.srt)', 'talk.srt'))).toMatchObject([
-    { data: { text, end: expect.closeTo(seconds * 1000, -3.5) } },
-  ]);
+  const cues = parseSync(await exported('As Subtitles (.srt)', 'talk.srt')).map(({ data }) => Object(data));
+  expect(cues.map((cue) => cue.text.replace('\n', ' ')).join(' ')).toBe(text);
+  expect(cues.at(-1).end).toBeCloseTo(seconds * 1000, -3.5);
   expect(dialog.asked()).toContain(`--filename=${at('Chapter 1.srt')}`);
 
   dialog.choose(at('no such folder', 'talk.srt'));
