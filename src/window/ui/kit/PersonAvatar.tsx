@@ -13,6 +13,9 @@ interface PersonAvatarProps {
   className?: string;
 }
 
+/** Pixels. Smaller ones mostly stand in a row that overlaps. */
+const TWO_LETTERS_FROM = 24;
+
 /** The picture that a person has published for their address, and their initial until it is there or without one. */
 export function PersonAvatar({ email, displayName, size = 24, className }: PersonAvatarProps) {
   const [picture, setPicture] = useState<{ email: string; digest: string } | null>(null);
@@ -29,13 +32,14 @@ export function PersonAvatar({ email, displayName, size = 24, className }: Perso
     };
   }, [email]);
 
+  const initials = [...personInitials(displayName?.trim() || email?.trim() || '')];
   return (
     <span
       aria-hidden
       className={classNames('person-avatar', className)}
       style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.4)) }}
     >
-      {personInitials(displayName?.trim() || email?.trim() || '')}
+      {size < TWO_LETTERS_FROM ? initials.slice(0, 1) : initials}
       {picture?.email === email && (
         <img
           src={avatarPath(picture.digest, size * 2)}

@@ -185,7 +185,7 @@ function DictationMenu({ item, actions }: Dictation) {
     <>
       {item.status === 'failed' && canRetry && (
         <Button variant="outline" size="sm" disabled={isBusy} onClick={retry}>
-          {t('common.retry')}
+          {t(retryText(item))}
         </Button>
       )}
       <DropdownMenu>
