@@ -5,7 +5,7 @@ import { useNoteActions } from '../../../notes/actions/noteActionsStore.ts';
 import { useActionForm } from '../../../notes/actions/useActionForm.ts';
 import { canManageSystemAudioInApp } from '../../../permissions/systemAudioAccess.ts';
 import { useSystemAudioPermission } from '../../../permissions/useSystemAudioPermission.ts';
-import { useSettingsStore } from '../../../settings/index.ts';
+import { useJobLanes } from '../../../settings/jobs/useJobLanes.ts';
 import { Button } from '../../kit/controls/index.ts';
 import {
   CheckIcon,
@@ -138,9 +138,7 @@ function OwnActionSection() {
 export function NotesOnboardingCard({ onComplete }: { onComplete(): void }) {
   const { t } = useTranslation();
   const actions = useNoteActions();
-  const hasModel = useSettingsStore(
-    ({ useCleanupModel, cleanupModel }) => useCleanupModel && cleanupModel !== '',
-  );
+  const hasModel = useJobLanes().summary.warning === null;
   const shown = [
     ...actions.filter(({ is_builtin }) => is_builtin).slice(0, 1),
     ...actions.filter(({ is_builtin }) => !is_builtin),
