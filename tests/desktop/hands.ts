@@ -3,12 +3,12 @@ import type { Locator } from 'playwright-core';
 import { vi } from 'vitest';
 import { delay } from '../../src/shared/async/delay.ts';
 import type { Point, Rect } from '../../src/shell/index.ts';
-import type { VirtualDesktop } from './virtualDesktop.ts';
+import type { DesktopSession } from './desktopSession.ts';
 
 const DRAG_STEPS = 12;
 const STEP_MS = 40;
 
-export function handsOn(desktop: VirtualDesktop, window: string) {
+export function handsOn(desktop: Pick<DesktopSession, 'run'>, window: string) {
   const xdotool = (...args: Array<string | number>) => desktop.run('xdotool', args.map(String));
   const moveTo = ({ x, y }: Point) => xdotool('mousemove', Math.round(x), Math.round(y));
 

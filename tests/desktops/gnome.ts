@@ -1,15 +1,21 @@
 import { SessionBus } from '../../src/shell/freedesktop/sessionBus.ts';
 import { untilReady } from '../desktop/desktopSession.ts';
 import { keyCodesOf } from './keyCodes.ts';
-import { openWaylandSession, type ShownWindow, type WaylandDesktop } from './waylandSession.ts';
+import {
+  answerQuestion,
+  openWaylandSession,
+  type ShownWindow,
+  type WaylandDesktop,
+} from './waylandSession.ts';
 
 const SHELL = { destination: 'org.gnome.Shell', path: '/org/gnome/Shell', interface: 'org.gnome.Shell' };
 const DEVICES = `
-  const { Clutter, GLib } = imports.gi;
-  const seat = Clutter.get_default_backend().get_default_seat();
-  global.keyboard ??= seat.create_virtual_device(Clutter.InputDeviceType.KEYBOARD_DEVICE);
-  global.pointer ??= seat.create_virtual_device(Clutter.InputDeviceType.POINTER_DEVICE);
-  const now = GLib.get_monotonic_time();`;
+  const seat = imports.gi.Clutter.get_default_backend().get_default_seat();
+  const { KEYBOARD_DEVICE, POINTER_DEVICE } = imports.gi.Clutter.InputDeviceType;
+  global.keyboard = seat.create_virtual_device(KEYBOARD_DEVICE);
+  global.pointer = seat.create_virtual_device(POINTER_DEVICE);
+  null`;
+const NOW = 'imports.gi.GLib.get_monotonic_time()';
 
 /** GNOME's shell without a screen. Its own scripts are the hands and the eyes. */
 export async function startGnome(): Promise<WaylandDesktop> {
@@ -29,14 +35,15 @@ export async function startGnome(): Promise<WaylandDesktop> {
     return JSON.parse(String(answer) || 'null');
   }
   const turn = async (codes: number[], isDown: boolean) => {
-    const keys = codes.map((code) => `global.keyboard.notify_key(now, ${code}, ${isDown ? 1 : 0});`);
-    await evaluate(`${DEVICES} ${keys.join('')} null`);
+    const keys = codes.map((code) => `global.keyboard.notify_key(${NOW}, ${code}, ${isDown ? 1 : 0});`);
+    await evaluate(`${keys.join('')} null`);
   };
+  const press = (name: string) => turn(keyCodesOf(name), true);
+  const release = (name: string) => turn(keyCodesOf(name).toReversed(), false);
 
   async function click(x: number, y: number): Promise<void> {
-    await evaluate(`${DEVICES} global.pointer.notify_absolute_motion(now, ${x}, ${y}); null`);
-    for (const isDown of [1, 0])
-      await evaluate(`${DEVICES} global.pointer.notify_button(now, 1, ${isDown}); null`);
+    await evaluate(`global.pointer.notify_absolute_motion(${NOW}, ${x}, ${y}); null`);
+    for (const isDown of [1, 0]) await evaluate(`global.pointer.notify_button(${NOW}, 1, ${isDown}); null`);
   }
   const windows = () =>
     evaluate<ShownWindow[]>(`global.get_window_actors().map(({ meta_window: shown }) => {
@@ -48,10 +55,13 @@ export async function startGnome(): Promise<WaylandDesktop> {
   try {
     await set('org.gnome.desktop.interface', 'enable-animations', 'false');
     await set('org.gnome.shell', 'welcome-dialog-last-shown-version', '99');
+    await set('org.gnome.desktop.background', 'picture-options', 'none');
     start('gnome-shell', ['--headless', '--wayland', '--unsafe-mode', '--virtual-monitor', '1600x900']);
     bus = await SessionBus.connect({ address: env.DBUS_SESSION_BUS_ADDRESS as string });
     // Until then it swallows keys and clicks
     await untilReady('GNOME', async () => !(await evaluate('Main.layoutManager._startingUp')));
+    // Without a keyboard no program can take the clipboard
+    await evaluate(DEVICES);
     for (const name of ['WAYLAND_DISPLAY', 'DISPLAY', 'XAUTHORITY'])
       env[name] = await evaluate(`imports.gi.GLib.getenv('${name}')`);
     await run('dbus-update-activation-environment', ['--all']);
@@ -65,18 +75,16 @@ export async function startGnome(): Promise<WaylandDesktop> {
 
   return {
     ...session,
-    async key(name) {
-      const codes = keyCodesOf(name);
-      await turn(codes, true);
-      await turn(codes.toReversed(), false);
-    },
+    press,
+    release,
+    key: (name) => press(name).then(() => release(name)),
     click,
     windows,
     async agree() {
-      await untilReady('question', async () => Boolean(await question()));
-      const { x, y } = (await question()) as ShownWindow;
-      await click(x + 574, y + 157); // "Allow Remote Interaction"
-      await click(x + 612, y + 22); // "Share"
+      await answerQuestion(question, async ({ x, y }) => {
+        await click(x + 574, y + 157); // "Allow Remote Interaction"
+        await click(x + 612, y + 22); // "Share"
+      });
     },
     setDark: async (isDark) =>
       void (await set('org.gnome.desktop.interface', 'color-scheme', isDark ? 'prefer-dark' : 'default')),

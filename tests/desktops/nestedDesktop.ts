@@ -18,8 +18,13 @@ export async function startNestedDesktop(environment: NodeJS.ProcessEnv, startDe
   let display = '';
   const on = (command: string, ...args: Array<string | number>) =>
     run('env', ['-u', 'XAUTHORITY', `DISPLAY=${display}`, command, ...args.map(String)]);
-  const turn = async (verb: 'keydown' | 'keyup', codes: number[]) =>
-    void (await on('xdotool', ...codes.flatMap((code) => [verb, code + X11_OFFSET])));
+  const turn = async (verb: 'keydown' | 'keyup', codes: number[]) => {
+    // One digit alone is the key that writes it
+    const numbers = codes.map((code) => String(code + X11_OFFSET).padStart(3, '0'));
+    await on('xdotool', ...numbers.flatMap((number) => [verb, number]));
+  };
+  const press = (name: string) => turn('keydown', keyCodesOf(name));
+  const release = (name: string) => turn('keyup', keyCodesOf(name).toReversed());
 
   try {
     const screen = ['-screen', '0', '1600x900x24', '-nolisten', 'tcp', '-noreset'];
@@ -47,10 +52,9 @@ export async function startNestedDesktop(environment: NodeJS.ProcessEnv, startDe
 
   return {
     ...session,
-    async key(name) {
-      await turn('keydown', keyCodesOf(name));
-      await turn('keyup', keyCodesOf(name).toReversed());
-    },
+    press,
+    release,
+    key: (name) => press(name).then(() => release(name)),
     click: async (x, y) => void (await on('xdotool', 'mousemove', x, y, 'sleep', 0.1, 'click', 1)),
     screenshot: async (path) => void (await on('import', '-window', 'root', `png24:${path}`)),
   } satisfies Partial<WaylandDesktop>;

@@ -21,7 +21,7 @@ export async function startSway(): Promise<WaylandDesktop> {
   const names = { XDG_CURRENT_DESKTOP: 'sway', XDG_SESSION_DESKTOP: 'sway', DESKTOP_SESSION: 'sway' };
   const desktop = await startNestedDesktop(names, async ({ home, start }, display, welcome) => {
     const configuration = join(home, 'sway.conf');
-    await writeFile(configuration, `xwayland enable\nexec ${welcome}\n`);
+    await writeFile(configuration, `output * resolution 1600x900 bg #306090 solid_color\nexec ${welcome}\n`);
     const backend = [`DISPLAY=${display}`, 'WLR_BACKENDS=x11', 'WLR_RENDERER=pixman'];
     start('env', [...backend, 'sway', '--config', configuration]);
   });
@@ -33,7 +33,6 @@ export async function startSway(): Promise<WaylandDesktop> {
         .filter(({ pid }) => pid !== undefined)
         .map(({ name, focused, rect: { x, y } }) => ({ title: name ?? '', x, y, isInFront: focused }));
     },
-    agree: async () => {},
     setDark: async (isDark) => {
       const scheme = isDark ? 'prefer-dark' : 'default';
       await desktop.run('gsettings', ['set', 'org.gnome.desktop.interface', 'color-scheme', scheme]);
