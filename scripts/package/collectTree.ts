@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  closeSync,
+  cpSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { formatEnvironment } from '../../src/service/core/environment/environmentFile.ts';
 import { SCRIPT_MODE } from '../../src/service/io/cli/installer/installPlan.ts';
@@ -24,7 +34,7 @@ const PARTS = [
 
 /** For whoever works on these parts, for other machines, or in the page already. */
 const LEFT_OUT = [
-  /\.(map|ts|md|cmd)$/,
+  /\.(map|ts|md|cmd|npmignore)$/,
   /\/locales\/.*\/prompts\.json$/,
   /\/better-sqlite3\/(deps|src|build\/Release\/(obj.*|.*\.a|test_.*))$/,
   /\/x11\/(?!lib|package\.json|LICENSE)[^/]+$/,
@@ -49,7 +59,14 @@ const BUILT_IN =
     /\s+/,
   );
 
-const isProgram = (file: string) => execFileSync('head', ['-c', '4', file]).toString('latin1') === '\x7fELF';
+/** Both programs and libraries. */
+function isMachineCode(file: string): boolean {
+  const start = Buffer.alloc(4);
+  const opened = openSync(file, 'r');
+  readSync(opened, start);
+  closeSync(opened);
+  return start.toString('latin1') === '\x7fELF';
+}
 
 const filesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -76,8 +93,13 @@ export function collectTree(checkout: string, tree: string): string[] {
   const settings = BUILT_IN.map((name) => [name, process.env[name]] as const);
   writeFileSync(join(tree, 'resources/.env'), formatEnvironment(settings));
 
-  const programs = ['chromium', 'resources/bin'].flatMap((folder) => filesIn(join(tree, folder)));
-  const { shared, own } = bringLibraries(tree, programs.filter(isProgram));
+  const programs = filesIn(tree).filter(isMachineCode);
+  execFileSync('strip', ['--strip-unneeded', ...programs]);
+  for (const file of filesIn(tree)) if (/\.(so[.\d]*|node|json|[cm]?js)$/.test(file)) chmodSync(file, 0o644);
+  // It also looks in a folder of the machine that built it
+  const speech = join(tree, `node_modules/sherpa-onnx-${MACHINE}/sherpa-onnx.node`);
+  execFileSync('patchelf', ['--set-rpath', '$ORIGIN', speech]);
+  const { shared, own } = bringLibraries(tree, programs);
   const licences = ['chromium', ...own].map((name) =>
     readFileSync(`/usr/share/doc/${name}/copyright`, 'utf8'),
   );

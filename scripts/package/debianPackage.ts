@@ -6,16 +6,18 @@ import { buildApplicationEntry } from '../../src/service/windows/autostart/deskt
 import { APPLICATION_ID, PRODUCT_SLUG } from '../../src/shared/brand.ts';
 
 /** Small programs that the application calls, and what its browser looks for only when it runs. */
-const PROGRAMS = `ffmpeg, xclip, xdotool, zenity, xdg-utils, pulseaudio-utils, procps, unzip, ca-certificates,
- libgtk-3-0, default-dbus-session-bus | dbus-session-bus`;
+const PROGRAMS = [
+  ...['ffmpeg', 'xclip', 'xdotool', 'zenity', 'xdg-utils', 'pulseaudio-utils', 'procps', 'unzip'],
+  ...['ca-certificates', 'libgtk-3-0', 'default-dbus-session-bus | dbus-session-bus'],
+];
 const RECOMMENDED =
   'playerctl, wl-clipboard, at-spi2-core, gnome-keyring | kwalletmanager, fonts-noto-color-emoji';
 const SUGGESTED = 'fonts-noto-cjk, wtype, xsel';
 const DESCRIPTION = `speak, and clean text stands in the program you were using
  Hold a key, say what you want to write, let go: the text stands in the program
- in front. A meeting becomes a note with a transcript that says who said what, a
- summary and actions. Speech and language models run on your own machine, or with
- a provider of your choice.`;
+ in front. A meeting becomes a note with a transcript that says who said what,
+ a summary and actions. Speech and language models run on your own machine, or
+ with a provider of your choice.`;
 const HOME = `usr/lib/${PRODUCT_SLUG}`;
 const DOCUMENTS = `usr/share/doc/${PRODUCT_SLUG}`;
 
@@ -80,7 +82,7 @@ Version: ${version}
 Architecture: ${architecture}
 Maintainer: ${maintainer}
 Installed-Size: ${ask('du', '-sk', root).split('\t')[0]}
-Depends: libc6 (>= ${oldestSystem}), ${libraries.filter((name) => name !== 'libc6').join(', ')}, ${PROGRAMS}
+Depends: ${[`libc6 (>= ${oldestSystem})`, ...libraries.filter((name) => name !== 'libc6'), ...PROGRAMS].join(', ')}
 Recommends: ${RECOMMENDED}
 Suggests: ${SUGGESTED}
 Section: sound
@@ -92,6 +94,8 @@ Description: ${DESCRIPTION}
   // Where users may not do so themselves, the browser can lock its pages in only through this one
   chmodSync(join(root, HOME, 'chromium/chrome-sandbox'), 0o4755);
   const file = join(folder, `${PRODUCT_SLUG}_${version}_${architecture}.deb`);
-  execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '--build', root, file]);
+  // Tests want it soon, users small
+  const compression = process.env.SERVER_BUILD === 'quick' ? ['-Zzstd', '-z1'] : ['-Zxz'];
+  execFileSync('dpkg-deb', ['--root-owner-group', ...compression, '--build', root, file]);
   return file;
 }
