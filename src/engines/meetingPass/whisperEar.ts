@@ -14,6 +14,7 @@ import {
   whisperWordArgs,
 } from '../../shared/meetings/words/whisperRun.ts';
 import { pcm16ToWav } from '../../shared/speech/audioUtils.ts';
+import { whisperEnvironment } from '../../shared/speech/whisperEnvironment.ts';
 import type { Ear } from './hearTrack.ts';
 
 const START_TIMEOUT_MS = 180_000;
@@ -29,7 +30,7 @@ export async function whisperEar(program: string, run: Omit<WhisperRun, 'port'>)
     : command;
   const requestPath = `/${crypto.randomUUID()}`;
   const server = spawn(first, args, {
-    env: { ...process.env, WHISPER_REQUEST_PATH: requestPath },
+    env: { ...process.env, ...whisperEnvironment(process.env), WHISPER_REQUEST_PATH: requestPath },
     stdio: ['ignore', 'ignore', 'inherit'],
     windowsHide: true,
   });
