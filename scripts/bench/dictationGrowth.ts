@@ -8,7 +8,8 @@ import { TextField } from './textField.ts';
 
 /** By the tenth, everything has been used once. */
 const [FIRST, LAST] = [10, 1000];
-const HOLD_MS = 400;
+const HOLD_MS = 500;
+const REST_MS = 300;
 const AT_LATEST_AFTER_MS = 10_000;
 const SETTLING_MS = 20_000;
 
@@ -17,14 +18,15 @@ export async function growthOverDictations(stage: Stage): Promise<Figure> {
   await Microphone.open(stage.desktop);
   const application = await stage.startReady();
   const field = await TextField.open();
+  let lost = 0;
   const after = async (dictations: number) => {
     for (let count = 0; count < dictations; count++) {
       stage.dictationKey('down');
       await delay(HOLD_MS);
       const pasted = field.nextPaste();
       stage.dictationKey('up');
-      if (!(await answerWithin(pasted, AT_LATEST_AFTER_MS, null)))
-        throw new Error('A dictation brought no text');
+      lost += Number((await answerWithin(pasted, AT_LATEST_AFTER_MS, null)) === null);
+      await delay(REST_MS);
     }
     await delay(SETTLING_MS);
     return megabytesOf(withDescendants(application.process.pid ?? 0));
@@ -32,6 +34,8 @@ export async function growthOverDictations(stage: Stage): Promise<Figure> {
   const [first, last] = [await after(FIRST), await after(LAST - FIRST)];
   field.stop();
   await application.quit();
+  // The played voice pauses, and a key that is held only then brings nothing.
+  if (lost > LAST / 50) throw new Error(`${lost} dictations brought no text`);
   return {
     name: `Growth from the ${FIRST}th dictation to the ${LAST}th`,
     unit: 'MB',

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { answerWithin } from '../../src/shared/async/answerWithin.ts';
 import { delay } from '../../src/shared/async/delay.ts';
 import { prepareHome } from '../../tests/desktop/orvane.ts';
 import { makeLanguageModel } from '../../tests/servers/models/languageModel.ts';
@@ -13,6 +14,7 @@ const FILE = 'Qwen_Qwen3.5-2B-Q4_K_M.gguf';
 const RUNS = 5;
 const HOLD_MS = 1500;
 const REST_MS = 1500;
+const AT_LATEST_AFTER_MS = 20_000;
 /** The language-model server says so when it has read a prompt. */
 const HAS_READ = 'prompt eval time';
 
@@ -26,7 +28,8 @@ export async function instructionsUnread(stage: Stage): Promise<Figure> {
   });
   await Microphone.open(stage.desktop);
   const application = stage.start(undefined, { ORVANE_LOG_LEVEL: 'debug' });
-  await application.waitFor('Ready for input');
+  await application.waitFor('whisper-server started');
+  await delay(REST_MS);
   const field = await TextField.open();
   let unread = 0;
   for (let run = 0; run < RUNS; run++) {
@@ -36,7 +39,8 @@ export async function instructionsUnread(stage: Stage): Promise<Figure> {
     const pasted = field.nextPaste();
     stage.dictationKey('up');
     unread += Number(!application.log.includes(HAS_READ, from));
-    await pasted;
+    if (!(await answerWithin(pasted, AT_LATEST_AFTER_MS, null)))
+      throw new Error('A dictation brought no text');
     await delay(REST_MS);
   }
   field.stop();

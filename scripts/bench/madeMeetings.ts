@@ -20,7 +20,7 @@ const MEETINGS = [
   { people: 3, minutes: 20 },
   { people: 4, minutes: 60 },
 ];
-const SENTENCES_OF_A_VOICE = 40;
+const SENTENCES_OF_A_VOICE = 25;
 
 export interface SpokenText {
   voice: string;
@@ -42,27 +42,31 @@ async function decode(file: string): Promise<Int16Array> {
   return new Int16Array(Uint8Array.from(stdout).buffer);
 }
 
-/** Some voices can say anything here, of others there are recordings. */
+/** These can say anything; of others there are recordings. */
+async function speak(name: string, texts: readonly string[], folder: string): Promise<Voice> {
+  const file = join(folder, `${name}.wav`);
+  const sentences = [];
+  for (const text of texts) {
+    await execute('flite', ['-voice', name, '-t', text, '-o', file]);
+    sentences.push({ text, samples: await decode(file) });
+  }
+  return { name, sentences };
+}
+
 async function gatherVoices(recorded: readonly SpokenText[], folder: string): Promise<Voice[]> {
   const texts = [...new Set(recorded.flatMap(({ text }) => text.split(/(?<=[.?!]) /)))];
-  const voices: Voice[] = [];
-  for (const [place, name] of ['slt', 'rms', 'awb', 'kal'].entries()) {
-    const sentences = [];
-    for (const text of texts.filter((_, index) => index % 3 === place % 3).slice(0, SENTENCES_OF_A_VOICE)) {
-      const file = join(folder, 'sentence.wav');
-      await execute('flite', ['-voice', name, '-t', text, '-o', file]);
-      sentences.push({ text, samples: await decode(file) });
-    }
-    voices.push({ name, sentences });
-  }
-  for (const name of ['joe', 'jm_kumo']) {
-    const own = recorded.filter(({ voice }) => voice === name);
-    const sentences = await Promise.all(
-      own.map(async ({ file, text }) => ({ text, samples: await decode(file) })),
-    );
-    voices.push({ name, sentences });
-  }
-  return voices;
+  const made = ['slt', 'rms', 'awb', 'kal'].map((name, place) =>
+    speak(name, texts.filter((_, index) => index % 4 === place).slice(0, SENTENCES_OF_A_VOICE), folder),
+  );
+  const heard = ['joe', 'jm_kumo'].map(async (name) => ({
+    name,
+    sentences: await Promise.all(
+      recorded
+        .filter(({ voice }) => voice === name)
+        .map(async ({ file, text }) => ({ text, samples: await decode(file) })),
+    ),
+  }));
+  return Promise.all([...made, ...heard]);
 }
 
 /** The same meeting each time. */
