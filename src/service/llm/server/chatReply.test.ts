@@ -49,7 +49,7 @@ test.each([
     'linux',
     '/pack/server',
     { LD_LIBRARY_PATH: '/lib' },
-    { LD_LIBRARY_PATH: '/pack:/lib', LLAMA_ARG_FIT: 'off', GOMP_SPINCOUNT: '1000' },
+    { LD_LIBRARY_PATH: '/pack:/lib', LLAMA_ARG_FIT: 'off', GOMP_SPINCOUNT: '3000' },
   ],
   ['darwin', '/pack/server', { LLAMA_ARG_FIT: 'on' }, { DYLD_LIBRARY_PATH: '/pack', LLAMA_ARG_FIT: 'on' }],
   [

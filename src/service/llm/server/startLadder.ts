@@ -94,6 +94,6 @@ export function environmentOf(
     LLAMA_ARG_FIT: own.LLAMA_ARG_FIT || 'off',
     // Its threads wait for each other hundreds of times a word. Spinning for long, as they do by themselves, they take a
     // busy computer's time from the one that they wait for, and answers come many times slower.
-    GOMP_SPINCOUNT: own.GOMP_SPINCOUNT || '1000',
+    GOMP_SPINCOUNT: own.GOMP_SPINCOUNT || '3000',
   };
 }
