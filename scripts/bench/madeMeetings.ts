@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -22,12 +22,6 @@ const MEETINGS = [
 ];
 const SENTENCES_OF_A_VOICE = 25;
 
-export interface SpokenText {
-  voice: string;
-  file: string;
-  text: string;
-}
-
 interface Voice {
   name: string;
   sentences: ReadonlyArray<{ text: string; samples: Int16Array }>;
@@ -42,7 +36,7 @@ async function decode(file: string): Promise<Int16Array> {
   return new Int16Array(Uint8Array.from(stdout).buffer);
 }
 
-/** These can say anything; of others there are recordings. */
+/** A made voice can say anything. */
 async function speak(name: string, texts: readonly string[], folder: string): Promise<Voice> {
   const file = join(folder, `${name}.wav`);
   const sentences = [];
@@ -53,20 +47,43 @@ async function speak(name: string, texts: readonly string[], folder: string): Pr
   return { name, sentences };
 }
 
-async function gatherVoices(recorded: readonly SpokenText[], folder: string): Promise<Voice[]> {
-  const texts = [...new Set(recorded.flatMap(({ text }) => text.split(/(?<=[.?!]) /)))];
+/** Cuts what one person says alone out of a recorded meeting. */
+async function listen(name: string, track: string, speech: string): Promise<Voice> {
+  const script: Utterance[] = JSON.parse(readFileSync(join(speech, 'meeting/words.json'), 'utf8'));
+  const samples = await decode(join(speech, 'meeting', track));
+  const alone = script.filter(
+    (one) =>
+      one.speaker === name &&
+      !script.some((other) => other !== one && other.start < one.end && one.start < other.end),
+  );
+  const sentences = alone.map(({ start, end, text }) => ({
+    text,
+    samples: samples.subarray(start * RATE, end * RATE),
+  }));
+  return { name, sentences };
+}
+
+function gatherVoices(speech: string, folder: string): Promise<Voice[]> {
+  const [, ...rows] = readFileSync(join(speech, 'sentences.tsv'), 'utf8').trim().split('\n');
+  const texts = [
+    ...new Set(
+      rows.flatMap(
+        (row) =>
+          row
+            .split('\t')
+            .at(-1)
+            ?.split(/(?<=[.?!]) /) ?? [],
+      ),
+    ),
+  ];
   const made = ['slt', 'rms', 'awb', 'kal'].map((name, place) =>
     speak(name, texts.filter((_, index) => index % 4 === place).slice(0, SENTENCES_OF_A_VOICE), folder),
   );
-  const heard = ['joe', 'jm_kumo'].map(async (name) => ({
-    name,
-    sentences: await Promise.all(
-      recorded
-        .filter(({ voice }) => voice === name)
-        .map(async ({ file, text }) => ({ text, samples: await decode(file) })),
-    ),
-  }));
-  return Promise.all([...made, ...heard]);
+  return Promise.all([
+    ...made,
+    listen('joe', 'microphone.flac', speech),
+    listen('jm_kumo', 'others.flac', speech),
+  ]);
 }
 
 /** The same meeting each time. */
@@ -112,15 +129,12 @@ const wordsOf = (script: readonly Utterance[]): TimedWord[] =>
     })
     .sort((one, other) => one.start - other.start);
 
-/** The share of words that a pass over each of these meetings gives to somebody else than who said them. */
-export async function wordsUnderAWrongVoice(
-  models: string,
-  recorded: readonly SpokenText[],
-): Promise<Figure> {
+/** How many of the words a pass over each of these meetings gives to somebody else than who said them. */
+export async function wordsUnderAWrongVoice(models: string, speech: string): Promise<Figure[]> {
   const home = mkdtempSync(join(tmpdir(), 'orvane-meetings-'));
-  const [pass, voices] = [await realPass(models, home), await gatherVoices(recorded, home)];
+  const [pass, voices] = [await realPass(models, home), await gatherVoices(speech, home)];
   const archive = new MeetingAudioArchive({ root: home });
-  const values: number[] = [];
+  const figures: Figure[] = [];
   for (const [index, { people, minutes }] of MEETINGS.entries()) {
     const { samples, script } = makeMeeting(voices.slice(0, people), minutes);
     const pcmPath = join(home, 'call.pcm');
@@ -129,13 +143,13 @@ export async function wordsUnderAWrongVoice(
     const transcribe = async () => ({ words: wordsOf(script) });
     const result = meta && (await reprocessMeeting(meta, { ...pass, transcribe }));
     const { told, right } = wordsUnderTheirVoice(result, script);
-    values.push(100 * (1 - right / told));
+    figures.push({
+      name: `Under a wrong voice: ${people} people, ${minutes} minutes`,
+      unit: '%',
+      aim: 5,
+      values: [100 * (1 - right / told)],
+    });
   }
   rmSync(home, { recursive: true });
-  return {
-    name: 'Words of made meetings under a wrong voice, at most',
-    unit: '%',
-    aim: 5,
-    values: [Math.max(...values)],
-  };
+  return figures;
 }

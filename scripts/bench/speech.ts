@@ -6,7 +6,7 @@ import { realModels, realSpeech } from '../../tests/realModels.ts';
 import { type RealDictation, realDictation, withRealModels } from '../../tests/servers/realDictation.ts';
 import type { Figure } from './figure.ts';
 import { instructionsUnread } from './instructionsUnread.ts';
-import { type SpokenText, wordsUnderAWrongVoice } from './madeMeetings.ts';
+import { wordsUnderAWrongVoice } from './madeMeetings.ts';
 import { quietMoment } from './quietMoment.ts';
 import { buildStage, makeSettings, type Stage } from './stage.ts';
 import { TextField } from './textField.ts';
@@ -19,8 +19,10 @@ const AT_LATEST_AFTER_MS = 30_000;
 /** By then the user's own clipboard is back, and the next dictation may begin. */
 const REST_MS = 1500;
 
-interface Clip extends SpokenText {
+interface Clip {
+  file: string;
   seconds: number;
+  text: string;
 }
 
 /** Single dictations with their words, read aloud by people and by made voices. */
@@ -29,8 +31,8 @@ function readClips(): Clip[] {
     .trim()
     .split('\n');
   return lines.map((line) => {
-    const [name = '', voice = '', , seconds, text = ''] = line.split('\t');
-    return { file: join(String(realSpeech), 'sentences', name), voice, seconds: Number(seconds), text };
+    const [name = '', , , seconds, text = ''] = line.split('\t');
+    return { file: join(String(realSpeech), 'sentences', name), seconds: Number(seconds), text };
   });
 }
 
@@ -189,6 +191,6 @@ export async function speechFigures(): Promise<Figure[]> {
     ...errors,
     await inventedTexts(),
     await cleanupFigure(),
-    await wordsUnderAWrongVoice(String(realModels), clips),
+    ...(await wordsUnderAWrongVoice(String(realModels), String(realSpeech))),
   ];
 }
