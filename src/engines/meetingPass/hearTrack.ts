@@ -4,13 +4,13 @@ import {
   loudnessFrames,
   SILENT_DBFS,
 } from '../../shared/meetings/words/loudness.ts';
-import { planChunks } from '../../shared/meetings/words/planChunks.ts';
 import {
   finishWords,
   SAMPLE_RATE,
   shiftWords,
   type TimedWord,
 } from '../../shared/meetings/words/timedWords.ts';
+import { planChunks } from '../../shared/speech/planChunks.ts';
 
 /** How far beside its sound a recogniser may place a word. */
 const SOUND_REACH_SECONDS = 0.6;

@@ -1,5 +1,5 @@
-import { toFloats } from '../../shared/meetings/words/planChunks.ts';
 import { sherpaTokensToWords } from '../../shared/meetings/words/tokensToWords.ts';
+import { toFloats } from '../../shared/speech/planChunks.ts';
 import { loadSherpa, type Recognition } from '../sherpa/addon.ts';
 import { parseServerOptions, SAMPLE_RATE, type ServerOptions } from '../sherpa/recogniserOptions.ts';
 import type { Ear } from './hearTrack.ts';

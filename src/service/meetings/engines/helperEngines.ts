@@ -1,5 +1,4 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
-import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
 import { retimeWords } from '../../../shared/meetings/words/retimeWords.ts';
 import {
   baseLanguage,
@@ -9,6 +8,7 @@ import {
   SAMPLE_RATE,
   type TimedWord,
 } from '../../../shared/meetings/words/timedWords.ts';
+import { planChunks } from '../../../shared/speech/planChunks.ts';
 import type { BuiltInHelper, WordOptions } from './engineDeps.ts';
 import { runHelper } from './runHelper.ts';
 import { wavOnDisk } from './wavFiles.ts';

@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import type { WebSocket } from 'ws';
 import { attempt } from '../../../shared/attempt.ts';
-import { planChunks, toFloats } from '../../../shared/meetings/words/planChunks.ts';
 import { finishWords, SAMPLE_RATE, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { type SherpaResult, sherpaTokensToWords } from '../../../shared/meetings/words/tokensToWords.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isOnlineParakeetModel } from '../../../shared/speech/parakeetModelInfo.ts';
+import { planChunks, toFloats } from '../../../shared/speech/planChunks.ts';
 import type { ServerProcessNeeds } from '../../core/processes/serverProcess.ts';
 import { waitForClose } from '../../core/processes/stopProcess.ts';
 import { buildClipFrame } from '../../speech/sherpa/decodeClip.ts';

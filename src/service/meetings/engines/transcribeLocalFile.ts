@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
 import { pcm16ToWav } from '../../../shared/speech/audioUtils.ts';
 import { isSherpaLocalProvider } from '../../../shared/speech/parakeetModelInfo.ts';
+import { planChunks } from '../../../shared/speech/planChunks.ts';
 import { isDiskFull } from '../../core/files/isDiskFull.ts';
 import { withPrivateFolder } from '../../core/processes/safeTempDir.ts';
 import { getFFmpegPath } from '../../speech/audio/ffmpegUtils.ts';

@@ -1,5 +1,5 @@
-import type { Samples } from '../../../shared/meetings/words/planChunks.ts';
 import { centroidOf } from '../../../shared/speakers/voiceVector.ts';
+import type { Samples } from '../../../shared/speech/planChunks.ts';
 import { type Embed, MAX_EMBEDDING_SECONDS, MIN_SEGMENT_SECONDS } from './speakerEmbeddings.ts';
 
 /** Below this a window says little about a voice, so shorter ones count only for a speaker who has no longer one. */

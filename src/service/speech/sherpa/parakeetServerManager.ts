@@ -1,13 +1,13 @@
 import { createAbortError } from '../../../shared/async/abortError.ts';
 import { mapWithConcurrency } from '../../../shared/async/mapWithConcurrency.ts';
 import type { ParakeetModelInfo } from '../../../shared/config/modelRegistry/modelEntries.ts';
-import { planChunks } from '../../../shared/meetings/words/planChunks.ts';
 import {
   getModelRuntime,
   getModelType,
   isOnlineParakeetModel,
   resolveModelLanguage,
 } from '../../../shared/speech/parakeetModelInfo.ts';
+import { planChunks } from '../../../shared/speech/planChunks.ts';
 import { computeFloat32RMS, wavToFloat32Samples, wavToInt16Samples } from '../../../shared/speech/wav.ts';
 import type { ServerStart } from '../../core/processes/sharedServer.ts';
 import { toEngineWav } from '../audio/ffmpegUtils.ts';

@@ -1,4 +1,4 @@
-import { energyOf } from './planChunks.ts';
+import { energyOf } from '../../speech/planChunks.ts';
 
 export const FRAME_SECONDS = 0.1;
 /** A frame is audible above this level. */

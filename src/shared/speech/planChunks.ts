@@ -1,4 +1,4 @@
-import { SAMPLE_RATE } from './timedWords.ts';
+import { SAMPLE_RATE } from '../meetings/words/timedWords.ts';
 
 const CHUNK_MAX_SECONDS = 30;
 const CHUNK_SEARCH_SECONDS = 10;
