@@ -115,6 +115,13 @@ test('a long talk of one voice becomes lines that end with a sentence, and a pro
   ]);
 });
 
+test('the last words of a long talk are written too where a line was down', () => {
+  const talk = `${'This is a sentence of some nine words, no more. '.repeat(6)}Thank you.`;
+  expect(kept([line(1, 'Hello there')], { hasHoles: true }, said(ANN, 30, talk)).at(-1)).toMatch(
+    /Thank you\.$/,
+  );
+});
+
 test('a text is not given up for a few words', () => {
   const text = 'We ship the oak table on Friday and the chairs a week later';
   expect(kept([line(1, text)], { keeps: 'edits' }, said(ANN, 1, 'Uh'))).toEqual([

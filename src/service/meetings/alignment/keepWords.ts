@@ -4,7 +4,7 @@ import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
 import { isEpochStamp, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
-import { paragraphsOf } from './paragraphs.ts';
+import { paragraphsOf, phrasesOf } from './paragraphs.ts';
 import type { PlacedLine } from './placeLines.ts';
 import { type AlignedSegment, REMOTE_UNKNOWN, type SpokenWord } from './records.ts';
 
@@ -169,6 +169,4 @@ function outside(heard: readonly SpokenWord[], own: readonly SpokenWord[]): Spok
 
 /** Without the few words here and there that are another hearing of a line beside them. */
 const wholePhrases = (words: readonly SpokenWord[]): SpokenWord[] =>
-  paragraphsOf(words, () => false).flatMap((phrase) =>
-    phrase.words && phrase.words.length >= LEAST_NEW_WORDS ? phrase.words : [],
-  );
+  phrasesOf(words).flatMap((phrase) => (phrase.words.length >= LEAST_NEW_WORDS ? phrase.words : []));

@@ -8,11 +8,11 @@ const ENDS_CLAUSE = /[,;:–、，；]$/;
 
 type Paragraph = AlignedSegment & { words: SpokenWord[] };
 
-/** What one speaker says without a long pause is one paragraph, or some where that is long. Takes the words in their order. */
-export function paragraphsOf(
+/** What each speaker says without a long pause, however long that is. Takes the words in the order of their times. */
+export function phrasesOf(
   words: readonly SpokenWord[],
-  isAfterCall: (word: SpokenWord) => boolean,
-): AlignedSegment[] {
+  isAfterCall: (word: SpokenWord) => boolean = () => false,
+): Paragraph[] {
   const paragraphs: Paragraph[] = [];
   for (const word of words) {
     const { speaker, source, start, end, isLine } = word;
@@ -25,8 +25,14 @@ export function paragraphsOf(
       open.words.push(word);
     } else paragraphs.push({ speaker, source, timestamp: start, end, afterCall, text: '', words: [word] });
   }
-  return paragraphs.flatMap(inReadableLines);
+  return paragraphs;
 }
+
+/** The same in lines that can be read. */
+export const paragraphsOf = (
+  words: readonly SpokenWord[],
+  isAfterCall: (word: SpokenWord) => boolean,
+): AlignedSegment[] => phrasesOf(words, isAfterCall).flatMap(inReadableLines);
 
 function inReadableLines(paragraph: Paragraph): AlignedSegment[] {
   const lines: AlignedSegment[] = [];
