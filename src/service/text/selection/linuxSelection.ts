@@ -7,7 +7,10 @@ import { isTerminalProcess } from './editableCaret.ts';
 import type { SelectionNeeds } from './selectionNeeds.ts';
 import { type SelectionRead, unavailable } from './selectionRead.ts';
 
-const COPY_MS = 1200;
+/** Of a helper that presses the keys or asks the accessibility bus, on a busy machine too. */
+const HELPER_MS = 3000;
+/** So long the copy waits for the hotkey to be let go. */
+const LONGEST_HOLD_MS = 1200;
 
 export async function readLinuxSelection(
   needs: SelectionNeeds,
@@ -25,7 +28,7 @@ export async function readLinuxSelection(
 function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): CopyStep {
   const helper = programs.helper('linux-fast-paste');
   const succeeds = async (program: string, ...args: string[]) =>
-    (await programs.run(program, args, { timeoutMs: COPY_MS })).code === 0;
+    (await programs.run(program, args, { timeoutMs: HELPER_MS })).code === 0;
   const press = async (): Promise<boolean> => {
     // It may be a terminal
     if (target.kind !== 'x11-window' && signatureOf(target) === '') return false;
@@ -37,7 +40,7 @@ function copyStep({ programs, keyboard }: SelectionNeeds, target: PasteTarget): 
     if (target.kind === 'x11-window' && !(await keyboard.isRemembered())) {
       if (helper !== null) {
         const args = ['--copy', '--window', target.id];
-        const patience = { timeoutMs: COPY_MS, longestHoldMs: COPY_MS };
+        const patience = { timeoutMs: HELPER_MS, longestHoldMs: LONGEST_HOLD_MS };
         return (await pressWithHelper(programs, helper, args, patience)).code === 0;
       }
       const keys = ['windowactivate', '--sync', target.id, 'key', 'ctrl+Insert'];
@@ -56,7 +59,7 @@ async function readFromAccessibilityBus(
 ): Promise<SelectionRead> {
   const helper = programs.helper('linux-fast-paste');
   if (helper === null) return unavailable('copy_helper_unavailable');
-  const { code, stdout } = await programs.run(helper, ['--atspi-selection'], { timeoutMs: COPY_MS });
+  const { code, stdout } = await programs.run(helper, ['--atspi-selection'], { timeoutMs: HELPER_MS });
   const [, id, encoded] = /^ATSPI_(?:NONE|SELECTED)\s+(\d+)(?:\s+([\w+/=]+))?$/m.exec(stdout) ?? [];
   if (code !== 0 || id === undefined) return unavailable('accessibility_unavailable');
   const target: PasteTarget = { kind: 'atspi-pid', id };
