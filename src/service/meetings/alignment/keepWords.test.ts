@@ -116,9 +116,9 @@ test('a long talk of one voice becomes lines that end with a sentence, and a pro
 });
 
 test('the last words of a long talk are written too where a line was down', () => {
-  const talk = `${'This is a sentence of some nine words, no more. '.repeat(6)}Thank you.`;
+  const talk = `${'This is a sentence of some nine words, no more. '.repeat(6)}Thanks indeed.`;
   expect(kept([line(1, 'Hello there')], { hasHoles: true }, said(ANN, 30, talk)).at(-1)).toMatch(
-    /Thank you\.$/,
+    /Thanks indeed\.$/,
   );
 });
 
