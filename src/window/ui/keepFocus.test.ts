@@ -1,0 +1,37 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { keepFocus } from './keepFocus.ts';
+
+keepFocus();
+beforeEach(() => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  document.body.innerHTML = `
+    <button>Before</button>
+    <section><p><button id="download">Download</button></p><button disabled>Cancel</button><button>Open</button></section>
+    <div id="layer"><button>Close</button></div>`;
+});
+
+const focused = () => document.activeElement?.textContent;
+const untilSettled = () => new Promise((resolve) => setTimeout(resolve, 100));
+
+test('the focus of a button that goes away passes to what stands in its place', async () => {
+  const button = document.querySelector<HTMLElement>('#download');
+  button?.focus();
+  button?.parentElement?.replaceChildren('Downloaded');
+  await untilSettled();
+  expect(focused()).toBe('Open');
+});
+
+test('whoever moves the focus himself is left alone, and so is a layer that closes', async () => {
+  const button = document.querySelector<HTMLElement>('#download');
+  button?.focus();
+  button?.remove();
+  document.querySelector<HTMLElement>('button')?.focus();
+  await untilSettled();
+  expect(focused()).toBe('Before');
+
+  const layer = document.querySelector<HTMLElement>('#layer');
+  layer?.querySelector('button')?.focus();
+  layer?.remove();
+  await untilSettled();
+  expect(document.activeElement).toBe(document.body);
+});

@@ -1,0 +1,7 @@
+const FOCUSABLE =
+  ':is(button, a[href], input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"], [aria-hidden="true"], [inert], [inert] *)';
+
+/** What Tab stops at, in its order. */
+export const focusableIn = (place: ParentNode): HTMLElement[] => [
+  ...place.querySelectorAll<HTMLElement>(FOCUSABLE),
+];
