@@ -138,7 +138,7 @@ it('answers the keys of its menu, and zooms without the pill', async () => {
 
   await hands.keys('ctrl+comma');
   // It hears no key before it has the focus
-  await panel.locator('[role=dialog]:focus-within').waitFor();
+  await panel.locator('[role$=dialog]:focus-within').waitFor();
   await hands.keys('Escape');
   await panel.getByRole('dialog').waitFor({ state: 'detached' });
 });

@@ -18,7 +18,8 @@ beforeEach(async () => {
 afterEach(() => page.close());
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const dialogs = () => page.getByRole('dialog').getByRole('heading').allTextContents();
+const dialogs = () =>
+  page.locator('[role$=dialog]:not([aria-hidden])').getByRole('heading').allTextContents();
 const focused = () => page.evaluate(() => document.activeElement?.textContent);
 
 /** A new layer listens for presses from a timer on, and the browser takes input before timers. No hand is that fast. */

@@ -132,7 +132,7 @@ async function findTheNote(): Promise<void> {
   await hands.type('stoves\n');
   await panel.getByRole('textbox').getByText('Buy two stoves').waitFor();
   // It gives the focus back when it has faded away
-  await panel.locator('[role=dialog]').waitFor({ state: 'detached' });
+  await panel.locator('[role$=dialog]').waitFor({ state: 'detached' });
 }
 
 /** Writes it, moves it, finds it, deletes it and restores it. */

@@ -172,7 +172,7 @@ it('a label is made from the calendar, renamed in the tree and merged into anoth
   await button('Actions for Oak').click();
   await panel.getByRole('menuitem', { name: 'Merge into' }).click();
   await panel.getByRole('menuitem', { name: 'Suppliers' }).press('Enter');
-  await panel.getByRole('dialog').getByRole('button', { name: 'Merge' }).click();
+  await panel.getByRole('alertdialog').getByRole('button', { name: 'Merge' }).click();
   await row('Suppliers, 1 note, 2 suggestions to review').waitFor();
 });
 
@@ -223,7 +223,7 @@ it('a long list is narrowed to one day and paged through, and its label is delet
   await expect.poll(() => panel.keyboard.press('End').then(() => button(/Day 130$/).count())).toBe(1);
 
   await row(/^Diary/).press('Delete');
-  await panel.getByRole('dialog').getByText('The label comes off 130 notes.').waitFor();
+  await panel.getByRole('alertdialog').getByText('The label comes off 130 notes.').waitFor();
   await button('Delete label').click();
   await row(/^Diary/).waitFor({ state: 'detached' });
   expect(orvane.rows("SELECT id FROM notes WHERE title LIKE 'Day %'")).toHaveLength(130);

@@ -3,7 +3,7 @@ import { type FocusEvent, useRef } from 'react';
 
 type ContentProps = Dialog.DialogContentProps;
 
-const CLOSING = ':is([role="dialog"], [role="menu"])[data-state="closed"]';
+const CLOSING = ':is([role$="dialog"], [role="menu"])[data-state="closed"]';
 /** What has left already leaves the focus to the body. */
 const isLeaving = (element: Element | null) =>
   !element?.isConnected || element === document.body || element.closest(CLOSING) !== null;

@@ -55,7 +55,9 @@ it('selects the notes beyond the loaded page too, and counts those that could no
   await press('Select all 3');
   await screen.findByText('3 selected');
   await press('Reprocess');
-  await userEvent.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Reprocess' }));
+  await userEvent.click(
+    within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Reprocess' }),
+  );
   await screen.findByText('Queued 2 meetings to reprocess');
   expect(screen.getByText(/^1 couldn’t be queued/)).toBeDefined();
 });

@@ -18,7 +18,7 @@ import { useCopyWithToast } from './useCopyWithToast.ts';
 import type { MeetingNote } from './useMeetingNote.ts';
 
 const TEXT_FIELD = 'input, textarea, select, [contenteditable="true"], [role="textbox"]';
-const LAYER = '[role="dialog"], [role="menu"], [role="listbox"]';
+const LAYER = '[role$="dialog"], [role="menu"], [role="listbox"]';
 const CONTROL =
   'button, a, [role="slider"], [role="tab"], [role="radio"], [role="checkbox"], [role="treeitem"]';
 

@@ -19,7 +19,7 @@ function pressOf({ key, metaKey, ctrlKey, altKey, target }: KeyboardEvent): Voic
     altKey,
     inText: isIn('input:not([type=checkbox]), textarea, [contenteditable]'),
     onControl: isIn('button, a, [type=checkbox], [role=option], [role=menuitem]'),
-    inPopover: isIn('[data-voice-picker], [role=dialog], [role=menu]'),
+    inPopover: isIn('[data-voice-picker], [role$=dialog], [role=menu]'),
   };
 }
 
