@@ -113,7 +113,11 @@ it("opens a note's last conversation at the ask bar, and closes only a floating 
     </I18nextProvider>,
   );
   const inset = () => screen.getByText('Page').parentElement?.style.getPropertyValue('--floating-inset');
+  // Who passes with the Tab key wants to go on
   fireEvent.focus(screen.getByPlaceholderText('Ask anything...'));
+  fireEvent.keyDown(screen.getByPlaceholderText('Ask anything...'), { key: 'Tab' });
+  expect(inset()).toBe('');
+  fireEvent.keyDown(screen.getByPlaceholderText('Ask anything...'), { key: 'w' });
   await screen.findByText('Answer 2');
   expect(inset()).toBe('32px');
 
