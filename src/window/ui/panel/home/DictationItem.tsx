@@ -1,4 +1,4 @@
-import { memo, useState } from 'react';
+import { memo, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import { formatDurationShort, formatUnits } from '../../../../shared/home/index.ts';
@@ -39,7 +39,7 @@ const ON_HOVER =
 
 export const dictationElementId = (id: number): string => `home-item-d-${id}`;
 
-function SpokenText({ item, actions }: Dictation) {
+function SpokenText({ item, actions, id }: Dictation & { id: string }) {
   const { t } = useTranslation();
   const locale = useUiLocale();
   const { text, raw_text: raw } = item;
@@ -48,6 +48,7 @@ function SpokenText({ item, actions }: Dictation) {
   return (
     <>
       <p
+        id={id}
         dir="auto"
         className={classNames('wrap-anywhere font-display text-base', !showsRaw && 'line-clamp-2')}
       >
@@ -133,11 +134,12 @@ function SettingsHint({ canRetry }: { canRetry: boolean }) {
   );
 }
 
-function Failure({ error_message, error_code, has_audio }: TranscriptionItem) {
+function Failure({ item, id }: { item: TranscriptionItem; id: string }) {
   const { t } = useTranslation();
+  const { error_message, error_code, has_audio } = item;
   return (
     <div className={`wrap-anywhere space-y-1 ${SMALL_PRINT}`}>
-      <p className="flex items-center gap-1.5 font-medium text-[13px] text-destructive">
+      <p id={id} className="flex items-center gap-1.5 font-medium text-[13px] text-destructive">
         <ErrorIcon size={14} />
         {t('controlPanel.history.transcriptionFailed')}
       </p>
@@ -150,10 +152,10 @@ function Failure({ error_message, error_code, has_audio }: TranscriptionItem) {
   );
 }
 
-function Discarded({ ms }: { ms: number }) {
+function Discarded({ ms, id }: { ms: number; id: string }) {
   const { t } = useTranslation();
   return (
-    <p className={SMALL_PRINT}>
+    <p id={id} className={SMALL_PRINT}>
       <span className="me-2 rounded-full border border-border px-2 py-0.5">
         {t('controlPanel.history.discarded.badge')}
       </span>
@@ -220,11 +222,15 @@ export const DictationItem = memo(function DictationItem({
   highlighted,
 }: Dictation & { time: string; isNew: boolean; highlighted: boolean }) {
   const { t } = useTranslation();
+  const textId = useId();
   const isTranslation = item.route_kind === 'translation';
   const hasText = item.status !== 'failed' && item.status !== 'discarded';
   return (
+    // biome-ignore lint/a11y/useSemanticElements: it is a row of a list, not of a form
     <div
       id={dictationElementId(item.id)}
+      role="group"
+      aria-labelledby={textId}
       className={classNames(
         FEED_ROW,
         'group/row',
@@ -239,9 +245,9 @@ export const DictationItem = memo(function DictationItem({
         kind={t(isTranslation ? 'home.list.kind.translation' : 'home.list.kind.dictation')}
       />
       <div className="min-w-0 flex-1">
-        {hasText && <SpokenText item={item} actions={actions} />}
-        {item.status === 'failed' && <Failure {...item} />}
-        {item.status === 'discarded' && <Discarded ms={item.audio_duration_ms ?? 0} />}
+        {hasText && <SpokenText id={textId} item={item} actions={actions} />}
+        {item.status === 'failed' && <Failure id={textId} item={item} />}
+        {item.status === 'discarded' && <Discarded id={textId} ms={item.audio_duration_ms ?? 0} />}
       </div>
       {!hasText && (
         <div className="-my-1.5 flex items-center gap-1 self-start">
