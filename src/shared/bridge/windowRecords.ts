@@ -39,3 +39,11 @@ export interface MainWindowInputRegion extends Bounds {
   viewportWidth: number;
   viewportHeight: number;
 }
+
+/** A notice as a screen reader tells it. */
+export interface SpokenNotice {
+  title: string;
+  details: string;
+  /** What they are called. */
+  buttons: readonly string[];
+}

@@ -1,22 +1,21 @@
+import type { SpokenNotice } from '../../../shared/bridge/windowRecords.ts';
 import { SessionBus } from '../../../shell/index.ts';
 
 const NOTIFICATIONS = 'org.freedesktop.Notifications';
+const DAEMON = {
+  destination: NOTIFICATIONS,
+  path: '/org/freedesktop/Notifications',
+  interface: NOTIFICATIONS,
+};
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 const SHOWN_MS = 8000;
+const FOR_EVER = 0;
+/** Desktops let no other one wait until it is answered. */
+const CRITICAL = 2;
 
-/** A desktop without a bus, or without what is asked for there, has no screen reader that could be told anything. */
-async function ask<Answer>(question: (bus: SessionBus) => Promise<Answer>): Promise<Answer | null> {
-  const bus = await SessionBus.connect();
-  try {
-    return bus && (await question(bus));
-  } catch {
-    return null;
-  } finally {
-    bus?.stop();
-  }
-}
+type Bus = Pick<SessionBus, 'call' | 'listen' | 'variant' | 'stop'>;
 
-async function isOn(bus: SessionBus): Promise<boolean> {
+async function isOn(bus: Bus): Promise<boolean> {
   const [enabled] = await bus.call({
     destination: 'org.a11y.Bus',
     path: '/org/a11y/bus',
@@ -28,23 +27,60 @@ async function isOn(bus: SessionBus): Promise<boolean> {
   return Object(enabled).value === true;
 }
 
-export const isScreenReaderOn = async (): Promise<boolean> => (await ask(isOn)) ?? false;
-
 /**
  * Screen readers say nothing of windows that aren't in front, whatever role their texts have, and the pill never is.
- * They do read out the desktop's notifications.
+ * They do read out the desktop's notifications, whose buttons also have a key that leads to them.
  */
-export async function tellScreenReader(text: string): Promise<void> {
-  await ask(async (bus) => {
-    if (!(await isOn(bus))) return;
-    const hints = { transient: bus.variant('b', true) };
-    await bus.call({
-      destination: NOTIFICATIONS,
-      path: '/org/freedesktop/Notifications',
-      interface: NOTIFICATIONS,
-      member: 'Notify',
-      signature: 'susssasa{sv}i',
-      body: ['Orvane', 0, '', text, '', [], hints, SHOWN_MS],
+export class ScreenReader {
+  readonly #connect: () => Promise<Bus | null>;
+  #withdraw = () => {};
+
+  constructor(connect: () => Promise<Bus | null> = () => SessionBus.connect()) {
+    this.#connect = connect;
+  }
+
+  readonly isOn = async (): Promise<boolean> => (await this.#ask(isOn)) ?? false;
+
+  /** Answers the number of the button that was pressed, or that the notice was closed. The next notice withdraws it. */
+  async tell(notice: SpokenNotice | null): Promise<number | 'closed' | null> {
+    this.#withdraw();
+    if (!notice) return null;
+    return this.#ask(async (bus) => ((await isOn(bus)) ? this.#show(bus, notice) : null));
+  }
+
+  /** A desktop without a bus, or without what is asked for there, has no screen reader that could be told anything. */
+  async #ask<Answer>(question: (bus: Bus) => Promise<Answer>): Promise<Answer | null> {
+    const bus = await this.#connect();
+    try {
+      return bus && (await question(bus));
+    } catch {
+      return null;
+    } finally {
+      bus?.stop();
+    }
+  }
+
+  async #show(bus: Bus, { title, details, buttons }: SpokenNotice): Promise<number | 'closed' | null> {
+    const isQuestion = buttons.length > 0;
+    const hints = isQuestion
+      ? { urgency: bus.variant('y', CRITICAL) }
+      : { transient: bus.variant('b', true) };
+    const actions = buttons.flatMap((label, index) => [String(index), label]);
+    const body = ['Orvane', 0, '', title, details, actions, hints, isQuestion ? FOR_EVER : SHOWN_MS];
+    const notify = () => bus.call({ ...DAEMON, member: 'Notify', signature: 'susssasa{sv}i', body });
+    if (!isQuestion) return notify().then(() => null);
+
+    let shown: unknown;
+    const answer = new Promise<number | 'closed' | null>((resolve) => {
+      this.#withdraw = () => resolve(null);
+      const follow = (member: string, read: (value: unknown) => number | 'closed') =>
+        bus.listen(NOTIFICATIONS, member, ({ body: [id, value] }) => id === shown && resolve(read(value)));
+      void follow('ActionInvoked', Number).catch(() => resolve(null));
+      void follow('NotificationClosed', () => 'closed').catch(() => resolve(null));
     });
-  });
+    [shown] = await notify();
+    const pressed = await answer;
+    await bus.call({ ...DAEMON, member: 'CloseNotification', signature: 'u', body: [shown] }).catch(() => []);
+    return pressed;
+  }
 }

@@ -34,9 +34,10 @@ export function usePillWindow() {
   const [menuOpen, setMenuOpen] = useState(false);
   const closeMenu = useCallback(() => setMenuOpen(false), []);
 
-  const { toast, dismiss, dismissByPresentation, toastCount, newestToast, dictationErrorActionCount } =
-    useToast();
-  useSpokenToasts(newestToast);
+  const toasts = useToast();
+  const { toast, dismiss, dismissByPresentation, dismissWaiting, toastCount, dictationErrorActionCount } =
+    toasts;
+  useSpokenToasts(toasts);
   useMainProcessNotifications({ toast, dismiss, t });
 
   const sizes = useResizeCoordinator();
@@ -92,6 +93,9 @@ export function usePillWindow() {
   useEffect(() => {
     if (isRecording && dictationErrorActionCount > 0) dismissByPresentation('dictation-error');
   }, [isRecording, dictationErrorActionCount, dismissByPresentation]);
+  useEffect(() => {
+    if (isRecording) dismissWaiting();
+  }, [isRecording, dismissWaiting]);
   useAutoHide(!isDictating && toastCount === 0 && !dictationErrorPillHandoffActive && !panelOwnsWindow);
 
   return {

@@ -1,7 +1,10 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { bridge } from '../../../bridge/index.ts';
 import { ToastViewport, type ToastViewportProps } from './ToastViewport.tsx';
 import { getDictationErrorActionCount } from './toast.ts';
 import { ToastStore } from './toastStore.ts';
+
+const isScreenReaderOn = async () => bridge.isScreenReaderOn().catch(() => false);
 
 const ToastContext = createContext<ToastStore | null>(null);
 
@@ -10,7 +13,7 @@ export function ToastProvider({
   children,
   errorCard,
 }: { children: ReactNode } & Omit<ToastViewportProps, 'store'>) {
-  const [store] = useState(() => new ToastStore());
+  const [store] = useState(() => new ToastStore(isScreenReaderOn));
   useEffect(() => () => store.stop(), [store]);
   return (
     <ToastContext value={store}>
@@ -28,6 +31,7 @@ export function useToast() {
     toast: store.toast,
     dismiss: store.dismiss,
     dismissByPresentation: store.dismissByPresentation,
+    dismissWaiting: store.dismissWaiting,
     /** Those that play their exit still count: the window must hold them. */
     toastCount: toasts.length,
     newestToast: toasts.at(-1),

@@ -26,6 +26,7 @@ export function ToastViewport({ store, errorCard = StandardToast }: ToastViewpor
           <div
             key={toast.id}
             className="toast-slot"
+            data-toast={toast.id}
             data-exiting={toast.isExiting}
             onMouseEnter={() => store.pause(toast.id)}
             onMouseLeave={() => store.resume(toast.id)}

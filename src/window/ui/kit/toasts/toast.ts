@@ -34,6 +34,8 @@ export interface Toast extends ToastOptions {
   readonly id: string;
   readonly presentation: ToastPresentation;
   readonly duration: number;
+  /** It stays beyond its time, for somebody who hears it read out. */
+  readonly waitsForAnswer?: boolean;
   /** Its exit plays, after which it is gone. */
   readonly isExiting?: boolean;
 }

@@ -52,6 +52,19 @@ test('a toast waits while the pointer is over it, and for a moment after', () =>
   expect(shown()).toEqual(['read leaves']);
 });
 
+test('one with a button waits for its answer while a screen reader is on', async () => {
+  store = new ToastStore(async () => true);
+  store.toast({ title: 'told' });
+  store.toast({ title: 'asked', action: 'Undo' });
+  const card = error({ title: 'failed', actions: [noAction] });
+  store.toast(card);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown()).toEqual(['asked', 'failed']);
+  expect(store.getToasts().map(({ duration }) => duration)).toEqual([0, 0]);
+  store.dismissWaiting();
+  expect(shown()).toEqual(['asked leaves', 'failed leaves']);
+});
+
 test('a new error card takes the place of the old one at once, and leaves other toasts alone', () => {
   store.toast({ title: 'notice' });
   store.toast(error({ title: 'first', actions: [noAction, noAction] }));

@@ -8,6 +8,11 @@ export class ToastStore {
   #toasts: readonly Toast[] = [];
   readonly #countdowns = new Map<string, Countdown>();
   readonly #listeners = new Set<() => void>();
+  readonly #isScreenReaderOn: () => Promise<boolean>;
+
+  constructor(isScreenReaderOn: () => Promise<boolean> = async () => false) {
+    this.#isScreenReaderOn = isScreenReaderOn;
+  }
 
   readonly getToasts = () => this.#toasts;
 
@@ -29,6 +34,7 @@ export class ToastStore {
       { ...options, id, presentation, duration },
     ]);
     if (duration > 0) this.#countdowns.set(id, new Countdown(duration, () => this.dismiss(id)));
+    if (duration > 0 && (options.action || options.actions?.length)) void this.#giveTimeToAnswer(id);
     return id;
   };
 
@@ -48,6 +54,11 @@ export class ToastStore {
     for (const toast of this.#toasts) if (toast.presentation === presentation) this.dismiss(toast.id);
   };
 
+  /** Nobody answers any more: something new has begun. */
+  readonly dismissWaiting = (): void => {
+    for (const toast of this.#toasts) if (toast.waitsForAnswer) this.dismiss(toast.id);
+  };
+
   /** A toast that is being read stays. */
   pause(id: string): void {
     this.#countdowns.get(id)?.pause();
@@ -60,6 +71,17 @@ export class ToastStore {
   stop(): void {
     for (const countdown of this.#countdowns.values()) countdown.stop();
     this.#countdowns.clear();
+  }
+
+  /** Who hears a notice read out needs longer to get to its button than it stays. */
+  async #giveTimeToAnswer(id: string): Promise<void> {
+    if (!(await this.#isScreenReaderOn())) return;
+    this.#stopCountdown(id);
+    this.#show(
+      this.#toasts.map((toast) =>
+        toast.id === id ? { ...toast, duration: 0, waitsForAnswer: true } : toast,
+      ),
+    );
   }
 
   #stopCountdown(id: string | undefined): void {
