@@ -6,7 +6,7 @@ import { SettingsPageHost } from './SettingsPageHost.tsx';
 import { SettingsSidebar } from './SettingsSidebar.tsx';
 import type { SettingsTarget } from './settingsNavigation.ts';
 import { resolveSettingsTarget } from './settingsTargets.ts';
-import { focusSurface, isEscapeTaken } from './shared/index.ts';
+import { focusTitle, isEscapeTaken } from './shared/index.ts';
 
 const COMPACT_BELOW_PX = 760;
 
@@ -69,7 +69,7 @@ export function SettingsModal({ open, onOpenChange, initialSection }: SettingsMo
       <DialogContent
         data-settings-window
         className="settings-surface block h-[85vh] max-w-[940px] overflow-clip p-0 [&>.kit-dialog-close]:end-3.5 [&>.kit-dialog-close]:top-2"
-        onOpenAutoFocus={focusSurface}
+        onOpenAutoFocus={focusTitle}
         onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
       >
         <DialogTitle className="sr-only">{t('settingsModal.title')}</DialogTitle>

@@ -16,10 +16,13 @@ export const isEscapeTaken = ({ target }: KeyboardEvent): boolean =>
   document.querySelector('[data-capturing]') !== null ||
   (target instanceof Element && target.closest('[data-keeps-escape]') !== null);
 
-/** Typing must not land in whichever control happens to come first. */
-export function focusSurface(event: Event): void {
+/**
+ * Typing must not land in whichever control happens to come first, and of a dialog that has the focus itself a screen
+ * reader reads out all.
+ */
+export function focusTitle(event: Event): void {
   event.preventDefault();
-  if (event.target instanceof HTMLElement) event.target.focus();
+  if (event.target instanceof HTMLElement) event.target.querySelector('h2')?.focus();
 }
 
 export interface SettingsSheetProps {
@@ -58,7 +61,7 @@ export function SettingsSheet(props: SettingsSheetProps) {
           'settings-surface flex max-h-[86vh] flex-col gap-0 overflow-clip p-0',
           className,
         )}
-        onOpenAutoFocus={focusSurface}
+        onOpenAutoFocus={focusTitle}
         onEscapeKeyDown={(event) => isEscapeTaken(event) && event.preventDefault()}
       >
         <div className="flex flex-none items-start gap-4 px-6 pt-5 pb-4">
