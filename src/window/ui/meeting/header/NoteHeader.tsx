@@ -40,7 +40,9 @@ function NoteHeaderEyebrow({ facts, isRecording, isSaving }: NoteHeaderProps) {
           <>
             <span aria-hidden="true">·</span>
             <LiveDot className="bg-accent" />
-            <span className="sr-only">{t('notes.editor.live')}</span>
+            <span role="status" className="sr-only">
+              {t('app.mic.recording')}
+            </span>
             <RecordingElapsedClock format={formatClock} />
           </>
         )}

@@ -19,7 +19,7 @@ export const WorkingStrip = ({ text }: { text: string }) => (
   </div>
 );
 
-function CountStepper({ count }: { count: number }) {
+function CountStepper({ count, isChosen }: { count: number; isChosen: boolean }) {
   const { t } = useTranslation();
   return (
     <span className="flex items-center gap-0.5">
@@ -32,7 +32,11 @@ function CountStepper({ count }: { count: number }) {
       >
         <MinusIcon size={13} />
       </IconButton>
-      <span aria-live="polite" className="min-w-4 text-center font-medium text-foreground tabular-nums">
+      {/* Nobody has to hear a number that he didn't change */}
+      <span
+        aria-live={isChosen ? 'polite' : undefined}
+        className="min-w-4 text-center font-medium text-foreground tabular-nums"
+      >
         {count === 1 ? t('notes.speaker.pill.justYou') : count}
       </span>
       <IconButton
@@ -84,7 +88,7 @@ export function SpeakerIdentificationPill({ hasParticipants }: { hasParticipants
           {t('common.download')}
         </Button>
       )}
-      {isOn && state !== 'unable' && <CountStepper count={count} />}
+      {isOn && state !== 'unable' && <CountStepper count={count} isChosen={isChosen} />}
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is its control */}
       <label className="flex cursor-pointer items-center gap-2">
         {t('notes.speaker.pill.labelToggle')}
