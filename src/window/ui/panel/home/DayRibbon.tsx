@@ -67,6 +67,12 @@ function RibbonBand({ band, onOpenNote }: { band: TimelineBand; onOpenNote(id: n
   );
 }
 
+/** Large enough to hit, and no larger than half the way to the next one. */
+function widthOf({ x }: TimelineTick, neighbours: readonly (TimelineTick | undefined)[]): string {
+  const gaps = neighbours.flatMap((tick) => (tick ? Math.abs(tick.x - x) : []));
+  return `clamp(8px, ${Math.min(100, ...gaps)}%, 24px)`;
+}
+
 function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number): void }) {
   const { t } = useTranslation();
   const locale = useUiLocale();
@@ -77,14 +83,14 @@ function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number
   const hide = (tick: TimelineTick) => setShownAt((current) => (current === tick.at ? undefined : current));
   return (
     <>
-      {ticks.map((tick) => (
+      {ticks.map((tick, index) => (
         <button
           key={`${tick.id}|${tick.at}`}
           type="button"
           aria-label={labelOf(tick)}
           disabled={tick.id === null}
-          className={`kit-focusable bottom-0 flex w-2 justify-center disabled:cursor-default ${CENTRED}`}
-          style={{ ...at(tick.x), height: tick.height }}
+          className={`kit-focusable bottom-0 flex min-h-6 items-end justify-center disabled:cursor-default ${CENTRED}`}
+          style={{ ...at(tick.x), width: widthOf(tick, [ticks[index - 1], ticks[index + 1]]) }}
           onClick={() => tick.id !== null && onSelect(tick.id)}
           onPointerEnter={() => setShownAt(tick.at)}
           onFocus={() => setShownAt(tick.at)}
@@ -93,6 +99,7 @@ function Ticks({ ticks, onSelect }: { ticks: TimelineTick[]; onSelect(id: number
         >
           <span
             className={classNames('w-0.5 rounded-t-full', tick.latest ? 'bg-foreground' : 'bg-foreground/50')}
+            style={{ height: tick.height }}
           />
         </button>
       ))}
