@@ -84,7 +84,7 @@ const workers = () =>
 const button = (name: string | RegExp) => panel.getByRole('button', { name, exact: true });
 const see = (text: string) => panel.getByText(text).first().waitFor();
 const goTo = (view: string) => panel.locator('.panel-sidebar').getByRole('button', { name: view }).click();
-const dropZone = () => button('Drop an audio or video file, or click to browse');
+const dropZone = () => button(/^Drop an audio or video file/);
 const addressField = () => panel.getByRole('textbox', { name: 'Paste a YouTube or audio URL' });
 
 const lastNote = () =>

@@ -12,7 +12,7 @@ async function askMeeting(panel: Page): Promise<void> {
   await openNotes(panel);
   await panel.getByRole('button', { name: 'Search notes' }).click();
   await panel.getByRole('option', { name: 'Weekly planning' }).first().click();
-  await panel.getByPlaceholder('Ask about this meeting').focus();
+  await panel.getByPlaceholder('Ask about this meeting').click();
   await panel.getByText('What did we decide?').waitFor();
 }
 

@@ -31,7 +31,7 @@ export const LABEL_SCENES: Scene[] = [
     storage: { 'labels.view.compactHeader': 'true' },
   },
   labelPage('label-actions', [/^Open actions/, 'tab'], ['Actions for Harbour team']),
-  labelPage('label-editing', ['Edit'], ['Select Opening day', 'checkbox'], ['Filter by person']),
+  labelPage('label-editing', ['Edit'], ['Select Opening day', 'checkbox'], ['Anyone']),
   labelPage('label-details', ['Actions for Harbour team'], ['Set knowledge base space', 'menuitem']),
   labelPage('label-review', ['Review 1 suggestion']),
   {

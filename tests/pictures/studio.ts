@@ -31,8 +31,6 @@ const QUIET_MS = 350;
 const axeOptions = (hasOpenMenu: boolean): axe.RunOptions => ({
   resultTypes: ['violations'],
   rules: {
-    // Names say more than the buttons show, and not always in the same order: "Delete Old price list now"
-    'label-content-name-mismatch': { enabled: false },
     // An open menu hides the page behind it and keeps the focus to itself, which the rule knows only of dialogs
     'aria-hidden-focus': { enabled: !hasOpenMenu },
   },
@@ -48,6 +46,16 @@ const GIVE_ANSWERS = `{
     return freeze(made);
   };
 }`;
+
+const AXE_SPEC: axe.Spec = {
+  rules: [
+    // The numbers beside a folder or a label stand in its name as words
+    {
+      id: 'label-content-name-mismatch',
+      selector: ':is([aria-label], [aria-labelledby]):not([role=treeitem])',
+    },
+  ],
+};
 
 const isPage = (shown: unknown): shown is Page => typeof Object(shown).screenshot === 'function';
 
@@ -86,7 +94,9 @@ export async function accessibilityFaults(page: Page): Promise<string[]> {
   const options = axeOptions(
     (await page.locator('.kit-surface:is([role=menu], [role=listbox])').count()) > 0,
   );
-  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(options)})`);
+  const { violations } = await page.evaluate<axe.AxeResults>(
+    `axe.configure(${JSON.stringify(AXE_SPEC)}), axe.run(${JSON.stringify(options)})`,
+  );
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>

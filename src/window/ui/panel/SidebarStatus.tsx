@@ -35,7 +35,7 @@ export function SidebarStatus() {
   const isRecording = useMeetingRecordingStore((meeting) => meeting.isRecording);
   const { warning } = useJobLanes().dictation;
   return (
-    <div role="status" className="mb-2 rounded-xl border border-border">
+    <div className="mb-2 rounded-xl border border-border">
       {warning && !isRecording ? (
         <Missing warning={warning} />
       ) : (

@@ -19,7 +19,10 @@ interface PillButtonProps {
 /** The pill with what a press on it does: drag the window, open the menu, listen or show the transcript again. */
 export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListening }: PillButtonProps) {
   const { session, assistant, liveTranscript, view, direction, panelMounted } = pillWindow;
-  const label = usePillLabel({ ...view, isPreparing: session.isPreparing }, { assistant, liveTranscript });
+  const { label, name } = usePillLabel(
+    { ...view, isPreparing: session.isPreparing },
+    { assistant, liveTranscript },
+  );
   const panelOpen = assistant.open || liveTranscript.open;
 
   function activate(): void {
@@ -53,7 +56,7 @@ export function PillButton({ pill, pillWindow, drag, side, fused, onToggleListen
         horizontalDirection={direction}
         role={view.pillInteractive ? 'button' : 'status'}
         tabIndex={view.pillInteractive ? 0 : undefined}
-        aria-label={label}
+        aria-label={name}
         onMouseDown={(event) => {
           if (!panelMounted) pillWindow.closeMenu();
           drag.handlePress(event, !panelMounted);

@@ -18,16 +18,20 @@ interface PillLabelFacts {
   canReopenLiveTranscript: boolean;
 }
 
-/** What the pill says of itself: what it does or, at rest, which key starts it. */
+/** What the pill shows of itself: what it does or, at rest, which key starts it. Its name also tells what a press does. */
 export function usePillLabel(
   { pillState, isPreparing, canReopenLiveTranscript }: PillLabelFacts,
   panels: Record<'assistant' | 'liveTranscript', { mounted: boolean }>,
-): string {
+): { label: string; name: string } {
   const { t } = useTranslation();
   const { hotkey } = useHotkey();
-  if (canReopenLiveTranscript) return t('transcriptionPreview.label');
-  if (panels.assistant.mounted) return t('settingsPage.agentConfig.title');
-  if (panels.liveTranscript.mounted) return t('transcriptionPreview.label');
   const activityText = ACTIVITY_TEXTS[isPreparing ? 'unavailable' : pillState];
-  return activityText ? t(activityText) : pillHotkeyLabel(hotkey);
+  const shown =
+    (canReopenLiveTranscript && 'transcriptionPreview.label') ||
+    (panels.assistant.mounted && 'settingsPage.agentConfig.title') ||
+    (panels.liveTranscript.mounted && 'transcriptionPreview.label') ||
+    activityText;
+  if (shown) return { label: t(shown), name: t(shown) };
+  const label = pillHotkeyLabel(hotkey);
+  return { label, name: [t('app.commandMenu.startListening'), label].filter(Boolean).join(', ') };
 }

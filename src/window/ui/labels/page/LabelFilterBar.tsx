@@ -77,7 +77,7 @@ function LabelPersonPicker({ people, filters: { person }, onFiltersChange }: Fil
       <PopoverTrigger asChild>
         <LabelFilterChip
           active={person !== null}
-          aria-label={name ? t('labels.filters.personChosen', { name }) : t('labels.filters.person')}
+          aria-description={name ? t('labels.filters.personChosen', { name }) : t('labels.filters.person')}
         >
           <UserIcon size={13} />
           <bdi className="max-w-36 truncate">{name ?? t('labels.filters.anyone')}</bdi>

@@ -130,14 +130,14 @@ function NotePeopleButton({
   const faces = facesOf(participants.list, speakers).slice(0, FACES);
   const label = count > 0 ? t('notes.editor.peopleCount', { count }) : t('notes.participants.addAttendees');
   return (
-    <Button variant="ghost" size="sm" className="note-fact" aria-label={label} {...trigger}>
+    <Button variant="ghost" size="sm" className="note-fact" {...trigger}>
       {faces.length === 0 && <UsersIcon size={13} />}
       <span className="note-faces">
         {faces.map(({ key, email, label: name }) => (
           <PersonAvatar key={key} email={email} displayName={name} size={20} />
         ))}
         {count > FACES && (
-          <span className="note-more-faces">
+          <span aria-hidden="true" className="note-more-faces">
             <bdi>+{count - FACES}</bdi>
           </span>
         )}

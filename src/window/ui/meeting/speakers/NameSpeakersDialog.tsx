@@ -69,7 +69,9 @@ function SpeakerNamingRow({ entry, sample, whyUnplayable, playing, loading, ...r
             variant="secondary"
             size="sm"
             className="me-auto ps-2"
-            aria-label={t(playing ? 'notes.transcript.stopSample' : 'notes.transcript.playSample', { name })}
+            aria-description={t(playing ? 'notes.transcript.stopSample' : 'notes.transcript.playSample', {
+              name,
+            })}
             onClick={() => (playing ? row.onStopSample() : row.onPlaySample(sample))}
           >
             <PlayStateGlyph loading={loading} playing={playing} />

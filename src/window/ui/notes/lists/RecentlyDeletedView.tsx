@@ -75,7 +75,7 @@ function DeletedNote({ note, onPurge }: { note: DeletedNoteItem; onPurge(title: 
         size="sm"
         className="-ms-2 text-destructive"
         disabled={isRestoring}
-        aria-label={t('notes.trash.deleteNowNote', { title })}
+        aria-description={t('notes.trash.deleteNowNote', { title })}
         onClick={() => onPurge(title)}
       >
         {t('notes.trash.deleteNow')}

@@ -30,10 +30,8 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
     return event.attendees_count > 1 && <bdi className={SMALL_PRINT}>+{event.attendees_count - 1}</bdi>;
   return (
     <Popover>
-      <PopoverTrigger
-        aria-label={t('notes.participants.attendees', { count: attendees.length })}
-        className={`kit-focusable flex flex-none items-center ${SMALL_PRINT}`}
-      >
+      <PopoverTrigger className={`kit-focusable flex flex-none items-center ${SMALL_PRINT}`}>
+        <span className="sr-only">{t('notes.participants.attendees', { count: attendees.length })}</span>
         {attendees.slice(0, MOST_AVATARS).map(({ email, displayName }) => (
           <PersonAvatar
             key={`${displayName}|${email}`}
@@ -44,7 +42,7 @@ function People({ event, title, times }: { event: CalendarEvent; title: string; 
           />
         ))}
         {attendees.length > MOST_AVATARS && (
-          <span className="ms-1">
+          <span aria-hidden="true" className="ms-1">
             <bdi>+{attendees.length - MOST_AVATARS}</bdi>
           </span>
         )}

@@ -150,7 +150,7 @@ export function SnippetsPanel() {
         onEnter={() => canBegin && setComposing(true)}
       >
         <Button
-          aria-label={t('dictionary.snippets.create')}
+          aria-description={t('dictionary.snippets.create')}
           disabled={!canBegin}
           onClick={() => setComposing(true)}
         >

@@ -24,7 +24,6 @@ function DropZone({ page, isOver }: UploadIntakeProps) {
   return (
     <button
       type="button"
-      aria-label={t('notes.upload.dropOrBrowse')}
       className={classNames(
         'kit-focusable flex flex-col items-center justify-center gap-1 rounded-2xl border border-dashed px-6 py-4 transition-colors *:pointer-events-none',
         hasQueue ? 'min-h-32' : 'min-h-52',

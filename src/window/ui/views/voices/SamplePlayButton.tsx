@@ -20,8 +20,10 @@ export function SamplePlayButton({
 }: SamplePlayButtonProps) {
   const playing = useStore(playback.store, (state) => state?.key === playKey && state.playing);
   const loading = useStore(playback.store, (state) => state?.key === playKey && state.loading);
+  const label = playing ? stopLabel : playLabel;
   return (
-    <Button aria-label={playing ? stopLabel : playLabel} {...button}>
+    // What it shows of itself is its name, for those who speak to it
+    <Button {...(children ? { 'aria-description': label } : { 'aria-label': label })} {...button}>
       <span className={playing ? 'flex-none text-accent' : 'flex-none'}>
         <PlayStateGlyph loading={loading} playing={playing} />
       </span>
