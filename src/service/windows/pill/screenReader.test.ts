@@ -40,12 +40,13 @@ test('a notice is told only while a screen reader is on', async () => {
 
 test.each([
   [['ActionInvoked', 7, '1'], 1],
+  [['ActionInvoked', 7, 'default'], 0],
   [['NotificationClosed', 7, 2], 'closed'],
 ] as const)('a notice with buttons waits, and with %j it is answered by %j', async (signal, answer) => {
   const desktop = makeDesktop();
   const told = desktop.reader.tell(QUESTION);
   await expect.poll(desktop.members).toEqual(['Notify']);
-  expect(desktop.calls[0]?.body?.[5]).toEqual(['0', 'Undo', '1', 'Open']);
+  expect(desktop.calls[0]?.body?.[5]).toEqual(['default', 'Undo', '0', 'Undo', '1', 'Open']);
   desktop.signal([signal[0], 8, '0']);
   desktop.signal(signal);
   expect(await told).toBe(answer);

@@ -10,6 +10,8 @@ const DAEMON = {
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 const SHOWN_MS = 8000;
 const FOR_EVER = 0;
+/** What a press on the notification itself does: on some desktops no key leads to the buttons in it. */
+const FIRST_BUTTON = 'default';
 /** Desktops let no other one wait until it is answered. */
 const CRITICAL = 2;
 
@@ -66,6 +68,7 @@ export class ScreenReader {
       ? { urgency: bus.variant('y', CRITICAL) }
       : { transient: bus.variant('b', true) };
     const actions = buttons.flatMap((label, index) => [String(index), label]);
+    if (actions[1]) actions.unshift(FIRST_BUTTON, actions[1]);
     const body = ['Orvane', 0, '', title, details, actions, hints, isQuestion ? FOR_EVER : SHOWN_MS];
     const notify = () => bus.call({ ...DAEMON, member: 'Notify', signature: 'susssasa{sv}i', body });
     if (!isQuestion) return notify().then(() => null);
@@ -75,7 +78,9 @@ export class ScreenReader {
       this.#withdraw = () => resolve(null);
       const follow = (member: string, read: (value: unknown) => number | 'closed') =>
         bus.listen(NOTIFICATIONS, member, ({ body: [id, value] }) => id === shown && resolve(read(value)));
-      void follow('ActionInvoked', Number).catch(() => resolve(null));
+      void follow('ActionInvoked', (key) => (key === FIRST_BUTTON ? 0 : Number(key))).catch(() =>
+        resolve(null),
+      );
       void follow('NotificationClosed', () => 'closed').catch(() => resolve(null));
     });
     [shown] = await notify();

@@ -22,7 +22,10 @@ export const isEscapeTaken = ({ target }: KeyboardEvent): boolean =>
  */
 export function focusTitle(event: Event): void {
   event.preventDefault();
-  if (event.target instanceof HTMLElement) event.target.querySelector('h2')?.focus();
+  const title = event.target instanceof Element && event.target.querySelector('h2');
+  if (!title) return;
+  title.tabIndex = -1;
+  title.focus();
 }
 
 export interface SettingsSheetProps {
