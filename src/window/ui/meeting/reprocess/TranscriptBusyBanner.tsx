@@ -12,7 +12,7 @@ export function TranscriptBusyBanner({
   const { t } = useTranslation();
   if (!busy) return null;
   return (
-    <div role="status" data-busy={busy} className="note-strip">
+    <div data-busy={busy} className="note-strip">
       <Spinner />
       <span className="flex-1">{t('notes.transcript.busy.banner')}</span>
       {busy === 'queued' && (
