@@ -6,6 +6,9 @@ test.each([
   ['Alt+PageUp', '<Alt>Page_Up', 'ALT+Page_Up'],
   ['Super+F13', '<Super>F13', 'LOGO+F13'],
   ['Esc', 'Escape', 'Escape'],
+  ['Control+Ü', '<Control>udiaeresis', 'CTRL+udiaeresis'],
+  ['Control+#', '<Control>numbersign', 'CTRL+numbersign'],
+  ['Alt+ß', '<Alt>ssharp', 'ALT+ssharp'],
   // With Shift held another character comes out
   ['Shift+1', 'exclam', 'SHIFT+1'],
   ['Control+Shift+/', '<Control>question', 'CTRL+SHIFT+slash'],

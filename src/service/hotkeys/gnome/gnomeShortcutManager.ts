@@ -66,7 +66,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     manager.#portal = await GnomeShortcutsPortal.open(bus, needs, (name, phase) =>
       manager.#press(name, phase),
     );
-    if (manager.#portal) manager.#agreed = await readAgreedShortcuts(run);
+    if (manager.#portal) manager.#agreed = (await readAgreedShortcuts(run)) ?? [];
     // A run that broke off in a recording has left it bound, and every other program without it
     manager.releaseCancelKey().catch((error: unknown) => {
       needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
@@ -89,11 +89,12 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     if (names.every((name) => this.#agreed.includes(name))) return true;
     if (!(await this.#portal.ask(names))) return false;
     await this.#changes.run(async () => {
-      this.#agreed = names;
-      for (const slot of this.#names.keys()) await this.#removeKeybinding(slot);
+      const withKeys = await readAgreedShortcuts(this.#parts.run);
+      this.#agreed = names.filter((name) => withKeys?.includes(name) ?? true);
+      for (const name of this.#agreed) await this.#removeKeybinding(readShortcutName(name)[0]);
       await this.#holdAgreed();
     });
-    return true;
+    return this.supportsPushToTalk();
   }
 
   registerKeybinding(slot: DesktopSlot, hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
@@ -174,9 +175,10 @@ export class GnomeShortcutManager implements DesktopShortcuts {
       const current = this.#names.get(readShortcutName(name)[0]);
       return current === undefined || current === name;
     });
-    if (!this.#portal || this.#isSuspended || names.join() === this.#held.join()) return;
-    this.#held = [];
+    if (!this.#portal || this.#isSuspended) return;
     this.#agreed = names;
+    if (names.join() === this.#held.join()) return;
+    this.#held = [];
     try {
       await this.#portal.bind(names);
       this.#held = names;
