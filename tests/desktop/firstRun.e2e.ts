@@ -233,7 +233,7 @@ it('the first ten minutes, without an account and without a network', async () =
   const said = await tryIt('F9');
   expect(said).toMatch(HEARD);
   await press('Continue', 'Runs on this computer');
-  await see(/recogniser/i);
+  await see(/recognizer/i);
   await look('all-set');
   await finish();
   await expect.poll(dictationsAtHome).toEqual([said]);

@@ -191,7 +191,7 @@ it('works through a queue while the user is elsewhere, and goes on after an addr
     `https://youtu.be/${VIDEOS.talk}`,
     'no address',
   );
-  await see("Some links couldn't be added (1)");
+  await see('Some links couldn’t be added (1)');
   await button('Transcribe').click();
   await panel.locator('[aria-label="Slow talk"][aria-valuenow="50"]').waitFor();
 

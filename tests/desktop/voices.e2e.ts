@@ -178,7 +178,7 @@ it('lets voices be heard, split, named and skipped by keys alone, and takes the 
   await panel.keyboard.press('ArrowDown');
   await untilFocused(card('Voice 2'));
   await panel.keyboard.press('Space');
-  await see("This meeting's audio isn't available.");
+  await see('This meeting’s audio isn’t available.');
   await panel.keyboard.press('k');
   await untilFocused(card('Voice 1'));
 

@@ -98,10 +98,12 @@ function ModelPickerBody({ job, jobTag, ...exits }: PickerExits & { job: ModelJo
   const [mode, setMode] = useState(currentMode);
   const caption = pickerCaption(job, mode, t);
   const pane = { ...exits, jobTag, mode, isCurrent: mode === currentMode };
-  const options = pickerModesForJob(job).map(({ mode: value, soon }) => ({
+  const modes = pickerModesForJob(job);
+  const options = modes.map(({ mode: value, soon }) => ({
     value,
     label: pickerModeLabel(value, t),
-    icon: PICKER_MODE_ICONS[value],
+    // Four names take all the room that there is
+    icon: modes.length < 4 ? PICKER_MODE_ICONS[value] : undefined,
     badge: soon && t('settingsView.picker.soon'),
     disabled: soon || (value === 'orvane' && !hasCloud && currentMode !== 'orvane'),
   }));

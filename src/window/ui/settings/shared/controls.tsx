@@ -222,7 +222,7 @@ export const SettingsSegmented = <Value extends string>({
     role="radiogroup"
     aria-label={label}
     className={classNames(
-      'flex flex-wrap gap-0.5 rounded-[9px] bg-surface-3 p-0.5 dark:bg-black/25',
+      'flex max-w-full gap-0.5 overflow-x-auto rounded-[9px] bg-surface-3 p-0.5 [scrollbar-width:none] dark:bg-black/25',
       className,
     )}
   >
@@ -232,7 +232,7 @@ export const SettingsSegmented = <Value extends string>({
         checked={option.value === value}
         disabled={disabled || option.disabled}
         onClick={() => onChange(option.value)}
-        className="settings-choice flex h-[26px] grow items-center justify-center gap-1.5 whitespace-nowrap rounded-[7px] px-3 font-medium text-xs"
+        className="settings-choice flex h-[26px] grow items-center justify-center gap-1.5 whitespace-nowrap rounded-[7px] px-3 font-medium text-xs -outline-offset-2!"
       >
         {OptionIcon && <OptionIcon size={14} />}
         {option.label}
