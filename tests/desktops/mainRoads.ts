@@ -51,7 +51,7 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
   });
   afterAll(async () => {
     await desktop?.screenshot(picture(''));
-    if (orvane) await writeFile(picture('').replace('png', 'log'), orvane.log);
+    if (orvane) await writeFile(picture('').replace(/png$/, 'log'), orvane.log);
     await orvane?.quit();
     await desktop?.stop();
   });
@@ -126,7 +126,6 @@ export function takeMainRoads(startDesktop: () => Promise<WaylandDesktop>): void
   });
 
   it('has a bare pill, also after a change of colours, which takes clicks but not the focus', async () => {
-    await writeFile(picture('').replace('.png', '-1.log'), orvane.log);
     await orvane.quit();
     orvane = await launchOrvane(desktop, { script: true });
     const [window = ''] = (await desktop.run('xdotool', ['search', 'orvane-pill'])).split('\n');
