@@ -68,6 +68,8 @@ export default defineConfig({
       },
       // By hand so far: `tests/desktops/inDebian13 npx vitest run --project wayland`.
       { test: { ...onDesktop, name: 'wayland', include: ['tests/desktops/*.e2e.ts'] } },
+      // By hand so far, after `tests/package/installInDebian13`.
+      { test: { ...onDesktop, name: 'package', include: ['tests/package/*.e2e.ts'] } },
       { test: { ...onDesktop, name: 'desktop-alone', include: [ALONE], sequence: { groupOrder: 2 } } },
     ],
   },

@@ -37,6 +37,12 @@ export const startWithScript = (
   env: NodeJS.ProcessEnv = {},
 ): Application => follow(START_SCRIPT, args, { ...desktop.env, ...env });
 
+/** `command` starts it in another way; the arguments follow. */
+export const startWithCommand =
+  ([program = '', ...first]: readonly string[]) =>
+  (desktop: Desktop, args: string[] = [], env: NodeJS.ProcessEnv = {}): Application =>
+    follow(program, [...first, ...args], { ...desktop.env, ...env });
+
 /** The processes of the application on this desktop, also those that it has started itself. */
 export async function runningOn(desktop: Desktop): Promise<number[]> {
   const ofThisHome = `for id in $(pgrep -f "^[^ ]*node.* ${PROGRAM}"); do

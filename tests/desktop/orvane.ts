@@ -8,7 +8,7 @@ import { delay } from '../../src/shared/async/delay.ts';
 import type { Bridge } from '../../src/shared/bridge/index.ts';
 import { type WindowRole, windowRoleOf } from '../../src/shared/windows/windowRole.ts';
 import type { StoredSettings } from '../../src/window/settings/table/index.ts';
-import { type Application, startApplication, startWithScript } from './application.ts';
+import { type Application, startApplication, startWithCommand, startWithScript } from './application.ts';
 import type { Desktop } from './desktopSession.ts';
 import { storeForPages } from './pageStorage.ts';
 import type { VirtualDesktop } from './virtualDesktop.ts';
@@ -27,6 +27,8 @@ export interface LaunchOptions extends HomeOptions {
   panel?: boolean;
   /** Through `scripts/start`, which sets up the small recogniser where no speech model is. */
   script?: boolean;
+  /** Starts another copy than the one that was built here. */
+  command?: readonly string[];
   /** The dictation key is F8 unless this names another. */
   env?: NodeJS.ProcessEnv;
   args?: string[];
@@ -131,7 +133,8 @@ export async function launchOrvane<On extends Desktop>(
   const portFile = join(userData, 'browser', 'DevToolsActivePort');
   await rm(portFile, { force: true });
   const args = ['--inspect-windows', ...(options.panel ? [] : ['--hidden']), ...(options.args ?? [])];
-  const start = options.script ? startWithScript : startApplication;
+  const own = options.script ? startWithScript : startApplication;
+  const start = options.command ? startWithCommand(options.command) : own;
   const application = start(desktop, args, { DICTATION_KEY: 'F8', ...options.env });
   await application.waitFor('Orvane has started');
   // Until the pill's page has said that the first run is over, a hotkey does nothing.
