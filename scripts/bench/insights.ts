@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buildInsightsDigest } from '../../src/service/labels/insights/insightsDigest.ts';
-import { loadSystemWords } from '../../src/service/labels/insights/wordsToTeach.ts';
+import { buildInsightsDigest } from '../../src/service/insights/insightsDigest.ts';
+import { loadSystemWords } from '../../src/service/insights/wordsToTeach.ts';
 import { DatabaseManager } from '../../src/service/storage/databaseManager.ts';
 import { silentLogger } from '../../src/shared/logger.ts';
 import { makeMeetings } from '../../tests/data/makeMeetings.ts';

@@ -17,6 +17,8 @@ const SERVICE_FLOORS = [
   'calendar',
   'speakers',
   'meetings',
+  'transcripts',
+  'insights',
   'labels',
   'account',
   'sync',

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { SUPPORTED_UI_LANGUAGES } from '../shared/uiLanguage.ts';
-import { checkTranslation, textsByPath } from './checkTranslation.ts';
 import { ENGLISH, loadLanguage } from './index.ts';
+import { checkTranslation, textsByPath } from './testing/checkTranslation.ts';
 import type { TranslationTree } from './translationTree.ts';
 
 const english = ENGLISH.translation;

@@ -1,8 +1,8 @@
 import type { Hub } from '../core/hub/hub.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
+import type { NoteCache } from '../transcripts/noteCache.ts';
 import { registerLabelChannels } from './labelChannels.ts';
 import { LabelService, type LabelServiceNeeds } from './labelService.ts';
-import type { NoteCache } from './transcripts/noteCache.ts';
 
 export interface LabelNeeds extends Pick<LabelServiceNeeds, 'vectors' | 'logger'> {
   database: DatabaseManager;

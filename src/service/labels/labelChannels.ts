@@ -7,9 +7,9 @@ import { afterAnswer } from '../storage/afterAnswer.ts';
 import type { DatabaseManager } from '../storage/databaseManager.ts';
 import { refusal } from '../storage/labels/labelRows.ts';
 import { positiveIdOrNull } from '../storage/values.ts';
+import type { NoteCache } from '../transcripts/noteCache.ts';
 import { readKbSpacesHint } from './kbSpacesHint.ts';
 import type { LabelService } from './labelService.ts';
-import type { NoteCache } from './transcripts/noteCache.ts';
 import { LabelViews, MAX_QUERY } from './views/labelViews.ts';
 import { reviewQueue } from './views/reviewQueue.ts';
 

@@ -6,7 +6,7 @@ import { registerInferenceChannels } from './inference/inferenceChannels.ts';
 import { LocalInference, type LocalInferenceNeeds } from './inference/localInference.ts';
 import { watchChats } from './inference/watchChats.ts';
 import { type ModelChannelNeeds, registerModelChannels } from './models/modelChannels.ts';
-import { ModelManager, type ModelManagerNeeds } from './models/modelManagerBridge.ts';
+import { ModelManager, type ModelManagerNeeds } from './models/modelManager.ts';
 import { LocalEmbeddings, type LocalEmbeddingsNeeds } from './search/localEmbeddings.ts';
 import { QdrantManager, type QdrantNeeds } from './search/qdrantManager.ts';
 import { VectorIndex } from './search/vectorIndex.ts';

@@ -1,6 +1,6 @@
 import { attempt } from '../../shared/attempt.ts';
 import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
-import type { StoredTranscriptSegment } from '../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../shared/meetings/transcript/segmentFields.ts';
 import {
   applyConfirmedSpeaker,
   confirmedName,

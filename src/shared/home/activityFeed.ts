@@ -1,7 +1,7 @@
 import type { TranscriptionItem } from '../bridge/history.ts';
 import type { HomeNote } from '../bridge/home.ts';
 import { groupBy } from '../groupBy.ts';
-import { localDateKey } from '../labels/analytics.ts';
+import { localDateKey } from '../insights/analytics.ts';
 import { parseDbTimestamp } from '../storage/dbTimestamp.ts';
 
 export const HOME_FEED_FILTERS = ['all', 'dictation', 'meetings'] as const;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { CalendarAttendee } from '../bridge/calendarRecords.ts';
 import { buildLlmTranscript, buildMeetingContext, collectKnownPeople } from './llmTranscript.ts';
-import type { TranscriptSegment } from './transcriptSegment.ts';
+import type { TranscriptSegment } from './transcript/segmentFields.ts';
 
 const line = (more: Partial<TranscriptSegment>) =>
   ({ text: 'Hi', source: 'system', ...more }) as TranscriptSegment;

@@ -2,8 +2,8 @@
 import type { CalendarAttendee } from '../bridge/calendarRecords.ts';
 import type { MentionPerson } from '../notes/mentionMarkdown.ts';
 import type { Translate } from '../translate.ts';
+import { type TranscriptSegment, YOU_SPEAKER_KEY } from './transcript/segmentFields.ts';
 import { resolveSegmentSpeakerName } from './transcript/transcriptSegments.ts';
-import { type TranscriptSegment, YOU_SPEAKER_KEY } from './transcriptSegment.ts';
 
 export interface MeetingIdentity {
   selfName?: string | null;

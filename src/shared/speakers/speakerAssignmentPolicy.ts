@@ -1,9 +1,9 @@
-import type { SpeakerPatch } from '../meetings/transcript/transcriptSegments.ts';
 import {
   isTranscriptSpeakerLocked,
   type SpeakerLockFields,
   type TranscriptSpeakerStatus,
-} from '../meetings/transcriptSegment.ts';
+} from '../meetings/transcript/segmentFields.ts';
+import type { SpeakerPatch } from '../meetings/transcript/transcriptSegments.ts';
 
 // The one rule of every automatic step: a line whose speaker the user fixed keeps it.
 

@@ -1,7 +1,7 @@
 import type { TranscriptSegment } from '../bridge/meetingRecords.ts';
 import type { NoteItem } from '../bridge/noteRecords.ts';
 import { isRecord, listOf, parseJson, textOf } from '../looseJson.ts';
-import { isEpochStamp } from '../meetings/transcriptSegment.ts';
+import { isEpochStamp } from '../meetings/transcript/segmentFields.ts';
 import type { Translate } from '../translate.ts';
 
 /** As it is stored. Only recorded meetings say who spoke. */

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { bridge } from '../bridge/index.ts';
-import { inBackground } from '../notes/inBackground.ts';
+import { inBackground } from '../inBackground.ts';
 import { getSettings, useSettingsStore } from '../settings/index.ts';
 import { asFailure, useDisconnecting } from './useCalendarAccounts.ts';
 
@@ -19,6 +19,7 @@ export function useAppleCalendar() {
     inBackground(
       bridge.acalGetConnectionStatus().then(take),
       'Failed to read the state of the system calendar',
+      'calendar',
     );
     return bridge.onAcalConnectionChanged(take);
   }, []);

@@ -2,7 +2,7 @@ import type { CalendarEvent } from '../../shared/bridge/calendarRecords.ts';
 import { parseEventTime } from '../../shared/calendar/eventTime.ts';
 import { groupBy } from '../../shared/groupBy.ts';
 import { parseDayKey, startOfDay } from '../../shared/home/index.ts';
-import { localDateKey } from '../../shared/labels/analytics.ts';
+import { localDateKey } from '../../shared/insights/analytics.ts';
 import type { Translate } from '../../shared/translate.ts';
 import { formatDate } from '../ui/kit/dates/dateFormatting.ts';
 

@@ -8,7 +8,7 @@ import type {
 } from '../../shared/bridge/importRecords.ts';
 import type { ReprocessQueueStatus } from '../../shared/bridge/postMeetingRecords.ts';
 import { bridge } from '../bridge/index.ts';
-import { inBackground } from '../notes/inBackground.ts';
+import { inBackground } from '../inBackground.ts';
 
 interface ImportState {
   /** What a quick look found. */
@@ -54,7 +54,7 @@ function createImportFollower() {
     if (importing && isRunning(importing)) setState({ progress: importing });
     if (lastResult) setState({ lastResult });
   }
-  const lookAgain = () => inBackground(look(), 'Failed to read the MacWhisper library');
+  const lookAgain = () => inBackground(look(), 'Failed to read the MacWhisper library', 'import');
 
   function takeProgress(progress: MacWhisperImportProgress): void {
     news.begin();
@@ -72,7 +72,11 @@ function createImportFollower() {
     store,
     follow(): () => void {
       lookAgain();
-      inBackground(bridge.getReprocessQueueStatus().then(takeQueue), 'Failed to read the queue of passes');
+      inBackground(
+        bridge.getReprocessQueueStatus().then(takeQueue),
+        'Failed to read the queue of passes',
+        'import',
+      );
       const stops = [
         bridge.onMacWhisperImportProgress(takeProgress),
         bridge.onReprocessQueueStatus(takeQueue),
@@ -93,7 +97,7 @@ function createImportFollower() {
       setState({ lastResult: null });
       setState({ lastResult: await bridge.macWhisperImport().catch(() => FAILED), progress: null });
     },
-    stop: () => inBackground(bridge.macWhisperImportCancel(), 'Failed to stop the import'),
+    stop: () => inBackground(bridge.macWhisperImportCancel(), 'Failed to stop the import', 'import'),
   };
 }
 

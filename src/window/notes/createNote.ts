@@ -1,7 +1,7 @@
 import { bridge } from '../bridge/index.ts';
+import { inBackground } from '../inBackground.ts';
 import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
 import { i18n } from '../settings/index.ts';
-import { inBackground } from './inBackground.ts';
 import { getNoteState, openNoteInTree } from './store/index.ts';
 
 let newNoteId: number | null = null;
@@ -26,10 +26,10 @@ export async function createNoteIn(spaceId: number | null, folderId: number | nu
   newNoteId = note.id;
   openNoteInTree(note);
   if (getMeetingRecordingState().isRecording) return;
-  const started = import('./noteRecordings.ts').then(({ startRecordingForNote }) =>
+  const started = import('./startNoteRecording.ts').then(({ startRecordingForNote }) =>
     startRecordingForNote(note),
   );
-  inBackground(started, 'Failed to record into a new note');
+  inBackground(started, 'Failed to record into a new note', 'notes');
 }
 
 /** In the container that is open. */

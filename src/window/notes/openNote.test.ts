@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { madeNote } from '../../shared/notes/testing/madeNote.ts';
 import { fakeService } from '../bridge/testing/fakeService.ts';
-import { noteDrafts } from './openNote.ts';
+import { noteDrafts } from './openNoteDrafts.ts';
 
 const note = madeNote({ id: 1, title: 'Plan', content: 'Saved' });
 const service = fakeService({

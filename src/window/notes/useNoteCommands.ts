@@ -4,8 +4,8 @@ import { bridge } from '../bridge/index.ts';
 import { useToast, useUndoToast } from '../ui/kit/toasts/index.ts';
 import { findPrivateSpace, folderDisplayName } from './folderNames.ts';
 import { mutationErrorKey } from './mutationErrors.ts';
-import { stopRecordingBeforeDelete } from './noteRecordings.ts';
-import { noteDrafts } from './openNote.ts';
+import { noteDrafts } from './openNoteDrafts.ts';
+import { stopRecordingBeforeDelete } from './startNoteRecording.ts';
 import {
   containerOf,
   createFolderInSpace,

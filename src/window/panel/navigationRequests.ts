@@ -1,5 +1,5 @@
 import { bridge } from '../bridge/index.ts';
-import { inBackground } from '../notes/inBackground.ts';
+import { inBackground } from '../inBackground.ts';
 import { loadFolderNotes } from '../notes/store/index.ts';
 import { getSettings } from '../settings/index.ts';
 import {
@@ -43,7 +43,8 @@ function followKey(event: KeyboardEvent): void {
 
 /** Goes where the service and the keyboard ask, also for what was asked before this page was there. Answers its end. */
 export function followNavigationRequests(): () => void {
-  const take = (request: () => Promise<void>) => () => inBackground(request(), 'Failed to open a note');
+  const take = (request: () => Promise<void>) => () =>
+    inBackground(request(), 'Failed to open a note', 'panel');
   const stops = [
     bridge.onMeetingNoteNavigationPending(take(takeMeetingNote)),
     bridge.onNoteNavigationPending(take(takeNote)),

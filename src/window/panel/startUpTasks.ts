@@ -1,5 +1,5 @@
 import { bridge } from '../bridge/index.ts';
-import { inBackground } from '../notes/inBackground.ts';
+import { inBackground } from '../inBackground.ts';
 import { ensureNoteSubscriptions } from '../notes/store/index.ts';
 import { readPreference, removePreference, writePreference } from '../preferences.ts';
 import { trackSettingChanges } from '../telemetry/index.ts';
@@ -32,7 +32,7 @@ export function runStartUpTasks(): () => void {
   );
   const stopCounting = trackSettingChanges();
   const upgrade = setTimeout(
-    () => inBackground(upgradeSemanticIndex(), 'Failed to index the notes'),
+    () => inBackground(upgradeSemanticIndex(), 'Failed to index the notes', 'panel'),
     REINDEX_AFTER_MS,
   );
   return () => {

@@ -1,7 +1,7 @@
 import { bridge } from '../bridge/index.ts';
-import { useIsNarrowWindow, useIsRecordingInNarrowWindow } from '../meetings/recording/useNarrowWindow.ts';
 import { setActiveNoteId, setActiveView, useNoteStore } from '../notes/store/index.ts';
 import { usePanelStore } from './panelNavigation.ts';
+import { useIsNarrowWindow, useIsRecordingInNarrowWindow } from './useNarrowWindow.ts';
 
 /** Below this the tree and what it leads to take turns. */
 const ONE_COLUMN_BELOW_PX = 640;

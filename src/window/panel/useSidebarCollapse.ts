@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
-import { useIsNarrowWindow } from '../meetings/recording/useNarrowWindow.ts';
 import { readFlag, writePreference } from '../preferences.ts';
 import { usePanelStore } from './panelNavigation.ts';
+import { useIsNarrowWindow } from './useNarrowWindow.ts';
 
 /** Below this the sidebar would leave the header no room for the window's buttons. */
 const CRAMPED_BELOW_PX = 720;

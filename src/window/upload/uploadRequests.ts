@@ -4,7 +4,7 @@ import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
 import { clamp } from '../../shared/clamp.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { bridge } from '../bridge/index.ts';
-import { inBackground } from '../notes/inBackground.ts';
+import { inBackground } from '../inBackground.ts';
 import { getRecordingErrorDescription, translateReason } from '../recording/rules/recordingError.ts';
 import { i18n } from '../settings/index.ts';
 import { transcriptionErrorKey, URL_IMPORT_ERROR_KEYS } from './uploadErrors.ts';
@@ -83,10 +83,10 @@ export async function downloadAddress(
 }
 
 export const discardDownload = ({ path }: UploadFile): void =>
-  inBackground(bridge.deleteTempFile(path), 'Failed to delete a downloaded file');
+  inBackground(bridge.deleteTempFile(path), 'Failed to delete a downloaded file', 'upload');
 
 export const cancelDownload = (id: string): void =>
-  inBackground(bridge.cancelUrlDownload(id), 'Failed to cancel a download');
+  inBackground(bridge.cancelUrlDownload(id), 'Failed to cancel a download', 'upload');
 
 export const cancelUpload = (requestId: string): void =>
-  inBackground(bridge.cancelUploadTranscription(requestId), 'Failed to cancel an upload');
+  inBackground(bridge.cancelUploadTranscription(requestId), 'Failed to cancel an upload', 'upload');

@@ -4,8 +4,8 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/shallow';
 import type { FolderItem } from '../../shared/bridge/noteRecords.ts';
 import { bridge } from '../bridge/index.ts';
+import { inBackground } from '../inBackground.ts';
 import { findPersonalFolder, findVideosFolder } from '../notes/folderNames.ts';
-import { inBackground } from '../notes/inBackground.ts';
 import { useSettingsStore } from '../settings/index.ts';
 import { useJobLanes } from '../settings/jobs/useJobLanes.ts';
 import { isUnderWay, SingleUpload } from './singleUpload.ts';
@@ -16,7 +16,10 @@ import { useSpeakerDetection } from './useSpeakerDetection.ts';
 
 function useUploadFolders() {
   const [folders, setFolders] = useState<readonly FolderItem[]>([]);
-  useEffect(() => inBackground(bridge.getFolders().then(setFolders), 'Failed to load upload folders'), []);
+  useEffect(
+    () => inBackground(bridge.getFolders().then(setFolders), 'Failed to load upload folders', 'upload'),
+    [],
+  );
   return { folders, addFolder: (folder: FolderItem) => setFolders((known) => [...known, folder]) };
 }
 
@@ -101,8 +104,8 @@ export function useUploadPage() {
       if (isQueueInUse()) queueAddresses();
       else void single.submitUrl(address.trim());
     },
-    drop: (dropped: readonly File[]) => inBackground(drop(dropped), 'Failed to read dropped files'),
-    browse: () => inBackground(browse(), 'Failed to pick files'),
+    drop: (dropped: readonly File[]) => inBackground(drop(dropped), 'Failed to read dropped files', 'upload'),
+    browse: () => inBackground(browse(), 'Failed to pick files', 'upload'),
 
     single: state,
     transcribe: () => void single.transcribe(singleNeeds),

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { VoiceDirectoryTotals } from '../../shared/bridge/speakerRecords.ts';
 import { bridge } from '../bridge/index.ts';
-import { inBackground } from '../notes/inBackground.ts';
+import { inBackground } from '../inBackground.ts';
 
 /** Asks once each time it is enabled. Null until the service has answered. */
 export function useVoiceDirectorySummary(enabled = true): VoiceDirectoryTotals | null {
@@ -12,7 +12,7 @@ export function useVoiceDirectorySummary(enabled = true): VoiceDirectoryTotals |
     const asking = bridge
       .voiceDirectorySummary()
       .then((answer) => isWanted && answer.success && setSummary(answer.summary));
-    inBackground(asking, 'Failed to count the voices');
+    inBackground(asking, 'Failed to count the voices', 'speakers');
     return () => {
       isWanted = false;
     };

@@ -8,8 +8,8 @@ import type {
 } from '../../shared/bridge/speakerRecords.ts';
 import { formatCount } from '../../shared/home/index.ts';
 import { bridge } from '../bridge/index.ts';
+import { inBackground } from '../inBackground.ts';
 import { isAddressOrNone } from '../meetings/speakerChoices.ts';
-import { inBackground } from '../notes/inBackground.ts';
 import { i18n } from '../settings/index.ts';
 import type { ToastOptions } from '../ui/kit/toasts/index.ts';
 import { keepLastDecision, useLastDecision, type VoiceDecision } from './lastDecision.ts';
@@ -111,7 +111,7 @@ export class VoiceReview {
   }
 
   cancelBuild(): void {
-    inBackground(bridge.voiceDirectoryCancel(), 'Failed to stop the grouping of voices');
+    inBackground(bridge.voiceDirectoryCancel(), 'Failed to stop the grouping of voices', 'speakers');
   }
 
   /** A saved person stays chosen only as long as the field holds their name. */
@@ -223,6 +223,6 @@ export class VoiceReview {
 
   #loadProfiles(): void {
     const loading = bridge.getSpeakerProfiles().then((profiles) => this.store.setState({ profiles }));
-    inBackground(loading, 'Failed to load speaker profiles');
+    inBackground(loading, 'Failed to load speaker profiles', 'speakers');
   }
 }

@@ -4,7 +4,7 @@ import {
   canonicalizeSpeakerStatus,
   type TranscriptSpeakerStatus,
   YOU_SPEAKER_KEY,
-} from '../../../shared/meetings/transcriptSegment.ts';
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { StoredSegment } from '../../../shared/transcripts/transcriptEntries.ts';
 import { REMOTE_UNKNOWN } from '../../meetings/alignment/records.ts';
 import { trimmed } from '../../storage/values.ts';

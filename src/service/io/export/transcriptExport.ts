@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { CalendarEvent } from '../../../shared/bridge/calendarRecords.ts';
 import type { NoteLabelLink } from '../../../shared/bridge/labelRecords.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import { buildParticipants } from '../../../shared/transcripts/buildParticipants.ts';
 import {

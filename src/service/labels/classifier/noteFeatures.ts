@@ -1,7 +1,7 @@
 import type { LabelSignal } from '../../../shared/bridge/labelRecords.ts';
 import { isPersonalEmailDomain } from '../../../shared/emailAddress.ts';
 import { parseJson, recordsOf, textOf } from '../../../shared/looseJson.ts';
-import { STOP_WORDS } from '../transcripts/spokenLanguage.ts';
+import { STOP_WORDS } from '../../transcripts/spokenLanguage.ts';
 
 export type FeatureInfo = Pick<LabelSignal, 'kind' | 'label' | 'count'>;
 

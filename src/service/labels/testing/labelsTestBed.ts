@@ -4,8 +4,8 @@ import type { labelMembers } from '../../../shared/bridge/labels.ts';
 import type { NoteUpdates } from '../../../shared/bridge/noteRecords.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';
 import { storageTestBed } from '../../storage/testing/storageTestBed.ts';
+import { NoteCache } from '../../transcripts/noteCache.ts';
 import { createLabels, type LabelNeeds } from '../createLabels.ts';
-import { NoteCache } from '../transcripts/noteCache.ts';
 
 type LabelBridge = Pick<Bridge, keyof typeof labelMembers>;
 

@@ -12,9 +12,9 @@ import { LIST_ORDER, NOTE_LIST_COLUMNS, NOTE_WHEN_SQL } from '../../storage/note
 import { matchWords, searchWords } from '../../storage/search/noteSearchQuery.ts';
 import type { Store } from '../../storage/store.ts';
 import { positiveIdOrNull, sanitizeNoteCursor } from '../../storage/values.ts';
-import { metaCounts } from '../transcripts/metaCounts.ts';
-import type { NoteCache } from '../transcripts/noteCache.ts';
-import { mergePeople } from '../transcripts/people.ts';
+import { metaCounts } from '../../transcripts/metaCounts.ts';
+import type { NoteCache } from '../../transcripts/noteCache.ts';
+import { mergePeople } from '../../transcripts/people.ts';
 import { overviewOf, readNoteFacts } from './noteFacts.ts';
 
 type Filters = Required<LabelListFilters>;

@@ -3,17 +3,17 @@ import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { mapInTurns } from '../../core/inTurns.ts';
 import { NOTE_WHEN_SQL } from '../../storage/notes/noteList.ts';
 import type { Store } from '../../storage/store.ts';
-import { metaCounts } from '../transcripts/metaCounts.ts';
-import { NOTE_SIGNATURE_COLUMNS, type NoteCache, type NoteSignature } from '../transcripts/noteCache.ts';
-import { mergePeople, type NoteWithPeople } from '../transcripts/people.ts';
-import { MAX_SUMMARY_CHARS, previewFromSummary } from '../transcripts/previews.ts';
-import { readSpeakerMappings } from '../transcripts/speakerMappings.ts';
+import { metaCounts } from '../../transcripts/metaCounts.ts';
+import { NOTE_SIGNATURE_COLUMNS, type NoteCache, type NoteSignature } from '../../transcripts/noteCache.ts';
+import { mergePeople, type NoteWithPeople } from '../../transcripts/people.ts';
+import { MAX_SUMMARY_CHARS, previewFromSummary } from '../../transcripts/previews.ts';
+import { readSpeakerMappings } from '../../transcripts/speakerMappings.ts';
 import {
   analyzeTranscript,
   type SpeakerMappingRow,
   speakersOf,
   type TranscriptAnalysis,
-} from '../transcripts/voices.ts';
+} from '../../transcripts/voices.ts';
 
 /** What a label's page knows of one note. */
 export interface NoteFacts extends NoteWithPeople {

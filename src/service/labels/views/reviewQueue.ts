@@ -2,8 +2,8 @@ import type { LabelReviewItem } from '../../../shared/bridge/labelRecords.ts';
 import { isRecord, listOf, parseJson, textOf } from '../../../shared/looseJson.ts';
 import { mapInTurns } from '../../core/inTurns.ts';
 import type { LabelSuggestionRow } from '../../storage/labels/labelLinks.ts';
-import type { NoteCache } from '../transcripts/noteCache.ts';
-import { parseSegments, previewFromSummary, summarizeTranscript } from '../transcripts/previews.ts';
+import type { NoteCache } from '../../transcripts/noteCache.ts';
+import { parseSegments, previewFromSummary, summarizeTranscript } from '../../transcripts/previews.ts';
 
 const PEEK_TURNS = 4;
 const PEEK_CHARS = 220;

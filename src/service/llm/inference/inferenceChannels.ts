@@ -4,10 +4,10 @@ import { llamaServerMembers, localModelMembers, reasoningMembers } from '../../.
 import type { Logger } from '../../../shared/logger.ts';
 import type { Hub } from '../../core/hub/hub.ts';
 import { toModelFailure } from '../modelError.ts';
-import type { ModelManager } from '../models/modelManagerBridge.ts';
+import type { ModelManager } from '../models/modelManager.ts';
 import type { LlamaServerManager } from '../server/llamaServer.ts';
 import type { LocalInference } from './localInference.ts';
-import { LocalReasoningService } from './localReasoningBridge.ts';
+import { LocalReasoningService } from './localReasoningService.ts';
 
 interface InferenceChannelNeeds {
   inference: LocalInference;

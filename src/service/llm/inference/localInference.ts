@@ -15,7 +15,7 @@ import {
   kvBytesPerToken,
   resolveContextCeiling,
 } from '../models/llamaContextPolicy.ts';
-import { fileSizeOf, type ModelManager } from '../models/modelManagerBridge.ts';
+import { fileSizeOf, type ModelManager } from '../models/modelManager.ts';
 import { type Chat, readAhead, type ServerAccess } from '../server/llamaRequests.ts';
 import type { LlamaServerManager } from '../server/llamaServer.ts';
 import type { ServerWish } from '../server/startLadder.ts';

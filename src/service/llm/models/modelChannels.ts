@@ -6,7 +6,7 @@ import type { Hub } from '../../core/hub/hub.ts';
 import type { ModelDownloadNeeds } from '../../speech/modelDownloads.ts';
 import { whenLoaded } from '../../speech/whenLoaded.ts';
 import { toModelFailure } from '../modelError.ts';
-import { alreadyDownloading, type ModelManager } from './modelManagerBridge.ts';
+import { alreadyDownloading, type ModelManager } from './modelManager.ts';
 
 export interface ModelChannelNeeds extends Pick<ModelDownloadNeeds, 'downloads' | 'trackTelemetry'> {
   models: ModelManager;

@@ -15,7 +15,7 @@ import {
   REMOTE_UNKNOWN,
   type SpokenWord,
 } from './records.ts';
-import { foldNegligibleClusters } from './speakerTurns.ts';
+import { foldNegligibleClusters } from './trueVoices.ts';
 
 const SPEAKER_LOOKUP_SLACK_SECONDS = 2;
 const CALL_END_GRACE_SECONDS = 2;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { buildNoteSegments } from './buildNoteSegments.ts';
 import { resolveRecordedNoteType } from './recordedNoteType.ts';
 

@@ -5,7 +5,7 @@ import {
   type StoredTranscriptSegment,
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
-} from '../../../shared/meetings/transcriptSegment.ts';
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import { type Inheritance, inheritIds } from './inheritIds.ts';
 import { placeLines, sharedSeconds } from './placeLines.ts';
 import {

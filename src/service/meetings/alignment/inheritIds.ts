@@ -1,5 +1,8 @@
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { type StoredTranscriptSegment, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import {
+  type StoredTranscriptSegment,
+  YOU_SPEAKER_KEY,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import { isNamed } from '../../speakers/storedTranscript.ts';
 import { type PlacedLine, placeLines, sharedSeconds } from './placeLines.ts';
 import { type AlignedSegment, REMOTE_PREFIX, ROOM_PREFIX } from './records.ts';

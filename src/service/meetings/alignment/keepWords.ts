@@ -1,7 +1,7 @@
 import { groupBy } from '../../../shared/groupBy.ts';
 import { TRACKS } from '../../../shared/meetings/audioMeta.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { isEpochStamp, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp, YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { matchWords } from '../../../shared/meetings/words/retimeWords.ts';
 import type { TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import { paragraphsOf, phrasesOf } from './paragraphs.ts';

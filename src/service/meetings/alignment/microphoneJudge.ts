@@ -1,13 +1,13 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { isAudible, levelsBetween, SILENT_DBFS } from '../../../shared/meetings/words/loudness.ts';
 import { FLUID_EMISSION_LAG_SECONDS, type TimedWord } from '../../../shared/meetings/words/timedWords.ts';
 import type { CallWords } from './callWords.ts';
 import { estimateCoupling, type Levels, median, ownLevel } from './levels.ts';
 import { ROOM_PREFIX } from './records.ts';
 import { RoomEcho } from './roomEcho.ts';
-import { microphoneVoices } from './speakerTurns.ts';
+import { microphoneVoices } from './trueVoices.ts';
 
 const TALK_OVER_MARGIN_DB = 10;
 const FAR_END_ECHO_MARGIN_DB = 10;

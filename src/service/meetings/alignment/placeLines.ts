@@ -1,4 +1,7 @@
-import { isEpochStamp, type StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import {
+  isEpochStamp,
+  type StoredTranscriptSegment,
+} from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { AlignedSegment } from './records.ts';
 
 /** Tells about how long a live line took, which has no end. */

@@ -1,6 +1,6 @@
 import { attempt } from '../../../shared/attempt.ts';
 import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { isPlainObject } from '../../storage/values.ts';
 
 /** A note's lines as they are stored. None for a transcript of plain text. */

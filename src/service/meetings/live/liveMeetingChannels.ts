@@ -3,7 +3,7 @@ import type { Hub } from '../../core/hub/hub.ts';
 import { isTrackKind } from '../capture/records.ts';
 import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import type { LiveMeetings } from './liveMeetings.ts';
-import { recordMeetingCaptureEvent } from './meetingRecorder.ts';
+import { recordMeetingCaptureEvent } from './loggedCapture.ts';
 import { STALE_SESSION } from './meetingTranscriptionLifecycle.ts';
 
 export function registerLiveMeetingChannels(

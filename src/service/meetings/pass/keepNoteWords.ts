@@ -7,7 +7,7 @@ import {
   timelineOrigin,
   tracksOf,
 } from '../../../shared/meetings/audioMeta.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { hasTranscript } from '../../../shared/notes/noteWhen.ts';
 import { keepWords, type RecordedStretch } from '../alignment/keepWords.ts';
 import { placeEveryLine } from '../alignment/placeLines.ts';

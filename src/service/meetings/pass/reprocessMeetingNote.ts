@@ -1,7 +1,7 @@
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
 import { FLUID_DIARIZER_ID, FLUID_ENGINE_ID } from '../../../shared/meetings/engineIds.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import { countBucket } from '../../../shared/telemetry/telemetryShared.ts';

@@ -3,7 +3,7 @@ import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts
 import type { NoteType } from '../../../shared/bridge/noteRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { durationBucket } from '../../../shared/telemetry/telemetryShared.ts';
 import type { ShellWindow } from '../../../shell/index.ts';

@@ -7,7 +7,7 @@ import type { Platform } from '../../../shared/platform.ts';
 import { scratchFolder } from '../testing/madeAudio.ts';
 import { AudioTapManager, findArchMismatch } from './audioTapManager.ts';
 import type { SystemAudioSource } from './captureHelper.ts';
-import { LinuxPortalAudioManager } from './linuxPortalAudioManager.ts';
+import { LinuxAudioManager } from './linuxAudioManager.ts';
 import { createSystemAudioSources } from './systemAudioSources.ts';
 import { WindowsLoopbackAudioManager } from './windowsLoopbackAudioManager.ts';
 
@@ -64,7 +64,7 @@ it.each([
 describe('a capturing helper', () => {
   it('hands on whole samples and warnings, and tells of an end that nobody asked for', async () => {
     const start = `${STARTED}; echo noise >&2; ${status({ type: 'warning', code: 'slow' })}; printf abc; sleep 0.1; printf def; exit 3`;
-    const { heard } = listenTo(new LinuxPortalAudioManager(machineWith('linux', { start }).needs));
+    const { heard } = listenTo(new LinuxAudioManager(machineWith('linux', { start }).needs));
     await expect
       .poll(() => heard.errors, { timeout: 5000 })
       .toEqual(['Linux PipeWire audio helper exited unexpectedly (code 3, signal null).']);
@@ -80,14 +80,14 @@ describe('a capturing helper', () => {
     [{ start: 'exit 1' }, 'Linux PipeWire audio helper exited before start (code 1, signal null).'],
     [{ probe: 'echo No server >&2; exit 1' }, 'No server'],
   ])('fails its start for %o', async (script, message) => {
-    const source = new LinuxPortalAudioManager(machineWith('linux', script).needs);
+    const source = new LinuxAudioManager(machineWith('linux', script).needs);
     await expect(listenTo(source).started).rejects.toThrow(message);
     expect(source.process).toBeNull();
   });
 
   it('keeps whole samples whole when another listener takes over', async () => {
     const start = `${STARTED}; printf abc; sleep 0.5; printf def; exec cat`;
-    const source = new LinuxPortalAudioManager(machineWith('linux', { start }).needs);
+    const source = new LinuxAudioManager(machineWith('linux', { start }).needs);
     const { heard: first } = listenTo(source);
     await expect.poll(() => first.bytes).toEqual(['ab']);
     const { heard: second } = listenTo(source);

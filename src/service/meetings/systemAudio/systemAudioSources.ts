@@ -4,7 +4,7 @@ import { collectAudioCaptureHelperPids } from '../detection/microphone/excludedP
 import { AudioTapManager } from './audioTapManager.ts';
 import type { SystemAudioSource } from './captureHelper.ts';
 import type { HelperNeeds } from './helperRun.ts';
-import { LinuxPortalAudioManager } from './linuxPortalAudioManager.ts';
+import { LinuxAudioManager } from './linuxAudioManager.ts';
 import { WindowsLoopbackAudioManager } from './windowsLoopbackAudioManager.ts';
 
 /** How the computer's sound reaches a meeting. */
@@ -34,7 +34,7 @@ export interface SystemAudioSourceNeeds extends HelperNeeds {
 export function createSystemAudioSources(needs: SystemAudioSourceNeeds) {
   const mac = new AudioTapManager(needs);
   const windows = new WindowsLoopbackAudioManager(needs);
-  const linux = new LinuxPortalAudioManager(needs);
+  const linux = new LinuxAudioManager(needs);
   return {
     mac,
     windows,

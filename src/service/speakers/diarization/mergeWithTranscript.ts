@@ -1,11 +1,11 @@
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import { TimeIndex } from '../../../shared/meetings/timeIndex.ts';
-import { buildMergedCandidates, isRepeatOf } from '../../../shared/meetings/transcript/transcriptText.ts';
 import {
   type MeetingTrackKind,
   type StoredTranscriptSegment,
   YOU_SPEAKER_KEY,
-} from '../../../shared/meetings/transcriptSegment.ts';
+} from '../../../shared/meetings/transcript/segmentFields.ts';
+import { buildMergedCandidates, isRepeatOf } from '../../../shared/meetings/transcript/transcriptText.ts';
 import { applyConfirmedSpeaker } from '../../../shared/speakers/speakerAssignmentPolicy.ts';
 import { mapInTurns } from '../../core/inTurns.ts';
 import { renumberSpeakers, talkSeconds } from './diarizationPolicy.ts';

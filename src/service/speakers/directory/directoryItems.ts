@@ -1,5 +1,5 @@
 import { normalizeEmail } from '../../../shared/calendar/attendeeKinds.ts';
-import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcriptSegment.ts';
+import { YOU_SPEAKER_KEY } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { norm, toFloat32, unit } from '../../../shared/speakers/voiceVector.ts';
 import type { NoteSpeakerEmbeddingRow } from '../../storage/speakers/speakers.ts';
 import type { DirectorySnapshot, SplitSides } from '../../storage/speakers/voiceDirectoryRecords.ts';

@@ -1,7 +1,7 @@
 import type { VoiceClip } from '../../../shared/bridge/speakerRecords.ts';
 import { groupBy } from '../../../shared/groupBy.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { toTimeline } from '../../../shared/meetings/transcript/timeline.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
 import type { Transcript } from '../storedTranscript.ts';
 import { roundTo } from './numbers.ts';
 

@@ -1,5 +1,5 @@
 import { type MeetingAudioMeta, tracksOf } from '../../../shared/meetings/audioMeta.ts';
-import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { parseDbTimestamp } from '../../../shared/storage/dbTimestamp.ts';
 import type { Transcript } from '../storedTranscript.ts';
 

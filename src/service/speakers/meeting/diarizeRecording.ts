@@ -2,7 +2,7 @@ import { attempt } from '../../../shared/attempt.ts';
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import type { DiarizationSegment } from '../../../shared/bridge/speakerRecords.ts';
 import type { Logger } from '../../../shared/logger.ts';
-import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp, type MeetingTrackKind } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { normalizeStoredSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 import { computeCentroid } from '../../../shared/speakers/voiceVector.ts';

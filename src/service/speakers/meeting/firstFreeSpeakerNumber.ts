@@ -1,4 +1,4 @@
-import { isEpochStamp } from '../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp } from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { DatabaseManager } from '../../storage/databaseManager.ts';
 import { readTranscript } from '../storedTranscript.ts';
 

@@ -1,4 +1,4 @@
-import type { MeetingTrackKind } from '../../../shared/meetings/transcriptSegment.ts';
+import type { MeetingTrackKind } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT, MAX_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
 import { otherSpeakerCount } from '../../../shared/speakers/speakerCount.ts';
 

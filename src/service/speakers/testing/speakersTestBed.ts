@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach } from 'vitest';
 import type { Bridge } from '../../../shared/bridge/index.ts';
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { toBlob } from '../../../shared/speakers/voiceVector.ts';
 import { AudioPaths } from '../../core/hub/audioPaths.ts';
 import { fakeHub } from '../../core/hub/testing/fakeHub.ts';

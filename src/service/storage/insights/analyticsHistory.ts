@@ -5,7 +5,7 @@ import {
   countSpokenWords,
   inferHistoricalAnalyticsMode,
   localDateKey,
-} from '../../../shared/labels/analytics.ts';
+} from '../../../shared/insights/analytics.ts';
 import { hasExplicitTimeZone, parseDbTimestamp, toSqliteTime } from '../../../shared/storage/dbTimestamp.ts';
 import type { Store } from '../store.ts';
 import { readClearMark } from './counters.ts';

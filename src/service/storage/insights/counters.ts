@@ -1,5 +1,5 @@
 import type { AnalyticsEventInput, AnalyticsSummary } from '../../../shared/bridge/home.ts';
-import { type AnalyticsDay, summarizeAnalyticsDays } from '../../../shared/labels/analyticsSummary.ts';
+import { type AnalyticsDay, summarizeAnalyticsDays } from '../../../shared/insights/analyticsSummary.ts';
 import type { Store } from '../store.ts';
 
 /** A dictation of one day. Its counter outlives it, and then has neither id nor text. */

@@ -16,7 +16,7 @@ import type { LoadFailureDialog } from '../loadFailureDialog.ts';
 import type { MenuManager } from '../menuManager.ts';
 import { pageLoaded, reloadSoon, showWhenPainted } from '../pageLoad.ts';
 import { type Desktop, mainWindowSpec, setupAlwaysOnTop } from '../windowConfig.ts';
-import { toWindowRegion } from './linuxWindowInputRegion.ts';
+import { toWindowRegion } from './inputRegion.ts';
 import { type DictationTarget, PillPlacement } from './pillPlacement.ts';
 
 export interface ShowDictationPanelOptions {

@@ -1,4 +1,4 @@
-import type { TranscriptSegment } from '../transcriptSegment.ts';
+import type { TranscriptSegment } from './segmentFields.ts';
 
 export interface DiarizationCompletionPlan {
   targetNoteId: number | null;

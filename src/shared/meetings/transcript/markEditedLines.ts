@@ -1,5 +1,5 @@
 import { attempt } from '../../attempt.ts';
-import type { StoredTranscriptSegment } from '../transcriptSegment.ts';
+import type { StoredTranscriptSegment } from './segmentFields.ts';
 
 function linesOf(transcript: string | null): StoredTranscriptSegment[] {
   const lines: unknown = attempt(() => JSON.parse(transcript ?? ''), null);

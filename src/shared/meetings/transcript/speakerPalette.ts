@@ -1,4 +1,4 @@
-import { YOU_SPEAKER_KEY } from '../transcriptSegment.ts';
+import { YOU_SPEAKER_KEY } from './segmentFields.ts';
 
 export const SPEAKER_COLOR_COUNT = 8;
 

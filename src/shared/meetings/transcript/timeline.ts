@@ -1,4 +1,4 @@
-import { isEpochStamp, type StoredTranscriptSegment, type TranscriptSegment } from '../transcriptSegment.ts';
+import { isEpochStamp, type StoredTranscriptSegment, type TranscriptSegment } from './segmentFields.ts';
 
 /** `start` and `end` are seconds on the clock that transcript, player and speaker bar share. */
 export type TimedSegment<Segment = TranscriptSegment> = Segment & { start: number; end: number };

@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { TranscriptSegment } from '../transcriptSegment.ts';
 import { cleanTranscriptText } from './cleanTranscriptText.ts';
 import { resolveDiarizationTarget } from './diarizationCompletion.ts';
 import { findMatches } from './findMatches.ts';
 import { resolveExpectedSpeakerCount, resolveParticipantSpeakerCountSync } from './participants.ts';
+import type { TranscriptSegment } from './segmentFields.ts';
 import { assignSpeakerColors, speakerColorVar } from './speakerPalette.ts';
 import { speakerStats, timelineSpans } from './speakerStats.ts';
 import { formatClock, toTimeline } from './timeline.ts';

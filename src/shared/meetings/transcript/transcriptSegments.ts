@@ -9,7 +9,7 @@ import {
   type TranscriptSegment,
   type TranscriptSpeakerStatus,
   YOU_SPEAKER_KEY,
-} from '../transcriptSegment.ts';
+} from './segmentFields.ts';
 
 export const SPEAKER_STATE_FIELDS = [
   'speaker',

@@ -1,11 +1,11 @@
+import { isAcknowledgementOnly } from './acknowledgements.ts';
+import { cleanTranscriptText } from './cleanTranscriptText.ts';
 import {
   type MeetingTrackKind,
   type StoredTranscriptSegment,
   type TranscriptSegment,
   YOU_SPEAKER_KEY,
-} from '../transcriptSegment.ts';
-import { isAcknowledgementOnly } from './acknowledgements.ts';
-import { cleanTranscriptText } from './cleanTranscriptText.ts';
+} from './segmentFields.ts';
 import { countWords, type TimedSegment, toTimeline } from './timeline.ts';
 import { resolveSegmentSpeakerName, type SpeakerMappings } from './transcriptSegments.ts';
 

@@ -1,8 +1,8 @@
 // Times are seconds on the note's timeline, unless a name says epoch milliseconds.
 import { clamp } from '../../clamp.ts';
 import type { Translate } from '../../translate.ts';
+import { isEpochStamp, type StoredTranscriptSegment } from '../transcript/segmentFields.ts';
 import type { TranscriptTurn } from '../transcript/transcriptTurns.ts';
-import { isEpochStamp, type StoredTranscriptSegment } from '../transcriptSegment.ts';
 
 type Stamped = Pick<StoredTranscriptSegment, 'timestamp'>;
 type EpochMs = number | null | undefined;

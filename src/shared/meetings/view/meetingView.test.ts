@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Translate } from '../../translate.ts';
+import type { TranscriptSegment } from '../transcript/segmentFields.ts';
 import { buildTurns } from '../transcript/transcriptTurns.ts';
-import type { TranscriptSegment } from '../transcriptSegment.ts';
 import * as view from './index.ts';
 
 const EPOCH = 1_800_000_000_000;

@@ -1,11 +1,11 @@
 import { groupBy } from '../../groupBy.ts';
+import type { TranscriptSegment } from '../transcript/segmentFields.ts';
 import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
   type SpeakerMappings,
 } from '../transcript/transcriptSegments.ts';
 import { speakerKeyOf } from '../transcript/transcriptTurns.ts';
-import type { TranscriptSegment } from '../transcriptSegment.ts';
 import type { SpeakerChoiceProfile, SpeakerRosterEntry } from './speakerRoster.ts';
 
 type Segments = readonly TranscriptSegment[];

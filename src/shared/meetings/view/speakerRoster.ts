@@ -1,11 +1,11 @@
 import type { CalendarAttendee } from '../../bridge/calendarRecords.ts';
 import { groupBy } from '../../groupBy.ts';
 import type { Translate } from '../../translate.ts';
+import { type TranscriptSegment, YOU_SPEAKER_KEY } from '../transcript/segmentFields.ts';
 import { assignSpeakerColors, speakerColorVar } from '../transcript/speakerPalette.ts';
 import { speakerStats } from '../transcript/speakerStats.ts';
 import { resolveSegmentSpeakerName, type SpeakerMappings } from '../transcript/transcriptSegments.ts';
 import { speakerKeyOf, type TranscriptTurn } from '../transcript/transcriptTurns.ts';
-import { type TranscriptSegment, YOU_SPEAKER_KEY } from '../transcriptSegment.ts';
 
 /** One person of a transcript. */
 export interface SpeakerRosterEntry {

@@ -1,4 +1,4 @@
-import type { StoredTranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 
 /** 32-bit FNV-1a over UTF-16 code units, as eight hexadecimal digits. */
 export function fnv1a(text: string): string {

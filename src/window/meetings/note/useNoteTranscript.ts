@@ -1,8 +1,8 @@
 import { useCallback, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isEpochStamp, type TranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import type { SpeakerMappings } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { buildTurns, type TranscriptMode } from '../../../shared/meetings/transcript/transcriptTurns.ts';
-import { isEpochStamp, type TranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
 import {
   buildSpeakerRoster,
   meetingClock,

@@ -3,7 +3,7 @@ import type { CalendarAttendee } from '../../../shared/bridge/calendarRecords.ts
 import type { NoteItem } from '../../../shared/bridge/noteRecords.ts';
 import { parseAttendeeList } from '../../../shared/calendar/attendees.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../notes/inBackground.ts';
+import { inBackground } from '../../inBackground.ts';
 import { syncExpectedCountFromParticipants } from '../recording/sessionSpeakerConfig.ts';
 import { useRefusalToast } from './useRefusalToast.ts';
 import { useStandIn } from './useStandIn.ts';
@@ -43,7 +43,7 @@ export function useParticipants({
       const email = normal(typed);
       if (!email || has(email)) return;
       void save([...list, { email, displayName, responseStatus: null, self: false }]);
-      inBackground(bridge.upsertContact({ email, displayName }), 'Failed to save a contact');
+      inBackground(bridge.upsertContact({ email, displayName }), 'Failed to save a contact', 'meeting');
     },
     remove(gone: CalendarAttendee): void {
       void save(list.filter((attendee) => (gone.email ? attendee.email !== gone.email : attendee !== gone)));

@@ -1,7 +1,7 @@
 import type { SpeakerCorrection } from '../../../shared/bridge/speakerRecords.ts';
+import type { TranscriptSegment } from '../../../shared/meetings/transcript/segmentFields.ts';
 import { serializeTranscriptSegments } from '../../../shared/meetings/transcript/transcriptSegments.ts';
 import { speakerKeyOf } from '../../../shared/meetings/transcript/transcriptTurns.ts';
-import type { TranscriptSegment } from '../../../shared/meetings/transcriptSegment.ts';
 import {
   dropSuggestions,
   nameSegments,

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { NewestRequest } from '../../../shared/async/newestRequest.ts';
 import type { SpeakerProfile } from '../../../shared/bridge/speakerRecords.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../notes/inBackground.ts';
+import { inBackground } from '../../inBackground.ts';
 
 type Names = Readonly<Record<string, string>>;
 
@@ -30,7 +30,7 @@ export function useSpeakerNames(noteId: number, storedTranscript: string | null)
     setNames((shown) => (areSame(shown, stored) ? shown : stored));
     setProfiles(saved);
   }
-  const readAgain = () => inBackground(read(), 'Failed to load the names of speakers');
+  const readAgain = () => inBackground(read(), 'Failed to load the names of speakers', 'meeting');
 
   const readNow = useEffectEvent(readAgain);
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above

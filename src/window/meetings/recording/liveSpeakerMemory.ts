@@ -1,9 +1,9 @@
 import type { TranscriptSegment } from '../../../shared/bridge/meetingRecords.ts';
+import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcript/segmentFields.ts';
 import {
   applyTranscriptSpeakerPatch,
   lockTranscriptSpeaker,
 } from '../../../shared/meetings/transcript/transcriptSegments.ts';
-import { isTranscriptSpeakerLocked } from '../../../shared/meetings/transcriptSegment.ts';
 
 /** Who spoke from when to when, in epoch milliseconds. */
 export interface SpeakerIdentifiedEvent {

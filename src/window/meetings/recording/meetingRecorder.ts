@@ -2,8 +2,8 @@ import { applyTranscriptSpeakerPatch } from '../../../shared/meetings/transcript
 import { messageOf } from '../../../shared/messageOf.ts';
 import { logger } from '../../logger.ts';
 import type { MeetingDevices } from '../capture/meetingDevices.ts';
+import { canStopMeetingRecordingSession } from './autoEnd.ts';
 import type { ConsentCardRequest, ConsentGateRequest, ConsentGateResult } from './meetingConsentGate.ts';
-import { canStopMeetingRecordingSession } from './meetingRecordingRequest.ts';
 import {
   getMeetingRecordingState,
   type StartRecordingArgs,

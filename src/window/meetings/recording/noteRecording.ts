@@ -7,8 +7,8 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import { DEFAULT_EXPECTED_SPEAKER_COUNT } from '../../../shared/speakers/constants.ts';
 import { PAGE_ENDING } from '../../../shared/windows/pageEnding.ts';
 import { bridge } from '../../bridge/index.ts';
+import { inBackground } from '../../inBackground.ts';
 import { logger } from '../../logger.ts';
-import { inBackground } from '../../notes/inBackground.ts';
 import { getFallbackSystemAudioAccess, isLoopbackStrategy } from '../../permissions/systemAudioAccess.ts';
 import { getSettings } from '../../settings/index.ts';
 import { MeetingCapture } from '../capture/meetingCapture.ts';
@@ -289,6 +289,7 @@ export class NoteRecording {
       inBackground(
         writeOnceThereIsRoom(noteId, storedFormOr(plainText)),
         'Failed to persist final meeting transcript',
+        'meeting',
       );
   }
 

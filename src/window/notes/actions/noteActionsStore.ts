@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { ActionItem } from '../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../inBackground.ts';
+import { inBackground } from '../../inBackground.ts';
 
 const useActionsStore = create<{ actions: ActionItem[] }>()(() => ({ actions: [] }));
 let isWired = false;
@@ -33,6 +33,6 @@ async function loadNoteActions(): Promise<void> {
 
 /** In the order in which they are shown. */
 export function useNoteActions(): ActionItem[] {
-  useEffect(() => inBackground(loadNoteActions(), 'Failed to load note actions'), []);
+  useEffect(() => inBackground(loadNoteActions(), 'Failed to load note actions', 'notes'), []);
   return useActionsStore(({ actions }) => actions);
 }

@@ -5,7 +5,7 @@ import { bridge } from '../../bridge/index.ts';
 import { getMeetingRecordingState } from '../../meetings/recording/meetingRecordingState.ts';
 import { noteActions } from '../../reasoning/noteActions/index.ts';
 import { i18n } from '../../settings/index.ts';
-import { noteDrafts } from '../openNote.ts';
+import { noteDrafts } from '../openNoteDrafts.ts';
 import { buildActionMaterial, hasActionMaterial } from './actionMaterial.ts';
 
 /** What a running recording has heard is newer than what its note has stored. Afterwards the note knows better. */

@@ -1,5 +1,5 @@
 import type { Bridge } from '../../../shared/bridge/index.ts';
-import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../shared/labels/analytics.ts';
+import { countSpokenWords, localDateKey, resolveAnalyticsMode } from '../../../shared/insights/analytics.ts';
 import type { Logger } from '../../../shared/logger.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { dictationEngineFor, durationBucket } from '../../../shared/telemetry/telemetryShared.ts';

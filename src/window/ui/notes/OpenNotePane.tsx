@@ -11,8 +11,8 @@ import { hasActionMaterial, isSummaryStale } from '../../notes/actions/actionMat
 import { useNoteActions } from '../../notes/actions/noteActionsStore.ts';
 import { runNoteAction } from '../../notes/actions/runNoteAction.ts';
 import { folderDisplayName } from '../../notes/folderNames.ts';
-import { startRecordingForNote } from '../../notes/noteRecordings.ts';
-import { noteDrafts, useIsSaving, useShownNote } from '../../notes/openNote.ts';
+import { noteDrafts, useIsSaving, useShownNote } from '../../notes/openNoteDrafts.ts';
+import { startRecordingForNote } from '../../notes/startNoteRecording.ts';
 import { useFolders } from '../../notes/store/index.ts';
 import { useCalendarEvent } from '../../notes/useCalendarEvent.ts';
 import type { NoteCommands } from '../../notes/useNoteCommands.ts';

@@ -2,9 +2,9 @@ import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useShallow } from 'zustand/react/shallow';
 import { bridge } from '../../bridge/index.ts';
-import { inBackground } from '../../notes/inBackground.ts';
-import { handleMeetingRecordingRequest } from '../../notes/noteRecordings.ts';
-import { noteDrafts } from '../../notes/openNote.ts';
+import { inBackground } from '../../inBackground.ts';
+import { noteDrafts } from '../../notes/openNoteDrafts.ts';
+import { handleMeetingRecordingRequest } from '../../notes/startNoteRecording.ts';
 import {
   containerKeyOf,
   loadNoteTree,
@@ -38,7 +38,7 @@ const LabelPane = lazyPart(() => import('../labels/LabelPane.tsx'), 'LabelPane')
 
 const INTRODUCED = 'notesOnboardingComplete';
 
-const loadTree = () => inBackground(loadNoteTree());
+const loadTree = () => inBackground(loadNoteTree(), 'Failed to load notes', 'notes');
 
 /** Starts the recording that the service has asked for, as soon as its note is open. */
 function useMeetingRecordingRequest(): void {
@@ -51,6 +51,7 @@ function useMeetingRecordingRequest(): void {
     inBackground(
       handleMeetingRecordingRequest(note, request.folderId),
       'Failed to handle automatic meeting recording request',
+      'notes',
     );
   }, [request, note]);
 }

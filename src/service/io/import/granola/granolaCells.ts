@@ -1,4 +1,4 @@
-import type { StoredTranscriptSegment } from '../../../../shared/meetings/transcriptSegment.ts';
+import type { StoredTranscriptSegment } from '../../../../shared/meetings/transcript/segmentFields.ts';
 import { storedTimeOf } from '../importIdentity.ts';
 
 const ISO_DATE =

@@ -1,7 +1,7 @@
 import type { TranscriptSegment } from '../../../../shared/bridge/meetingRecords.ts';
 import { groupBy } from '../../../../shared/groupBy.ts';
 import { type Fields, parseJson, recordsOf, textOf } from '../../../../shared/looseJson.ts';
-import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcriptSegment.ts';
+import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcript/segmentFields.ts';
 import type { Recording } from './libraryItem.ts';
 import { collapsed, finiteOr, hexId } from './libraryValues.ts';
 

@@ -1,6 +1,6 @@
 import type { NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
 import { type MeetingAudioMeta, tracksOf } from '../../../../shared/meetings/audioMeta.ts';
-import { isEpochStamp } from '../../../../shared/meetings/transcriptSegment.ts';
+import { isEpochStamp } from '../../../../shared/meetings/transcript/segmentFields.ts';
 import { parseDbTimestamp } from '../../../../shared/storage/dbTimestamp.ts';
 import { parseImportSourceFile, sourceFileFor } from '../../../../shared/storage/importSource.ts';
 import { parseTranscript } from '../../../../shared/transcripts/transcriptEntries.ts';

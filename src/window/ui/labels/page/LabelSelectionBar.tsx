@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabelItem } from '../../../../shared/bridge/labelRecords.ts';
+import { inBackground } from '../../../inBackground.ts';
 import { isUnconfirmed } from '../../../labels/labelChips.ts';
 import { useBulkEdit } from '../../../labels/page/useBulkEdit.ts';
 import type { useLabelNotesPage } from '../../../labels/page/useLabelNotesPage.ts';
 import type { NoteSelection } from '../../../labels/page/useNoteSelection.ts';
 import { folderDisplayName } from '../../../notes/folderNames.ts';
-import { inBackground } from '../../../notes/inBackground.ts';
 import { useFolders } from '../../../notes/store/index.ts';
 import { Button, type ButtonProps } from '../../kit/controls/index.ts';
 import { ConfirmDialog } from '../../kit/dialogs/index.ts';
@@ -110,7 +110,7 @@ export function LabelSelectionBar({ label, list, selection, onDone }: LabelSelec
       ) : (
         <BarButton
           disabled={list.total === 0}
-          onClick={() => inBackground(list.allIds().then(selection.set))}
+          onClick={() => inBackground(list.allIds().then(selection.set), 'Failed to load notes', 'labels')}
         >
           {t('labels.edit.selectAll', { count: list.total })}
         </BarButton>

@@ -5,7 +5,7 @@ import { noteLabelKey } from '../../../../shared/notes/noteKind.ts';
 import type { Translate } from '../../../../shared/translate.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { fileManagerName } from '../../../notes/fileManagerName.ts';
-import { noteDrafts } from '../../../notes/openNote.ts';
+import { noteDrafts } from '../../../notes/openNoteDrafts.ts';
 import { titleNoteOnRequest } from '../../../reasoning/noteActions/index.ts';
 import { useOrvaneCloudToast } from '../../../reasoning/noteActions/useOrvaneCloudToast.tsx';
 import {

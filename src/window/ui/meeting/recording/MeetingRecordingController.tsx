@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { logger } from '../../../logger.ts';
-import { requestMeetingRecordingAutoEnd } from '../../../meetings/recording/meetingRecordingRequest.ts';
+import { requestMeetingRecordingAutoEnd } from '../../../meetings/recording/autoEnd.ts';
 import { setMeetingRecordingState } from '../../../meetings/recording/meetingRecordingState.ts';
 import {
   getActiveMeetingSessionId,

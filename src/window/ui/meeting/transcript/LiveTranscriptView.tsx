@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MeetingLinesMissing } from '../../../../shared/bridge/meetingRecords.ts';
+import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcript/segmentFields.ts';
 import { speakerColorVar } from '../../../../shared/meetings/transcript/speakerPalette.ts';
 import type { SpeakerMappings } from '../../../../shared/meetings/transcript/transcriptSegments.ts';
 import { buildTurns, type TranscriptMode } from '../../../../shared/meetings/transcript/transcriptTurns.ts';
-import { YOU_SPEAKER_KEY } from '../../../../shared/meetings/transcriptSegment.ts';
 import {
   buildSpeakerRoster,
   buildTranscriptRows,

@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ActionItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
+import { inBackground } from '../../../inBackground.ts';
 import { actionTexts } from '../../../notes/actions/actionTexts.ts';
 import { useNoteActions } from '../../../notes/actions/noteActionsStore.ts';
 import { useActionForm } from '../../../notes/actions/useActionForm.ts';
-import { inBackground } from '../../../notes/inBackground.ts';
 import { Button, IconButton } from '../../kit/controls/index.ts';
 import { Dialog, DialogContent, DialogTitle } from '../../kit/dialogs/index.ts';
 import { PlusIcon, SparklesIcon, TrashIcon } from '../../kit/icons/index.ts';
@@ -52,7 +52,7 @@ function ActionRow({
   onSelect(): void;
 }) {
   const { t } = useTranslation();
-  const remove = () => inBackground(bridge.deleteAction(action.id), 'Failed to delete an action');
+  const remove = () => inBackground(bridge.deleteAction(action.id), 'Failed to delete an action', 'notes');
   return (
     <li className="flex items-center rounded-lg pe-1.5 hover:bg-(--kit-hover) has-aria-[current=true]:bg-surface-3">
       <button

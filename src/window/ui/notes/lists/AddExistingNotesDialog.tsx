@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { NoteListItem } from '../../../../shared/bridge/noteRecords.ts';
 import { bridge } from '../../../bridge/index.ts';
-import { inBackground } from '../../../notes/inBackground.ts';
+import { inBackground } from '../../../inBackground.ts';
 import { loadFolderNotes, refreshFolders } from '../../../notes/store/index.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { Button, Checkbox } from '../../kit/controls/index.ts';
@@ -24,7 +24,11 @@ function useCandidates(folderId: number, search: string): Array<[day: string, no
   const { t } = useTranslation();
   const locale = useUiLocale();
   const [notes, setNotes] = useState<NoteListItem[] | null>(null);
-  useEffect(() => inBackground(bridge.getNotes(null, MOST_NOTES, null).then(setNotes)), []);
+  useEffect(
+    () =>
+      inBackground(bridge.getNotes(null, MOST_NOTES, null).then(setNotes), 'Failed to load notes', 'notes'),
+    [],
+  );
   return useMemo(() => {
     if (!notes) return null;
     const wanted = search.trim() ? search.toLowerCase() : '';
@@ -52,7 +56,7 @@ function NotePicker({ targetFolderId, onOpenChange }: Omit<AddExistingNotesDialo
     setIsAdding(true);
     const moves = picked.map((id) => bridge.updateNote(id, { folder_id: targetFolderId }));
     await Promise.all(moves).finally(() => setIsAdding(false));
-    inBackground(loadFolderNotes(targetFolderId).then(refreshFolders));
+    inBackground(loadFolderNotes(targetFolderId).then(refreshFolders), 'Failed to load notes', 'notes');
     onOpenChange(false);
   }
 
@@ -98,7 +102,7 @@ function NotePicker({ targetFolderId, onOpenChange }: Omit<AddExistingNotesDialo
         <Button
           size="sm"
           disabled={picked.length === 0 || isAdding}
-          onClick={() => inBackground(add(), 'Failed to move notes')}
+          onClick={() => inBackground(add(), 'Failed to move notes', 'notes')}
         >
           {t('notes.addToFolder.addCount', { count: picked.length })}
         </Button>

@@ -2,7 +2,7 @@ import { memo, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import { formatDurationShort, formatUnits } from '../../../../shared/home/index.ts';
-import { countSpokenWords } from '../../../../shared/labels/analytics.ts';
+import { countSpokenWords } from '../../../../shared/insights/analytics.ts';
 import { bridge } from '../../../bridge/index.ts';
 import { openSettings } from '../../../panel/panelNavigation.ts';
 import { getRecordingErrorDescription } from '../../../recording/rules/recordingError.ts';

@@ -5,7 +5,7 @@ import type { CalendarEvent } from '../../../../shared/bridge/calendarRecords.ts
 import type { TranscriptionItem } from '../../../../shared/bridge/history.ts';
 import type { HomeDigest } from '../../../../shared/bridge/home.ts';
 import { sumDailyStats } from '../../../../shared/home/index.ts';
-import { localDateKey } from '../../../../shared/labels/analytics.ts';
+import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { removeHistoryItem, useTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
 import { useSettingsStore } from '../../../settings/index.ts';

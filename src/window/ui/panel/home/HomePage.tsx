@@ -6,7 +6,7 @@ import {
   sumDailyStats,
   weekStartFromLocale,
 } from '../../../../shared/home/index.ts';
-import { localDateKey } from '../../../../shared/labels/analytics.ts';
+import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { useTranscriptionHistory } from '../../../home/transcriptionHistoryStore.ts';
 import { useHomeDigest } from '../../../home/useDigest.ts';
 import { useNow } from '../../../home/useNow.ts';

@@ -5,7 +5,7 @@ import {
   loadTranscriptionHistory,
   useTranscriptionHistory,
 } from '../../../home/transcriptionHistoryStore.ts';
-import { inBackground } from '../../../notes/inBackground.ts';
+import { inBackground } from '../../../inBackground.ts';
 import { dictationShown, usePanelStore } from '../../../panel/panelNavigation.ts';
 import { readPreference, writePreference } from '../../../preferences.ts';
 import { dictationElementId } from './DictationItem.tsx';
@@ -65,6 +65,8 @@ export function useFeedChoices() {
     const load = loadTranscriptionHistory({ limit: MOST_SEARCHED });
     inBackground(
       load.then(() => hasDictation(useTranscriptionHistory.getState(), wantedId) || dictationShown()),
+      'Failed to load notes',
+      'panel',
     );
   }, [wantedId, isThere]);
 

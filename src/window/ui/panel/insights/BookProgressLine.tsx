@@ -7,7 +7,7 @@ import {
   formatUnits,
   parseDayKey,
 } from '../../../../shared/home/index.ts';
-import { localDateKey } from '../../../../shared/labels/analytics.ts';
+import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { useUiLocale } from '../../../settings/index.ts';
 import { LiveDot } from '../../kit/page/index.ts';
 import { RichTranslation } from '../../kit/RichTranslation.tsx';

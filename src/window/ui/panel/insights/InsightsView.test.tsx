@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import type { InsightsDigest } from '../../../../shared/bridge/home.ts';
-import { localDateKey } from '../../../../shared/labels/analytics.ts';
+import { localDateKey } from '../../../../shared/insights/analytics.ts';
 import { fakeService } from '../../../bridge/testing/fakeService.ts';
 import { getSettings } from '../../../settings/index.ts';
 import { InsightsView } from './InsightsView.tsx';

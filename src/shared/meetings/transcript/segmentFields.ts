@@ -1,0 +1,49 @@
+import type { TranscriptSegment, TranscriptSpeakerStatus } from '../../bridge/meetingRecords.ts';
+
+export type {
+  MeetingTrackKind,
+  TranscriptSegment,
+  TranscriptSpeakerLockSource,
+  TranscriptSpeakerStatus,
+} from '../../bridge/meetingRecords.ts';
+
+/** A line as a note holds it. Windows drop the id when they save, so no reader may count on one. */
+export type StoredTranscriptSegment = Omit<TranscriptSegment, 'id'> & { id?: string };
+
+/** The speaker id of the note's owner. */
+export const YOU_SPEAKER_KEY = 'you';
+
+/** A larger stamp is epoch milliseconds; any other is seconds from the start of the note's audio. */
+export const EPOCH_THRESHOLD = 1e9;
+
+export const isEpochStamp = (stamp: number | null | undefined): boolean =>
+  typeof stamp === 'number' && Number.isFinite(stamp) && stamp > EPOCH_THRESHOLD;
+
+/** What tells whether the user fixed a speaker. The status may be any word that a version once stored. */
+export interface SpeakerLockFields {
+  speakerStatus?: string;
+  speakerLocked?: boolean;
+  speakerLockSource?: string;
+}
+
+const STATUS_BY_WORD = new Map<string | undefined, TranscriptSpeakerStatus>([
+  ['provisional', 'provisional'],
+  ['confirmed', 'confirmed'],
+  ['suggested', 'suggested'],
+  ['locked', 'locked'],
+  ['suggested_profile', 'suggested'],
+  ['user_locked', 'locked'],
+  ['uncertain_overlap', 'provisional'],
+]);
+
+/** Today's word for a stored status. A lock on the segment outranks the word. */
+export function canonicalizeSpeakerStatus(
+  word: string | undefined,
+  segment?: SpeakerLockFields | null,
+): TranscriptSpeakerStatus | undefined {
+  if (segment?.speakerLocked || segment?.speakerLockSource === 'user') return 'locked';
+  return STATUS_BY_WORD.get(word);
+}
+
+export const isTranscriptSpeakerLocked = (segment: SpeakerLockFields | null | undefined): boolean =>
+  canonicalizeSpeakerStatus(segment?.speakerStatus, segment) === 'locked';

@@ -1,7 +1,0 @@
-import { messageOf } from '../../shared/messageOf.ts';
-import { logger } from '../logger.ts';
-
-/** For work that nobody waits for: what is on the screen stays, and the log hears of a failure. */
-export function inBackground(work: Promise<unknown>, warning = 'Failed to load notes'): void {
-  work.catch((error) => logger.warn(warning, { error: messageOf(error) }, 'notes'));
-}

@@ -1,0 +1,53 @@
+import type { NoteItem } from '../../shared/bridge/noteRecords.ts';
+import {
+  isExplicitSpeakerCount,
+  resolveExpectedSpeakerCount,
+} from '../../shared/meetings/transcript/participants.ts';
+import { parseTranscriptSegments } from '../../shared/meetings/transcript/transcriptSegments.ts';
+import { bridge } from '../bridge/index.ts';
+import { isMeetingAutoEndEligible } from '../meetings/recording/autoEnd.ts';
+import { isMeetingNoteForConsent } from '../meetings/recording/meetingConsent.ts';
+import { getMeetingRecordingState } from '../meetings/recording/meetingRecordingState.ts';
+import {
+  getActiveMeetingSessionId,
+  type StartRecordingArgs,
+  startRecording,
+  stopMeetingRecording,
+} from '../meetings/recording/meetingRecordingStore.ts';
+import { isConsentConfirmationPending } from './consentHelperStore.ts';
+
+/** A recording goes on where the note's transcript ends. */
+const recordingArgsOf = (note: NoteItem): StartRecordingArgs => ({
+  noteId: note.id,
+  noteTitle: note.title,
+  folderId: note.folder_id,
+  seedSegments: note.transcript ? parseTranscriptSegments(note.transcript) : [],
+  diarizationEnabled: note.diarization_enabled === null ? null : note.diarization_enabled === 1,
+  expectedCount: resolveExpectedSpeakerCount(note),
+  expectedCountIsExplicit: isExplicitSpeakerCount(note.expected_speaker_count),
+  autoEndEligible: isMeetingAutoEndEligible(note),
+  meetingContext: isMeetingNoteForConsent(note),
+});
+
+export const startRecordingForNote = (note: NoteItem): Promise<boolean> =>
+  startRecording(recordingArgsOf(note));
+
+/** For the note that the service has made for a meeting. Until it hears that nothing came of it, it asks about no other call. */
+export async function handleMeetingRecordingRequest(note: NoteItem, folderId: number | null): Promise<void> {
+  await startRecording({
+    ...recordingArgsOf(note),
+    folderId: note.folder_id ?? folderId,
+    meetingContext: true,
+  });
+  const isUnderWay = getActiveMeetingSessionId() !== null || isConsentConfirmationPending();
+  if (!isUnderWay) await bridge.restoreFromMeetingMode();
+}
+
+/** A deleted note takes no more lines, and an undo is to bring back all that was said. */
+export async function stopRecordingBeforeDelete(isDeleted: (note: NoteItem) => boolean): Promise<void> {
+  const { isRecording, recordingStartedAt, recordingNoteId } = getMeetingRecordingState();
+  // One that has just been stopped still saves its last words
+  if (recordingNoteId === null || (!isRecording && recordingStartedAt === null)) return;
+  const note = await bridge.getNote(recordingNoteId);
+  if (note && isDeleted(note)) await stopMeetingRecording();
+}
