@@ -136,7 +136,7 @@ describe('the texts of a card', () => {
 
   it.each<[NonNullable<VoiceCluster['prefill']>['source'] | null, Partial<VoiceCandidates>, string]>([
     ['profile', { profile, invitees }, 'Sounds like Ann, a 81% match'],
-    ['invitee', { profile, invitees }, 'Invited to 4 of 5 of these meetings'],
+    ['invitee', { profile, invitees }, 'Invited to 4 of these 5 meetings'],
     ['macwhisper', { profile, macWhisper }, 'Called Di in MacWhisper in 1 of 1 meeting'],
     [null, { profile, invitees }, 'Might be Ann, a 81% match'],
     [null, { invitees, macWhisper }, 'Invited: Bo (4 of 5), Cy (4 of 5)'],

@@ -112,8 +112,8 @@ test('the user is told once why the keys do nothing', async () => {
   expect(boxes).toEqual([
     {
       kind: 'warning',
-      title: 'Globe Hotkey Unavailable',
-      message: 'Orvane could not activate the Globe key hotkey.',
+      title: 'Globe Shortcut Unavailable',
+      message: 'Orvane could not activate the Globe key shortcut.',
       detail: `It is broken.
 
 The Globe key shortcut will remain disabled; existing keyboard shortcuts continue to work.

@@ -69,7 +69,7 @@ it('presses nothing without the permission, and explains that at most every five
   expect((await press({ allowClipboardFallback: true })).outcome).toBeNull();
   expect(programs.runs).toEqual([]);
   expect((await press()).outcome).toMatch(/^Accessibility permissions required/);
-  expect(programs.runs).toEqual([expect.stringMatching(/display dialog "🔒.*\\"Orvane\\" entries/s)]);
+  expect(programs.runs).toEqual([expect.stringMatching(/display dialog "🔒.*“Orvane” entries/s)]);
   await press();
   expect(programs.runs).toEqual([]);
   isTrusted.mockReturnValue(true);
