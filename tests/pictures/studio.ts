@@ -49,10 +49,11 @@ const GIVE_ANSWERS = `{
 
 const AXE_SPEC: axe.Spec = {
   rules: [
-    // The numbers beside a folder or a label stand in its name as words
+    // The numbers beside a folder or a label stand in its name as words, and initials are a picture of a person's name
     {
       id: 'label-content-name-mismatch',
-      selector: ':is([aria-label], [aria-labelledby]):not([role=treeitem])',
+      selector:
+        ':is([aria-label], [aria-labelledby]):not([role=treeitem], :has(> .person-avatar:only-child))',
     },
   ],
 };

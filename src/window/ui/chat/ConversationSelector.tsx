@@ -20,6 +20,7 @@ export function ConversationSelector({ chat }: { chat: AttachedChat }) {
   const locale = useUiLocale();
   const { conversations, conversationId } = chat;
   const active = conversations.find(({ id }) => id === conversationId);
+  const shown = active?.title ?? t('embeddedChat.newChat');
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -27,9 +28,9 @@ export function ConversationSelector({ chat }: { chat: AttachedChat }) {
           variant="ghost"
           size="sm"
           className="min-w-0 max-w-full shrink"
-          aria-label={t('embeddedChat.conversationSelector')}
+          aria-label={`${shown}. ${t('embeddedChat.conversationSelector')}`}
         >
-          <bdi className="truncate">{active?.title ?? t('embeddedChat.newChat')}</bdi>
+          <bdi className="truncate">{shown}</bdi>
           <ChevronDownIcon size={13} className="shrink-0" />
         </Button>
       </DropdownMenuTrigger>
