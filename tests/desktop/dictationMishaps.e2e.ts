@@ -172,8 +172,9 @@ it('shows what was said until the screen locked when it is unlocked, and types n
   await expect
     .poll(() => orvane.rows('SELECT text FROM transcriptions ORDER BY id DESC LIMIT 1'))
     .toEqual([{ text: GREETING }]);
-  await lock(false);
+  // The card goes away by itself, so the page is watched before it comes
   const pill = await orvane.window('pill');
+  await lock(false);
   await pill.getByRole('button', { name: 'View Transcript' }).click();
   await pill.getByText(GREETING).first().waitFor();
   expect(await closeField()).toBe('');

@@ -221,7 +221,7 @@ it('offers to record a call, and writes both sides down while they speak', async
 
   await panel.getByRole('navigation').getByRole('button', { name: 'Home' }).click();
   await look('elsewhere');
-  await button('Return to recording').click();
+  await button(/Return to recording$/).click();
 });
 
 it('tells the speakers apart after the stop, names one, and marks what was agreed', async () => {

@@ -50,16 +50,17 @@ export function MeetingPill() {
   const showsNotes = usePanelStore(({ activeView }) => activeView === 'personal-notes');
   const isOpen = useNoteStore(({ activeNoteId }) => activeNoteId === noteId);
   if (showsNotes && isOpen) return null;
+  const shown = isWaiting ? t('notes.meetingPill.waitingForMicrophone') : shortenPillTitle(title ?? '');
   return (
     <div className="meeting-pill">
       <button
         type="button"
         className="kit-focusable"
-        aria-label={t('notes.meetingPill.returnToNote')}
+        aria-label={[shown, t('notes.meetingPill.returnToNote')].filter(Boolean).join('. ')}
         onClick={returnToNote}
       >
         <LevelBars isWaiting={isWaiting} />
-        <bdi>{isWaiting ? t('notes.meetingPill.waitingForMicrophone') : shortenPillTitle(title ?? '')}</bdi>
+        <bdi>{shown}</bdi>
       </button>
       <StopButton onStop={() => stopMeetingRecording()} />
     </div>

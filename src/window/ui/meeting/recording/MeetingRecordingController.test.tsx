@@ -79,7 +79,7 @@ test('an interruption waits until the user looks, is told once, and goes when th
 });
 
 test('the pill leads back to the note, and is gone there', () => {
-  const pill = screen.getByRole('button', { name: 'Return to recording' });
+  const pill = screen.getByRole('button', { name: /Return to recording$/ });
   expect(pill.textContent).toBe('A title of 21 lette…');
   fireEvent.click(pill);
   expect([usePanelStore.getState().activeView, pill.isConnected]).toEqual(['personal-notes', false]);
