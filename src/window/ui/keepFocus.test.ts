@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { keepFocus } from './keepFocus.ts';
+import { isFocusFree } from './kit/freeFocus.ts';
 
 keepFocus();
 beforeEach(() => {
@@ -18,7 +19,9 @@ test('the focus of a button that goes away passes to what stands in its place', 
   button?.focus();
   button?.parentElement?.replaceChildren('Downloaded');
   await untilSettled();
-  expect(focused()).toBe('Open');
+  expect([focused(), isFocusFree()]).toEqual(['Open', true]);
+  document.querySelector<HTMLElement>('button')?.focus();
+  expect(isFocusFree()).toBe(false);
 });
 
 test('whoever moves the focus himself is left alone, and so is a layer that closes', async () => {

@@ -6,6 +6,7 @@ import { AudioLevelBars } from '../kit/AudioLevelBars.tsx';
 import { formatMmSs } from '../kit/amounts.ts';
 import { classNames } from '../kit/classNames.ts';
 import { IconButton } from '../kit/controls/IconButton.tsx';
+import { isFocusFree } from '../kit/freeFocus.ts';
 import { CloseIcon, MicrophoneIcon } from '../kit/icons/index.ts';
 import { useToast } from '../kit/toasts/index.ts';
 import { MessageField } from './MessageField.tsx';
@@ -83,7 +84,7 @@ function useFieldFocus(isUsable: boolean, autoFocus: boolean) {
   const field = useRef<HTMLTextAreaElement>(null);
   const wasAway = useRef(false);
   useEffect(() => {
-    const isFree = document.activeElement === document.body;
+    const isFree = isFocusFree();
     if (isUsable && (wasAway.current ? isFree : autoFocus)) field.current?.focus({ preventScroll: true });
     wasAway.current = !isUsable;
   }, [isUsable, autoFocus]);

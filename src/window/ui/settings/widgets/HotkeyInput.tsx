@@ -6,6 +6,7 @@ import { type ChordOutcome, HotkeyChord } from '../../../hotkeys/hotkeyChord.ts'
 import { formatHotkeyLabel } from '../../../hotkeys/index.ts';
 import { logger } from '../../../logger.ts';
 import { usePanelShown } from '../../../panel/usePanelShown.ts';
+import { isFocusFree } from '../../kit/freeFocus.ts';
 
 const CAPTURE_ERROR_CLEAR_MS = 4000;
 
@@ -37,7 +38,7 @@ function useEagerFocus(enabled: boolean) {
     const gone = new AbortController();
     let frame = 0;
     async function take(onlyIfFree: boolean): Promise<void> {
-      if (onlyIfFree && document.activeElement && document.activeElement !== document.body) return;
+      if (onlyIfFree && !isFocusFree()) return;
       // Windows sends the first key to the window in front, and this call brings ours there.
       if (bridge.getPlatform() === 'win32') await setListening(true);
       if (gone.signal.aborted) return;

@@ -5,6 +5,7 @@ import { useShallow } from 'zustand/shallow';
 import { visibleCards } from '../../../voices/voiceDirectoryModel.ts';
 import { commandForKey, type VoicesKeyPress } from '../../../voices/voiceKeys.ts';
 import type { VoiceReview } from '../../../voices/voiceReview.ts';
+import { isFocusFree } from '../../kit/freeFocus.ts';
 import { VoiceClusterCard } from './VoiceClusterCard.tsx';
 
 /** There may be thousands of cards. They are drawn so many ahead of where the user is. */
@@ -39,7 +40,7 @@ function obeyKey(review: VoiceReview, event: KeyboardEvent): void {
 
 /** The sidebar's row keeps the focus when it opens this page, and no key would reach a card. */
 const isAdrift = (focused: Element | null): boolean =>
-  focused === document.body || Boolean(focused?.closest('.panel-sidebar, .toasts'));
+  isFocusFree() || Boolean(focused?.closest('.panel-sidebar, .toasts'));
 
 /** The focus follows the active card, but never leaves a field of that card or other work outside the list. */
 function focusCard(list: HTMLElement, cardId: string): void {

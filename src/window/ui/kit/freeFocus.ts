@@ -1,0 +1,17 @@
+let passedTo: Element | null = null;
+
+document.addEventListener('focusin', () => {
+  passedTo = null;
+});
+
+/** For a focus whose element has gone away. It stays free for whoever wants it. */
+export function passFocusTo(element: HTMLElement): void {
+  element.focus({ preventScroll: true });
+  passedTo = element;
+}
+
+/** Nobody has chosen where the focus is, so that a view may take it. */
+export function isFocusFree(): boolean {
+  const focused = document.activeElement;
+  return focused === null || focused === document.body || focused === passedTo;
+}
