@@ -168,10 +168,10 @@ it('shows what was said until the screen locked when it is unlocked, and types n
   await startRecording();
   await desktop.speak(sound('greeting'));
   await orvane.untilRecorded();
+  const texts = () => orvane.rows('SELECT text FROM transcriptions');
+  const before = texts();
   await lock(true);
-  await expect
-    .poll(() => orvane.rows('SELECT text FROM transcriptions ORDER BY id DESC LIMIT 1'))
-    .toEqual([{ text: GREETING }]);
+  await expect.poll(texts).toEqual([...before, { text: GREETING }]);
   // The card goes away by itself, so the page is watched before it comes
   const pill = await orvane.window('pill');
   await lock(false);
