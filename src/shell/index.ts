@@ -445,4 +445,4 @@ export {
   type PortalOptions,
   portalToken,
 } from './freedesktop/portal.ts';
-export { type BusOptions, type Call, SessionBus } from './freedesktop/sessionBus.ts';
+export { type BusOptions, type Call, readProperty, SessionBus } from './freedesktop/sessionBus.ts';

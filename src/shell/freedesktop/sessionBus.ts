@@ -166,3 +166,14 @@ function readProperties(object: ServedObject, { member, body }: Message): Answer
   const read = member === 'Get' ? object.properties[String(name)] : undefined;
   return read ? { signature: 'v', body: [read()] } : null;
 }
+
+/** Asks another program for one of its properties. Fails where nobody answers. */
+export async function readProperty(
+  bus: Pick<SessionBus, 'call'>,
+  { destination, path, interface: owner }: Pick<Call, 'destination' | 'path' | 'interface'>,
+  name: string,
+): Promise<unknown> {
+  const get = { interface: PROPERTIES, member: 'Get', signature: 'ss', body: [owner, name] };
+  const [answer] = await bus.call({ destination, path, ...get });
+  return Object(answer).value;
+}

@@ -1,8 +1,7 @@
 import { EventEmitter } from 'node:events';
-import type { Variant } from '@jellybrick/dbus-next';
 import type { MenuItem, Tray } from '../index.ts';
 import { decodePng } from '../png.ts';
-import type { SessionBus } from './sessionBus.ts';
+import { readProperty, type SessionBus } from './sessionBus.ts';
 import { TrayMenu } from './trayMenu.ts';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -73,12 +72,9 @@ export class TrayIcon extends EventEmitter<{ click: [] }> implements Tray {
 
   /** The watcher only keeps the list of icons; whoever draws them calls itself its host. */
   async #look(): Promise<void> {
-    const get = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
-    const body = [WATCHER, 'IsStatusNotifierHostRegistered'];
-    const [host] = await this.#bus
-      .call({ ...get, destination: WATCHER, path: WATCHER_PATH, body })
-      .catch(() => []);
-    this.#isShown = (host as Variant | undefined)?.value === true;
+    const watcher = { destination: WATCHER, path: WATCHER_PATH, interface: WATCHER };
+    const hasHost = readProperty(this.#bus, watcher, 'IsStatusNotifierHostRegistered');
+    this.#isShown = (await hasHost.catch(() => false)) === true;
   }
 
   #serve(): void {

@@ -1,4 +1,4 @@
-import { SessionBus } from '../../../shell/index.ts';
+import { readProperty, SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 
@@ -45,16 +45,12 @@ export function followGnomeLock(needs: DesktopNeeds, tell: (isLocked: boolean) =
 /** Without an answer a dark screen counts as locked. */
 async function readLock(system: SessionBus | null): Promise<boolean> {
   try {
-    const [answer] =
-      (await system?.call({
-        destination: SESSION_MANAGER,
-        path: '/org/freedesktop/login1/session/auto',
-        interface: PROPERTIES,
-        member: 'Get',
-        signature: 'ss',
-        body: [SESSION, 'LockedHint'],
-      })) ?? [];
-    return Object(answer).value !== false;
+    const own = {
+      destination: SESSION_MANAGER,
+      path: '/org/freedesktop/login1/session/auto',
+      interface: SESSION,
+    };
+    return system === null || (await readProperty(system, own, 'LockedHint')) !== false;
   } catch {
     return true;
   }

@@ -8,6 +8,7 @@ import {
   PORTAL_PATH,
   type PortalOptions,
   portalToken,
+  readProperty,
   type SessionBus,
 } from '../../../shell/index.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
@@ -47,15 +48,8 @@ export class GnomeShortcutsPortal {
   ): Promise<GnomeShortcutsPortal | null> {
     try {
       await introduceApplication(bus);
-      const [version] = await bus.call({
-        destination: PORTAL,
-        path: PORTAL_PATH,
-        interface: 'org.freedesktop.DBus.Properties',
-        member: 'Get',
-        signature: 'ss',
-        body: [GLOBAL_SHORTCUTS_INTERFACE, 'version'],
-      });
-      const isThere = Number((version as PortalOptions[string]).value) >= 1;
+      const portal = { destination: PORTAL, path: PORTAL_PATH, interface: GLOBAL_SHORTCUTS_INTERFACE };
+      const isThere = Number(await readProperty(bus, portal, 'version')) >= 1;
       return isThere ? new GnomeShortcutsPortal(bus, needs, press) : null;
     } catch (error) {
       needs.logger.debug('GNOME has no portal for shortcuts', { error: String(error) }, 'hotkey');

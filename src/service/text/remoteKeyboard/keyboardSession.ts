@@ -5,6 +5,7 @@ import {
   PORTAL_PATH,
   type PortalOptions,
   portalToken,
+  readProperty,
   SessionBus,
 } from '../../../shell/index.ts';
 
@@ -30,11 +31,9 @@ const ANSWER_MS = 120_000;
 export async function readPortalVersion(): Promise<number> {
   const bus = await SessionBus.connect();
   if (!bus) return 0;
-  const properties = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
+  const portal = { destination: PORTAL, path: PORTAL_PATH, interface: REMOTE_DESKTOP };
   try {
-    const call = { destination: PORTAL, path: PORTAL_PATH, ...properties, body: [REMOTE_DESKTOP, 'version'] };
-    const [version] = await bus.call(call);
-    return Number(Object(version).value) || 0;
+    return Number(await readProperty(bus, portal, 'version')) || 0;
   } catch {
     return 0;
   } finally {

@@ -1,5 +1,5 @@
 import type { SpokenNotice } from '../../../shared/bridge/windowRecords.ts';
-import { SessionBus } from '../../../shell/index.ts';
+import { readProperty, SessionBus } from '../../../shell/index.ts';
 
 const NOTIFICATIONS = 'org.freedesktop.Notifications';
 const DAEMON = {
@@ -7,7 +7,6 @@ const DAEMON = {
   path: '/org/freedesktop/Notifications',
   interface: NOTIFICATIONS,
 };
-const PROPERTIES = 'org.freedesktop.DBus.Properties';
 const SHOWN_MS = 8000;
 const FOR_EVER = 0;
 /** What a press on the notification itself does: on some desktops no key leads to the buttons in it. */
@@ -18,15 +17,8 @@ const CRITICAL = 2;
 type Bus = Pick<SessionBus, 'call' | 'listen' | 'variant' | 'stop'>;
 
 async function isOn(bus: Bus): Promise<boolean> {
-  const [enabled] = await bus.call({
-    destination: 'org.a11y.Bus',
-    path: '/org/a11y/bus',
-    interface: PROPERTIES,
-    member: 'Get',
-    signature: 'ss',
-    body: ['org.a11y.Status', 'ScreenReaderEnabled'],
-  });
-  return Object(enabled).value === true;
+  const status = { destination: 'org.a11y.Bus', path: '/org/a11y/bus', interface: 'org.a11y.Status' };
+  return (await readProperty(bus, status, 'ScreenReaderEnabled')) === true;
 }
 
 /**
