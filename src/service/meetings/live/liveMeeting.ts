@@ -19,7 +19,7 @@ import type { LiveMeetingNeeds } from './liveMeetingNeeds.ts';
 import { LiveSpeakers } from './liveSpeakers.ts';
 import { LiveTranscript } from './liveTranscript.ts';
 import { LocalTranscriber } from './localTranscriber.ts';
-import { MeetingRecorder } from './loggedCapture.ts';
+import { LoggedCapture } from './loggedCapture.ts';
 import { resolveDiarizationInput } from './meetingDiarizationInput.ts';
 import type { MeetingChunk, MeetingTranscriber, PushToOwner } from './records.ts';
 import type { MeetingStreams } from './streams/meetingStreams.ts';
@@ -46,7 +46,7 @@ export class LiveMeeting {
   readonly #needs: LiveMeetingNeeds;
   readonly #setup: MeetingSetup;
   readonly #clock = new MeetingClock();
-  readonly #recorder: MeetingRecorder;
+  readonly #recorder: LoggedCapture;
   readonly #transcript: LiveTranscript;
   readonly #echo: EchoControl;
   readonly #transcriber: MeetingTranscriber;
@@ -61,7 +61,7 @@ export class LiveMeeting {
     this.#needs = needs;
     this.#setup = setup;
     const { now } = this.#clock;
-    this.#recorder = new MeetingRecorder(
+    this.#recorder = new LoggedCapture(
       {
         folder: needs.captureFolder,
         noteId,

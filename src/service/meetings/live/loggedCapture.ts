@@ -42,7 +42,7 @@ export function recordMeetingCaptureEvent(
 }
 
 /** A meeting's raw capture, with a line in the diagnostics log for all that is notable about it. */
-export class MeetingRecorder {
+export class LoggedCapture {
   readonly capture: MeetingCaptureSession;
   readonly #log: LogMeetingEvent;
   readonly #startedAt = Date.now();
