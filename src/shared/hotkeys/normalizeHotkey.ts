@@ -104,5 +104,7 @@ export function normalizeKeyToken(token: string): string {
   const key = token.replace(/\s/g, '');
   const name = KEY_NAMES[key.toLowerCase()];
   if (name) return name;
-  return key.length === 1 || /^f\d{1,2}$/i.test(key) ? key.toUpperCase() : key;
+  const capital = key.toUpperCase();
+  const hasCapital = capital.length === 1; // ß has none
+  return hasCapital || /^f\d{1,2}$/i.test(key) ? capital : key;
 }

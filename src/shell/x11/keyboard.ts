@@ -19,7 +19,7 @@ export class Keyboard {
     const levels = Math.max(...rows.map((row) => row.length));
     for (let level = 0; level < levels; level++) {
       rows.forEach((row, index) => {
-        const keysym = row[level];
+        const keysym = characterOf(row[level] ?? 0);
         if (keysym && !keycodes.has(keysym)) keycodes.set(keysym, first + index);
       });
     }
@@ -34,4 +34,15 @@ export class Keyboard {
     const keys = await reply<Buffer>((done) => this.#server.x.QueryKeymap(done));
     return ((keys[keycode >> 3] ?? 0) & (1 << (keycode & 7))) !== 0;
   }
+}
+
+const UNICODE = 0x01000000;
+
+/** Letters like š may have a number from before Unicode: the set of their alphabet and their place in it. */
+function characterOf(keysym: number): number {
+  if (keysym >= UNICODE && keysym <= UNICODE + 0xffff) return keysym - UNICODE;
+  const alphabet = keysym >> 8;
+  if (alphabet < 1 || alphabet > 3) return keysym;
+  const letter = new TextDecoder(`iso-8859-${alphabet + 1}`).decode(Uint8Array.of(keysym & 0xff));
+  return letter.codePointAt(0) ?? keysym;
 }

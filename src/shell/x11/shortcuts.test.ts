@@ -105,3 +105,14 @@ it('follows a letter to its place in another layout, and keeps the place where t
   });
   shortcuts.unregisterAll();
 });
+
+it('binds a letter that few alphabets have', async () => {
+  const pressed = vi.fn();
+  await desktop.run('setxkbmap', ['cz']);
+  const shortcuts = new X11Shortcuts(server);
+  expect(await shortcuts.register('Control+Š', pressed)).toBe(true);
+  await desktop.run('xdotool', ['key', 'ctrl+scaron']);
+  await vi.waitFor(() => expect(pressed).toHaveBeenCalledOnce());
+  shortcuts.unregisterAll();
+  await desktop.run('setxkbmap', ['us']);
+});

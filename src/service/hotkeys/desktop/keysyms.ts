@@ -14,7 +14,7 @@ const KEYS: ReadonlyMap<string, string> = new Map([
   ['plus', 'plus'],
 ]);
 
-/** And for signs and the letters of single languages, from one character on. */
+/** And for signs, from one character on. */
 const CHARACTERS: ReadonlyArray<readonly [first: string, names: string]> = [
   [
     '!',
@@ -27,20 +27,62 @@ const CHARACTERS: ReadonlyArray<readonly [first: string, names: string]> = [
     '¡',
     'exclamdown cent sterling currency yen brokenbar section diaeresis copyright ordfeminine guillemotleft notsign hyphen registered macron degree plusminus twosuperior threesuperior acute mu paragraph periodcentered cedilla onesuperior masculine guillemotright onequarter onehalf threequarters questiondown',
   ],
-  [
-    'ß',
-    'ssharp agrave aacute acircumflex atilde adiaeresis aring ae ccedilla egrave eacute ecircumflex ediaeresis igrave iacute icircumflex idiaeresis eth ntilde ograve oacute ocircumflex otilde odiaeresis division oslash ugrave uacute ucircumflex udiaeresis yacute thorn ydiaeresis',
-  ],
 ];
+/** The letters of single languages are called after their marks: `scaron`. */
+const MARKS: ReadonlyMap<string, string> = new Map([
+  ['\u0300', 'grave'],
+  ['\u0301', 'acute'],
+  ['\u0302', 'circumflex'],
+  ['\u0303', 'tilde'],
+  ['\u0304', 'macron'],
+  ['\u0306', 'breve'],
+  ['\u0307', 'abovedot'],
+  ['\u0308', 'diaeresis'],
+  ['\u030a', 'ring'],
+  ['\u030b', 'doubleacute'],
+  ['\u030c', 'caron'],
+  ['\u0327', 'cedilla'],
+  ['\u0328', 'ogonek'],
+]);
+const OTHER_NAMES = [
+  ...[
+    'ß ssharp',
+    'æ ae',
+    'ð eth',
+    '÷ division',
+    'ø oslash',
+    'þ thorn',
+    'đ dstroke',
+    'ħ hstroke',
+    'ı idotless',
+  ],
+  ...['ł lstroke', 'ŋ eng', 'œ oe', 'ŧ tslash'],
+];
+const charactersFrom = (first: string, count: number) =>
+  Array.from({ length: count }, (_, index) => String.fromCharCode(first.charCodeAt(0) + index));
+
 const KEYSYMS: ReadonlyMap<string, string> = new Map([
   ...KEYS,
-  ...CHARACTERS.flatMap(([first, names]) =>
-    names.split(' ').map((name, index) => [String.fromCharCode(first.charCodeAt(0) + index), name] as const),
-  ),
+  ...CHARACTERS.flatMap(([first, list]) => {
+    const names = list.split(' ');
+    return charactersFrom(first, names.length).map((sign, index) => [sign, names[index] ?? ''] as const);
+  }),
+  ...charactersFrom('à', 'ž'.charCodeAt(0) - 'à'.charCodeAt(0) + 1).flatMap((letter) => {
+    const [plain, mark = ''] = letter.normalize('NFD');
+    const name = MARKS.get(mark);
+    return name ? [[letter, `${plain}${name}`] as const] : [];
+  }),
+  ...OTHER_NAMES.map((pair) => pair.split(' ') as [string, string]),
 ]);
 
 /** Null for a key that has no name of its own there. */
 export function keysymOf(key: string): string | null {
   const name = key.toLowerCase();
   return KEYSYMS.get(name) ?? (/^[a-z\d]$/.test(name) ? name : null);
+}
+
+/** The other way round: as hotkeys name the key. */
+export function keyOfKeysym(name: string): string {
+  const [key = name] = [...KEYSYMS].find(([, keysym]) => keysym === name) ?? [];
+  return key.charAt(0).toUpperCase() + key.slice(1);
 }
