@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { Platform } from '../../../shared/platform.ts';
 import { FakeWindow } from '../../windows/testing/fakeShell.ts';
-import type { WindowsTarget } from '../target/pasteTarget.ts';
+import type { PasteTarget, WindowsTarget } from '../target/pasteTarget.ts';
 import { pasteDictation } from './pasteDictation.ts';
 import { isRestorablePasteTarget, parseWindowHandle } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';
@@ -56,7 +56,7 @@ function aRequest(platform: Platform, activated = false) {
   const needs = {
     platform,
     clipboard: { pasteText, writeClipboard },
-    selection: { getWinTarget: async () => target },
+    selection: { getWinTarget: async () => target, settledTarget: async (): Promise<PasteTarget> => target },
     monitor: { activateTargetPid: async () => activated, lastTargetPid: 7 },
     corrections: { watchPastedText },
     windows: () => [pill, new FakeWindow(5, { path: '/?panel=true' })],
@@ -110,6 +110,17 @@ it('pastes nothing while the demo shows the text itself', async () => {
   const { needs, pasteText } = aRequest('linux');
   const answer = await pasteDictation({ ...needs, isOnboardingDemoActive: () => true }, 'Hello', {});
   expect([answer, pasteText.mock.calls]).toEqual([{ success: true, pasted: false }, []]);
+});
+
+it.each([
+  ['Holiday photos.', 'thunar thunar', 'Holiday photos'],
+  ['And so on...', 'org.gnome.nautilus', 'And so on...'],
+  ['Holiday photos.', 'org.kde.kate', 'Holiday photos. '],
+])('writes %j in %s as %j', async (text, windowClass, expected) => {
+  const { needs, pasteText } = aRequest('linux');
+  needs.selection.settledTarget = async () => ({ kind: 'x11-window', id: '1', windowClass });
+  await pasteDictation(needs, text, {});
+  expect(pasteText).toHaveBeenCalledWith(expected, expect.anything());
 });
 
 it('writes no word for a text that is missing', async () => {

@@ -9,13 +9,14 @@ import type { PasteOptions } from '../paste/pasteRequest.ts';
 import { PasteSimulationError } from '../paste/pasteSimulationError.ts';
 import type { SelectionManager } from '../selection/selectionManager.ts';
 import type { TextEditMonitor } from '../target/textEditMonitor.ts';
+import { asFileName, isFileManager } from './fileNames.ts';
 import { isRestorablePasteTarget } from './restorablePasteTarget.ts';
 import { applySmartSpacing } from './smartSpacing.ts';
 
 export interface PasteDictationNeeds {
   platform: Platform;
   clipboard: Pick<ClipboardManager, 'pasteText' | 'writeClipboard'>;
-  selection: Pick<SelectionManager, 'getWinTarget'>;
+  selection: Pick<SelectionManager, 'getWinTarget' | 'settledTarget'>;
   monitor: Pick<TextEditMonitor, 'activateTargetPid' | 'lastTargetPid'>;
   corrections: Pick<LearnedCorrections, 'watchPastedText'>;
   /** Every window of the application. */
@@ -39,7 +40,8 @@ export async function pasteDictation(
   if (needs.isOnboardingDemoActive()) return { success: true, pasted: false };
   const { lastTargetPid } = needs.monitor;
   if (!(await needs.monitor.activateTargetPid())) await yieldFocus(needs.platform, options.sendingWindow);
-  const spaced = applySmartSpacing(text);
+  const isName = await isFileManager(await needs.selection.settledTarget());
+  const spaced = isName ? asFileName(text) : applySmartSpacing(text);
   // Nobody has taken the focus over
   if (needs.platform === 'linux' && options.sendingWindow?.focused) {
     await needs.clipboard.writeClipboard(spaced, options.sendingWindow);

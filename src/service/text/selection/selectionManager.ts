@@ -60,7 +60,7 @@ export class SelectionManager {
 
   /** The window to bring back before a paste, on Windows. */
   async getWinTarget(): Promise<WindowsTarget | null> {
-    const target = await this.#settledTarget();
+    const target = await this.settledTarget();
     return target?.kind === 'win-hwnd' ? target : null;
   }
 
@@ -69,7 +69,7 @@ export class SelectionManager {
     probeEditable = false,
   }: Pick<ReadOptions, 'probeEditable'> = {}): Promise<SelectionCapture> {
     return this.#needs.clipboard.runClipboardOperation(async () => {
-      const expected = await this.#settledTarget();
+      const expected = await this.settledTarget();
       if (expected === null) return { status: 'unavailable', code: 'target_unavailable' };
       const read = await this.#needs.readSelection(expected, { probeEditable });
       if (read.status === 'editable')
@@ -119,7 +119,8 @@ export class SelectionManager {
     });
   }
 
-  async #settledTarget(): Promise<PasteTarget | null> {
+  /** The window that the user was in at the last press. */
+  async settledTarget(): Promise<PasteTarget | null> {
     while (this.#probe) await this.#probe;
     const pid = this.#needs.monitor.lastTargetPid;
     return pid === null ? this.#lastTarget : { kind: 'mac-pid', pid };

@@ -1,0 +1,14 @@
+import { readFile } from 'node:fs/promises';
+import { type PasteTarget, signatureOf } from '../target/pasteTarget.ts';
+
+/** All that anybody writes in these are names of files, and parts of them to look for. */
+const FILE_MANAGERS = /nautilus|nemo|thunar|caja|pcmanfm|dolphin|explorer\.exe/;
+
+export async function isFileManager(target: PasteTarget | null): Promise<boolean> {
+  if (!target || target.kind === 'mac-pid') return false;
+  const nameOfProcess = () => readFile(`/proc/${target.id}/comm`, 'utf8').catch(() => '');
+  return FILE_MANAGERS.test(target.kind === 'atspi-pid' ? await nameOfProcess() : signatureOf(target));
+}
+
+/** A sentence's end is none of a file's name. Three dots are meant. */
+export const asFileName = (text: string): string => text.trimEnd().replace(/(?<!\.)[.。]$/, '');
