@@ -69,7 +69,7 @@ export function createHotkeys(needs: HotkeysNeeds): Hotkeys {
       listeners.isAvailable() && (!getLinuxSessionInfo(environment).isWayland || canReadKeyboards()),
   });
   const presses = new PressDispatch({ ...common, hotkeys });
-  const tapSlots = new TapSlots({ hotkeys, presses, settings, logger });
+  const tapSlots = new TapSlots({ ...common, hotkeys, presses });
   new NativeKeys({ ...common, pill, hotkeys, listeners, dispatch: presses });
   const macKeys =
     needs.platform === 'darwin'

@@ -9,6 +9,9 @@ export type HotkeyPress = (hotkey?: string, phase?: 'down' | 'up') => void;
 /** The cancel key is only bound while a recording runs. */
 export type DesktopSlot = Exclude<HotkeySlot, 'cancel'>;
 
+/** Hears of a hotkey that the user has changed on the desktop itself. */
+export type TellChange = (slot: DesktopSlot, hotkey: string) => void;
+
 export type BindOutcome =
   | 'bound'
   /** Somebody else holds the key. */
@@ -50,6 +53,8 @@ export interface DesktopShortcuts {
   asksUser?(): boolean;
   /** Answers whether he agrees to the hotkeys of now. */
   askUser?(): Promise<boolean>;
+  /** From then on calls back with each hotkey that the user has changed in the desktop's own settings. */
+  followChanges?(tell: TellChange): void;
   /** Where a desktop keeps the hotkeys in a file of the user. */
   getHyprlandConfigStatus?(): Promise<HyprlandConfigStatus | null>;
   /** Unbinds everything and leaves the desktop's bus. */

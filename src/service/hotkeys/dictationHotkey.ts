@@ -121,7 +121,7 @@ export class DictationHotkey {
       if (outcome !== 'bound') {
         return { success: false, message: refusalText(UPDATE_REFUSALS[outcome], primary, this.#needs) };
       }
-      this.#keep(list, primary);
+      this.keep(list, primary);
       return {
         success: true,
         message: `Hotkey updated to: ${primary} (via ${DESKTOP_MEANS[desktop.desktop]})`,
@@ -131,7 +131,7 @@ export class DictationHotkey {
     if (!result.success) {
       return { success: false, message: result.error, suggestions: result.suggestions ?? [] };
     }
-    this.#keep(list, list);
+    this.keep(list, list);
     return { success: true, message: `Hotkey updated to: ${list}` };
   }
 
@@ -188,7 +188,7 @@ export class DictationHotkey {
     if (!settings.getDictationKey().trim()) settings.saveDictationKey(hotkeys);
   }
 
-  #keep(chosen: string, active: string): void {
+  keep(chosen: string, active: string): void {
     this.#notifyActiveHotkey(active);
     this.#needs.settings.saveDictationKey(chosen);
     this.#needs.push.to(this.#needs.pill(), 'onSettingUpdated', { key: 'dictationKey', value: chosen });

@@ -81,6 +81,13 @@ test('a slot keeps what was saved until a new hotkey is bound', async () => {
   expect([stored.voiceAgentKey, ...shortcuts.held.keys()]).toEqual(['', 'F8']);
 });
 
+test('a slot keeps the hotkey that the user has chosen on the desktop, and the windows show it', () => {
+  const { hotkeys, stored, push } = openChannels({ voiceAgentKey: 'F7' });
+  hotkeys.emit('chosenOnDesktop', 'voiceAgent', 'F9');
+  expect(stored.voiceAgentKey).toBe('F9');
+  expect(push.sent).toEqual([['onSettingUpdated', { key: 'voiceAgentKey', value: 'F9' }]]);
+});
+
 test('the cancel key reaches the pill that records', async () => {
   const { channels, window, shortcuts, push } = openChannels();
   expect(await channels.registerCancelHotkey(window, 'Escape')).toMatchObject({ success: true });

@@ -371,6 +371,26 @@ describe('on a desktop that binds hotkeys itself', () => {
     expect([asked, ...desktop.held.values()]).toEqual([['F8 tap', 'F9 push'], 'F9 push']);
   });
 
+  test('a key that the user chooses in its settings is the hotkey from then on', async () => {
+    const { hotkeys, desktop, settings, push } = await onDesktop('F7');
+    await hotkeys.registerSlot('meeting', 'F9', nothing);
+    push.sent.length = 0;
+    const chosen: unknown[] = [];
+    hotkeys.on('chosenOnDesktop', (...change) => chosen.push(change));
+    desktop.tellChange('dictation', 'F10');
+    desktop.tellChange('meeting', 'F11');
+    await expect.poll(() => hotkeys.getSlotHotkeys('meeting')).toEqual(['F11']);
+    expect([hotkeys.currentHotkey, settings.dictationKey]).toEqual(['F10', 'F10']);
+    expect(push.sent).toEqual([
+      ['onDictationKeyActive', 'F10'],
+      ['onSettingUpdated', { key: 'dictationKey', value: 'F10' }],
+    ]);
+    expect(chosen).toEqual([
+      ['dictation', 'F10'],
+      ['meeting', 'F11'],
+    ]);
+  });
+
   test('nothing is bound any more once the application ends', async () => {
     const { hotkeys, desktop } = await onDesktop('F7');
     const change = hotkeys.updateHotkey('F9', nothing);

@@ -16,6 +16,7 @@ import { localHotkeyLabel } from '../../shared/hotkeys/keyNames.ts';
 import type {
   DesktopSession,
   DesktopShortcuts,
+  DesktopSlot,
   HotkeyPress,
   HyprlandConfigStatus,
 } from './desktopShortcuts.ts';
@@ -44,6 +45,8 @@ export interface MacNativeListenerConfig {
 interface HotkeyEvents {
   /** A slot may answer to other keys now, or dictation in another mode. */
   changed: [slot: HotkeySlot];
+  /** The user has given the slot another hotkey in the desktop's own settings. */
+  chosenOnDesktop: [slot: DesktopSlot, hotkey: string];
 }
 
 /** Holds every global hotkey of the application. Its changes wait for each other. */
@@ -229,6 +232,7 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     await this.#binder.leaveDesktop();
     this.#binder.enterDesktop(await this.#needs.openDesktop());
     if (this.desktop) {
+      this.#binder.desktop?.followChanges?.((slot, hotkey) => void this.#adopt(slot, hotkey));
       await delay(HOTKEY_REGISTRATION_DELAY_MS);
       this.#leavePushUnlessPossible(await this.#dictation.getSavedHotkey());
       if (await this.#dictation.restoreOnDesktop(press)) return;
@@ -236,6 +240,15 @@ export class HotkeyManager extends EventEmitter<HotkeyEvents> {
     }
     await this.#dictation.loadSavedHotkeyOrDefault(press);
     this.#leavePushUnlessPossible(this.currentHotkey);
+  }
+
+  #adopt(slot: DesktopSlot, hotkey: string): Promise<void> {
+    return this.#change(slot, async () => {
+      const { slots } = this.#binder;
+      slots.set(slot, { ...slots.get(slot), hotkeys: [{ hotkey, accelerator: null }] });
+      if (slot === 'dictation') this.#dictation.keep(hotkey, hotkey);
+      this.emit('chosenOnDesktop', slot, hotkey);
+    });
   }
 
   async #setActivationMode(mode: ActivationMode): Promise<boolean> {

@@ -1,5 +1,6 @@
 import type { HotkeyUpdateResult } from '../../shared/bridge/hotkeys.ts';
 import type { Logger } from '../../shared/logger.ts';
+import type { Push } from '../core/hub/hub.ts';
 import type { HotkeyPress } from './desktopShortcuts.ts';
 import type { PressDispatch } from './dispatch/pressDispatch.ts';
 import type { HotkeyManager } from './hotkeyManager.ts';
@@ -7,16 +8,19 @@ import type { HotkeyManager } from './hotkeyManager.ts';
 const TAP_SLOTS = {
   voiceAgent: {
     name: 'Voice agent hotkey',
+    setting: 'voiceAgentKey',
     read: 'getVoiceAgentKey',
     save: 'saveVoiceAgentKey',
   },
   translation: {
     name: 'Translation hotkey',
+    setting: 'translationKey',
     read: 'getTranslationKey',
     save: 'saveTranslationKey',
   },
   meeting: {
     name: 'Meeting hotkey',
+    setting: 'meetingKey',
     read: 'getMeetingKey',
     save: 'saveMeetingKey',
   },
@@ -32,6 +36,7 @@ export interface TapSlotsNeeds {
   hotkeys: HotkeyManager;
   presses: PressDispatch;
   settings: TapSlotSettings;
+  push: Push;
   logger: Logger;
 }
 
@@ -47,6 +52,12 @@ export class TapSlots {
       translation: needs.presses.createTranslationCallback(),
       meeting: needs.presses.createMeetingCallback(),
     };
+    needs.hotkeys.on('chosenOnDesktop', (slot, hotkey) => {
+      if (slot === 'dictation') return;
+      const { save, setting } = TAP_SLOTS[slot];
+      needs.settings[save](hotkey);
+      needs.push.broadcastToWindows('onSettingUpdated', { key: setting, value: hotkey });
+    });
   }
 
   async restore(): Promise<void> {

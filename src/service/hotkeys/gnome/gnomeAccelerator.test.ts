@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
+import { convertToGnomeFormat, convertToPortalFormat, readGnomeFormat } from './gnomeAccelerator.ts';
 
 test.each([
   ['Control+Shift+Space', '<Control><Shift>space', 'CTRL+SHIFT+space'],
@@ -9,6 +9,7 @@ test.each([
   ['Control+Ü', '<Control>udiaeresis', 'CTRL+udiaeresis'],
   ['Control+#', '<Control>numbersign', 'CTRL+numbersign'],
   ['Alt+ß', '<Alt>ssharp', 'ALT+ssharp'],
+  ['Control+Š', '<Control>scaron', 'CTRL+scaron'],
   // With Shift held another character comes out
   ['Shift+1', 'exclam', 'SHIFT+1'],
   ['Control+Shift+/', '<Control>question', 'CTRL+SHIFT+slash'],
@@ -25,4 +26,14 @@ test.each([
   ['', null, null],
 ])('%j is %j to the keybindings and %j to the portal', (hotkey, accelerator, trigger) => {
   expect([convertToGnomeFormat(hotkey), convertToPortalFormat(hotkey)]).toEqual([accelerator, trigger]);
+});
+
+test.each([
+  ['F9', 'F9'],
+  ['<Primary><Alt>k', 'Control+Alt+K'],
+  ['<Super>Page_Up', 'Super+PageUp'],
+  ['<Control>udiaeresis', 'Control+Ü'],
+  ['XF86Tools', null],
+])('%j of GNOME is the hotkey %j', (accelerator, hotkey) => {
+  expect(readGnomeFormat(accelerator)).toBe(hotkey);
 });

@@ -1,5 +1,6 @@
+import { normalizeHotkey } from '../../../shared/hotkeys/normalizeHotkey.ts';
 import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
-import { keysymOf } from '../desktop/keysyms.ts';
+import { keyOfKeysym, keysymOf } from '../desktop/keysyms.ts';
 
 const TAGS: Record<Modifier, string> = {
   Control: '<Control>',
@@ -67,6 +68,22 @@ export function convertToGnomeFormat(hotkey: string): string | null {
   if (keysym === null) return null;
   const tags = modifiers.filter((modifier) => !(shifted && modifier === 'Shift')).map((name) => TAGS[name]);
   return tags.join('') + keysym;
+}
+
+/** The hotkey of such a text, null where no hotkey has these keys. */
+export function readGnomeFormat(accelerator: string): string | null {
+  const tags = normalizeAccelerator(accelerator).match(/(?<=<)\w+/g) ?? [];
+  const hotkey = [...tags, keyOfKeysym(accelerator.replace(/<\w+>/g, ''))].join('+');
+  const isTheSame =
+    normalizeAccelerator(convertToGnomeFormat(hotkey) ?? '') === normalizeAccelerator(accelerator);
+  return isTheSame ? normalizeHotkey(hotkey, 'linux') : null;
+}
+
+/** `<Primary><Alt>K` and `<Alt><Control>k` are the same keys. */
+export function normalizeAccelerator(accelerator: string): string {
+  const modifiers = accelerator.toLowerCase().match(/<\w+>/g) ?? [];
+  const key = accelerator.replace(/<\w+>/g, '').toLowerCase();
+  return [...modifiers.map((name) => name.replace(/primary|ctrl/, 'control')).sort(), key].join('');
 }
 
 /** `CTRL+ALT+k`, as the desktop's portal is asked for a shortcut. */

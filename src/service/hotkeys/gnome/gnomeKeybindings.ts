@@ -1,6 +1,7 @@
 import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
 import { commandFor, SLOT_TOGGLE_METHOD } from '../desktop/desktopCalls.ts';
 import type { DesktopTools } from '../desktop/desktopTools.ts';
+import { normalizeAccelerator } from './gnomeAccelerator.ts';
 
 const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
 const KEYBINDING_SCHEMA = `${SETTINGS}.custom-keybinding`;
@@ -73,12 +74,12 @@ export class GnomeKeybindings {
   }
 
   async #findConflictingBinding(accelerator: string, paths: string[], own: string): Promise<string | null> {
-    const wanted = normalize(accelerator);
+    const wanted = normalizeAccelerator(accelerator);
     const others = paths.filter((path) => path !== own);
     const bindings = await Promise.all(
       others.map((path) => this.#run('gsettings', 'get', entryAt(path), 'binding').catch(() => '')),
     );
-    return others.find((_, index) => normalize(unquote(bindings[index] ?? '')) === wanted) ?? null;
+    return others.find((_, index) => normalizeAccelerator(unquote(bindings[index] ?? '')) === wanted) ?? null;
   }
 }
 
@@ -91,10 +92,3 @@ function commandOf(slot: HotkeySlot): string {
 }
 
 const unquote = (text: string): string => text.replace(/^(['"])(.*)\1$/s, '$2');
-
-/** `<Primary><Alt>K` and `<Alt><Control>k` are the same keys. */
-function normalize(accelerator: string): string {
-  const modifiers = accelerator.toLowerCase().match(/<\w+>/g) ?? [];
-  const key = accelerator.replace(/<\w+>/g, '').toLowerCase();
-  return [...modifiers.map((name) => name.replace('primary', 'control')).sort(), key].join('');
-}

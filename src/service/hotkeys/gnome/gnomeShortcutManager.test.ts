@@ -13,6 +13,8 @@ const SETTINGS = 'org.gnome.settings-daemon.plugins.media-keys';
 const FOLDER = '/org/gnome/settings-daemon/plugins/media-keys/custom-keybindings';
 const BACKEND = 'org.freedesktop.impl.portal.desktop.test';
 const GLOBAL_SHORTCUTS_INTERFACE = 'org.freedesktop.impl.portal.GlobalShortcuts';
+const AGREED_SCHEMA = 'org.gnome.settings-daemon.global-shortcuts.application';
+const AGREED = `${AGREED_SCHEMA}:/org/gnome/settings-daemon/global-shortcuts/ai.marrowfin.Orvane/`;
 const THEIRS = `${FOLDER}/custom0/`;
 
 let desktop: VirtualDesktop;
@@ -22,6 +24,8 @@ let answer = 0;
 let session = '';
 /** The keys of each session. */
 let bound: string[][] = [];
+/** Keys that the user has given a shortcut in place of those that it asks for. */
+const chosen = new Map<string, string>();
 let gnome: DesktopShortcuts;
 
 /** Stands for the part of a desktop that asks its user and grabs the keys. The portal before it is the real one. */
@@ -39,8 +43,21 @@ function serveShortcuts(message: Message): boolean {
   }
   if (member !== 'BindShortcuts') return false;
   const shortcuts = body[2] as Array<[string, Record<string, Variant>]>;
-  bound.push(shortcuts.map(([id, { preferred_trigger }]) => `${id} ${preferred_trigger?.value}`).sort());
-  return reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]);
+  const triggers = shortcuts.map(([id, { preferred_trigger }]) => [id, String(preferred_trigger?.value)]);
+  bound.push(triggers.map((pair) => pair.join(' ')).sort());
+  void (answer === 0 ? keepAgreed(triggers) : Promise.resolve()).then(() =>
+    reply('ua{sv}', [answer, { shortcuts: new Variant('a(sa{sv})', shortcuts) }]),
+  );
+  return true;
+}
+
+/** As GNOME remembers them. */
+function keepAgreed(triggers: string[][]): Promise<string> {
+  const entries = triggers.map(([id = '', trigger = '']) => {
+    const keys = chosen.get(id) ?? trigger.replace('CTRL+', '<Control>');
+    return `('${id}', {'description': <'Dictation'>, 'shortcuts': <['${keys}']>})`;
+  });
+  return desktop.run('gsettings', ['set', AGREED, 'shortcuts', `[${entries.join()}]`]);
 }
 const signal = (member: string, shortcut = 'dictation-F8', from = session) =>
   portal.send(
@@ -69,10 +86,16 @@ beforeAll(async () => {
   const portals = join(desktop.home, 'portals');
   await mkdir(portals);
   await writeFile(
+    join(portals, 'agreed.gschema.xml'),
+    `<schemalist><schema id="${AGREED_SCHEMA}"><key name="shortcuts" type="a(sa{sv})"><default>[]</default></key></schema></schemalist>`,
+  );
+  await desktop.run('glib-compile-schemas', [portals]);
+  await writeFile(
     join(portals, 'test.portal'),
     `[portal]\nDBusName=${BACKEND}\nInterfaces=${GLOBAL_SHORTCUTS_INTERFACE}\nUseIn=GNOME\n`,
   );
   Object.assign(desktop.env, { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME', XDG_DESKTOP_PORTAL_DIR: portals });
+  desktop.env.GSETTINGS_SCHEMA_DIR = portals;
   portal = sessionBus({ busAddress: desktop.env.DBUS_SESSION_BUS_ADDRESS as string });
   await once(portal, 'connect');
   portal.addMethodHandler(serveShortcuts);
@@ -178,6 +201,28 @@ test('keys that are let go of for a while are not forgotten, and a new key is as
   ]);
   await gnome.unregisterKeybinding('meeting');
   expect(bound.at(-1)).toEqual(['dictation-F9 F9']);
+});
+
+test('keys that the user changes in GNOME’s settings are the hotkey, and can be changed back', async () => {
+  const changes = vi.fn();
+  gnome.followChanges?.(changes);
+  chosen.set('dictation-F9', '<Control><Alt>d');
+  await keepAgreed([['dictation-F9']]);
+  portal.send(
+    Message.newSignal(
+      '/org/freedesktop/portal/desktop',
+      GLOBAL_SHORTCUTS_INTERFACE,
+      'ShortcutsChanged',
+      'oa(sa{sv})',
+      [session, []],
+    ),
+  );
+  await expect.poll(() => changes.mock.calls).toEqual([['dictation', 'Control+Alt+D']]);
+  await gnome.registerKeybinding('dictation', 'Alt+Control+D', vi.fn(), 'push');
+  expect([bound, await list()]).toEqual([[], `['${THEIRS}']`]);
+  await gnome.registerKeybinding('dictation', 'F9', vi.fn(), 'push');
+  await gnome.askUser?.();
+  expect([bound.at(-1), changes.mock.calls.length]).toEqual([['dictation-F9~ F9'], 1]);
 });
 
 test('the cancel key belongs to Orvane while a recording runs, and only while Orvane answers', async () => {

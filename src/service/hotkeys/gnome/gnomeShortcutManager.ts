@@ -1,15 +1,27 @@
 import { SerialQueue } from '../../../shared/async/serialQueue.ts';
 import type { HotkeySlot } from '../../../shared/hotkeys/hotkeyClasses.ts';
+import { normalizeHotkey } from '../../../shared/hotkeys/normalizeHotkey.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import { serveDesktopCalls } from '../desktop/desktopCalls.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
 import { type DesktopTools, desktopTools } from '../desktop/desktopTools.ts';
-import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
-import { readAgreedShortcuts } from './agreedShortcuts.ts';
+import type {
+  BindOutcome,
+  DesktopShortcuts,
+  DesktopSlot,
+  HotkeyPress,
+  TellChange,
+} from '../desktopShortcuts.ts';
+import { type AgreedShortcuts, readAgreedShortcuts } from './agreedShortcuts.ts';
 import { convertToGnomeFormat, convertToPortalFormat } from './gnomeAccelerator.ts';
 import { GnomeKeybindings } from './gnomeKeybindings.ts';
-import { GnomeShortcutsPortal, readShortcutName, type ShortcutName } from './gnomeShortcutsPortal.ts';
+import {
+  GnomeShortcutsPortal,
+  RENAMED,
+  readShortcutName,
+  type ShortcutName,
+} from './gnomeShortcutsPortal.ts';
 import { withoutRepeats } from './withoutRepeats.ts';
 
 interface Parts {
@@ -18,6 +30,13 @@ interface Parts {
   /** What GNOME calls through its keybindings. */
   tapped: Map<HotkeySlot, HotkeyPress>;
   keybindings: GnomeKeybindings;
+}
+
+interface Held {
+  /** Under which the portal knows it. */
+  name: ShortcutName;
+  hotkey: string;
+  press: HotkeyPress;
 }
 
 /**
@@ -29,12 +48,12 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   readonly #parts: Parts;
   readonly #logger: DesktopNeeds['logger'];
   #portal: GnomeShortcutsPortal | null = null;
-  /** Under which names the portal knows the hotkeys of this run. Null: the slot has none any more. */
-  readonly #names = new Map<HotkeySlot, ShortcutName | null>();
-  readonly #presses = new Map<HotkeySlot, HotkeyPress>();
+  /** The hotkeys of this run. Null: the slot has none any more. */
+  readonly #slots = new Map<HotkeySlot, Held | null>();
   /** What the portal holds now. */
   #held: readonly ShortcutName[] = [];
-  #agreed: readonly ShortcutName[] = [];
+  #agreed: AgreedShortcuts = new Map();
+  #tellChange: TellChange = () => undefined;
   /** Until a hotkey is registered again, every key is left to the windows. */
   #isSuspended = false;
   /** Slots that may have a keybinding, which outlasts its process: dictation has one of a run that broke off. */
@@ -63,10 +82,11 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     const run = desktopTools(needs.environment);
     const parts = { bus, run, tapped, keybindings: new GnomeKeybindings(run) };
     const manager = new GnomeShortcutManager(parts, needs.logger);
-    manager.#portal = await GnomeShortcutsPortal.open(bus, needs, (name, phase) =>
-      manager.#press(name, phase),
-    );
-    if (manager.#portal) manager.#agreed = (await readAgreedShortcuts(run)) ?? [];
+    manager.#portal = await GnomeShortcutsPortal.open(bus, needs, {
+      press: (name, phase) => manager.#press(name, phase),
+      change: () => void manager.#changes.run(() => manager.#followUser()),
+    });
+    if (manager.#portal) manager.#agreed = (await readAgreedShortcuts(run)) ?? new Map();
     // A run that broke off in a recording has left it bound, and every other program without it
     manager.releaseCancelKey().catch((error: unknown) => {
       needs.logger.warn('The cancel key was not released', { error: String(error) }, 'hotkey');
@@ -75,7 +95,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
   }
 
   supportsPushToTalk(): boolean {
-    return this.#agreed.length > 0;
+    return this.#agreed.size > 0;
   }
 
   asksUser(): boolean {
@@ -84,41 +104,46 @@ export class GnomeShortcutManager implements DesktopShortcuts {
 
   /** In a moment at which he expects it. Until he has answered, and after a refusal, the hotkeys can be tapped. */
   async askUser(): Promise<boolean> {
-    const names = [...this.#names.values()].filter((name) => name !== null);
+    const names = [...this.#slots.values()].flatMap((held) => held?.name ?? []);
     if (!this.#portal) return false;
-    if (names.every((name) => this.#agreed.includes(name))) return true;
+    if (names.every((name) => this.#agreed.has(name))) return true;
     if (!(await this.#portal.ask(names))) return false;
     await this.#changes.run(async () => {
       const withKeys = await readAgreedShortcuts(this.#parts.run);
-      this.#agreed = names.filter((name) => withKeys?.includes(name) ?? true);
-      for (const name of this.#agreed) await this.#removeKeybinding(readShortcutName(name)[0]);
+      this.#agreed = withKeys ?? new Map(names.map((name) => [name, null]));
+      for (const name of this.#agreed.keys()) await this.#removeKeybinding(readShortcutName(name)[0]);
       await this.#holdAgreed();
+      this.#tellChanges();
     });
     return this.supportsPushToTalk();
+  }
+
+  followChanges(tell: TellChange): void {
+    this.#tellChange = tell;
   }
 
   registerKeybinding(slot: DesktopSlot, hotkey: string, press: HotkeyPress): Promise<BindOutcome> {
     return this.#changes.run(async () => {
       const accelerator = convertToGnomeFormat(hotkey);
       if (accelerator === null) return 'refused';
-      const name: ShortcutName = `${slot}-${convertToPortalFormat(hotkey)}`;
-      const isAgreed = this.#agreed.includes(name);
+      const name = this.#nameOf(slot, hotkey);
+      const isAgreed = this.#agreed.has(name);
       const outcome = isAgreed ? 'bound' : await this.#bindTapped(slot, accelerator, press);
       if (outcome !== 'bound') return outcome;
       this.#isSuspended = false;
-      this.#presses.set(slot, press);
-      this.#names.set(slot, name);
+      this.#slots.set(slot, { name, hotkey, press });
       await this.#holdAgreed();
       if (!isAgreed) return outcome;
       if (!this.#held.includes(name)) return this.#bindTapped(slot, accelerator, press);
       await this.#removeKeybinding(slot);
+      this.#tellChanges();
       return 'bound';
     });
   }
 
   unregisterKeybinding(slot: DesktopSlot): Promise<boolean> {
     return this.#changes.run(async () => {
-      this.#names.set(slot, null);
+      this.#slots.set(slot, null);
       await this.#holdAgreed();
       return this.#removeKeybinding(slot);
     });
@@ -130,7 +155,7 @@ export class GnomeShortcutManager implements DesktopShortcuts {
       this.#isSuspended = true;
       this.#held = [];
       await this.#portal?.release();
-      for (const slot of this.#names.keys()) await this.#removeKeybinding(slot);
+      for (const slot of this.#slots.keys()) await this.#removeKeybinding(slot);
     });
   }
 
@@ -161,22 +186,24 @@ export class GnomeShortcutManager implements DesktopShortcuts {
 
   #press(name: ShortcutName, phase: 'down' | 'up'): void {
     const [slot] = readShortcutName(name);
-    if (this.#names.get(slot) === name) this.#presses.get(slot)?.(undefined, phase);
+    const held = this.#slots.get(slot);
+    if (held?.name === name) held.press(undefined, phase);
     else {
       // Of settings that are gone
-      this.#names.set(slot, null);
+      this.#slots.set(slot, null);
       void this.#changes.run(() => this.#holdAgreed());
     }
   }
 
   /** Those of slots that have not been registered yet too: whatever is left out is forgotten. */
   async #holdAgreed(): Promise<void> {
-    const names = this.#agreed.filter((name) => {
-      const current = this.#names.get(readShortcutName(name)[0]);
-      return current === undefined || current === name;
+    const agreed = [...this.#agreed].filter(([name]) => {
+      const current = this.#slots.get(readShortcutName(name)[0]);
+      return current === undefined || current?.name === name;
     });
     if (!this.#portal || this.#isSuspended) return;
-    this.#agreed = names;
+    this.#agreed = new Map(agreed);
+    const names = agreed.map(([name]) => name);
     if (names.join() === this.#held.join()) return;
     this.#held = [];
     try {
@@ -185,6 +212,32 @@ export class GnomeShortcutManager implements DesktopShortcuts {
     } catch (error) {
       this.#logger.warn('GNOME did not hand out the hotkeys', { error: String(error) }, 'hotkey');
     }
+  }
+
+  async #followUser(): Promise<void> {
+    this.#agreed = (await readAgreedShortcuts(this.#parts.run)) ?? this.#agreed;
+    this.#tellChanges();
+  }
+
+  #tellChanges(): void {
+    for (const [slot, held] of this.#slots) {
+      const hotkey = held && this.#agreed.get(held.name);
+      if (!hotkey || slot === 'cancel' || hotkey === normalizeHotkey(held.hotkey, 'linux')) continue;
+      held.hotkey = hotkey;
+      this.#tellChange(slot, hotkey);
+    }
+  }
+
+  /** The user can have given the one that was made for this hotkey other keys, and another one these. */
+  #nameOf(slot: HotkeySlot, hotkey: string): ShortcutName {
+    const keys = normalizeHotkey(hotkey, 'linux');
+    const isOne = ([name, bound]: [ShortcutName, string | null]) =>
+      bound === keys && readShortcutName(name)[0] === slot;
+    const [same] = [...this.#agreed].find(isOne) ?? [];
+    if (same) return same;
+    const name: ShortcutName = `${slot}-${convertToPortalFormat(hotkey)}`;
+    // In the first moment of a run he has done so since the last one
+    return this.#agreed.get(name) && this.#slots.has(slot) ? `${name}${RENAMED}` : name;
   }
 
   async #bindTapped(slot: DesktopSlot, accelerator: string, press: HotkeyPress): Promise<BindOutcome> {

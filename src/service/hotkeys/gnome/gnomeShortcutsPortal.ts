@@ -20,37 +20,42 @@ const ANSWER_MS = 120_000;
 
 /**
  * GNOME keeps a shortcut's keys under its name, whatever it is asked for later, so each key has a name of its own:
- * `dictation-CTRL+F8`.
+ * `dictation-CTRL+F8`. Where the user has given that one other keys and then wants these again, a mark ends the name.
  */
 export type ShortcutName = `${HotkeySlot}-${string}`;
+export const RENAMED = '~';
 
-export type ShortcutPress = (name: ShortcutName, phase: 'down' | 'up') => void;
+export interface ShortcutEvents {
+  press(name: ShortcutName, phase: 'down' | 'up'): void;
+  /** The user has given some shortcut other keys. */
+  change(): void;
+}
 
 /** Binds keys through GNOME's portal, which tells when they are let go as well, and asks its user about each new one. */
 export class GnomeShortcutsPortal {
   readonly #bus: SessionBus;
   readonly #needs: DesktopNeeds;
-  readonly #press: ShortcutPress;
+  readonly #tell: ShortcutEvents;
   readonly #closing = new AbortController();
   #bound: Scope | null = null;
 
-  private constructor(bus: SessionBus, needs: DesktopNeeds, press: ShortcutPress) {
+  private constructor(bus: SessionBus, needs: DesktopNeeds, tell: ShortcutEvents) {
     this.#bus = bus;
     this.#needs = needs;
-    this.#press = press;
+    this.#tell = tell;
   }
 
   /** Null where the desktop has no such portal. */
   static async open(
     bus: SessionBus,
     needs: DesktopNeeds,
-    press: ShortcutPress,
+    tell: ShortcutEvents,
   ): Promise<GnomeShortcutsPortal | null> {
     try {
       await introduceApplication(bus);
       const portal = { destination: PORTAL, path: PORTAL_PATH, interface: GLOBAL_SHORTCUTS_INTERFACE };
       const isThere = Number(await readProperty(bus, portal, 'version')) >= 1;
-      return isThere ? new GnomeShortcutsPortal(bus, needs, press) : null;
+      return isThere ? new GnomeShortcutsPortal(bus, needs, tell) : null;
     } catch (error) {
       needs.logger.debug('GNOME has no portal for shortcuts', { error: String(error) }, 'hotkey');
       return null;
@@ -117,19 +122,22 @@ export class GnomeShortcutsPortal {
 
   /** While the keys are held the press is told again and again, the release once. */
   async #listen(session: Scope, handle: string): Promise<void> {
+    const listen = async (signal: string, hear: (body: unknown[]) => void) => {
+      const from = { sender: PORTAL, path: PORTAL_PATH };
+      session.onStop(
+        await this.#bus.listen(GLOBAL_SHORTCUTS_INTERFACE, signal, ({ body }) => hear(body), from),
+      );
+    };
+    await listen('ShortcutsChanged', ([from]) => from === handle && this.#tell.change());
     const phases = { Activated: 'down', Deactivated: 'up' } as const;
     const held = new Set<unknown>();
     for (const [signal, phase] of Object.entries(phases)) {
-      const tell = ([from, name]: unknown[]) => {
+      await listen(signal, ([from, name]) => {
         if (from !== handle || held.has(name) === (phase === 'down')) return;
         if (phase === 'down') held.add(name);
         else held.delete(name);
-        this.#press(name as ShortcutName, phase);
-      };
-      const portal = { sender: PORTAL, path: PORTAL_PATH };
-      session.onStop(
-        await this.#bus.listen(GLOBAL_SHORTCUTS_INTERFACE, signal, ({ body }) => tell(body), portal),
-      );
+        this.#tell.press(name as ShortcutName, phase);
+      });
     }
   }
 
@@ -167,5 +175,5 @@ export class GnomeShortcutsPortal {
 
 export const readShortcutName = (name: ShortcutName): [slot: HotkeySlot, trigger: string] => {
   const end = name.indexOf('-');
-  return [name.slice(0, end) as HotkeySlot, name.slice(end + 1)];
+  return [name.slice(0, end) as HotkeySlot, name.slice(end + 1).replace(RENAMED, '')];
 };

@@ -5,18 +5,22 @@ import { silentLogger } from '../../../shared/logger.ts';
 import { SessionBus } from '../../../shell/index.ts';
 import { openDesktopShortcuts } from '../desktop/openDesktop.ts';
 import type { DesktopShortcuts } from '../desktopShortcuts.ts';
-import { convertToQtKeyCode } from './qtKeyCode.ts';
+import { convertToQtKeyCode, readQtKeyCode } from './qtKeyCode.ts';
 
 let desktop: VirtualDesktop;
 let kde: DesktopShortcuts;
+/** Another program. */
+let other: SessionBus;
 
 beforeAll(async () => {
   desktop = await startVirtualDesktop({ compositor: false });
   const environment = { ...desktop.env, XDG_CURRENT_DESKTOP: 'KDE' };
   const needs = { platform: 'linux', environment, translate: String, logger: silentLogger } as const;
   kde = (await openDesktopShortcuts(needs)).shortcuts as DesktopShortcuts;
+  other = (await SessionBus.connect({ address: desktop.env.DBUS_SESSION_BUS_ADDRESS })) as SessionBus;
 });
 afterAll(async () => {
+  other?.stop();
   await kde?.close();
   await desktop?.stop();
 });
@@ -51,23 +55,32 @@ test('tells only the press of a hotkey that is never held, until it is let go of
   expect(press.mock.calls).toEqual([DOWN]);
 });
 
+const call = (member: string, signature: string, ...body: unknown[]) =>
+  other.call({
+    destination: 'org.kde.kglobalaccel',
+    path: '/kglobalaccel',
+    interface: 'org.kde.KGlobalAccel',
+    member,
+    signature,
+    body,
+  });
+
+test('tells which key the user has chosen in KDE’s settings', async () => {
+  const changes = vi.fn();
+  kde.followChanges?.(changes);
+  await kde.registerKeybinding('meeting', 'F7', vi.fn(), 'tap');
+  const action = ['orvane', 'meeting', '', ''];
+  await call('setForeignShortcut', 'asai', action, [convertToQtKeyCode('Control+Alt+M')]);
+  await expect.poll(() => changes.mock.calls).toEqual([['meeting', 'Control+Alt+M']]);
+  await kde.unregisterKeybinding('meeting');
+});
+
 test('leaves a key with the program that has it', async () => {
-  const other = (await SessionBus.connect({ address: desktop.env.DBUS_SESSION_BUS_ADDRESS })) as SessionBus;
-  const call = (member: string, signature: string, ...body: unknown[]) =>
-    other.call({
-      destination: 'org.kde.kglobalaccel',
-      path: '/kglobalaccel',
-      interface: 'org.kde.KGlobalAccel',
-      member,
-      signature,
-      body,
-    });
   const action = ['player', 'pause', 'Player', 'Pause'];
   await call('doRegister', 'as', action);
   await call('setShortcut', 'asaiu', action, [convertToQtKeyCode('F6')], 2);
   expect(await kde.registerKeybinding('translation', 'F6', vi.fn(), 'tap')).toBe('conflict');
   expect((await call('shortcut', 'as', action))[0]).toEqual([convertToQtKeyCode('F6')]);
-  other.stop();
 });
 
 test.each([
@@ -93,4 +106,5 @@ test.each([
   ['Esc', null],
 ])('the code of %s', (hotkey, code) => {
   expect(convertToQtKeyCode(hotkey)).toBe(code);
+  if (code) expect(convertToQtKeyCode(readQtKeyCode(code) ?? '')).toBe(code);
 });

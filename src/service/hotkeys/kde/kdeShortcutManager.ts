@@ -5,11 +5,18 @@ import { getLinuxSessionInfo } from '../../../shared/linuxSession.ts';
 import type { SessionBus } from '../../../shell/index.ts';
 import { connectDesktopBus } from '../desktop/connectDesktopBus.ts';
 import type { DesktopNeeds } from '../desktop/desktopNeeds.ts';
-import type { BindOutcome, DesktopShortcuts, DesktopSlot, HotkeyPress } from '../desktopShortcuts.ts';
+import type {
+  BindOutcome,
+  DesktopShortcuts,
+  DesktopSlot,
+  HotkeyPress,
+  TellChange,
+} from '../desktopShortcuts.ts';
 import { createHeldKeys } from './heldKeys.ts';
-import { convertToQtKeyCode, isModifierOnly } from './qtKeyCode.ts';
+import { convertToQtKeyCode, isModifierOnly, readQtKeyCode } from './qtKeyCode.ts';
 
 const SERVICE = 'org.kde.kglobalaccel';
+const REGISTRY = { path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
 const COMPONENT_NAME = 'orvane';
 const COMPONENT_PATH = `/component/${COMPONENT_NAME}`;
 /** In place of whatever key KDE keeps from an earlier run. */
@@ -28,6 +35,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
   readonly #bus: SessionBus;
   readonly #presses = new Map<string, HotkeyPress>();
   readonly #registered = new Set<DesktopSlot>();
+  #tellChange: TellChange = () => undefined;
 
   private constructor(needs: DesktopNeeds, bus: SessionBus) {
     this.#needs = needs;
@@ -43,6 +51,7 @@ export class KDEShortcutManager implements DesktopShortcuts {
       const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' };
       await bus.call({ destination: SERVICE, path: '/kglobalaccel', ...ping });
       await manager.#listenForComponent();
+      await manager.#listenForChanges();
       return manager;
     } catch (error) {
       bus.stop();
@@ -88,6 +97,10 @@ export class KDEShortcutManager implements DesktopShortcuts {
     this.#registered.delete(slot);
     this.#presses.delete(slot);
     return true;
+  }
+
+  followChanges(tell: TellChange): void {
+    this.#tellChange = tell;
   }
 
   async close(): Promise<void> {
@@ -136,8 +149,21 @@ export class KDEShortcutManager implements DesktopShortcuts {
     });
   }
 
+  async #listenForChanges(): Promise<void> {
+    const hear = ([action, keys]: unknown[]) => {
+      const [component, slot] = action as string[];
+      const [[[code = 0] = []] = []] = keys as number[][][];
+      const hotkey = readQtKeyCode(code);
+      if (component === COMPONENT_NAME && code && hotkey) this.#tellChange(slot as DesktopSlot, hotkey);
+    };
+    const { path, interface: owner } = REGISTRY;
+    await this.#bus.listen(owner, 'yourShortcutsChanged', ({ body }) => hear(body), {
+      sender: SERVICE,
+      path,
+    });
+  }
+
   #call(member: string, signature: string, ...body: unknown[]): Promise<unknown[]> {
-    const registry = { destination: SERVICE, path: '/kglobalaccel', interface: 'org.kde.KGlobalAccel' };
-    return this.#bus.call({ ...registry, member, signature, body });
+    return this.#bus.call({ destination: SERVICE, ...REGISTRY, member, signature, body });
   }
 }

@@ -1,3 +1,4 @@
+import { normalizeHotkey } from '../../../shared/hotkeys/normalizeHotkey.ts';
 import { type Modifier, readDesktopHotkey } from '../desktop/desktopHotkey.ts';
 
 const QT_MODIFIERS: Record<Modifier, number> = {
@@ -8,6 +9,7 @@ const QT_MODIFIERS: Record<Modifier, number> = {
 };
 const QT_MODIFIER_MASK = 0xfe000000;
 const FIRST_FUNCTION_KEY = 0x01000030;
+const LAST_CHARACTER = 0xffff;
 
 /** Letters, digits and signs have the number of their character, letters that of the upper case. */
 const QT_KEYS: ReadonlyMap<string, number> = new Map([
@@ -40,6 +42,17 @@ export function convertToQtKeyCode(hotkey: string): number | null {
   const key = read?.key == null ? 0 : keyNumber(read.key.toLowerCase());
   if (!read || key === null) return null;
   return read.modifiers.reduce((code, modifier) => code | QT_MODIFIERS[modifier], key);
+}
+
+/** The hotkey of such a number, null where no hotkey has these keys. */
+export function readQtKeyCode(code: number): string | null {
+  const number = code & ~QT_MODIFIER_MASK;
+  const modifiers = Object.entries(QT_MODIFIERS).flatMap(([name, bit]) => (code & bit ? name : []));
+  const functionKey = `F${number - FIRST_FUNCTION_KEY + 1}`;
+  const [named] = [...QT_KEYS].find(([, other]) => other === number) ?? [];
+  const keys = [named, functionKey, ...(number <= LAST_CHARACTER ? [String.fromCodePoint(number)] : [])];
+  const hotkeys = keys.map((key) => normalizeHotkey([...modifiers, key].join('+'), 'linux'));
+  return hotkeys.find((hotkey) => convertToQtKeyCode(hotkey) === code) ?? null;
 }
 
 export const isModifierOnly = (code: number): boolean => (code & ~QT_MODIFIER_MASK) === 0;

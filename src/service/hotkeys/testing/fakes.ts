@@ -10,6 +10,7 @@ import {
   type DesktopSlot,
   type HotkeyPress,
   SHELL_ONLY,
+  type TellChange,
 } from '../desktopShortcuts.ts';
 import { HotkeyManager, type HotkeyManagerNeeds } from '../hotkeyManager.ts';
 
@@ -43,6 +44,7 @@ export class FakeDesktopShortcuts implements DesktopShortcuts {
   readonly outcomes = new Map<string, BindOutcome>();
   readonly held = new Map<DesktopSlot, string>();
   releases = true;
+  tellChange: TellChange = () => undefined;
 
   async registerKeybinding(
     slot: DesktopSlot,
@@ -60,6 +62,9 @@ export class FakeDesktopShortcuts implements DesktopShortcuts {
   }
   supportsPushToTalk(): boolean {
     return this.releases;
+  }
+  followChanges(tell: TellChange): void {
+    this.tellChange = tell;
   }
   async close(): Promise<void> {
     this.held.clear();
