@@ -64,7 +64,12 @@ function ShortcutSection({ slot, modeInfo }: { slot: ShortcutSlot; modeInfo: Hot
           <SettingsSegmentedRow
             id="tap-or-hold"
             title={t('settingsView.dictation.tapOrHold')}
-            description={canHold ? howItWorks : pushToTalkUnavailableReason || t('windows.pttUnavailable')}
+            description={
+              // While his consent is awaited, the row above says what is missing
+              canHold || modeInfo.consent === 'awaited'
+                ? howItWorks
+                : pushToTalkUnavailableReason || t('windows.pttUnavailable')
+            }
             options={[
               { value: 'tap', label: t('common.tap') },
               { value: 'push', label: t('common.hold'), disabled: !canHold },
